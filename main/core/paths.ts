@@ -1,0 +1,20 @@
+// The two roots of everything that the program keeps on disk.
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+/** Read anew at each call, so that a test can set its own folder. */
+export function getUserDataDir(): string {
+  return process.env.KIVOSTRELL_USER_DATA_DIR || join(applicationDataFolder(), 'KivoStrell');
+}
+
+/** `~/.kivostrell`: caches, secrets of apps and staging workspaces. */
+export function getDotFolder(): string {
+  return join(homedir(), '.kivostrell');
+}
+
+function applicationDataFolder(): string {
+  const home = homedir();
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
+  if (process.platform === 'win32') return process.env.APPDATA || join(home, 'AppData', 'Roaming');
+  return process.env.XDG_CONFIG_HOME || join(home, '.config');
+}

@@ -1,0 +1,126 @@
+// Where the handlers of all channels meet. The window runtime delivers messages to `dispatchCall`
+// and `dispatchSend`; tests may call these two without any window.
+import type { Calls, Failure, Sends } from '../../contracts/ipc/index.ts';
+
+/** The frame that a message came from. */
+export interface Caller {
+  /** `shell`: a page of our own in the shell window. `app`: an app's page. `other`: any other view. */
+  kind: 'shell' | 'app' | 'other';
+  /** The app that owns the frame's view; never taken from the message itself. */
+  appId?: string;
+  frameId: string;
+  /** Sends to this frame only; false when it is gone. */
+  send(channel: string, payload: unknown): boolean;
+  isAlive(): boolean;
+  /** Calls the listener once when the frame goes away; returns its removal. */
+  onGone(listener: () => void): () => void;
+}
+
+export type CallerKind = Caller['kind'];
+
+type Handler = (caller: Caller, ...args: never[]) => unknown;
+type Reply<C extends keyof Calls> = Calls[C] extends (...args: never[]) => infer R ? R : never;
+type Arguments<C extends keyof Calls> = Calls[C] extends (...args: infer A) => unknown ? A : never;
+type SendArguments<C extends keyof Sends> = Sends[C] extends (...args: infer A) => unknown
+  ? A
+  : never;
+/** The channels whose reply can say that it failed. */
+type CanFail = {
+  [C in keyof Calls]: Failure extends Awaited<Reply<C>> ? C : never;
+}[keyof Calls];
+
+interface Entry {
+  handler: Handler;
+  from: readonly CallerKind[];
+  failsAsValue: boolean;
+}
+
+const calls = new Map<string, Entry>();
+const sends = new Map<string, Entry>();
+const shellOnly: readonly CallerKind[] = ['shell'];
+
+/** Answers a channel. A throw becomes `{ ok: false, error }`, so handlers need no `try`. */
+export function handle<C extends CanFail>(
+  channel: C,
+  handler: (...args: Arguments<C>) => Reply<C> | Promise<Awaited<Reply<C>>>,
+): void {
+  register(
+    calls,
+    channel,
+    (_caller, ...args) => handler(...(args as Arguments<C>)),
+    shellOnly,
+    true,
+  );
+}
+
+/** Answers a channel whose reply has no failed half: a throw rejects the page's request. */
+export function handleOrReject<C extends keyof Calls>(
+  channel: C,
+  handler: (...args: Arguments<C>) => Reply<C> | Promise<Awaited<Reply<C>>>,
+): void {
+  register(
+    calls,
+    channel,
+    (_caller, ...args) => handler(...(args as Arguments<C>)),
+    shellOnly,
+    false,
+  );
+}
+
+/** For handlers that must know the sender, or that serve other pages than the shell's. */
+export function handleFrom<C extends keyof Calls>(
+  channel: C,
+  from: readonly CallerKind[],
+  handler: (caller: Caller, ...args: Arguments<C>) => Reply<C> | Promise<Awaited<Reply<C>>>,
+): void {
+  register(calls, channel, handler as Handler, from, false);
+}
+
+/** Takes the one-way messages of a channel. */
+export function receive<C extends keyof Sends>(
+  channel: C,
+  handler: (caller: Caller, ...args: SendArguments<C>) => void,
+  from: readonly CallerKind[] = shellOnly,
+): void {
+  register(sends, channel, handler as Handler, from, false);
+}
+
+export async function dispatchCall(
+  caller: Caller,
+  channel: string,
+  args: readonly unknown[],
+): Promise<unknown> {
+  const entry = calls.get(channel);
+  if (!entry) throw new Error(`NO_HANDLER: no handler registered for '${channel}'`);
+  if (!entry.from.includes(caller.kind)) throw new Error(`FORBIDDEN_SENDER: '${channel}'`);
+  try {
+    return await entry.handler(caller, ...(args as never[]));
+  } catch (error) {
+    if (!entry.failsAsValue) throw error;
+    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+export function dispatchSend(caller: Caller, channel: string, args: readonly unknown[]): void {
+  const entry = sends.get(channel);
+  if (!entry?.from.includes(caller.kind)) {
+    console.warn(`[ipc] dropped message on '${channel}' from ${caller.kind}`);
+    return;
+  }
+  try {
+    entry.handler(caller, ...(args as never[]));
+  } catch (error) {
+    console.warn(`[ipc] '${channel}' failed:`, error);
+  }
+}
+
+function register(
+  table: Map<string, Entry>,
+  channel: string,
+  handler: Handler,
+  from: readonly CallerKind[],
+  failsAsValue: boolean,
+): void {
+  if (table.has(channel)) throw new Error(`DUPLICATE_HANDLER: '${channel}' is already answered`);
+  table.set(channel, { handler, from, failsAsValue });
+}
