@@ -47,7 +47,7 @@ export function handle<C extends CanFail>(
   register(
     calls,
     channel,
-    (_caller, ...args) => handler(...(args as Arguments<C>)),
+    (_caller, ...args) => handler(...(args as unknown as Arguments<C>)),
     shellOnly,
     true,
   );
@@ -61,7 +61,7 @@ export function handleOrReject<C extends keyof Calls>(
   register(
     calls,
     channel,
-    (_caller, ...args) => handler(...(args as Arguments<C>)),
+    (_caller, ...args) => handler(...(args as unknown as Arguments<C>)),
     shellOnly,
     false,
   );
@@ -73,7 +73,7 @@ export function handleFrom<C extends keyof Calls>(
   from: readonly CallerKind[],
   handler: (caller: Caller, ...args: Arguments<C>) => Reply<C> | Promise<Awaited<Reply<C>>>,
 ): void {
-  register(calls, channel, handler as Handler, from, false);
+  register(calls, channel, handler as unknown as Handler, from, false);
 }
 
 /** Takes the one-way messages of a channel. */
@@ -82,7 +82,7 @@ export function receive<C extends keyof Sends>(
   handler: (caller: Caller, ...args: SendArguments<C>) => void,
   from: readonly CallerKind[] = shellOnly,
 ): void {
-  register(sends, channel, handler as Handler, from, false);
+  register(sends, channel, handler as unknown as Handler, from, false);
 }
 
 export async function dispatchCall(
