@@ -1,0 +1,48 @@
+// The words that the shell and the engine share: operations, ids, tool labels.
+
+export type KivoAgentOp = 'create' | 'update' | 'convert' | 'debug' | 'monitor' | 'chat';
+
+/** The app id of runs that concern no app; the main chat's sessions live under it too. */
+export const MAIN_CHAT_APP_ID = 'main-chat';
+
+/** The engine skill that a run of an operation is sent to. */
+export const SKILL_MAP = {
+  debug: 'kivostrell-debug',
+  monitor: 'kivostrell-monitor',
+} as const;
+
+export type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp';
+
+/** One block of a run message: the text first, then its images. */
+export type DesktopLLMContentBlock =
+  | { type: 'text'; text: string }
+  | { type: 'image'; source: { type: 'base64'; mediaType: ImageMediaType; data: string } };
+
+export const TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = {
+  read_file: '📄 Reading file',
+  write_file: '✏️ Writing file',
+  edit_file: '📝 Editing file',
+  delete_file: '🗑️ Deleting file',
+  list_files: '📂 Listing files',
+  search_files: '🔍 Searching files',
+  web_search: '🌐 Searching web',
+  fetch_url: '🌐 Fetching URL',
+  navigate: '🌐 Navigating',
+  screenshot: '📸 Taking screenshot',
+  read_page: '📖 Reading page',
+  evaluate: '⚡ Evaluating JS',
+  exec: '💻 Running command',
+  check_syntax: '🔧 Checking syntax',
+  read_pdf: '📕 Reading PDF',
+  read_docx: '📘 Reading Word',
+  read_xlsx: '📗 Reading Excel',
+  write_pdf: '📕 Writing PDF',
+  write_docx: '📘 Writing Word',
+  write_xlsx: '📗 Writing Excel',
+  image_analyze: '🖼️ Analyzing image',
+  image_generate: '🎨 Generating image',
+  memory_save: '💾 Saving memory',
+  memory_search: '🧠 Searching memory',
+  read_docs: '📚 Reading docs',
+  session_status: '📊 Session status',
+};
