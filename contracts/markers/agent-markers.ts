@@ -1,0 +1,91 @@
+import { isRecord, isText } from '../records.ts';
+import { findMarker, isOneOf, pickTexts, readMarkerPayload } from './grammar.ts';
+
+export const APP_READY_OPERATIONS = ['adapt', 'create', 'update', 'comply', 'publish'] as const;
+export const STEP_OPERATIONS = [...APP_READY_OPERATIONS, 'studio'] as const;
+export const STEP_STATUSES = [
+  'received',
+  'planning',
+  'building',
+  'verifying',
+  'working',
+  'error',
+  'suggesting',
+  'confirming',
+  'reading',
+  'fixing',
+  'describing',
+  'awaiting_confirmation',
+] as const;
+export const FEEDBACK_CODES = [
+  'file_not_found',
+  'json_parse_error',
+  'html_empty',
+  'schema_invalid',
+  'task_timeout',
+  'task_ack_missing',
+  'hash_mismatch',
+  'validation_failed',
+  'content_unchanged',
+  'sandbox_violations',
+  'sandbox_review',
+  'sync_failed',
+] as const;
+
+export type AppReadyOperation = (typeof APP_READY_OPERATIONS)[number];
+export type StepOperation = (typeof STEP_OPERATIONS)[number];
+export type StepStatus = (typeof STEP_STATUSES)[number];
+export type FeedbackCode = (typeof FEEDBACK_CODES)[number];
+
+/** The agent has saved the app's files in its workspace. */
+export interface AppReadyMarker {
+  appId: string;
+  op: AppReadyOperation;
+  contentHash?: string;
+  summary?: string;
+}
+
+/** The agent has received a task, or has come this far with it. */
+export interface StepMarker {
+  appId: string;
+  op: StepOperation;
+  status: StepStatus;
+  message?: string;
+}
+
+/** The desktop tells the agent what went wrong with a delivery. */
+export interface FeedbackMarker {
+  appId: string;
+  code: FeedbackCode;
+  message: string;
+  file?: string;
+  detail?: string;
+}
+
+export function parseAppReadyMarker(text: string): AppReadyMarker | undefined {
+  const payload = readMarkerPayload(text, 'KIVO_APP_READY');
+  if (!isRecord(payload)) return undefined;
+  const { appId, op } = payload;
+  if (!isText(appId) || !isOneOf(APP_READY_OPERATIONS, op)) return undefined;
+  return { appId, op, ...pickTexts(payload, 'contentHash', 'summary') };
+}
+
+export function parseStepMarker(text: string): StepMarker | undefined {
+  // Agents taught earlier still send the former name; the current one wins wherever it stands.
+  const name = findMarker(text, 'KIVO_STEP') ? 'KIVO_STEP' : 'KIVO_TASK_ACK';
+  const payload = readMarkerPayload(text, name);
+  if (!isRecord(payload)) return undefined;
+  const { appId, op, status } = payload;
+  if (!isText(appId) || !isOneOf(STEP_OPERATIONS, op) || !isOneOf(STEP_STATUSES, status)) {
+    return undefined;
+  }
+  return { appId, op, status, ...pickTexts(payload, 'message') };
+}
+
+export function parseFeedbackMarker(text: string): FeedbackMarker | undefined {
+  const payload = readMarkerPayload(text, 'KIVO_FEEDBACK');
+  if (!isRecord(payload)) return undefined;
+  const { appId, code, message } = payload;
+  if (!isText(appId) || !isOneOf(FEEDBACK_CODES, code) || !isText(message)) return undefined;
+  return { appId, code, message, ...pickTexts(payload, 'file', 'detail') };
+}

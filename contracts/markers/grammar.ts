@@ -1,0 +1,54 @@
+// A marker is an HTML comment in message text that carries one JSON payload:
+// <!--NAME:{"key":"value"}-->
+
+export interface FoundMarker {
+  /** The payload as written, without the blanks around it. */
+  json: string;
+  start: number;
+  /** The first position behind the marker. */
+  end: number;
+}
+
+/** The first marker of this name. A payload that itself holds "-->" ends there. */
+export function findMarker(text: string, name: string, from = 0): FoundMarker | undefined {
+  const head = `<!--${name}:`;
+  const start = text.indexOf(head, from);
+  if (start < 0) return undefined;
+  const close = text.indexOf('-->', start + head.length);
+  if (close < 0) return undefined;
+  return { json: text.slice(start + head.length, close).trim(), start, end: close + 3 };
+}
+
+/**
+ * The whole payload of the first marker of this name, unchecked: for callers that need keys which
+ * the checked records leave out, such as `files` and `editPatch` of an app-ready marker.
+ */
+export function readMarkerPayload(text: string, name: string): unknown {
+  const marker = findMarker(text, name);
+  return marker && parseJson(marker.json);
+}
+
+export function parseJson(json: string): unknown {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return undefined;
+  }
+}
+
+/** `record` with only those of the named members that hold text. */
+export function pickTexts<K extends string>(
+  record: Record<string, unknown>,
+  ...keys: K[]
+): Partial<Record<K, string>> {
+  const picked: Partial<Record<K, string>> = {};
+  for (const key of keys) {
+    const value = record[key];
+    if (typeof value === 'string') picked[key] = value;
+  }
+  return picked;
+}
+
+export function isOneOf<T extends string>(list: readonly T[], value: unknown): value is T {
+  return (list as readonly unknown[]).includes(value);
+}
