@@ -1,0 +1,118 @@
+// The record `meta.json` of an app's container. Its marker says how far a merge or discard has
+// come, so that the next start can finish what a crash cut short.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { randomSuffix, replaceFile } from '../core/atomic-write.ts';
+
+export const META_FILENAME = 'meta.json';
+export const META_SCHEMA_VERSION = 1;
+
+/** Keys that are not listed here survive every rewrite but `initMeta`. */
+export interface AppMeta {
+  schemaVersion: typeof META_SCHEMA_VERSION;
+  hasMain: boolean;
+  branchCreatedAt: string;
+  /** When and from what the branch copy was last forked. */
+  branchBaseAt?: string;
+  branchBaseHash?: string;
+  mainHash?: string;
+  branchReforkedAt?: string;
+  in_progress_op?: InProgressOp;
+  [key: string]: unknown;
+}
+
+/** `ts` is the operation's start, the same in all its steps. */
+export type InProgressOp =
+  | { type: 'merge'; step: 1 | 2 | 3; ts: string; oldMainTrashName?: string }
+  | { type: 'discard'; step: 1 | 2; ts: string; oldBranchTrashName?: string };
+
+/** Makes a folder's new entries durable. */
+export type FsyncParentFn = (folder: string) => Promise<void>;
+
+export interface MetaWriteOptions {
+  fsyncParent?: FsyncParentFn;
+}
+
+const lastSteps: Record<string, number> = { merge: 3, discard: 2 };
+
+/** The valid record, or undefined when it is missing, unreadable, broken or of another version. */
+export async function readMeta(appPath: string): Promise<AppMeta | undefined> {
+  const path = join(appPath, META_FILENAME);
+  try {
+    const value: unknown = JSON.parse(await readFile(path, 'utf8'));
+    if (isAppMeta(value)) return value;
+    console.warn(`[app-branch] not a valid app record: ${path}`);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      console.warn(`[app-branch] cannot read the app record ${path}:`, error);
+    }
+  }
+  return undefined;
+}
+
+export async function writeMeta(
+  appPath: string,
+  meta: AppMeta,
+  options: MetaWriteOptions = {},
+): Promise<void> {
+  const path = join(appPath, META_FILENAME);
+  const temporaryPath = `${path}.tmp.${process.pid}.${Date.now()}.${randomSuffix()}`;
+  await replaceFile(path, temporaryPath, JSON.stringify(meta, null, 2));
+  await options.fsyncParent?.(appPath);
+}
+
+/** Starts the record anew over whatever is there. */
+export async function initMeta(appPath: string, options?: MetaWriteOptions): Promise<AppMeta> {
+  const meta: AppMeta = {
+    schemaVersion: META_SCHEMA_VERSION,
+    hasMain: false,
+    branchCreatedAt: new Date().toISOString(),
+  };
+  await writeMeta(appPath, meta, options);
+  return meta;
+}
+
+export async function setInProgressOp(
+  appPath: string,
+  op: InProgressOp,
+  options?: MetaWriteOptions,
+): Promise<void> {
+  await writeMeta(appPath, { ...(await requireMeta(appPath)), in_progress_op: op }, options);
+}
+
+export async function clearInProgressOp(
+  appPath: string,
+  options?: MetaWriteOptions,
+): Promise<void> {
+  const { in_progress_op: _, ...meta } = await requireMeta(appPath);
+  await writeMeta(appPath, meta as AppMeta, options);
+}
+
+async function requireMeta(appPath: string): Promise<AppMeta> {
+  const meta = await readMeta(appPath);
+  if (!meta) throw new Error(`META_INVALID: ${join(appPath, META_FILENAME)} is missing or corrupt`);
+  return meta;
+}
+
+function isAppMeta(value: unknown): value is AppMeta {
+  if (!isObject(value)) return false;
+  const op = value.in_progress_op;
+  return (
+    typeof value.hasMain === 'boolean' &&
+    typeof value.branchCreatedAt === 'string' &&
+    value.schemaVersion === META_SCHEMA_VERSION &&
+    (op === undefined || isInProgressOp(op))
+  );
+}
+
+function isInProgressOp(value: unknown): boolean {
+  if (!isObject(value) || typeof value.type !== 'string' || typeof value.ts !== 'string') {
+    return false;
+  }
+  const lastStep = Object.hasOwn(lastSteps, value.type) ? (lastSteps[value.type] ?? 0) : 0;
+  return Number.isInteger(value.step) && Number(value.step) >= 1 && Number(value.step) <= lastStep;
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

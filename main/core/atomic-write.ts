@@ -1,0 +1,35 @@
+import { open, rename, rm } from 'node:fs/promises';
+
+/**
+ * Replaces a file as a whole: readers, and the next start after a crash, see the old content or all
+ * of the new. The folder must exist.
+ */
+export async function atomicWrite(path: string, content: string): Promise<void> {
+  await replaceFile(path, `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`, content);
+}
+
+/** Writes, flushes and renames `temporaryPath` over `path`; a failure leaves no temporary file. */
+export async function replaceFile(
+  path: string,
+  temporaryPath: string,
+  content: string,
+): Promise<void> {
+  try {
+    const file = await open(temporaryPath, 'w');
+    try {
+      await file.writeFile(content, 'utf8');
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporaryPath, path);
+  } catch (error) {
+    await rm(temporaryPath, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Six characters out of a to z and 0 to 9, so that no two writers share a temporary name. */
+export function randomSuffix(): string {
+  return Math.random().toString(36).slice(2, 8).padEnd(6, '0');
+}

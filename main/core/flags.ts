@@ -1,0 +1,53 @@
+// Rollout switches. `KIVOSTRELL_FLAGS="NAME=1,OTHER=0"` overrides them for one run of the program.
+
+export interface FeatureFlags {
+  /** The engine's app files live in the app's container, not in the engine's former store. */
+  KIVOAGENT_APPDIR_REDIRECT: boolean;
+  /** The agent engine writes app files through the file broker. */
+  FILE_BROKER: boolean;
+  /** Writes the per-app lifecycle, feedback, runtime-error and violation logs. */
+  LIFECYCLE_LOG_WRITER: boolean;
+  APP_STORE_FILE_DRIVEN: boolean;
+  /** Pushes changes of an app's health to the shell and lets repeated errors start debug runs. */
+  RUNTIME_MONITOR: boolean;
+  DEBUG_API_SCRIPT: boolean;
+  CLI_DEBUG_BRIDGE: boolean;
+  /** "off", "error", "warn" or "all"; readers take any other text as "error". */
+  CONSOLE_CAPTURE_LEVEL: string;
+  KIVO_SDK_IFRAME_ENABLED: boolean;
+  AGENT_SDK_CHAT: boolean;
+  SILENT_COMPILE_LOOP: boolean;
+}
+
+const defaults: Readonly<FeatureFlags> = {
+  KIVOAGENT_APPDIR_REDIRECT: true,
+  FILE_BROKER: true,
+  LIFECYCLE_LOG_WRITER: false,
+  APP_STORE_FILE_DRIVEN: false,
+  RUNTIME_MONITOR: false,
+  DEBUG_API_SCRIPT: false,
+  CLI_DEBUG_BRIDGE: false,
+  CONSOLE_CAPTURE_LEVEL: 'error',
+  KIVO_SDK_IFRAME_ENABLED: true,
+  AGENT_SDK_CHAT: false,
+  SILENT_COMPILE_LOOP: false,
+};
+
+let flags: Readonly<FeatureFlags> | undefined;
+
+/** The process's flags; the environment counts as it was at the first call. */
+export function getFlags(): Readonly<FeatureFlags> {
+  flags ??= flagsFrom(process.env.KIVOSTRELL_FLAGS);
+  return flags;
+}
+
+export function flagsFrom(overrides = ''): FeatureFlags {
+  const result: Record<string, boolean | string> = { ...defaults };
+  for (const pair of overrides.split(',')) {
+    const [name = '', value] = pair.split('=', 2).map((part) => part.trim());
+    if (value === undefined || !Object.hasOwn(defaults, name)) continue;
+    const isText = typeof result[name] === 'string';
+    result[name] = isText ? value : value === '1' || value === 'true';
+  }
+  return result as unknown as FeatureFlags;
+}
