@@ -1,0 +1,167 @@
+// The first module of the main process: a log that exists before anything can go wrong. It uses
+// only files, paths and the process itself, so loading it cannot fail.
+import { appendFileSync, mkdirSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { release } from 'node:os';
+import { join, resolve } from 'node:path';
+import { getUserDataDir } from './paths.ts';
+
+export type BootLogLevel = 'INFO' | 'WARN' | 'ERROR';
+
+/** What quit tracing needs of the windowing runtime's application object. */
+export interface QuittableApplication {
+  quit(): void;
+  exit(code?: number): void;
+  on(
+    event: 'before-quit' | 'will-quit',
+    listener: (event: { readonly defaultPrevented: boolean }) => void,
+  ): unknown;
+  on(event: 'quit', listener: (exitCode: number) => void): unknown;
+}
+
+const MAX_LOG_BYTES = 2 * 1024 * 1024;
+const KEEP_ROTATED = 3;
+
+let logPath = '';
+let state: 'new' | 'ready' | 'failed' = 'new';
+let initialized = false;
+let quitTracingInstalled = false;
+
+export function initializeBootDiagnostics(): void {
+  if (initialized) return;
+  initialized = true;
+  startLogger();
+  // With these two listeners a fault is recorded and the process lives on.
+  process.on('uncaughtException', (error) =>
+    bootLog(`uncaughtException — ${describeError(error)}`, 'ERROR'),
+  );
+  process.on('unhandledRejection', (reason) =>
+    bootLog(`unhandledRejection — ${describeError(reason)}`, 'ERROR'),
+  );
+  process.on('exit', (code) => bootLog(`process exit, code ${code}`, 'ERROR'));
+  const facts = {
+    pid: process.pid,
+    platform: process.platform,
+    arch: process.arch,
+    osRelease: release(),
+    node: process.versions.node,
+    desktopRuntime: readRuntimeVersion(),
+    // Known once the browser answers; the ready step logs it then.
+    browserEngine: null,
+    execPath: process.execPath,
+    cwd: process.cwd(),
+    argv: process.argv,
+  };
+  bootLog(`boot-diagnostics initialized — ${JSON.stringify(facts)}`);
+}
+
+/** Appends one line to the boot log and to the console. Never throws. */
+export function bootLog(message: string, level: BootLogLevel = 'INFO'): void {
+  startLogger();
+  const line = `[${new Date().toISOString()}] [${level}] ${message}`;
+  if (state === 'ready') {
+    try {
+      // Only a synchronous write still reaches the disk while the process exits.
+      appendFileSync(logPath, `${line}\n`);
+    } catch {
+      // This line is lost; the console still shows it.
+    }
+  }
+  if (level === 'ERROR') console.error(line);
+  else if (level === 'WARN') console.warn(line);
+  else console.log(line);
+}
+
+/** Empty when the folder of the log cannot be made. */
+export function getBootLogPath(): string {
+  startLogger();
+  return logPath;
+}
+
+/** Records who asks the program to end: each request is logged with its caller's stack. */
+export function installQuitTracing(app: QuittableApplication): void {
+  if (quitTracingInstalled) return;
+  quitTracingInstalled = true;
+
+  const quit = app.quit.bind(app);
+  app.quit = () => {
+    bootLog(`app.quit() requested\n${callerStack()}`, 'WARN');
+    quit();
+  };
+  const exit = app.exit.bind(app);
+  app.exit = (code) => {
+    bootLog(`app.exit(${code ?? 0}) requested\n${callerStack()}`, 'WARN');
+    exit(code);
+  };
+  const processExit = process.exit.bind(process);
+  process.exit = (code) => {
+    bootLog(`process.exit(${code ?? 0}) requested\n${callerStack()}`, 'WARN');
+    return processExit(code);
+  };
+
+  for (const name of ['before-quit', 'will-quit'] as const) {
+    app.on(name, (event) =>
+      bootLog(`event: ${name} (defaultPrevented=${event.defaultPrevented})`, 'WARN'),
+    );
+  }
+  app.on('quit', (exitCode) => bootLog(`event: quit exitCode=${exitCode}`, 'WARN'));
+}
+
+function startLogger(): void {
+  if (state !== 'new') return;
+  try {
+    const folder = resolve(getUserDataDir(), 'logs');
+    mkdirSync(folder, { recursive: true });
+    logPath = join(folder, 'boot.log');
+    state = 'ready';
+  } catch {
+    state = 'failed';
+    return;
+  }
+  rotate();
+}
+
+function rotate(): void {
+  try {
+    if (statSync(logPath).size <= MAX_LOG_BYTES) return;
+    for (let number = KEEP_ROTATED; number >= 1; number--) {
+      moveIfThere(number === 1 ? logPath : `${logPath}.${number - 1}`, `${logPath}.${number}`);
+    }
+  } catch {
+    // No log yet, or one that cannot be moved: go on with the file as it is.
+  }
+}
+
+function moveIfThere(from: string, to: string): void {
+  try {
+    renameSync(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+}
+
+function describeError(value: unknown): string {
+  if (value instanceof Error) {
+    return `${value.name}: ${value.message}\n${value.stack ?? '(no stack)'}`;
+  }
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
+
+/** The stack from the traced request on; the first two lines are the title and this function. */
+function callerStack(): string {
+  return (new Error().stack ?? '').split('\n').slice(2, 12).join('\n');
+}
+
+function readRuntimeVersion(): string | null {
+  try {
+    const file = new URL('../../packages/desktop-runtime/package.json', import.meta.url);
+    return JSON.parse(readFileSync(file, 'utf8')).version;
+  } catch {
+    return null;
+  }
+}
+
+initializeBootDiagnostics();

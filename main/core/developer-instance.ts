@@ -1,0 +1,47 @@
+// A second, separately identified copy of the desktop that development tooling starts.
+
+export interface DevInstanceInfo {
+  enabled: boolean;
+  instanceId: string | null;
+  manifestPath: string | null;
+  userDataDir: string;
+}
+
+export interface RuntimeInstancePayload {
+  dev_instance: boolean;
+  instance_id: string | null;
+  manifest_path: string | null;
+  user_data_dir: string;
+}
+
+const instanceIdPattern = /^[a-z0-9][a-z0-9._-]{1,62}$/;
+
+/** Reads the environment anew at each call; throws when a developer instance is half configured. */
+export function readDevInstanceInfo(userDataDir: string): DevInstanceInfo {
+  const rawId = process.env.KIVOSTRELL_INSTANCE ?? '';
+  const rawManifest = process.env.KIVOSTRELL_INSTANCE_MANIFEST ?? '';
+  const enabled = process.env.KIVOSTRELL_DEV_INSTANCE === '1' || rawId !== '' || rawManifest !== '';
+  if (!enabled) return { enabled, instanceId: null, manifestPath: null, userDataDir };
+
+  const instanceId = rawId.trim();
+  if (!instanceIdPattern.test(instanceId)) {
+    throw new Error(`invalid KIVOSTRELL_INSTANCE for dev instance: ${rawId}`);
+  }
+  const manifestPath = rawManifest.trim();
+  if (!manifestPath) {
+    throw new Error(
+      'KIVOSTRELL_INSTANCE_MANIFEST is required when KIVOSTRELL_DEV_INSTANCE is enabled',
+    );
+  }
+  return { enabled, instanceId, manifestPath, userDataDir };
+}
+
+export function runtimeInstancePayload(userDataDir: string): RuntimeInstancePayload {
+  const info = readDevInstanceInfo(userDataDir);
+  return {
+    dev_instance: info.enabled,
+    instance_id: info.instanceId,
+    manifest_path: info.manifestPath,
+    user_data_dir: info.userDataDir,
+  };
+}
