@@ -1,0 +1,29 @@
+/**
+ * Whether this names a file inside a package: relative, with "/" between its parts. Manifest check,
+ * packer and unpacker share this rule, so what one writes the others accept.
+ */
+export function isPackagePath(value: unknown): value is string {
+  if (typeof value !== 'string' || /[\\\0]|^[A-Za-z]:/.test(value)) return false;
+  return value.split('/').every((part) => part !== '' && part !== '.' && part !== '..');
+}
+
+/** What an app writes while it runs; packages leave it out. Folders end in "/". */
+export const V2_RUNTIME_STRIPPED_PATHS: readonly string[] = [
+  'logs/',
+  'partition/',
+  'runtime/',
+  'lifecycle.jsonl',
+  'rev-log.jsonl',
+  'feedback.jsonl',
+  'runtime-errors.jsonl',
+  'violations.jsonl',
+  'app-health.json',
+  'dna.db-wal',
+  'dna.db-shm',
+];
+
+export function isRuntimeStripped(path: string): boolean {
+  return V2_RUNTIME_STRIPPED_PATHS.some((stripped) =>
+    stripped.endsWith('/') ? path.startsWith(stripped) : path === stripped,
+  );
+}
