@@ -1,1 +1,2 @@
-export {};
+export { StartFailure } from './failure.ts';
+export type * from './interface.ts';

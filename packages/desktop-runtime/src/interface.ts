@@ -1,0 +1,581 @@
+// What a program sees of the desktop. Nothing here depends on what draws the windows.
+
+export type Remove = () => void;
+
+/** Whatever tells of events: `on` returns the listener's removal. */
+export interface Listens<Events> {
+  on<E extends keyof Events>(event: E, listener: (detail: Events[E]) => void): Remove;
+  once<E extends keyof Events>(event: E, listener: (detail: Events[E]) => void): Remove;
+}
+
+/** Given to listeners that may stop what is about to happen. Only counts until the listener returns. */
+export interface Cancellable {
+  cancel(): void;
+}
+
+/** In device-independent pixels; for views, inside the window's content. */
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+// ---- The application ----
+
+export interface DesktopOptions {
+  /** Shown in the title strip, in notifications and by the system. */
+  name: string;
+  /** Everything the pages store lives here. One running desktop holds it at a time. */
+  profileFolder: string;
+  /** Runs while this process holds the profile and before anything opens it. */
+  prepareProfile?: () => void;
+  /** Receives the messages of all pages. */
+  messages: MessageReceiver;
+  /** Schemes of our own that pages may load from, such as `kivostrell`. */
+  schemes?: readonly string[];
+  /** Runs without anything on the screen. */
+  unseen?: boolean;
+  /** A PNG file of at least 256 × 256 pixels. */
+  icon?: string;
+  theme?: Theme;
+  /** The browser to draw with; found by itself when absent. */
+  browserPath?: string;
+  /** Lets a test drive the pages and answer dialogs; see `testing.ts`. Writes its address to this file. */
+  testRelayFile?: string;
+}
+
+/** Why a desktop could not start. The message is for people and says what to do. */
+export type StartFailureCode =
+  | 'NO_DISPLAY'
+  | 'BROWSER_NOT_FOUND'
+  | 'BROWSER_FAILED'
+  | 'PROFILE_BUSY'
+  /** Not a fault: the running desktop was told of this launch; this process should end. */
+  | 'ALREADY_RUNNING';
+
+export interface ApplicationEvents {
+  ready: undefined;
+  /** `quit` was asked for. A listener that cancels asks again later. May come more than once. */
+  'before-quit': Cancellable;
+  /** The last event: windows are gone, the process ends after it. */
+  'will-quit': undefined;
+  'window-all-closed': undefined;
+  /** The person came back to the program (dock icon) while it was running. */
+  activate: undefined;
+  /** Somebody started the program again on the same profile. */
+  'second-launch': { args: string[]; workingFolder: string };
+  'child-process-gone': ChildProcessGone;
+  'window-focused': DesktopWindow;
+}
+
+export interface ChildProcessGone {
+  /** `browser`: what draws all windows is gone, and they with it. */
+  type: 'browser' | 'gpu' | 'utility' | 'other';
+  /** For example "Network Service". */
+  name?: string;
+  reason: 'clean-exit' | 'abnormal-exit' | 'killed' | 'crashed' | 'oom' | 'launch-failed';
+  exitCode: number;
+}
+
+/**
+ * `startDesktop`, exported by the package. Answers at once, so that the caller's own start-up runs
+ * beside that of the windows; failures reach `ready`.
+ */
+export type StartDesktop = (options: DesktopOptions) => Desktop;
+
+/** `bridgeSource`, exported by the package: the text of a self-contained function and its data. */
+export type BridgeSource = <Data>(
+  script: (bridge: BridgeWorld, data: Data) => void,
+  data: Data,
+) => string;
+
+export interface Desktop extends Listens<ApplicationEvents> {
+  /** Fails with a `StartFailure`. Windows and views may be made before; they wait for it. */
+  readonly ready: Promise<void>;
+  readonly isQuitting: boolean;
+  readonly windows: readonly DesktopWindow[];
+  readonly focusedWindow: DesktopWindow | undefined;
+  readonly defaultSession: Session;
+  readonly clipboard: Clipboard;
+  readonly dialogs: Dialogs;
+  readonly power: Listens<PowerEvents>;
+
+  createWindow(options: WindowOptions): DesktopWindow;
+  /** Makes a view that no window shows yet; its page lives and can load. */
+  createView(options?: PageOptions): View;
+  /** A page that draws and never shows: for silent rendering and probing. */
+  createHiddenPage(options?: PageOptions & { width?: number; height?: number }): Page;
+  /** `persist:NAME` stays on disk; any other name lives as long as the program. */
+  session(partition: string): Session;
+  findPage(pageId: number): Page | undefined;
+
+  setApplicationMenu(items: readonly MenuItem[]): void;
+  setTheme(theme: Theme): void;
+  readonly systemTheme: 'light' | 'dark';
+
+  notify(notification: NotificationOptions): Remove;
+  /** Undefined where the system has no tray. */
+  createTray?(options: TrayOptions): Tray | undefined;
+
+  /** Opens an address in the person's own browser. */
+  openExternal(url: string): Promise<void>;
+  /** Opens a file with its program; answers an empty text or what went wrong. */
+  openPath(path: string): Promise<string>;
+  showInFolder(path: string): void;
+
+  processes(): Promise<ProcessInfo[]>;
+  gpuInfo(): Promise<GpuInfo>;
+  /** Where reports of crashed processes are written. */
+  readonly crashFolder: string;
+
+  /** Goes through `before-quit`, closes the windows, then `will-quit`, and ends the process. */
+  quit(exitCode?: number): Promise<void>;
+}
+
+export interface ProcessInfo {
+  pid: number;
+  type: 'browser' | 'gpu' | 'page' | 'utility' | 'other';
+  /** Share of one processor since the last call, in percent. */
+  cpuPercent: number;
+  memoryBytes: number;
+  pageIds: number[];
+}
+
+export interface GpuInfo {
+  featureStatus?: Record<string, string>;
+  auxAttributes?: Record<string, unknown>;
+}
+
+export interface PowerEvents {
+  suspend: undefined;
+  resume: undefined;
+  'lock-screen': undefined;
+  'unlock-screen': undefined;
+  'user-active': undefined;
+  'user-inactive': undefined;
+}
+
+// ---- Windows and views ----
+
+export interface WindowOptions {
+  title?: string;
+  bounds?: Partial<Rectangle>;
+  isMaximized?: boolean;
+  minWidth?: number;
+  minHeight?: number;
+  /** A strip with the menu and the title above the page; without it the page begins at the upper edge. */
+  hasTitleStrip?: boolean;
+  /** How the page that fills the window is made. */
+  page?: PageOptions;
+}
+
+export interface WindowEvents {
+  /** The first picture of the page is there. */
+  'ready-to-show': undefined;
+  /** The person or the program wants to close the window. */
+  close: Cancellable;
+  closed: undefined;
+  focus: undefined;
+  blur: undefined;
+  /** Moved, resized, maximised or restored. */
+  'bounds-changed': Rectangle;
+}
+
+export interface DesktopWindow extends Listens<WindowEvents> {
+  readonly id: number;
+  readonly isDestroyed: boolean;
+  /** The page that fills the window, below all views. */
+  readonly page: Page;
+  /** The lowest first. */
+  readonly views: readonly View[];
+  readonly bounds: Rectangle;
+  /** The part that the page fills; the bounds of views begin at its corner. */
+  readonly contentSize: { width: number; height: number };
+  readonly isMaximized: boolean;
+  readonly isMinimized: boolean;
+  readonly isFocused: boolean;
+
+  setTitle(title: string): void;
+  setBounds(bounds: Partial<Rectangle>): Promise<void>;
+  show(): Promise<void>;
+  hide(): Promise<void>;
+  focus(): Promise<void>;
+  minimize(): Promise<void>;
+  maximize(): Promise<void>;
+  restore(): Promise<void>;
+  /** Asks the `close` listeners first; `destroy` does not. */
+  close(): Promise<void>;
+  destroy(): Promise<void>;
+
+  /** Shows the view above all others. Coming from another window, its page loads anew. */
+  addView(view: View): void;
+  /** The view lives on unseen, and its page stands still. */
+  removeView(view: View): void;
+
+  /** Parts of the page that move the window when dragged. They take the clicks there. */
+  setDragAreas(areas: readonly Rectangle[]): void;
+  /** Where the system's buttons lie over the page, if they do. */
+  readonly buttonArea: Rectangle | undefined;
+
+  /** Resolves when the menu has closed. Without a place it opens at the pointer. */
+  popUpMenu(items: readonly MenuItem[], at?: { x: number; y: number }): Promise<void>;
+}
+
+export interface View {
+  readonly page: Page;
+  readonly window: DesktopWindow | undefined;
+  readonly bounds: Rectangle;
+  readonly isVisible: boolean;
+  setBounds(bounds: Rectangle): void;
+  /** An invisible view stands still; one that is only covered goes on drawing. */
+  setVisible(isVisible: boolean): void;
+  setBackground(colour: string): void;
+  destroy(): void;
+}
+
+// ---- Pages ----
+
+export interface PageOptions {
+  session?: Session;
+  bridges?: readonly Bridge[];
+  background?: string;
+}
+
+/** A script that runs before the page's own, in a world that the page cannot reach. */
+export interface Bridge {
+  /** JavaScript text in which `bridge` is a `BridgeWorld`; `bridgeSource` makes it of a function. */
+  source: string;
+  /** Runs in the top frame, and in sub-frames at exactly these addresses (query and hash aside). */
+  subFrames?: readonly string[];
+}
+
+/** What a bridge script finds under the name `bridge`. */
+export interface BridgeWorld {
+  /** Rejects when the receiver throws. */
+  call(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: string, ...args: unknown[]): void;
+  on(channel: string, listener: (payload: unknown) => void): Remove;
+  /**
+   * Puts functions and plain data on the page's window, where nothing can replace them. Arguments
+   * and results are copied; functions among the arguments can be called back.
+   */
+  expose(name: string, value: unknown): void;
+}
+
+export interface PageEvents {
+  'load-started': { url: string };
+  navigated: { url: string; isSamePage: boolean };
+  'dom-ready': undefined;
+  loaded: { url: string };
+  'load-failed': { url: string; code: string; isTopFrame: boolean };
+  'title-changed': string;
+  console: ConsoleLine;
+  /** A bridge script threw. */
+  'bridge-failed': { message: string; stack?: string };
+  crashed: { reason: 'crashed' | 'killed' | 'oom' | 'abnormal-exit'; exitCode: number };
+  unresponsive: undefined;
+  responsive: undefined;
+  /** Comes before the page sees the key. */
+  key: KeyInput;
+  'context-menu': ContextMenuRequest;
+  'zoom-changed': number;
+  /** Comes while the page can still be told apart; nothing more follows. */
+  destroyed: undefined;
+}
+
+export interface ConsoleLine {
+  level: 'debug' | 'info' | 'warn' | 'error';
+  text: string;
+  source: string;
+  line: number;
+}
+
+export interface KeyInput {
+  type: 'keyDown' | 'keyUp';
+  key: string;
+  code: string;
+  meta: boolean;
+  alt: boolean;
+  control: boolean;
+  shift: boolean;
+}
+
+export interface ContextMenuRequest {
+  x: number;
+  y: number;
+  selectedText: string;
+  linkUrl?: string;
+  imageUrl?: string;
+  isEditable: boolean;
+  can: { cut: boolean; copy: boolean; paste: boolean; selectAll: boolean };
+}
+
+export interface Page extends Listens<PageEvents> {
+  /** Positive, and never used again. */
+  readonly id: number;
+  readonly isDestroyed: boolean;
+  readonly session: Session;
+  readonly url: string;
+  readonly title: string;
+  readonly isLoading: boolean;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  readonly frames: readonly Frame[];
+
+  /** Resolves when the page has loaded, rejects with `LOAD_FAILED: …`. */
+  load(url: string): Promise<void>;
+  /** Shows this text as a page of its own. */
+  loadHtml(html: string): Promise<void>;
+  reload(options?: { ignoreCache?: boolean }): Promise<void>;
+  stop(): void;
+  goBack(): void;
+  goForward(): void;
+
+  /** Runs a script in the page's own world and waits for its value, also for a promised one. */
+  run<T = unknown>(script: string, options?: { asUser?: boolean }): Promise<T>;
+  insertCss(css: string): Promise<void>;
+  insertText(text: string): Promise<void>;
+
+  /** To the top frame; false when there is none that listens. */
+  send(channel: string, payload: unknown): boolean;
+  sendToAllFrames(channel: string, payload: unknown): void;
+
+  /** 1 is 100 %. */
+  readonly zoomFactor: number;
+  setZoomFactor(factor: number): Promise<void>;
+  setMuted(isMuted: boolean): void;
+  focus(): void;
+
+  /** A picture of the page or a part of it, in the page's own pixels. */
+  capture(options?: CaptureOptions): Promise<Uint8Array>;
+  printToPdf(): Promise<Uint8Array>;
+  repaint(): void;
+
+  openDevTools(): void;
+  closeDevTools(): void;
+  readonly isDevToolsOpen: boolean;
+  readonly debugger: PageDebugger;
+
+  /** Decides over navigation that the page itself starts. Without one all is allowed. */
+  decideNavigation(decide: (url: string) => boolean): void;
+  /** Hears of windows that the page wants to open. They never open by themselves. */
+  handlePopup(handler: (popup: { url: string; features: string }) => void): void;
+  /** Ends the page's process: for tests and for pages that hang. */
+  crash(): Promise<void>;
+  destroy(): void;
+}
+
+export interface CaptureOptions {
+  area?: Rectangle;
+  format?: 'png' | 'jpeg';
+  quality?: number;
+  /** Scales down to this width, never up. */
+  maxWidth?: number;
+}
+
+/** One document in a page. A navigation ends it and brings a new one. */
+export interface Frame {
+  readonly id: string;
+  readonly page: Page;
+  readonly isTop: boolean;
+  readonly url: string;
+  isAlive(): boolean;
+  send(channel: string, payload: unknown): boolean;
+  onGone(listener: () => void): Remove;
+}
+
+export interface MessageReceiver {
+  /** A throw reaches the page as a rejection with the same message. */
+  call(frame: Frame, channel: string, args: readonly unknown[]): unknown;
+  send(frame: Frame, channel: string, args: readonly unknown[]): void;
+}
+
+/** The page's debugger: one attachment at a time, whoever made it. */
+export interface PageDebugger
+  extends Listens<{ message: { method: string; params: unknown }; detached: string }> {
+  readonly isAttached: boolean;
+  /** Fails with `DEBUGGER_BUSY` while attached. */
+  attach(protocolVersion?: string): Promise<void>;
+  detach(): Promise<void>;
+  send<T = unknown>(method: string, params?: object): Promise<T>;
+}
+
+// ---- Sessions ----
+
+export type SchemeHandler = (request: Request, session: Session) => Response | Promise<Response>;
+
+/** What pages of one partition share: storage, cookies, permissions, cache. */
+export interface Session {
+  readonly partition: string;
+  readonly userAgent: string;
+  /** Replaces an earlier handler of the scheme. */
+  handleScheme(scheme: string, handler: SchemeHandler): void;
+  /** Without one every request is refused. */
+  handlePermissions(handler: (ask: PermissionRequest) => boolean | Promise<boolean>): void;
+  /** Answers where to save, or undefined to cancel. Without one downloads are cancelled. */
+  handleDownloads(
+    handler: (download: Download) => string | undefined | Promise<string | undefined>,
+  ): void;
+  setUserAgent(userAgent: string, acceptLanguages?: string): void;
+  readonly cookies: Cookies;
+  /** In the form of proxy scripts: `DIRECT` or `PROXY host:port; …`. */
+  resolveProxy(url: string): Promise<string>;
+  clearData(): Promise<void>;
+}
+
+export interface PermissionRequest {
+  page: Page;
+  /** For example `media`, `geolocation`, `notifications`, `clipboard-read`, `usb`, `hid`, `serial`. */
+  permission: string;
+  url: string;
+}
+
+export interface DownloadEvents {
+  progress: { receivedBytes: number; totalBytes: number };
+  done: { state: 'completed' | 'cancelled' | 'failed'; path?: string };
+}
+
+export interface Download extends Listens<DownloadEvents> {
+  readonly page: Page | undefined;
+  readonly url: string;
+  readonly suggestedName: string;
+  cancel(): void;
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  domain: string;
+  path: string;
+  isSecure?: boolean;
+  isHttpOnly?: boolean;
+  sameSite?: 'strict' | 'lax' | 'none';
+  /** Seconds since the epoch; absent for a cookie that ends with the program. */
+  expires?: number;
+}
+
+export interface Cookies {
+  get(url?: string): Promise<Cookie[]>;
+  set(cookie: Cookie): Promise<void>;
+  remove(name: string, url: string): Promise<void>;
+  /** Resolves when everything is on disk. */
+  flush(): Promise<void>;
+}
+
+// ---- Menus, dialogs and what else the system offers ----
+
+export type MenuRole =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide'
+  | 'quit'
+  | 'close'
+  | 'minimize'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'reload'
+  | 'toggleDevTools';
+
+export interface MenuItem {
+  type?: 'normal' | 'separator' | 'checkbox' | 'radio';
+  /** A role brings its label and its action. One that the system lacks is left out. */
+  role?: MenuRole;
+  label?: string;
+  /** For example `CmdOrCtrl+Shift+=`. Works also for invisible items of the application menu. */
+  accelerator?: string;
+  isEnabled?: boolean;
+  isVisible?: boolean;
+  isChecked?: boolean;
+  items?: readonly MenuItem[];
+  click?: (window: DesktopWindow | undefined) => void;
+}
+
+export interface Dialogs {
+  /** Over the window, or over the focused one. */
+  message(options: MessageBoxOptions, over?: DesktopWindow): Promise<MessageBoxAnswer>;
+  /** Answers an empty list when cancelled. */
+  open(options: OpenDialogOptions, over?: DesktopWindow): Promise<string[]>;
+  save(options: SaveDialogOptions, over?: DesktopWindow): Promise<string | undefined>;
+}
+
+export interface MessageBoxOptions {
+  type?: 'info' | 'question' | 'warning' | 'error';
+  message: string;
+  detail?: string;
+  /** `OK` when absent. */
+  buttons?: readonly string[];
+  defaultButton?: number;
+  /** Chosen by Escape; the last one when absent. */
+  cancelButton?: number;
+  checkbox?: { label: string; isChecked?: boolean };
+}
+
+export interface MessageBoxAnswer {
+  button: number;
+  isChecked: boolean;
+}
+
+export interface FileFilter {
+  name: string;
+  /** Without dots; `*` matches every file. */
+  extensions: readonly string[];
+}
+
+export interface OpenDialogOptions {
+  title?: string;
+  defaultPath?: string;
+  kind?: 'file' | 'files' | 'folder';
+  filters?: readonly FileFilter[];
+}
+
+export interface SaveDialogOptions {
+  title?: string;
+  /** A whole path or only a name. */
+  defaultPath?: string;
+  filters?: readonly FileFilter[];
+}
+
+export interface Clipboard {
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  /** PNG, or undefined when the clipboard holds no picture. */
+  readImage(): Promise<Uint8Array | undefined>;
+  writeImage(png: Uint8Array): Promise<void>;
+}
+
+export interface NotificationOptions {
+  title: string;
+  body?: string;
+  onClick?: () => void;
+}
+
+export interface TrayOptions {
+  icon: string;
+  tooltip?: string;
+  menu?: readonly MenuItem[];
+  onClick?: () => void;
+}
+
+export interface Tray {
+  readonly isDestroyed: boolean;
+  destroy(): void;
+}
+
+/** Colours of what the runtime itself draws: title strip, menus, message boxes. */
+export interface Theme {
+  mode: 'light' | 'dark';
+  surface?: string;
+  raisedSurface?: string;
+  border?: string;
+  text?: string;
+  mutedText?: string;
+  accent?: string;
+  accentText?: string;
+}
