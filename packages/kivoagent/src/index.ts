@@ -1,1 +1,2 @@
-export {};
+export type * from './events.ts';
+export type * from './interface.ts';

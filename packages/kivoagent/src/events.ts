@@ -1,0 +1,303 @@
+// Everything the engine says while it works. Pure types: pages import them too.
+//
+// One run speaks in this order: deltas, tools and gates as they happen, then exactly one
+// `run_ended`. Events that follow it tell of background work and change nothing of the run.
+
+/** What the engine is doing right now, in the words that the shell shows. */
+export type OpPhase =
+  | 'starting'
+  | 'planning'
+  | 'reading'
+  | 'writing'
+  | 'editing'
+  | 'executing'
+  | 'verifying'
+  | 'thinking'
+  | 'compacting'
+  | 'fetching'
+  | 'probing'
+  | 'rendering'
+  | 'indexing'
+  | 'waiting-user'
+  | 'awaiting-confirmation'
+  | 'retrying'
+  | 'sub-agent'
+  | 'done'
+  | 'aborted';
+
+/** Why a run ended. `completed` also stands for a run that waits for the user's answer. */
+export type RunEndReason =
+  | 'completed'
+  | 'aborted'
+  | 'error'
+  | 'timeout'
+  /** The run used up its model rounds. */
+  | 'max_rounds';
+
+export type EngineErrorCode =
+  | 'authentication_error'
+  | 'rate_limit_error'
+  | 'QUOTA_EXCEEDED'
+  | 'context_length_exceeded'
+  | 'invalid_request_error'
+  /** No answer came, or it stopped in the middle and stayed silent. */
+  | 'upstream_timeout'
+  /** The connection failed or was cut. */
+  | 'api_connection_error'
+  /** The provider answered with 5xx. */
+  | 'service_unavailable'
+  /** The provider answered with something that is no model answer. */
+  | 'upstream_error'
+  /** The session has a run already. */
+  | 'run_in_progress'
+  | 'engine_error';
+
+export interface RunStats {
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens: number;
+  cacheCreationTokens: number;
+  reasoningTokens: number;
+  /** From the price table; null when the model has no price there. */
+  estimatedCostUsd: number | null;
+  elapsedMs: number;
+  modelCalls: number;
+  toolCalls: number;
+}
+
+export interface DeltaEvent {
+  type: 'delta';
+  /** The next piece of the answer; the pieces joined are the whole answer. */
+  text: string;
+}
+
+export interface ThinkingEvent {
+  type: 'thinking';
+  text: string;
+}
+
+export interface TypingEvent {
+  type: 'typing';
+  active: boolean;
+}
+
+/** A new phase, and every 15 s the same one again as a sign of life. */
+export interface PhaseEvent {
+  type: 'phase';
+  phase: OpPhase;
+  elapsedMs: number;
+}
+
+export interface ToolStartEvent {
+  type: 'tool_start';
+  toolCallId: string;
+  name: string;
+  input: unknown;
+}
+
+export interface ToolProgressEvent {
+  type: 'tool_progress';
+  toolCallId: string;
+  name: string;
+  text: string;
+}
+
+export interface ToolEndEvent {
+  type: 'tool_end';
+  toolCallId: string;
+  name: string;
+  isError: boolean;
+  /** The first 500 characters of the result. */
+  summary: string;
+  durationMs: number;
+}
+
+/** The provider refused or broke off; the same request goes out again after the wait. */
+export interface RetryEvent {
+  type: 'api_retry';
+  attempt: number;
+  maxAttempts: number;
+  waitMs: number;
+  code: EngineErrorCode;
+  error: string;
+}
+
+/** The run's figures so far, after every model call. */
+export interface UsageEvent {
+  type: 'usage_update';
+  inputTokens: number;
+  outputTokens: number;
+  totalTokens: number;
+  estimatedCostUsd: number | null;
+  /** How full the model's working context is, 0 to 100. */
+  contextPct: number;
+}
+
+export interface GateOption {
+  id: string;
+  label: string;
+  style?: 'primary' | 'danger' | 'ghost';
+}
+
+/**
+ * A tool call waits for the user's word. The run stands still until `confirmAction(toolUseId, …)`
+ * or an abort; nothing is approved by silence.
+ */
+export interface ConfirmRequestEvent {
+  type: 'confirm_request';
+  confirmationId: string;
+  toolUseId: string;
+  toolName: string;
+  title: string;
+  description: string;
+  severity: 'info' | 'warning' | 'danger';
+  risk: 'low' | 'medium' | 'high';
+  /** `approve` and `deny`. */
+  options: GateOption[];
+}
+
+/**
+ * The three gates below end the run: `run_ended` follows with `waitingFor`. The answer is the next
+ * message of the same session, an action-response marker that names the id or plain text, and the
+ * run goes on where it stood.
+ */
+export interface PermissionRequestEvent {
+  type: 'permission_request';
+  permissionId: string;
+  appId: string;
+  scope: string;
+  risk: 'low' | 'medium' | 'high';
+  title: string;
+  description: string;
+  targets: string[];
+  grantOptions: PermissionGrant[];
+}
+export type PermissionGrant = 'once' | 'session' | 'always' | 'deny';
+
+export interface InputField {
+  id: string;
+  label: string;
+  type?: string;
+  placeholder?: string;
+  required?: boolean;
+}
+
+/** A question to the user. */
+export interface InputRequestEvent {
+  type: 'input_request';
+  inputId: string;
+  appId: string;
+  kind: 'single_choice' | 'multi_choice' | 'text' | 'confirm' | 'form';
+  title: string;
+  description?: string;
+  choices?: { id: string; label: string }[];
+  fields?: InputField[];
+}
+
+export interface PlanStep {
+  id: string;
+  title: string;
+  status: 'pending' | 'active' | 'done' | 'skipped';
+  risk?: 'low' | 'medium' | 'high';
+  detail?: string;
+}
+
+/** A plan to approve, edit or reject. */
+export interface PlanEvent {
+  type: 'plan';
+  planId: string;
+  appId: string;
+  title: string;
+  steps: PlanStep[];
+  summary?: string;
+}
+
+export type WarningCategory =
+  | 'session_save_failed'
+  | 'context_overflow_recovery'
+  | 'output_tokens_recovery'
+  | 'stream_recovery'
+  | 'tool_failure_stagnation'
+  | 'damaged_session';
+
+export interface WarningEvent {
+  type: 'warning';
+  category: WarningCategory;
+  message: string;
+  detail?: string;
+}
+
+/** The model cannot see images, so they were left out of the request. */
+export interface ImageOmittedEvent {
+  type: 'image_omitted';
+  reason: 'model_text_only' | 'cron_blocked';
+  model: string;
+  provider: string;
+  omittedCount: number;
+}
+
+/** The agent hands a file to the user. */
+export interface FileEvent {
+  type: 'file';
+  /** Absolute. */
+  filePath: string;
+  fileName: string;
+  mimeType: string;
+  sizeBytes: number;
+}
+
+export interface ErrorEvent {
+  type: 'error';
+  error: string;
+  code: EngineErrorCode;
+  /** False: the same message will fail again until something outside the run changes. */
+  recoverable: boolean;
+  recoveryHint?: string;
+  /** Seconds until the provider takes requests again, where it said so. */
+  resetAfterSec?: number;
+}
+
+export interface CancelRequestedEvent {
+  type: 'run_cancel_requested';
+}
+
+/** The run is over; the session is saved. */
+export interface RunEndedEvent {
+  type: 'run_ended';
+  reason: RunEndReason;
+  /** The run's own id, for a caller that gave none. */
+  runId: string;
+  sessionId: string;
+  provider: string;
+  model: string;
+  stats: RunStats;
+  /** The whole answer. Files for the user stand at its end as `KIVOAGENT_FILE` markers. */
+  finalText: string;
+  /** The answer the user owes: the run goes on with it. */
+  waitingFor?: { kind: 'permission' | 'input' | 'plan'; id: string };
+  /** The session holds this run's work, so that "continue" takes it up again. */
+  resumable: boolean;
+}
+
+export type KivoAgentEvent =
+  | DeltaEvent
+  | ThinkingEvent
+  | TypingEvent
+  | PhaseEvent
+  | ToolStartEvent
+  | ToolProgressEvent
+  | ToolEndEvent
+  | RetryEvent
+  | UsageEvent
+  | ConfirmRequestEvent
+  | PermissionRequestEvent
+  | InputRequestEvent
+  | PlanEvent
+  | WarningEvent
+  | ImageOmittedEvent
+  | FileEvent
+  | ErrorEvent
+  | CancelRequestedEvent
+  | RunEndedEvent;
+
+export type KivoAgentEventType = KivoAgentEvent['type'];

@@ -1,0 +1,521 @@
+// What the engine takes from its host and what it offers to it.
+import type { KivoAgentEvent, PermissionGrant } from './events.ts';
+
+// ---------------------------------------------------------------- messages
+
+export type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp';
+
+export type LLMContentBlock =
+  | { type: 'text'; text: string }
+  | { type: 'image'; source: { type: 'base64'; mediaType: ImageMediaType; data: string } };
+
+export interface LLMToolDefinition {
+  name: string;
+  description: string;
+  /** An object schema in JSON Schema form. */
+  inputSchema: Record<string, unknown>;
+}
+
+// ---------------------------------------------------------------- the model route
+
+export type WireProtocol = 'anthropic' | 'openai-chat' | 'openai-responses';
+
+export interface ModelRoute {
+  provider: string;
+  model: string;
+  apiKey: string;
+  baseUrl?: string;
+  /** Without one the provider decides: `anthropic` speaks its own, the others `openai-chat`. */
+  protocol?: string;
+  /** The request path below the base address, where it is not the protocol's own. */
+  endpointPath?: string;
+}
+
+export interface EngineConfig extends ModelRoute {
+  /** The working context in tokens; at three quarters of it the session is compacted. */
+  maxContextTokens: number;
+}
+
+// ---------------------------------------------------------------- a run
+
+export interface RunRequest {
+  message: string | LLMContentBlock[];
+  appId: string;
+  /** `create`, `update`, `convert`, `debug`, `monitor`, `chat` or `app-chat`. */
+  op: string;
+  /** The app's folder; relative paths of the file tools start here. */
+  appDir: string;
+  /** The engine's own folder: skills, patterns, uploads. Readable. */
+  workspaceDir: string;
+  /** Names the run for `abort`; the engine makes one when absent. */
+  runId?: string;
+  /** A session of its own, apart from the app's active one. One run at a time. */
+  sessionId?: string;
+  /** Joins the system instructions. */
+  appAgentInstructions?: string;
+  /** `app-chat`: what the app tells the model about itself and its data. */
+  systemContext?: string;
+  appData?: Record<string, unknown>;
+  /** Handed to tool routers and to `browserProviderResolver` as it came. */
+  runContext?: unknown;
+  locale?: string;
+  signal?: AbortSignal;
+}
+
+// ---------------------------------------------------------------- external tools
+
+export interface ToolRouterContext {
+  appId: string;
+  op: string;
+  runContext?: unknown;
+  signal?: AbortSignal;
+}
+
+export interface ToolRouterInvokeContext extends ToolRouterContext {
+  toolCallId: string;
+  name: string;
+  args: unknown;
+}
+
+export interface ToolResult {
+  content: string;
+  isError?: boolean;
+}
+
+/** Tools from outside the engine, listed anew for every model call. */
+export interface ToolRouter {
+  /** The limit for one call; 30 s when absent. */
+  timeoutMs?: number;
+  listTools(context: ToolRouterContext): LLMToolDefinition[] | Promise<LLMToolDefinition[]>;
+  invokeTool(context: ToolRouterInvokeContext): ToolResult | Promise<ToolResult>;
+}
+
+// ---------------------------------------------------------------- host objects
+// Each is optional: without it the engine offers no tool that needs it.
+
+/** What a provider declares about itself; version 1 with no capabilities when silent. */
+export interface HostProvider {
+  version?: number;
+  capabilities?: readonly string[];
+}
+
+/**
+ * The only way to an app's files. Failures carry `code`: `rev_mismatch` (with `currentAppRev`),
+ * `path_denied`, `size_exceeded`, `not_found`, `io_error` or `protected_file`.
+ */
+export interface FileBroker {
+  getAppRev(appId: string): Promise<number>;
+  writeAppFile(change: {
+    appId: string;
+    relativePath: string;
+    content: string;
+    expectedAppRev: number;
+  }): Promise<{ newAppRev: number; bytesWritten: number }>;
+  deleteAppFile(change: {
+    appId: string;
+    relativePath: string;
+    expectedAppRev: number;
+  }): Promise<{ newAppRev: number }>;
+}
+
+export interface ExecResult {
+  stdout: string;
+  stderr: string;
+  exitCode: number;
+}
+
+/** Runs one program without a shell. Refusals come back as results. */
+export interface ExecProvider extends HostProvider {
+  exec(
+    command: string,
+    args: string[],
+    options?: { timeout?: number; cwd?: string; env?: Record<string, string>; op?: string },
+  ): Promise<ExecResult>;
+  isAllowed?(command: string, ctx?: { op?: string }): boolean | Promise<boolean>;
+}
+
+export type ProcessStatus = 'running' | 'exited' | 'killed' | 'unknown';
+
+/** Runs whole command lines in the platform's shell. */
+export interface TerminalProvider extends HostProvider {
+  execute(
+    commandLine: string,
+    options?: { timeout?: number; workdir?: string },
+  ): Promise<ExecResult & { durationMs: number }>;
+  spawn(
+    commandLine: string,
+    options?: { workdir?: string },
+  ): Awaitable<{ sessionId: string; pid: number }>;
+  readLog(
+    sessionId: string,
+    range?: { offset?: number; limit?: number },
+  ): Awaitable<{ output: string; totalLines: number }>;
+  poll(sessionId: string): Awaitable<{ status: ProcessStatus; newOutput: string }>;
+  kill(sessionId: string): Awaitable<void>;
+  writeStdin(sessionId: string, data: string): Awaitable<void>;
+  listProcesses(): Awaitable<
+    { sessionId: string; command: string; status: ProcessStatus; pid: number; startedAt: number }[]
+  >;
+}
+
+export interface BrowserCookie {
+  name: string;
+  value: string;
+  domain?: string;
+  path?: string;
+  httpOnly?: boolean;
+  secure?: boolean;
+  expirationDate?: number;
+}
+
+export interface BrowserProvider extends HostProvider {
+  navigate(url: string, waitUntil?: string): Promise<{ title: string; url: string }>;
+  /** PNG in base64. */
+  screenshot(): Promise<string>;
+  readPage(options?: { selector?: string; format?: 'html' | 'text' }): Promise<string>;
+  evaluate(script: string): Promise<string>;
+  getCookies?(filter?: { url?: string; name?: string }): Promise<BrowserCookie[]>;
+  dispose?(): Awaitable<void>;
+}
+
+export interface AppDataProvider extends HostProvider {
+  queryAppDb(
+    appId: string,
+    sql: string,
+    params?: unknown[],
+  ): Promise<{ rows: Record<string, unknown>[]; rowCount: number; truncated: boolean }>;
+  listAppStorage(
+    appId: string,
+    keyPrefix?: string,
+  ): Promise<{ entries: { key: string; value: string }[]; count: number }>;
+  readAppState(
+    appId: string,
+    expression: string,
+  ): Promise<{ value: string; success: boolean; error?: string }>;
+  listApps(): Promise<{
+    apps: {
+      appId: string;
+      name: string;
+      description?: string;
+      version?: string;
+      installed: boolean;
+    }[];
+  }>;
+  resolveAppDir(appId: string): Awaitable<string | undefined>;
+}
+
+/** Checks and inspects running apps; replies go to the model as JSON. */
+export interface DebugProvider extends HostProvider {
+  check(appId: string, options?: object): Promise<unknown>;
+  preview(appId: string, options?: object): Promise<unknown>;
+  inspect(appId: string, options?: object): Promise<unknown>;
+  doc(options: object): Promise<unknown>;
+  simulate(appId: string, request: { steps: unknown[]; options?: object }): Promise<unknown>;
+  fetchRef(runId: string, refId: string, options?: object): Promise<unknown>;
+}
+
+export interface AppProbeProvider extends HostProvider {
+  probeApp(appId: string, request: { action: string } & Record<string, unknown>): Promise<unknown>;
+}
+
+// ---------------------------------------------------------------- tools of installed apps
+
+/** Version-1 message of the MCP channel. */
+export interface McpMessage {
+  v: 1;
+  id: string;
+  ts: string;
+  channel: string;
+}
+
+export interface McpToolEntry {
+  tool_name: string;
+  description: string;
+  input_schema: Record<string, unknown>;
+  version?: string;
+}
+
+/** How the engine learns which apps are installed and which tools they export. */
+export interface McpIpcTransport {
+  onEvent(handler: (event: McpMessage & { app_id: string }) => void): () => void;
+  sendAppsList(
+    request: McpMessage,
+  ): Promise<{ apps: { app_id: string; name: string; description: string }[] }>;
+  sendAppsGetTools(
+    request: McpMessage & { app_id: string },
+  ): Promise<{ app_id: string; registry_rev: number; tools: McpToolEntry[] }>;
+  sendToolCall(
+    request: McpMessage & { app_id: string; tool_name: string; args: Record<string, unknown> },
+  ): Promise<{ ok: boolean; result?: unknown; error?: { code: string; message: string } }>;
+  sendServerEnsureReady(request: McpMessage & { app_id: string }): Promise<{ state: string }>;
+  onReconnect(handler: () => void): () => void;
+  close(): void;
+}
+
+export interface InvokeEnvelope {
+  invokeId: string;
+  /** App id, a dot, tool name. */
+  toolName: string;
+  args: Record<string, unknown>;
+  [field: string]: unknown;
+}
+
+export interface InvokeResponse {
+  invokeId: string;
+  state: 'ok' | 'error' | 'recovering';
+  result?: unknown;
+  error?: { code: string; message: string };
+  [field: string]: unknown;
+}
+
+/** Calls one tool of an installed app. */
+export interface InvokeTransport {
+  sendInvoke(envelope: InvokeEnvelope, signal?: AbortSignal): Promise<InvokeResponse>;
+  onHeartbeat(handler: (heartbeat: { app_id: string; timestamp: number }) => void): () => void;
+}
+
+/** Asks the user before an app tool writes or executes. Never fails. */
+export interface ConfirmWaitHandle {
+  request(
+    ask: {
+      toolUseId: string;
+      appId: string;
+      toolName: string;
+      kind: 'write' | 'exec';
+      argsSummary?: string;
+      retryToken?: string;
+      op?: 'chat' | 'app-chat';
+    },
+    signal?: AbortSignal,
+  ): Promise<{
+    outcome: 'approved' | 'rejected' | 'timeout';
+    retryToken?: string;
+    reason?: string;
+  }>;
+}
+
+export interface RecoveryEventLite {
+  kind: 'recovering' | 'alive' | 'fatal' | 'child-task-delayed';
+  appId: string;
+  reason?: string;
+  [field: string]: unknown;
+}
+
+// ---------------------------------------------------------------- other agents
+
+export interface A2ADelegateTarget {
+  appId: string;
+  appName: string;
+  description?: string;
+}
+
+export interface A2ADelegateHandler {
+  listTargets(context: ToolRouterContext): Awaitable<A2ADelegateTarget[]>;
+  delegate(request: {
+    appId: string;
+    appName: string;
+    requestText: string;
+    signal: AbortSignal;
+    heartbeat?: () => void;
+  }): Promise<{ text: string; error?: undefined } | { error: string; text?: undefined }>;
+}
+
+// ---------------------------------------------------------------- sessions, memory, jobs
+
+export interface SessionEntry {
+  sessionId: string;
+  title: string;
+  /** ISO 8601. */
+  created: string;
+  updated: string;
+  messageCount: number;
+  archived: boolean;
+}
+
+export interface HistoryMessage {
+  role: 'user' | 'assistant';
+  /** Text, or a list of blocks when the message holds more than text. */
+  content: unknown;
+}
+
+/** A tool call that happened elsewhere and joins a session as if the engine had made it. */
+export interface SyntheticToolTurn {
+  toolName: string;
+  input: Record<string, unknown>;
+  result: string;
+  [field: string]: unknown;
+}
+
+export interface SyntheticToolTurnReply {
+  status: 'applied' | 'queued' | 'rejected';
+  toolUseId: string;
+  messageUids: [string, string];
+  reason?: string;
+}
+
+export interface ScheduleJobRequest {
+  /** Five fields. Either this or `fireAt`. */
+  cron?: string;
+  /** ISO 8601 with a time zone. */
+  fireAt?: string;
+  prompt: string;
+  responseMode: 'kivoapp_push';
+  idempotencyKey?: string;
+  context?: Record<string, unknown>;
+  preauth?: { tool_name: string; schema_hash: string; side_effect_tag: string }[];
+  [field: string]: unknown;
+}
+
+export type JobReply = { ok: true; scheduleId: string } | { ok: false; error: string };
+
+export type DomainSeedReply =
+  | { ok: true; kind: 'ingested' | 'unchanged'; topicsIngested: number }
+  | { ok: false; kind: 'rejected'; reason: string; detail?: string; error: string };
+
+export interface MemorySearchOptions {
+  limit?: number;
+  tags?: string[];
+  source?: string;
+  halfLifeDays?: number;
+  mmrLambda?: number;
+  disableTimeDecay?: boolean;
+  disableMMR?: boolean;
+  includeInvalid?: boolean;
+  actorWhitelist?: ('user' | 'ai' | 'curator')[];
+}
+
+export interface MemoryEntry {
+  id: string;
+  text: string;
+  appId: string;
+  tags: string[];
+  source: string;
+  actor: 'user' | 'ai' | 'curator';
+  createdAt: string;
+  score: number;
+}
+
+/** A result that fell due while its app was not open. */
+export interface PendingPushEntry {
+  id: string;
+  app_id: string;
+  schedule_id: string;
+  idempotency_key: string | null;
+  payload_json: string;
+  fired_at: string;
+}
+
+export interface PushStore {
+  getPendingPayloads(appId: string): PendingPushEntry[];
+  /** How many rows were marked. */
+  markDelivered(ids: string[]): number;
+  close(): void;
+}
+
+// ---------------------------------------------------------------- the engine
+
+export interface EngineStatus {
+  hasConfig: boolean;
+  hasApiKey: boolean;
+  loopActive: boolean;
+  lastStartError?: {
+    code: 'auth-failed' | 'provider-unreachable' | 'unknown';
+    message: string;
+    at: number;
+  };
+}
+
+export interface ShellProfile {
+  kind: 'unix' | 'bash' | 'pwsh' | 'powershell' | 'cmd' | 'wsl';
+  program: string;
+}
+
+export interface EngineOptions extends ModelRoute {
+  maxContextTokens?: number;
+  sessionDir: string;
+  memoryDir: string;
+
+  /** Without one the engine reads apps but writes nothing. */
+  fileBroker?: FileBroker;
+  execProvider?: ExecProvider;
+  terminalProvider?: TerminalProvider;
+  browserProvider?: BrowserProvider;
+  /** Names another browser for one run, or none for the usual one. */
+  browserProviderResolver?: (scope: {
+    appId?: string;
+    op?: string;
+    sessionId?: string;
+    runContext?: unknown;
+  }) => BrowserProvider | undefined;
+  appDataProvider?: AppDataProvider;
+  debugProvider?: DebugProvider;
+  appProbeProvider?: AppProbeProvider;
+
+  toolRouter?: ToolRouter;
+  mcpIpcTransport?: McpIpcTransport;
+  invokeTransport?: InvokeTransport;
+  inlineConfirmHandle?: ConfirmWaitHandle;
+  onMcpRecoveryEvent?: (event: RecoveryEventLite) => void;
+  a2aDelegateHandler?: A2ADelegateHandler;
+
+  /** Where the results of scheduled jobs wait for their apps. */
+  pushStore?: PushStore;
+}
+
+export interface KivoAgentEngine {
+  /**
+   * Runs one message. Iterate to the end: leaving early aborts the run. A refused or broken run
+   * still ends with `error` and `run_ended`; the sequence itself does not fail.
+   */
+  run(request: RunRequest): AsyncGenerator<KivoAgentEvent, void, undefined>;
+  /** Ends one run, or every run when no id is given. */
+  abort(runId?: string): void;
+  /** Answers a `confirm_request` by its `toolUseId`. False: nothing waits under that id. */
+  confirmAction(toolUseId: string, approved: boolean): boolean;
+  /** Ends runs and jobs, finishes background work and closes the databases. */
+  dispose(): Promise<void>;
+
+  getConfig(): EngineConfig;
+  /** Holds from the next model call on. */
+  setConfig(patch: Partial<EngineConfig>): void;
+  getEngineStatus(): EngineStatus;
+  setExternalToolRouter(router: ToolRouter | undefined): void;
+  /** An app tells the agent what happened; its next run hears of it. Returns the event's id. */
+  emitEvent(event: { appId: string; [field: string]: unknown }): string;
+
+  listSessions(appId: string): Promise<SessionEntry[]>;
+  getActiveSessionId(appId: string): Promise<string | undefined>;
+  getSessionHistory(appId: string, sessionId: string): Promise<HistoryMessage[]>;
+  /** The new session is the active one. */
+  createSession(appId: string, title?: string): Promise<string>;
+  switchSession(appId: string, sessionId: string): Promise<void>;
+  renameSession(appId: string, sessionId: string, title: string): Promise<void>;
+  archiveSession(appId: string, sessionId: string): Promise<void>;
+  deleteSession(appId: string, sessionId: string): Promise<void>;
+  /** Forgets the active session's messages. */
+  clearSession(appId: string): Promise<void>;
+  injectSyntheticToolTurn(
+    ownerAppId: string,
+    sessionId: string,
+    turn: SyntheticToolTurn,
+  ): Promise<SyntheticToolTurnReply>;
+
+  scheduleJob(request: ScheduleJobRequest, appId: string): Promise<JobReply>;
+  removeJob(scheduleId: string, appId: string): Promise<JobReply>;
+  upsertDomainSeed(seed: {
+    appId: string;
+    inline: string;
+    force?: boolean;
+  }): Promise<DomainSeedReply>;
+  searchMemory(query: string, options?: MemorySearchOptions): Promise<MemoryEntry[]>;
+
+  getShellProfile(): ShellProfile;
+  /** Looks for the shell and the interpreters again. */
+  refreshShellProfile(): Promise<void>;
+}
+
+export type CreateKivoAgentEngine = (options: EngineOptions) => Promise<KivoAgentEngine>;
+
+export type { KivoAgentEvent, PermissionGrant };
+
+type Awaitable<T> = T | Promise<T>;
