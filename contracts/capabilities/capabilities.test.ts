@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { resolveLocalizedString } from '../locales.ts';
+import { CAPABILITY_CATALOG, getCapabilityCatalogEntry } from './catalog.ts';
+import { resolveCapabilityGrantState } from './grants.ts';
+import { LEGACY_PERMISSION_CAPABILITY_MAP, registryIdOfPermission } from './legacy-permissions.ts';
+import { getCapabilityTier } from './tiers.ts';
+
+test('every capability that another table names has a tier, or apps would lose it', () => {
+  const named = [
+    ...Object.keys(LEGACY_PERMISSION_CAPABILITY_MAP),
+    ...Object.keys(CAPABILITY_CATALOG),
+    'llm_complete',
+    'host.desktop.metrics',
+  ];
+  expect(named.filter((capability) => !getCapabilityTier(capability))).toEqual([]);
+});
+
+test('a name that only prototypes know is no capability', () => {
+  for (const name of ['constructor', '__proto__', 'toString']) {
+    expect([
+      getCapabilityTier(name),
+      getCapabilityCatalogEntry(name),
+      registryIdOfPermission(name),
+      resolveCapabilityGrantState({ app: {} }, name, name),
+      resolveCapabilityGrantState({ app: {} }, 'app', name),
+    ]).toEqual([undefined, undefined, undefined, 'prompt', 'prompt']);
+  }
+});
+
+test('a stored grant decides, a missing one asks', () => {
+  const grants = { app: { camera: { allowed: true }, usb: { allowed: false } } };
+  const states = ['camera', 'usb', 'serial'].map((capability) =>
+    resolveCapabilityGrantState(grants, 'app', capability),
+  );
+  expect(states).toEqual(['granted', 'denied', 'prompt']);
+});
+
+test('a localized text falls back to a language that it has', () => {
+  const cases: [unknown, string][] = [
+    ['plain', 'plain'],
+    [{ en: 'Notes', 'zh-CN': '笔记' }, '笔记'],
+    [{ en: 'Notes', 'zh-CN': '' }, 'Notes'],
+    [{ fr: 'Notes' }, 'Notes'],
+    [null, ''],
+  ];
+  for (const [value, text] of cases) expect(resolveLocalizedString(value, 'zh-CN')).toBe(text);
+});
