@@ -1,17 +1,15 @@
 // Every channel between the pages and the main process. Each family has a file of its own beside
 // this one and joins here with one line.
+import type { ShellWindowCalls, ShellWindowPushes, ShellWindowSends } from './shell-window.ts';
 
 /** Requests of a page that the main process answers. The value is the whole reply on the wire. */
-// biome-ignore lint/suspicious/noEmptyInterface: families join as they are built
-export interface Calls {}
+export interface Calls extends ShellWindowCalls {}
 
 /** One-way messages from a page to the main process. */
-// biome-ignore lint/suspicious/noEmptyInterface: families join as they are built
-export interface Sends {}
+export interface Sends extends ShellWindowSends {}
 
 /** What the main process sends to the shell unasked: channel and payload. */
-// biome-ignore lint/suspicious/noEmptyInterface: families join as they are built
-export interface Pushes {}
+export interface Pushes extends ShellWindowPushes {}
 
 /** The failed half of most replies. */
 export interface Failure {

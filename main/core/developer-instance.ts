@@ -1,17 +1,11 @@
 // A second, separately identified copy of the desktop that development tooling starts.
+import type { RuntimeInstancePayload } from '../../contracts/ipc/shell-window.ts';
 
 export interface DevInstanceInfo {
   enabled: boolean;
   instanceId: string | null;
   manifestPath: string | null;
   userDataDir: string;
-}
-
-export interface RuntimeInstancePayload {
-  dev_instance: boolean;
-  instance_id: string | null;
-  manifest_path: string | null;
-  user_data_dir: string;
 }
 
 const instanceIdPattern = /^[a-z0-9][a-z0-9._-]{1,62}$/;

@@ -1,0 +1,59 @@
+// Everything that our pages can ask of the main process, under `desktopAPI`: one row for each
+// member, with its kind and its channel. The channel's contract gives the member its type.
+// A new family of channels adds its rows here; nothing else is needed to reach it from a page.
+import type { Calls, Pushes, Sends } from './index.ts';
+
+export const desktopApiTable = {
+  platform: value('platform'),
+  getSystemTheme: call('get-system-theme'),
+  onThemeChanged: on('theme-changed'),
+  zoomInit: call('kivostrell:zoom-init'),
+  onZoomLevel: on('kivostrell:zoom-level'),
+  getRuntimeInstance: call('runtime-instance:get'),
+  quit: send('kivostrell:quit'),
+};
+
+/** Plain facts that a page gets without asking. */
+export interface DesktopApiValues {
+  platform: string;
+}
+
+/** A page may run outside the desktop or beside an older bridge, so every member may be missing. */
+export type DesktopApi = ApiOf<typeof desktopApiTable>;
+
+export type DesktopApiRow =
+  | { kind: 'call' | 'send'; channel: string }
+  /** `errors`: what becomes of an error that the page's listener throws; without it, it escapes. */
+  | { kind: 'on'; channel: string; errors?: 'ignored' | 'logged' }
+  | { kind: 'value'; name: keyof DesktopApiValues };
+
+export interface DesktopApiTable {
+  readonly [member: string]: DesktopApiRow | DesktopApiTable;
+}
+
+function call<C extends keyof Calls>(channel: C) {
+  return { kind: 'call', channel } as const;
+}
+
+function send<C extends keyof Sends>(channel: C) {
+  return { kind: 'send', channel } as const;
+}
+
+function on<C extends keyof Pushes>(channel: C, errors?: 'ignored' | 'logged') {
+  return { kind: 'on', channel, errors } as const;
+}
+
+function value<N extends keyof DesktopApiValues>(name: N) {
+  return { kind: 'value', name } as const;
+}
+
+type ApiOf<T> = { readonly [M in keyof T]?: MemberOf<T[M]> };
+type MemberOf<R> = R extends { kind: 'call'; channel: infer C extends keyof Calls }
+  ? (...args: Parameters<Calls[C]>) => Promise<Awaited<ReturnType<Calls[C]>>>
+  : R extends { kind: 'send'; channel: infer C extends keyof Sends }
+    ? (...args: Parameters<Sends[C]>) => void
+    : R extends { kind: 'on'; channel: infer C extends keyof Pushes }
+      ? (listener: (payload: Pushes[C]) => void) => () => void
+      : R extends { kind: 'value'; name: infer N extends keyof DesktopApiValues }
+        ? DesktopApiValues[N]
+        : ApiOf<R>;

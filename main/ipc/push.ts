@@ -1,0 +1,11 @@
+import type { Pushes } from '../../contracts/ipc/index.ts';
+import { getMainWindow } from '../core/shell-window.ts';
+
+/** Tells every frame of the shell page. Without a window nobody is told; it never throws. */
+export function pushToShell<C extends keyof Pushes>(channel: C, payload: Pushes[C]): void {
+  try {
+    getMainWindow()?.page.sendToAllFrames(channel, payload);
+  } catch (error) {
+    console.warn(`[ipc] push on '${channel}' failed:`, error);
+  }
+}
