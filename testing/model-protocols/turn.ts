@@ -1,0 +1,72 @@
+// What the scripted model answers, whatever protocol the asker speaks.
+
+export interface ToolCall {
+  name: string;
+  input: Record<string, unknown>;
+  id?: string;
+}
+
+export interface AnswerTurn {
+  /** A list gives the exact pieces in which the text streams. */
+  text?: string | string[];
+  thinking?: string;
+  tools?: ToolCall[];
+  usage?: { input?: number; output?: number; cached?: number };
+  /** The answer was cut off by the output limit. */
+  truncated?: boolean;
+  /**
+   * How the stream breaks after what it has said: the connection is cut, stays open and silent,
+   * or reports an error. A turn that only stalls sends not even a head.
+   */
+  end?: 'cut' | 'stall' | 'error';
+}
+
+/** The provider refuses. `retryAfterMs` becomes the headers that providers send. */
+export interface RefusalTurn {
+  status: number;
+  error?: string;
+  retryAfterMs?: number;
+}
+
+/** Something between us and the provider answers with a web page. */
+export interface PageTurn {
+  page: string;
+  status?: number;
+}
+
+export type ModelTurn = AnswerTurn | RefusalTurn | PageTurn;
+
+/** One protocol's way to say a turn. */
+export interface ProtocolWriter {
+  /** The events of a streamed answer, one block of lines each, without the blank line. */
+  streamed(turn: AnswerTurn, model: string): string[];
+  /** The event of an error in the middle of a stream. */
+  brokenOff(message: string): string;
+  whole(turn: AnswerTurn, model: string): object;
+  refusal(status: number, message: string): object;
+}
+
+export const textOf = (turn: AnswerTurn) =>
+  Array.isArray(turn.text) ? turn.text.join('') : (turn.text ?? '');
+
+export const callIdOf = (call: ToolCall, index: number) => call.id ?? `call_${index}_${call.name}`;
+
+/** Cuts a text into deltas of one to seven UTF-16 units, so that emoji are cut in halves too. */
+export function piecesOf(text: string | string[] | undefined): string[] {
+  if (Array.isArray(text)) return text;
+  const pieces: string[] = [];
+  for (let at = 0, step = 1; at < (text?.length ?? 0); at += step, step = (step % 7) + 1) {
+    pieces.push((text ?? '').slice(at, at + step));
+  }
+  return pieces;
+}
+
+export const usageOf = (turn: AnswerTurn) => ({
+  input: turn.usage?.input ?? 100,
+  output: turn.usage?.output ?? Math.ceil(textOf(turn).length / 4) + 1,
+  cached: turn.usage?.cached ?? 0,
+});
+
+export const errorTypeOf = (status: number) =>
+  ({ 401: 'authentication_error', 403: 'permission_error', 429: 'rate_limit_error' })[status] ??
+  (status >= 500 ? 'api_error' : 'invalid_request_error');
