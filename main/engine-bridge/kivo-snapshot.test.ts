@@ -1,0 +1,157 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getAppsRoot, resolveAppDir } from '../app-branch/app-paths.ts';
+import {
+  scanAndRollbackOrphans,
+  snapshotBegin,
+  snapshotCommit,
+  snapshotRollback,
+} from './kivo-snapshot.ts';
+
+const appId = 'app.local.notes';
+let folder: string;
+let appDir: string;
+const commitRestore = vi.fn(async () => {});
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kivo-snapshot-'));
+  vi.stubEnv('KIVOSTRELL_USER_DATA_DIR', folder);
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  commitRestore.mockClear();
+  appDir = resolveAppDir(appId);
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function write(files: Record<string, string>, root = appDir): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, name)), { recursive: true });
+    writeFileSync(join(root, name), text);
+  }
+}
+
+/** Every entry below the app's folder: text of files, target of links. */
+function read(root = appDir, prefix = ''): Record<string, string> {
+  const found: Record<string, string> = {};
+  for (const entry of readdirSync(root, { withFileTypes: true })) {
+    const name = prefix + entry.name;
+    if (entry.isDirectory())
+      Object.assign(found, { [`${name}/`]: '' }, read(join(root, entry.name), `${name}/`));
+    else if (entry.isSymbolicLink()) found[name] = `→ ${readlinkSync(join(root, entry.name))}`;
+    else found[name] = readFileSync(join(root, entry.name), 'utf8');
+  }
+  return found;
+}
+
+test('a failed run leaves no trace but the logs, a good one leaves its work', async () => {
+  write({
+    'index.html': 'old',
+    'js/app.js': 'old',
+    'gone.txt': 'here',
+    'logs/a.log': '1',
+    '.nosource': 'mine',
+  });
+  symlinkSync('/nowhere', join(appDir, 'link'));
+  const before = read();
+  const work = () => {
+    write({ 'index.html': 'new', 'new/deep/file.txt': 'x', 'logs/a.log': '1\n2' });
+    rmSync(join(appDir, 'gone.txt'));
+    rmSync(join(appDir, 'js'), { recursive: true });
+    write({ js: 'now a file' });
+    rmSync(join(appDir, 'link'));
+    symlinkSync('/elsewhere', join(appDir, 'link'));
+  };
+
+  await snapshotBegin(appId, 'run/1');
+  work();
+  await snapshotBegin(appId, 'run/1');
+  await snapshotRollback(appId, 'run/1', commitRestore);
+  expect(read()).toEqual({ ...before, 'logs/a.log': '1\n2' });
+  expect(commitRestore).toHaveBeenCalledExactlyOnceWith(appId, {
+    written: expect.arrayContaining(['index.html', 'js/app.js', 'gone.txt']),
+    deleted: expect.arrayContaining(['js', 'new/deep/file.txt']),
+  });
+
+  await snapshotBegin(appId, 'run2');
+  work();
+  const after = read();
+  await snapshotCommit(appId, 'run2');
+  await scanAndRollbackOrphans(getAppsRoot(), commitRestore);
+  const kept = Object.entries(after).filter(([name]) => !name.startsWith('.run-snapshot-'));
+  expect(read()).toEqual(Object.fromEntries(kept));
+});
+
+test('a failed run that made its app takes the app away again', async () => {
+  await snapshotBegin(appId, 'run1');
+  write({ 'index.html': 'new', 'icons/icon.svg': 'x' });
+  await snapshotRollback(appId, 'run1', commitRestore);
+  expect(existsSync(appDir)).toBe(false);
+  expect(commitRestore).not.toHaveBeenCalled();
+});
+
+test.skipIf(process.platform !== 'linux')('what cannot be copied is never wiped', async () => {
+  // The longest path that the system allows has no room for the copy's own folder.
+  const longestPath = 4095;
+  let deep = 'deep';
+  while (join(appDir, deep).length < longestPath - 210) deep += `/${'d'.repeat(200)}`;
+  const name = 'f'.repeat(longestPath - join(appDir, deep).length - 1);
+  write({ 'index.html': 'old', [join(deep, name)]: 'the only one' });
+  await snapshotBegin(appId, 'run1');
+  write({ 'index.html': 'new' });
+  await snapshotRollback(appId, 'run1', commitRestore);
+  expect(readdirSync(appDir).sort()).toEqual(['deep', 'index.html']);
+  expect(readFileSync(join(appDir, deep, name), 'utf8')).toBe('the only one');
+});
+
+test('a process killed at any point of a run leaves the app as it was', async () => {
+  const files = Object.fromEntries(
+    Array.from({ length: 60 }, (_, i) => [`part${i % 7}/file${i}.txt`, `${i}`.repeat(2000)]),
+  );
+  write(files);
+  const before = read();
+  // Starts a run, changes everything and then ends well or badly, over and over.
+  const program = `
+    import { rm, writeFile } from 'node:fs/promises';
+    import * as snapshot from '${new URL('./kivo-snapshot.ts', import.meta.url).href}';
+    console.log = () => {};
+    process.stdout.write('ready');
+    for (let round = 0; ; round++) {
+      await snapshot.snapshotBegin('${appId}', 'run' + round);
+      for (let i = 0; i < 60; i++) {
+        const path = '${appDir}/part' + (i % 7) + '/file' + i + '.txt';
+        if (i % 3) await writeFile(path, 'changed'); else await rm(path, { force: true });
+        await writeFile('${appDir}/new' + i, 'new');
+      }
+      await snapshot.snapshotRollback('${appId}', 'run' + round, async () => {});
+    }`;
+  for (let round = 0; round < 12; round++) {
+    const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    await once(child.stdout, 'data');
+    await wait(round * 11);
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+    await scanAndRollbackOrphans(getAppsRoot(), commitRestore);
+    expect(read(), `killed after ${round * 11} ms`).toEqual(before);
+  }
+});

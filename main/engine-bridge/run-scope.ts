@@ -1,0 +1,90 @@
+// Tells the host tools which run called them. The scope is set by whoever starts a run and follows
+// its work; what the engine or a model says about itself plays no part.
+import { AsyncLocalStorage } from 'node:async_hooks';
+
+export interface RunOpContextStore {
+  op: string;
+  appId?: string | undefined;
+  sessionId?: string | undefined;
+  runContext?: unknown;
+}
+
+/** Empty for work that belongs to no scoped run. */
+export const runOpContext = new AsyncLocalStorage<RunOpContextStore>();
+
+interface Runner {
+  // biome-ignore lint/suspicious/noExplicitAny: any engine's own parameters pass through unchanged
+  run(parameters: any): unknown;
+}
+
+/** The same engine, whose `run` does every step of its event sequence inside a scope. */
+export function wrapEngineForRunScope<E extends Runner>(
+  engine: E,
+  resolveScope: (parameters: Parameters<E['run']>[0]) => RunOpContextStore,
+): E {
+  const run = (parameters: Parameters<E['run']>[0]) => {
+    const events = engine.run(parameters);
+    return isSequence(events) ? inScope(events, () => resolveScope(parameters)) : events;
+  };
+  return new Proxy(engine, {
+    get(target, name) {
+      if (name === 'run' && typeof target.run === 'function') return run;
+      return Reflect.get(target, name, target);
+    },
+  });
+}
+
+/** For runs that mirror the main chat: nobody may be there to approve a command. */
+export function wrapEngineForChatScope<E extends Runner>(engine: E): E {
+  return wrapEngineForRunScope(engine, () => ({ op: 'chat' }));
+}
+
+export function wrapEngineForSdkRunScope<E extends Runner>(engine: E): E {
+  return wrapEngineForRunScope(engine, scopeFromParameters);
+}
+
+/** The sequence, each of whose steps, early end included, works inside the scope. */
+export function inScope<T>(
+  events: AsyncIterable<T>,
+  resolveScope: () => RunOpContextStore,
+): AsyncIterable<T> {
+  return {
+    [Symbol.asyncIterator]() {
+      const scope = resolveScope();
+      const steps = runOpContext.run(scope, () => events[Symbol.asyncIterator]());
+      const scoped: AsyncIterator<T> = {
+        next: (...value) => runOpContext.run(scope, () => steps.next(...value)),
+      };
+      if (steps.return) {
+        scoped.return = (value) =>
+          runOpContext.run(scope, () => steps.return?.(value) as Promise<IteratorResult<T>>);
+      }
+      if (steps.throw) {
+        scoped.throw = (error) =>
+          runOpContext.run(scope, () => steps.throw?.(error) as Promise<IteratorResult<T>>);
+      }
+      return scoped;
+    },
+  };
+}
+
+function scopeFromParameters(parameters: unknown): RunOpContextStore {
+  const given = (typeof parameters === 'object' && parameters ? parameters : {}) as Record<
+    string,
+    unknown
+  >;
+  return {
+    op: textOr(given.op, 'chat'),
+    appId: textOr(given.appId, undefined),
+    sessionId: textOr(given.sessionId, undefined),
+    runContext: given.runContext,
+  };
+}
+
+function textOr<T>(value: unknown, otherwise: T): string | T {
+  return typeof value === 'string' ? value : otherwise;
+}
+
+function isSequence(value: unknown): value is AsyncIterable<unknown> {
+  return typeof (value as AsyncIterable<unknown> | null)?.[Symbol.asyncIterator] === 'function';
+}

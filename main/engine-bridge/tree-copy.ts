@@ -1,0 +1,138 @@
+// Copies of an app's folder that hold everything or fail, and the way back from such a copy.
+import { constants, type Dirent } from 'node:fs';
+import {
+  copyFile,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  stat,
+  symlink,
+} from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** Says which entries are left alone, in both directions; the top folder may have more of them. */
+export type SkipRule = (name: string, isAtTop: boolean) => boolean;
+
+export interface TreeChanges {
+  /** Files that the way back wrote, relative to the folder, with "/" between the parts. */
+  written: string[];
+  deleted: string[];
+}
+
+/**
+ * Copies a folder. Links stay links with the same target; sockets and devices are no content. One
+ * unreadable entry fails the whole copy.
+ */
+export async function copyTree(
+  source: string,
+  target: string,
+  skips: SkipRule,
+  isAtTop = true,
+): Promise<void> {
+  await mkdir(target, { recursive: true });
+  for (const entry of await readdir(source, { withFileTypes: true })) {
+    if (skips(entry.name, isAtTop)) continue;
+    const from = join(source, entry.name);
+    const to = join(target, entry.name);
+    const kind = kindOf(entry);
+    if (kind === 'folder') await copyTree(from, to, skips, false);
+    else if (kind === 'link') await symlink(await readlink(from), to);
+    else if (kind === 'file') await copyFlushed(from, to);
+  }
+}
+
+/** Makes the live folder what the saved one holds, touching only what differs. */
+export async function restoreTree(
+  saved: string,
+  live: string,
+  skips: SkipRule,
+): Promise<TreeChanges> {
+  const changes: TreeChanges = { written: [], deleted: [] };
+  await restoreFolder(saved, live, '', skips, changes);
+  const written = new Set(changes.written);
+  return { ...changes, deleted: changes.deleted.filter((name) => !written.has(name)) };
+}
+
+async function restoreFolder(
+  saved: string,
+  live: string,
+  prefix: string,
+  skips: SkipRule,
+  changes: TreeChanges,
+): Promise<void> {
+  const savedEntries = await readdir(saved, { withFileTypes: true });
+  const savedKinds = new Map(savedEntries.map((entry) => [entry.name, kindOf(entry)]));
+  const kept = new Set<string>();
+  await mkdir(live, { recursive: true });
+  for (const entry of await readdir(live, { withFileTypes: true })) {
+    if (skips(entry.name, prefix === '')) continue;
+    const isWanted = savedKinds.get(entry.name) === kindOf(entry);
+    // No copy holds a socket, so one that nothing replaces stays.
+    if (isWanted || (kindOf(entry) === 'other' && !savedKinds.has(entry.name))) {
+      kept.add(entry.name);
+      continue;
+    }
+    const path = join(live, entry.name);
+    const name = prefix + entry.name;
+    changes.deleted.push(...(entry.isDirectory() ? await listFiles(path, `${name}/`) : [name]));
+    await rm(path, { recursive: true });
+  }
+
+  for (const [name, kind] of savedKinds) {
+    const from = join(saved, name);
+    const to = join(live, name);
+    if (kind === 'folder') {
+      await restoreFolder(from, to, `${prefix}${name}/`, skips, changes);
+    } else if (kind === 'link') {
+      const target = await readlink(from);
+      if (kept.has(name) && (await readlink(to)) === target) continue;
+      await rm(to, { force: true });
+      await symlink(target, to);
+    } else if (kind === 'file' && !(kept.has(name) && (await isSameFile(from, to)))) {
+      // A reader, or a crash right now, must not find half a file.
+      const temporary = `${to}.restoring`;
+      await copyFlushed(from, temporary);
+      await rename(temporary, to);
+      changes.written.push(prefix + name);
+    }
+  }
+}
+
+async function listFiles(folder: string, prefix: string): Promise<string[]> {
+  const files: string[] = [];
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const name = prefix + entry.name;
+    if (entry.isDirectory()) files.push(...(await listFiles(join(folder, entry.name), `${name}/`)));
+    else files.push(name);
+  }
+  return files;
+}
+
+function kindOf(entry: Dirent): 'folder' | 'link' | 'file' | 'other' {
+  if (entry.isDirectory()) return 'folder';
+  if (entry.isSymbolicLink()) return 'link';
+  return entry.isFile() ? 'file' : 'other';
+}
+
+/** A copy that a power loss cannot empty again. */
+async function copyFlushed(from: string, to: string): Promise<void> {
+  await copyFile(from, to, constants.COPYFILE_FICLONE);
+  // Windows flushes only files that are open for writing, which a read-only one refuses.
+  if (process.platform === 'win32') return;
+  const file = await open(to, 'r');
+  try {
+    await file.datasync();
+  } finally {
+    await file.close();
+  }
+}
+
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([stat(one), stat(other)]);
+  if (first.size !== second.size || first.mode !== second.mode) return false;
+  return (await readFile(one)).equals(await readFile(other));
+}
