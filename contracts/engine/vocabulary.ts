@@ -1,4 +1,5 @@
 // The words that the shell and the engine share: operations, ids, tool labels.
+import type { LLMContentBlock } from '@kivostrell/kivoagent';
 
 export type KivoAgentOp = 'create' | 'update' | 'convert' | 'debug' | 'monitor' | 'chat';
 
@@ -11,12 +12,8 @@ export const SKILL_MAP = {
   monitor: 'kivostrell-monitor',
 } as const;
 
-export type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp';
-
 /** One block of a run message: the text first, then its images. */
-export type DesktopLLMContentBlock =
-  | { type: 'text'; text: string }
-  | { type: 'image'; source: { type: 'base64'; mediaType: ImageMediaType; data: string } };
+export type DesktopLLMContentBlock = LLMContentBlock;
 
 export const TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = {
   read_file: '📄 Reading file',

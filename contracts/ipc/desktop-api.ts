@@ -11,6 +11,25 @@ export const desktopApiTable = {
   onZoomLevel: on('kivostrell:zoom-level'),
   getRuntimeInstance: call('runtime-instance:get'),
   quit: send('kivostrell:quit'),
+
+  kivoagentStart: call('kivoagent:start'),
+  kivoagentGetEnvModelConfig: call('kivoagent:get-env-model-config'),
+  kivoagentSetConfig: call('kivoagent:set-config'),
+  kivoagentGetRuntimeMetadata: call('kivoagent:get-runtime-metadata'),
+  kivoagentGetStatus: call('kivoagent:get-status'),
+  kivoagentOnStatusChanged: on('kivoagent:status-changed'),
+  kivoagentRun: call('kivoagent:run'),
+  kivoagentAbort: call('kivoagent:abort'),
+  kivoagentConfirmAction: call('kivoagent:confirm-action'),
+  onKivoAgentEvent: on('kivoagent:event'),
+  kivoagentSessionList: call('kivoagent:session-list'),
+  kivoagentSessionHistory: call('kivoagent:session-history'),
+  kivoagentSessionCreate: call('kivoagent:session-create'),
+  kivoagentSessionSwitch: call('kivoagent:session-switch'),
+  kivoagentSessionRename: call('kivoagent:session-rename'),
+  kivoagentSessionArchive: call('kivoagent:session-archive'),
+  kivoagentSessionDelete: call('kivoagent:session-delete'),
+  kivoagentDispose: call('kivoagent:dispose'),
 };
 
 /** Plain facts that a page gets without asking. */

@@ -1,15 +1,16 @@
 // Every channel between the pages and the main process. Each family has a file of its own beside
 // this one and joins here with one line.
+import type { EngineCalls, EnginePushes } from './engine.ts';
 import type { ShellWindowCalls, ShellWindowPushes, ShellWindowSends } from './shell-window.ts';
 
 /** Requests of a page that the main process answers. The value is the whole reply on the wire. */
-export interface Calls extends ShellWindowCalls {}
+export interface Calls extends ShellWindowCalls, EngineCalls {}
 
 /** One-way messages from a page to the main process. */
 export interface Sends extends ShellWindowSends {}
 
 /** What the main process sends to the shell unasked: channel and payload. */
-export interface Pushes extends ShellWindowPushes {}
+export interface Pushes extends ShellWindowPushes, EnginePushes {}
 
 /** The failed half of most replies. */
 export interface Failure {

@@ -1,0 +1,97 @@
+import type { HistoryMessage, KivoAgentEvent, SessionEntry } from '@kivostrell/kivoagent';
+import type { UiEngineStatus } from '../engine/status.ts';
+import type { DesktopLLMContentBlock, KivoAgentOp } from '../engine/vocabulary.ts';
+import type { Failure } from './index.ts';
+
+/** The model route that an engine starts with. */
+export interface StartConfig {
+  provider: string;
+  /** May be empty: local servers need none, and the environment may hold one. */
+  apiKey: string;
+  model: string;
+  baseUrl?: string;
+  /** `anthropic`, `openai-chat` or `openai-responses`. */
+  protocol?: string;
+  /** The request path below the base address. */
+  endpointPath?: string;
+}
+
+/** The route that the environment names; its key stays in the main process. */
+export interface PublicEnvModelConfig extends Omit<StartConfig, 'apiKey'> {
+  hasApiKey: boolean;
+}
+
+export interface RuntimeMetadata {
+  provider: string;
+  model: string;
+  /** The working context, at which the engine compacts. */
+  maxContextTokens: number;
+  /** What the model itself could take. */
+  modelContextTokens: number;
+  maxOutputTokens: number;
+}
+
+export interface KivoAgentRunRequest {
+  message: string | DesktopLLMContentBlock[];
+  /** `main-chat` for the main chat. */
+  appId: string;
+  op: KivoAgentOp;
+  /** The chat bucket that gets the run's messages. */
+  routeAgentId?: string;
+  runId?: string;
+  locale: 'zh' | 'en';
+  runContext?: unknown;
+}
+
+/** Where an event belongs: as the request said, whatever the engine's record holds. */
+export interface EngineEventRoute {
+  runId: string | null;
+  routeAgentId: string | null;
+  routeAppId: string;
+  routeOp: KivoAgentOp;
+}
+
+export type RoutedAgentEvent = KivoAgentEvent & EngineEventRoute;
+
+type Ok = { ok: true } | Failure;
+
+export interface EngineCalls {
+  'kivoagent:start': (config: StartConfig) => Ok;
+  'kivoagent:get-env-model-config': () => PublicEnvModelConfig | null;
+  'kivoagent:configure': (patch: Partial<StartConfig>) => Ok;
+  'kivoagent:set-config': (patch: Partial<StartConfig>) => Ok;
+  'kivoagent:get-runtime-metadata': () => RuntimeMetadata | null;
+  'kivoagent:get-status': () => UiEngineStatus;
+
+  /** Answers when the run is over; a run that could not begin or broke off fails the request. */
+  'kivoagent:run': (request: KivoAgentRunRequest) => void;
+  /** Ends the run of the asking frame. */
+  'kivoagent:abort': () => void;
+  'kivoagent:confirm-action': (toolCallId: string, approved: boolean) => Ok;
+
+  'kivoagent:get-history': (appId: string) => unknown;
+  'kivoagent:clear-session': (appId: string) => Ok;
+  'kivoagent:session-list': (appId: string) => {
+    sessions: SessionEntry[];
+    activeSessionId: string | null;
+  };
+  'kivoagent:session-history': (
+    appId: string,
+    sessionId: string,
+  ) => { ok: true; messages: HistoryMessage[] } | (Failure & { messages: [] });
+  /** The new session is the active one. */
+  'kivoagent:session-create': (
+    appId: string,
+    title?: string,
+  ) => { ok: true; sessionId: string } | Failure;
+  'kivoagent:session-switch': (appId: string, sessionId: string) => Ok;
+  'kivoagent:session-rename': (appId: string, sessionId: string, title: string) => Ok;
+  'kivoagent:session-archive': (appId: string, sessionId: string) => Ok;
+  'kivoagent:session-delete': (appId: string, sessionId: string) => Ok;
+  'kivoagent:dispose': () => Ok;
+}
+
+export interface EnginePushes {
+  'kivoagent:event': RoutedAgentEvent;
+  'kivoagent:status-changed': UiEngineStatus;
+}
