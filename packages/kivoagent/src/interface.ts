@@ -59,6 +59,8 @@ export interface RunRequest {
   /** Handed to tool routers and to `browserProviderResolver` as it came. */
   runContext?: unknown;
   locale?: string;
+  /** Somebody sees this run's gates and can answer. Otherwise what needs a yes is refused. */
+  canConfirm?: boolean;
   signal?: AbortSignal;
 }
 
@@ -336,6 +338,8 @@ export interface HistoryMessage {
   role: 'user' | 'assistant';
   /** Text, or a list of blocks when the message holds more than text. */
   content: unknown;
+  /** The answer broke off here. */
+  partial?: true;
 }
 
 /** A tool call that happened elsewhere and joins a session as if the engine had made it. */
@@ -434,6 +438,13 @@ export interface EngineOptions extends ModelRoute {
   maxContextTokens?: number;
   sessionDir: string;
   memoryDir: string;
+  /** The memory database; `memory-agent.db` of the memory folder when absent. */
+  memoryDbPath?: string;
+  /**
+   * Who the agent is and how it works. The engine adds the skill of the operation from the
+   * workspace (`skills/kivostrell-build/SKILL.md` …), what it remembers and the run's own texts.
+   */
+  systemPrompt?: string;
 
   /** Without one the engine reads apps but writes nothing. */
   fileBroker?: FileBroker;
@@ -460,6 +471,23 @@ export interface EngineOptions extends ModelRoute {
 
   /** Where the results of scheduled jobs wait for their apps. */
   pushStore?: PushStore;
+  /** A result for this app has just joined the push store. */
+  onPushWaiting?: (appId: string) => void;
+
+  limits?: Partial<EngineLimits>;
+}
+
+export interface EngineLimits {
+  /** From the request until the provider begins to answer. */
+  answerStartMs: number;
+  /** The longest silence inside an answer. */
+  silenceMs: number;
+  /** How often one model call is tried again. */
+  retries: number;
+  /** A provider that asks for a longer wait ends the run. */
+  longestWaitMs: number;
+  /** Model calls of one run. */
+  rounds: number;
 }
 
 export interface KivoAgentEngine {
