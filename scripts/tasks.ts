@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { buildLibraries } from './build-libraries.ts';
 
 const [command = 'start', ...rest] = process.argv.slice(2);
 
@@ -19,6 +20,7 @@ if (!task) {
   console.error(`There is no command "${command}". Commands: ${Object.keys(tasks).join(', ')}.`);
   process.exit(2);
 }
+await buildLibraries();
 task();
 
 function run(program: string, args: string[]): void {

@@ -1,0 +1,72 @@
+import { isRecord } from '../records.ts';
+
+/** A library outside the registry, as an app's manifest names it. */
+export interface CustomSharedLib {
+  id: string;
+  version: string;
+  global: string;
+  cdn: string;
+  cdnFallback?: string;
+  sizeKb?: number;
+  integrity?: string;
+}
+
+/** Hosts that serve npm packages, each with the path below which a package's files lie. */
+const cdnPackagePaths: Readonly<Record<string, (packageAtVersion: string) => string>> = {
+  'cdn.jsdelivr.net': (packageAtVersion) => `/npm/${packageAtVersion}`,
+  'unpkg.com': (packageAtVersion) => `/${packageAtVersion}`,
+};
+export const ALLOWED_CDN_HOSTS: readonly string[] = Object.keys(cdnPackagePaths);
+
+const packageNamePattern = /^(?:@[\w.-]+\/)?\w[\w.-]*$/;
+const exactVersionPattern = /^\d+\.\d+\.\d+$/;
+const identifierPattern = /^[A-Za-z_$][\w$]*$/;
+const maxSizeKb = 50_000;
+
+/** The text of the first fault, or nothing. */
+export function validateCustomSharedLib(lib: unknown): string | undefined {
+  if (!isRecord(lib)) return 'Custom lib must be an object';
+  const { id, version, global, cdn, cdnFallback, sizeKb } = lib;
+  if (!matches(id, packageNamePattern)) return `Invalid package name "${id}"`;
+  if (!matches(version, exactVersionPattern)) {
+    return `Version "${version}" must be exact (x.y.z), no ranges`;
+  }
+  if (!matches(global, identifierPattern)) return `Global "${global}" is not a valid JS identifier`;
+  if (!cdn || typeof cdn !== 'string') return 'cdn URL is required';
+  const fault =
+    addressFault('cdn', cdn, id, version) ??
+    (cdnFallback ? addressFault('cdnFallback', String(cdnFallback), id, version) : undefined);
+  if (fault) return fault;
+  if (sizeKb === undefined || sizeKb === null) return undefined;
+  if (typeof sizeKb !== 'number' || !(sizeKb > 0 && sizeKb <= maxSizeKb)) {
+    return `sizeKb must be 1-${maxSizeKb}, got ${sizeKb}`;
+  }
+  return undefined;
+}
+
+function matches(value: unknown, pattern: RegExp): value is string {
+  return typeof value === 'string' && pattern.test(value);
+}
+
+// Downloads are kept by id and version for all apps. An address that names another package would
+// let one app plant its code under a library that others load.
+function addressFault(
+  field: string,
+  address: string,
+  id: string,
+  version: string,
+): string | undefined {
+  if (!URL.canParse(address)) return `Invalid ${field} URL "${address}"`;
+  const { protocol, hostname, port, pathname } = new URL(address);
+  if (protocol !== 'https:') return `${field} URL must use HTTPS`;
+  const packagePath = Object.hasOwn(cdnPackagePaths, hostname) && cdnPackagePaths[hostname];
+  if (!packagePath || port) {
+    return `${field} host "${hostname}" not allowed. Use: ${ALLOWED_CDN_HOSTS.join(', ')}`;
+  }
+  const path = packagePath(`${id}@${version}`);
+  const namesPackage = pathname === path || pathname.startsWith(`${path}/`);
+  if (!namesPackage || /%(?:2f|5c|2e)/i.test(pathname)) {
+    return `${field} URL must name the package and version "${id}@${version}"`;
+  }
+  return undefined;
+}

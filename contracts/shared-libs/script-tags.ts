@@ -1,0 +1,51 @@
+import { isRecord, ownValue } from '../records.ts';
+import type { CustomSharedLib } from './custom-library.ts';
+import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from './registry.ts';
+
+/** The address at which app pages load a shipped file; `localPath` and `workerPath` name one. */
+export function sharedLibraryUrl(localPath: string): string {
+  return `kivostrell://libs/${localPath.replace(/^shared-libs\//, '')}`;
+}
+
+/** The elements that load these libraries, to be put ahead of the page's own code. */
+export function generateSharedLibScriptTags(
+  libs: readonly (string | Partial<CustomSharedLib>)[],
+): string[] {
+  const tags: string[] = [];
+  const seen = new Set<string>();
+  for (const lib of libs) {
+    const id = isRecord(lib) ? lib.id : lib;
+    if (typeof id !== 'string' || id === '' || seen.has(id)) continue;
+    seen.add(id);
+    const entry = ownValue(SHARED_LIBRARY_REGISTRY, id);
+    if (entry) tags.push(...curatedTags(entry));
+    else if (isRecord(lib)) tags.push(customTag(lib));
+  }
+  return tags;
+}
+
+function curatedTags({ id, version, localPath, postInject }: SharedLibraryEntry): string[] {
+  const load = scriptTag({ src: sharedLibraryUrl(localPath), 'data-lib': `${id}@${version}` });
+  return postInject ? [load, `<script>${postInject}</script>`] : [load];
+}
+
+function customTag({ id, version, cdn, integrity }: Partial<CustomSharedLib>): string {
+  const attributes = { src: `${cdn}`, 'data-lib': `${id}@${version}`, 'data-custom': 'true' };
+  // Without the anonymous request a browser can't check the digest of a file from another host.
+  return scriptTag(
+    integrity ? { ...attributes, integrity: `${integrity}`, crossorigin: 'anonymous' } : attributes,
+  );
+}
+
+function scriptTag(attributes: Record<string, string>): string {
+  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${escaped(value)}"`);
+  return `<script${written.join('')}></script>`;
+}
+
+function escaped(value: string): string {
+  return value
+    .replaceAll('&', '&amp;')
+    .replaceAll('"', '&quot;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;');
+}

@@ -1,0 +1,39 @@
+// The style elements that hosts put at the head of every app page, in this order: fonts, theme,
+// toolkit.
+import { interFonts } from './inter-fonts.ts';
+import { DARK_THEME_TOKENS, LIGHT_THEME_TOKENS } from './tokens.ts';
+import { toolkitStyles } from './toolkit-styles.ts';
+
+const fontBlock = styleBlock(
+  'kivo-inter-font',
+  interFonts
+    .map(
+      ({ weight, woff2 }) =>
+        `@font-face{font-family:"Inter";font-style:normal;font-weight:${weight};font-display:swap;` +
+        `src:url("data:font/woff2;base64,${woff2}") format("woff2")}`,
+    )
+    .join('\n'),
+);
+
+// Light is what a page gets when its host says nothing; the host sets a class on the root element.
+const themeBlock = styleBlock(
+  'kivo-theme',
+  `:root{color-scheme:light;${declarations(LIGHT_THEME_TOKENS)}}
+:root.dark{color-scheme:dark;${declarations(DARK_THEME_TOKENS)}}`,
+);
+
+const toolkitBlock = styleBlock('kivo-toolkit', toolkitStyles);
+
+export const generateFontStyleBlock = () => fontBlock;
+export const generateThemeStyleBlock = () => themeBlock;
+export const generateToolkitStyleBlock = () => toolkitBlock;
+
+function styleBlock(id: string, styles: string): string {
+  return `<style id="${id}">\n${styles}\n</style>`;
+}
+
+function declarations(tokens: Readonly<Record<string, string>>): string {
+  return Object.entries(tokens)
+    .map(([name, value]) => `${name}:${value}`)
+    .join(';');
+}

@@ -1,0 +1,136 @@
+// Puts the browser libraries that app pages may use into `build/shared-libs/`, each under the file
+// name of its registry entry. Libraries without a file of the needed form are minified or bundled.
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { SHARED_LIBRARY_REGISTRY } from '../contracts/shared-libs/registry.ts';
+
+const target = join('build', 'shared-libs');
+const packages = 'node_modules';
+
+/** Registry id → the file that serves as it is. */
+const copied: Record<string, string> = {
+  // Minified, though its name doesn't say so.
+  'chart.js': 'chart.js/dist/chart.umd.js',
+  d3: 'd3/dist/d3.min.js',
+  marked: 'marked-shared/marked.min.js',
+  dayjs: 'dayjs/dayjs.min.js',
+  sortablejs: 'sortablejs/Sortable.min.js',
+  jspdf: 'jspdf/dist/jspdf.umd.min.js',
+  sweetalert2: 'sweetalert2/dist/sweetalert2.all.min.js',
+  xlsx: 'xlsx/dist/xlsx.full.min.js',
+  echarts: 'echarts/dist/echarts.min.js',
+  lodash: 'lodash/lodash.min.js',
+  dompurify: 'dompurify-shared/dist/purify.min.js',
+  jszip: 'jszip/dist/jszip.min.js',
+  papaparse: 'papaparse/papaparse.min.js',
+  'highlight.js': '@highlightjs/cdn-assets/highlight.min.js',
+  konva: 'konva/konva.min.js',
+  pyodide: 'pyodide/pyodide.js',
+  axios: 'axios/dist/axios.min.js',
+};
+
+/** Registry id → how its file is made. */
+const built: Record<string, () => Promise<string>> = {
+  prism: async () => {
+    const { transform } = await import('esbuild');
+    return (await transform(readPackageText('prismjs/prism.js'), { minify: true })).code;
+  },
+  // An ES module, but pages load their libraries with plain script elements.
+  'pdfjs-dist': () => bundle("globalThis.pdfjsLib = require('pdfjs-dist/build/pdf.min.mjs');"),
+  katex: async () => {
+    const style = JSON.stringify(katexStyle());
+    return `${readPackageText('katex/dist/katex.min.js')}
+;(()=>{const style=document.createElement("style");style.textContent=${style};document.head.append(style)})();
+`;
+  },
+};
+
+/** Files that a library loads by itself: name below the target → source. */
+const companions: Record<string, string> = {
+  'pdfjs-dist-4.9.124.worker.min.mjs': 'pdfjs-dist/build/pdf.worker.min.mjs',
+  'pyodide/pyodide.asm.js': 'pyodide/pyodide.asm.js',
+  'pyodide/pyodide.asm.wasm': 'pyodide/pyodide.asm.wasm',
+  'pyodide/python_stdlib.zip': 'pyodide/python_stdlib.zip',
+  'pyodide/pyodide-lock.json': 'pyodide/pyodide-lock.json',
+};
+
+/** Builds what is missing or out of date; otherwise it only reads one small file. */
+export async function buildLibraries(): Promise<void> {
+  const stamp = join(target, '.built');
+  const key = sourceKey();
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === key) return;
+  console.log('Building the shared libraries …');
+  // Made beside its place, so that a running desktop or a second set-up never sees half of it.
+  const fresh = `${target}.${process.pid}`;
+  for (const { id, localPath, integrity } of Object.values(SHARED_LIBRARY_REGISTRY)) {
+    const content = await readLibrary(id);
+    const digest = `sha384-${createHash('sha384').update(content).digest('base64')}`;
+    if (integrity && integrity !== digest) {
+      throw new Error(`The registry's digest of ${id} is ${integrity}, its file has ${digest}`);
+    }
+    write(join(fresh, localPath.replace('shared-libs/', '')), content);
+  }
+  for (const [name, source] of Object.entries(companions)) {
+    write(join(fresh, name), readPackageFile(source));
+  }
+  write(join(fresh, '.built'), key);
+  rmSync(target, { recursive: true, force: true });
+  renameSync(fresh, target);
+}
+
+async function readLibrary(id: string): Promise<Buffer> {
+  const source = copied[id];
+  if (source) return readPackageFile(source);
+  const make = built[id];
+  if (!make) throw new Error(`Nothing says how to make the library ${id}`);
+  return Buffer.from(await make());
+}
+
+function sourceKey(): string {
+  const hash = createHash('sha256');
+  const registry = join('contracts', 'shared-libs', 'registry.ts');
+  for (const file of [import.meta.filename, registry, 'package-lock.json']) {
+    hash.update(readFileSync(file));
+  }
+  return hash.digest('hex');
+}
+
+function write(file: string, content: Buffer | string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+
+function readPackageFile(path: string): Buffer {
+  return readFileSync(join(packages, path));
+}
+
+function readPackageText(path: string): string {
+  return readPackageFile(path).toString('utf8');
+}
+
+async function bundle(contents: string): Promise<string> {
+  const { build } = await import('esbuild');
+  const result = await build({
+    stdin: { contents, resolveDir: '.' },
+    bundle: true,
+    minify: true,
+    write: false,
+    format: 'iife',
+    logLevel: 'error',
+  });
+  return result.outputFiles[0]?.text ?? '';
+}
+
+/** KaTeX's styles with their fonts inside, so that a page needs no second request. */
+function katexStyle(): string {
+  return readPackageText('katex/dist/katex.min.css').replace(
+    /src:url\((fonts\/[^)]+\.woff2)\)[^;}]*/g,
+    (_, font: string) => {
+      const data = readPackageFile(`katex/dist/${font}`).toString('base64');
+      return `src:url(data:font/woff2;base64,${data}) format("woff2")`;
+    },
+  );
+}
+
+if (basename(process.argv[1] ?? '') === 'build-libraries.ts') await buildLibraries();
