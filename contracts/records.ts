@@ -13,3 +13,7 @@ export function ownValue<T>(table: Readonly<Record<string, T>>, key: string): T 
 export function isText(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
+
+export function isOneOf<T>(list: readonly T[], value: unknown): value is T {
+  return (list as readonly unknown[]).includes(value);
+}

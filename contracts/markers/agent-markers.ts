@@ -1,5 +1,5 @@
-import { isRecord, isText } from '../records.ts';
-import { findMarker, isOneOf, pickTexts, readMarkerPayload } from './grammar.ts';
+import { isOneOf, isRecord, isText } from '../records.ts';
+import { findMarker, pickTexts, readMarkerPayload } from './grammar.ts';
 
 export const APP_READY_OPERATIONS = ['adapt', 'create', 'update', 'comply', 'publish'] as const;
 export const STEP_OPERATIONS = [...APP_READY_OPERATIONS, 'studio'] as const;

@@ -1,5 +1,5 @@
-import { isRecord } from '../records.ts';
-import { isOneOf, parseJson } from './grammar.ts';
+import { isOneOf, isRecord } from '../records.ts';
+import { parseJson } from './grammar.ts';
 
 /** Opens a control line that the desktop writes to the standard input of an app's server. */
 export const KIVO_SIGNAL_PREFIX = '__KIVO_SIGNAL__\t';

@@ -48,7 +48,3 @@ export function pickTexts<K extends string>(
   }
   return picked;
 }
-
-export function isOneOf<T extends string>(list: readonly T[], value: unknown): value is T {
-  return (list as readonly unknown[]).includes(value);
-}

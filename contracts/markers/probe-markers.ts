@@ -1,5 +1,5 @@
-import { isRecord, isText } from '../records.ts';
-import { isOneOf, readMarkerPayload } from './grammar.ts';
+import { isOneOf, isRecord, isText } from '../records.ts';
+import { readMarkerPayload } from './grammar.ts';
 
 export const PROBE_MARKER_ACTIONS = [
   'launch',

@@ -1,0 +1,88 @@
+import type { KivoManifestV2 } from '../manifest/types.ts';
+import { findManifestProblems } from '../manifest/validate.ts';
+import { isRecord } from '../records.ts';
+import { validateV2PackageFiles } from './check-files.ts';
+import { validateInstallBlobs } from './check-install.ts';
+import type { PackageBlob, PackageFileMap, PackageIssue } from './files.ts';
+import { hasRepeatedToolName, parseHandlersJson } from './handlers.ts';
+import { detectManifestKind } from './manifest-kind.ts';
+import { parseServerConfigJson } from './server-config.ts';
+
+/** All that is wrong with a package, for whoever mends it: not only what an install trips over first. */
+export function findPackageProblems(
+  app: PackageFileMap,
+  sha256: (content: PackageBlob['content']) => string,
+): PackageIssue[] {
+  const found = detectManifestKind(app);
+  if (found.kind === 'v1') return errorsOf(validateInstallBlobs(app));
+  const problems = found.kind === 'v2' ? [] : explainManifest(app, found.errors);
+  problems.push(...findHandlerProblems(app));
+  const serverConfig = textOf(app, 'server-config.json');
+  if (serverConfig !== undefined) parseServerConfigJson(serverConfig, problems);
+  if (found.kind !== 'v2') return problems;
+  return [
+    ...problems,
+    ...errorsOf(validateV2PackageFiles(app, found.manifest)),
+    ...findWrongHashes(app, found.manifest, sha256),
+  ];
+}
+
+/** The check of an install stops at the first fault of the manifest; here every field has its say. */
+function explainManifest(app: PackageFileMap, errors: PackageIssue[]): PackageIssue[] {
+  const manifest = parseManifest(textOf(app, 'manifest.json'));
+  if (manifest?.schema_version !== 2) return errors;
+  return findManifestProblems(manifest).map((message) => ({
+    code: 'E_BAD_MANIFEST',
+    path: 'manifest.json',
+    message,
+  }));
+}
+
+function parseManifest(text: string | undefined): Record<string, unknown> | undefined {
+  try {
+    const manifest: unknown = JSON.parse(text ?? '');
+    return isRecord(manifest) ? manifest : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function findHandlerProblems(app: PackageFileMap): PackageIssue[] {
+  const text = textOf(app, 'handlers.json');
+  if (text === undefined) return [];
+  const problems: PackageIssue[] = [];
+  const handlers = parseHandlersJson(text, problems);
+  if (handlers && hasRepeatedToolName(handlers)) {
+    problems.push({
+      code: 'E_BAD_HANDLER',
+      path: 'handlers.json',
+      field: 'tools',
+      message: 'duplicate tool_name in handlers.tools',
+    });
+  }
+  return problems;
+}
+
+function findWrongHashes(
+  { files }: PackageFileMap,
+  { entries }: KivoManifestV2,
+  sha256: (content: PackageBlob['content']) => string,
+): PackageIssue[] {
+  return entries.flatMap((entry, index): PackageIssue[] => {
+    const blob = files.get(entry.path);
+    const actual = blob && sha256(blob.content);
+    if (!actual || actual === entry.sha256) return [];
+    const message = `entries[${index}] sha256 mismatch: declared ${entry.sha256}, actual ${actual}`;
+    const field = `manifest.entries[${index}].sha256`;
+    return [{ code: 'E_BAD_MANIFEST', path: entry.path, field, message }];
+  });
+}
+
+function textOf({ files }: PackageFileMap, path: string): string | undefined {
+  const blob = files.get(path);
+  return blob?.kind === 'text' ? blob.content : undefined;
+}
+
+function errorsOf(check: { ok: true } | { ok: false; errors: PackageIssue[] }): PackageIssue[] {
+  return check.ok ? [] : check.errors;
+}
