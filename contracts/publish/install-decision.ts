@@ -1,0 +1,57 @@
+import semver from 'semver';
+
+export interface InstallIdentity {
+  id: string;
+  /** Names the app's family: copies of one app share it. */
+  lineage: string;
+  version: string;
+}
+
+export type InstallActionDecision =
+  | { action: 'install_new' }
+  | { action: 'coexist'; suffix: string; new_app_id: string }
+  | { action: 'upgrade'; auto: true; from: string; to: string }
+  | { action: 'reinstall'; auto: true }
+  | {
+      action: 'downgrade';
+      needs_user_confirm: true;
+      from: string;
+      to: string;
+      reason: 'downgrade';
+    };
+
+/** How an incoming package relates to the app that is installed under its id. */
+export function decideInstallAction(
+  incoming: InstallIdentity,
+  installed?: InstallIdentity,
+): InstallActionDecision {
+  if (!installed || installed.id !== incoming.id) return { action: 'install_new' };
+  if (installed.lineage !== incoming.lineage) {
+    return {
+      action: 'coexist',
+      suffix: `（来源 ${incoming.lineage.slice(0, 8)}）`,
+      new_app_id: idBeside(incoming),
+    };
+  }
+  const [from, to] = [installed.version, incoming.version];
+  const order = semver.compare(readVersion(to), readVersion(from));
+  if (order > 0) return { action: 'upgrade', auto: true, from, to };
+  if (order === 0) return { action: 'reinstall', auto: true };
+  return { action: 'downgrade', needs_user_confirm: true, from, to, reason: 'downgrade' };
+}
+
+// A text that is no version counts as the lowest, so replacing a real version by it asks first.
+function readVersion(version: string): string {
+  return semver.valid(version) ?? semver.coerce(version)?.version ?? '0.0.0';
+}
+
+/** The same id with a mark of the whole lineage: two strangers never share it. */
+function idBeside({ id, lineage }: InstallIdentity): string {
+  let hash = 0xcbf29ce484222325n;
+  for (const char of lineage) {
+    hash = BigInt.asUintN(64, (hash ^ BigInt(char.codePointAt(0) ?? 0)) * 0x100000001b3n);
+  }
+  const mark = `-${hash.toString(36)}`;
+  const lastPart = id.slice(id.lastIndexOf('.') + 1);
+  return id.slice(0, id.length - lastPart.length) + lastPart.slice(0, 64 - mark.length) + mark;
+}
