@@ -1,0 +1,20 @@
+import { globSync } from 'node:fs';
+import { build } from 'esbuild';
+import { expect, test } from 'vitest';
+
+/** Readers of folders and files; pages do without them. */
+const nodeOnly = ['contracts/package/read-app-folder.ts'];
+
+test('the contracts load in a page', async () => {
+  const files = globSync('contracts/**/*.ts', { exclude: ['**/*.test.ts', ...nodeOnly] });
+  const bundle = build({
+    entryPoints: files,
+    bundle: true,
+    platform: 'browser',
+    format: 'esm',
+    outdir: 'unused',
+    write: false,
+    logLevel: 'silent',
+  });
+  await expect(bundle).resolves.toHaveProperty('errors', []);
+});
