@@ -11,6 +11,8 @@ export const desktopApiTable = {
   onZoomLevel: on('kivostrell:zoom-level'),
   getRuntimeInstance: call('runtime-instance:get'),
   quit: send('kivostrell:quit'),
+  trackEvent: call('analytics:track'),
+  getDeviceIdentity: call('analytics:device-identity'),
 
   kivoagentStart: call('kivoagent:start'),
   kivoagentGetEnvModelConfig: call('kivoagent:get-env-model-config'),
@@ -41,9 +43,9 @@ export interface DesktopApiValues {
 export type DesktopApi = ApiOf<typeof desktopApiTable>;
 
 export type DesktopApiRow =
-  | { kind: 'call' | 'send'; channel: string }
-  /** `errors`: what becomes of an error that the page's listener throws; without it, it escapes. */
-  | { kind: 'on'; channel: string; errors?: 'ignored' | 'logged' }
+  | { kind: 'call' | 'send' | 'switch-mode'; channel: string }
+  /** Without `onThrow`, an error of the page's listener escapes into the message dispatch. */
+  | { kind: 'on'; channel: string; onThrow?: 'ignore' | 'log' }
   | { kind: 'value'; name: keyof DesktopApiValues };
 
 export interface DesktopApiTable {
@@ -58,8 +60,8 @@ function send<C extends keyof Sends>(channel: C) {
   return { kind: 'send', channel } as const;
 }
 
-function on<C extends keyof Pushes>(channel: C, errors?: 'ignored' | 'logged') {
-  return { kind: 'on', channel, errors } as const;
+function on<C extends keyof Pushes>(channel: C, onThrow?: 'ignore' | 'log') {
+  return { kind: 'on', channel, onThrow } as const;
 }
 
 function value<N extends keyof DesktopApiValues>(name: N) {

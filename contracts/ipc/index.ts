@@ -1,10 +1,11 @@
 // Every channel between the pages and the main process. Each family has a file of its own beside
 // this one and joins here with one line.
+import type { AnalyticsCalls } from './analytics.ts';
 import type { EngineCalls, EnginePushes } from './engine.ts';
 import type { ShellWindowCalls, ShellWindowPushes, ShellWindowSends } from './shell-window.ts';
 
 /** Requests of a page that the main process answers. The value is the whole reply on the wire. */
-export interface Calls extends ShellWindowCalls, EngineCalls {}
+export interface Calls extends ShellWindowCalls, AnalyticsCalls, EngineCalls {}
 
 /** One-way messages from a page to the main process. */
 export interface Sends extends ShellWindowSends {}

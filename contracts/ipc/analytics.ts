@@ -1,0 +1,15 @@
+export interface DeviceIdentity {
+  deviceId: string;
+  /** Six pairs of upper-case hexadecimal digits; empty on a machine without a network card. */
+  macAddress: string;
+  macHash: string;
+  hostname: string;
+  appVersion: string;
+  /** For example "linux-x64". */
+  platform: string;
+}
+
+export interface AnalyticsCalls {
+  'analytics:track': (eventType: string, eventData?: Record<string, unknown>) => { ok: true };
+  'analytics:device-identity': () => DeviceIdentity;
+}
