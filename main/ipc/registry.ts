@@ -21,6 +21,10 @@ export type CallerKind = Caller['kind'];
 type Handler = (caller: Caller, ...args: never[]) => unknown;
 type Reply<C extends keyof Calls> = Calls[C] extends (...args: never[]) => infer R ? R : never;
 type Arguments<C extends keyof Calls> = Calls[C] extends (...args: infer A) => unknown ? A : never;
+/** One type for each channel, so that the literals of a handler's reply keep their types. */
+type HandlerOf = {
+  [C in keyof Calls]: (...args: Arguments<C>) => Reply<C> | Promise<Awaited<Reply<C>>>;
+};
 type SendArguments<C extends keyof Sends> = Sends[C] extends (...args: infer A) => unknown
   ? A
   : never;
@@ -40,10 +44,7 @@ const sends = new Map<string, Entry>();
 const shellOnly: readonly CallerKind[] = ['shell'];
 
 /** Answers a channel. A throw becomes `{ ok: false, error }`, so handlers need no `try`. */
-export function handle<C extends CanFail>(
-  channel: C,
-  handler: (...args: Arguments<C>) => Reply<C> | Promise<Awaited<Reply<C>>>,
-): void {
+export function handle<C extends CanFail>(channel: C, handler: HandlerOf[C]): void {
   register(
     calls,
     channel,
@@ -54,10 +55,7 @@ export function handle<C extends CanFail>(
 }
 
 /** Answers a channel whose reply has no failed half: a throw rejects the page's request. */
-export function handleOrReject<C extends keyof Calls>(
-  channel: C,
-  handler: (...args: Arguments<C>) => Reply<C> | Promise<Awaited<Reply<C>>>,
-): void {
+export function handleOrReject<C extends keyof Calls>(channel: C, handler: HandlerOf[C]): void {
   register(
     calls,
     channel,
