@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { sanitizeLogContent, sanitizeLogLines } from './log-sanitizer.ts';
+
+const run = 'a-B_3'.repeat(4);
+const token = `eyJ${run}`;
+
+test('what is secret or personal gives way to its marker, and the rest stays', () => {
+  const cases: [string, string][] = [
+    [
+      'see https://a.b/c and v1.2.3, id 123456789012',
+      'see https://a.b/c and v1.2.3, id 123456789012',
+    ],
+    ['get https://me:pw@host.io/x?y=1 now', 'get [URL_CRED] now'],
+    ['x@y.com http://a:b@c', '[EMAIL] [URL_CRED]'],
+    // No word boundary before the scheme
+    ['1http://me:pw@host.io/x', '1http://me:[EMAIL]/x'],
+    ['-a.b@c.d-e.com. root@localhost', '-[EMAIL]. root@localhost'],
+    ['a@b.co-@x.com', '[EMAIL][EMAIL]'],
+    ['a@b.co/10.0.0.1/555-123-4567', '[EMAIL]/[IP]/[PHONE]'],
+    ['1.2.3.4.5 999.999.999.999', '[IP].5 [IP]'],
+    ['paid 1234-5678-9012-3456 or 1234567890123456', 'paid [CARD] or [CARD]'],
+    ['/Users/ann/x /Users/ann /home/ann/x', '/Users/[USER]/x /Users/ann /home/ann/x'],
+    ['c:\\users\\ann\\x C:\\Windows\\x', 'C:\\Users\\[USER]\\x C:\\Windows\\x'],
+    [`${token}.b.c- ${token}.b eyJa.b.c`, `[JWT]- ${token}.b eyJa.b.c`],
+    [`Bearer ${token}.b.c`, 'Bearer [JWT]'],
+    [`Bearer ${run}/+= Bearer short`, '[BEARER] Bearer short'],
+    [`sk-ant-${run} sk-${run}${run} key_${run}`, '[API_KEY] [API_KEY] [API_KEY]'],
+    [
+      `sk-ant-${run.slice(1)} sk-${run} my_key_${run}`,
+      `sk-ant-${run.slice(1)} sk-${run} my_key_${run}`,
+    ],
+  ];
+  for (const [text, clean] of cases) {
+    expect(sanitizeLogContent(text)).toBe(clean);
+    expect(sanitizeLogContent(clean)).toBe(clean);
+  }
+});
+
+test('a key block is found over several lines, but never by the reader of single lines', () => {
+  const block = (lineEnd: string) =>
+    ['-----BEGIN RSA PRIVATE KEY-----', 'MIIE', '-----END KEY-----'].join(lineEnd);
+  expect(sanitizeLogContent(`a ${block('\n')} b ${block('\n')}`)).toBe('a [PEM_KEY] b [PEM_KEY]');
+  expect(sanitizeLogLines(block('\n'))).toBe(block('\n'));
+  expect(sanitizeLogLines(`${block('\\n')}\na@b.co\r\n`)).toBe('[PEM_KEY]\n[EMAIL]\r\n');
+});
+
+test('a line of 5 MiB takes no longer than its length asks for', () => {
+  const units = ['a.', 'b:c,', 'a://b:c,', 'a@', 'eyJ-', '-----BEGIN A-----', 'sk-ant-', '1.'];
+  for (const unit of units) {
+    const line = unit.repeat((5 * 1024 * 1024) / unit.length);
+    const start = performance.now();
+    sanitizeLogContent(line);
+    // Some 100 ms; trying every start again takes minutes.
+    expect(performance.now() - start, unit).toBeLessThan(5_000);
+  }
+});

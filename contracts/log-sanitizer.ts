@@ -1,0 +1,128 @@
+// What must never leave the machine in a log or a report, and the marker that takes its place.
+// The main process and the shell page both redact with this one table.
+
+/** One rule: `text.replace(re, label)` puts the marker in place of every match. */
+export interface RedactPattern {
+  re: { [Symbol.replace](text: string, label: string): string };
+  label: string;
+}
+
+type Range = [start: number, end: number];
+
+/** In order: a later rule sees the markers of the earlier ones. */
+export const REDACT_PATTERNS: readonly RedactPattern[] = [
+  { re: search(findUrlWithCredentials), label: '[URL_CRED]' },
+  { re: search(findEmail), label: '[EMAIL]' },
+  { re: /\b\d{3}[-.]?\d{3,4}[-.]?\d{4}\b/g, label: '[PHONE]' },
+  { re: /\b\d{1,3}(?:\.\d{1,3}){3}\b/g, label: '[IP]' },
+  { re: /\b\d{4}(?:[-\s]?\d{4}){3}\b/g, label: '[CARD]' },
+  { re: /\/Users\/[^\s/]+\//g, label: '/Users/[USER]/' },
+  { re: /C:\\Users\\[^\s\\]+\\/gi, label: 'C:\\Users\\[USER]\\' },
+  { re: search(findJsonWebToken), label: '[JWT]' },
+  { re: search(findPemBlock), label: '[PEM_KEY]' },
+  { re: /\bsk-ant-[\w-]{20,}\b/g, label: '[API_KEY]' },
+  { re: /\bsk-[\w-]{32,}\b/g, label: '[API_KEY]' },
+  { re: /\bkey_[\w-]{20,}\b/g, label: '[API_KEY]' },
+  { re: /\bBearer\s+[\w.~+/=-]{20,}/g, label: '[BEARER]' },
+];
+
+export function sanitizeLogContent(content: string): string {
+  return REDACT_PATTERNS.reduce((text, { re, label }) => text.replace(re, label), content);
+}
+
+/** Line by line, so that no match spans two lines. */
+export function sanitizeLogLines(content: string): string {
+  return content.split('\n').map(sanitizeLogContent).join('\n');
+}
+
+// The four searches below stand for patterns that would try every start of a long run again and
+// again: a single line of some megabytes would then hold the process for minutes. Each of them
+// looks at every character a fixed number of times.
+
+function search(find: (text: string, from: number) => Range | undefined): RedactPattern['re'] {
+  return {
+    [Symbol.replace](text, label) {
+      let result = '';
+      let done = 0;
+      for (let range = find(text, 0); range; range = find(text, done)) {
+        result += text.slice(done, range[0]) + label;
+        done = range[1];
+      }
+      return result + text.slice(done);
+    },
+  };
+}
+
+/** `\b[A-Za-z]+:\/\/[^\s@]+:[^\s@]+@\S+` */
+function findUrlWithCredentials(text: string, from: number): Range | undefined {
+  const beforeAt = /(?<![^\s@])[^\s@]+@(?=\S)/g;
+  beforeAt.lastIndex = from;
+  for (let match = beforeAt.exec(text); match; match = beforeAt.exec(text)) {
+    const part = match[0];
+    const scheme = /\b[A-Za-z]+:\/\//.exec(part);
+    if (!scheme) continue;
+    const user = scheme.index + scheme[0].length;
+    const lastColonBeforePassword = part.lastIndexOf(':', part.length - 3);
+    if (lastColonBeforePassword <= user) continue;
+    const space = /\s/g;
+    space.lastIndex = beforeAt.lastIndex;
+    return [match.index + scheme.index, space.exec(text)?.index ?? text.length];
+  }
+  return undefined;
+}
+
+/** `\b[\w.-]+@[\w.-]+\.\w{2,}\b` */
+function findEmail(text: string, from: number): Range | undefined {
+  const fromAt = /@[\w.-]+\.\w{2,}/y;
+  for (let at = text.indexOf('@', from); at >= 0; at = text.indexOf('@', at + 1)) {
+    let start = at;
+    while (start > from && isAddressCharacter(text, start - 1)) start--;
+    while (start < at && isWordCharacter(text, start - 1) === isWordCharacter(text, start)) start++;
+    fromAt.lastIndex = at;
+    if (start < at && fromAt.test(text)) return [start, fromAt.lastIndex];
+  }
+  return undefined;
+}
+
+/** `\beyJ[\w-]{20,}\.[\w-]+\.[\w-]+\b` */
+function findJsonWebToken(text: string, from: number): Range | undefined {
+  const begin = /\beyJ/g;
+  const token = /eyJ[\w-]{20,}\.[\w-]+\.[\w-]+\b/y;
+  const run = /[\w-]+/y;
+  begin.lastIndex = from;
+  for (let match = begin.exec(text); match; match = begin.exec(text)) {
+    token.lastIndex = match.index;
+    if (token.test(text)) return [match.index, token.lastIndex];
+    // Where the first start in a run fails, the later ones fail too.
+    run.lastIndex = match.index;
+    run.test(text);
+    begin.lastIndex = run.lastIndex;
+  }
+  return undefined;
+}
+
+/** `-----BEGIN [A-Z ]+-----[\s\S]*?-----END [A-Z ]+-----` */
+function findPemBlock(text: string, from: number): Range | undefined {
+  const begin = /-----BEGIN [A-Z ]+-----/g;
+  const end = /-----END [A-Z ]+-----/g;
+  begin.lastIndex = from;
+  const match = begin.exec(text);
+  if (!match) return undefined;
+  end.lastIndex = begin.lastIndex;
+  return end.test(text) ? [match.index, end.lastIndex] : undefined;
+}
+
+function isAddressCharacter(text: string, index: number): boolean {
+  const code = text.charCodeAt(index);
+  return code === 0x2d || code === 0x2e || isWordCharacter(text, index);
+}
+
+function isWordCharacter(text: string, index: number): boolean {
+  const code = text.charCodeAt(index);
+  return (
+    (code >= 0x61 && code <= 0x7a) ||
+    (code >= 0x41 && code <= 0x5a) ||
+    (code >= 0x30 && code <= 0x39) ||
+    code === 0x5f
+  );
+}

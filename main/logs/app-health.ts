@@ -1,0 +1,99 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AppHealth, AppHealthStatus, HealthChangeEvent } from '../../contracts/log-events.ts';
+import { resolveAppDir, resolveAppLogPath, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { withContainerLock } from '../app-branch/container-lock.ts';
+import { atomicWrite } from '../core/atomic-write.ts';
+import { healthFrom } from './health-rules.ts';
+
+export type HealthChangeListener = (event: HealthChangeEvent) => void;
+
+const recomputeDelayMs = 5_000;
+
+/** Keeps `app-health.json` beside each app's page and tells when an app gets worse or better. */
+export class AppHealthMonitor {
+  private listeners: readonly HealthChangeListener[] = [];
+  private readonly pending = new Map<string, NodeJS.Timeout>();
+  private readonly lastStatuses = new Map<string, AppHealthStatus>();
+
+  /** Answers what removes the listener. */
+  onStatusChange(listener: HealthChangeListener): () => void {
+    this.listeners = [...this.listeners, listener];
+    return () => {
+      this.listeners = this.listeners.filter((other) => other !== listener);
+    };
+  }
+
+  /** Soon, and once for all who ask in the meantime. */
+  scheduleRecompute(appId: string): void {
+    const id = sanitizeAppId(appId);
+    if (this.pending.has(id)) return;
+    const timer = setTimeout(() => this.runPending(id, 'recompute'), recomputeDelayMs);
+    timer.unref();
+    this.pending.set(id, timer);
+  }
+
+  /** Null for an app without a log of runtime errors. */
+  async recomputeNow(appId: string): Promise<AppHealth | null> {
+    const id = sanitizeAppId(appId);
+    const health = await withContainerLock(id, () => computeAndStore(id));
+    if (health) this.tellChange(id, health);
+    return health;
+  }
+
+  async flushAll(): Promise<void> {
+    for (const id of [...this.pending.keys()]) await this.runPending(id, 'flushAll recompute');
+  }
+
+  /** The last snapshot, null for an app without one. */
+  async read(appId: string): Promise<AppHealth | null> {
+    const text = await readOrNull(healthPath(appId));
+    return text === null ? null : JSON.parse(text);
+  }
+
+  private async runPending(id: string, what: string): Promise<void> {
+    clearTimeout(this.pending.get(id));
+    this.pending.delete(id);
+    try {
+      await this.recomputeNow(id);
+    } catch (error) {
+      console.warn(`[app-health] ${what} failed for ${id}:`, (error as Error).message);
+    }
+  }
+
+  private tellChange(appId: string, snapshot: AppHealth): void {
+    const previous = this.lastStatuses.get(appId) ?? 'unknown';
+    const current = snapshot.status;
+    this.lastStatuses.set(appId, current);
+    if (previous === current || (previous === 'unknown' && current === 'healthy')) return;
+    for (const listener of this.listeners) {
+      try {
+        listener({ appId, previous, current, snapshot });
+      } catch (error) {
+        console.warn('[app-health] listener threw:', error);
+      }
+    }
+  }
+}
+
+async function computeAndStore(id: string): Promise<AppHealth | null> {
+  const log = await readOrNull(resolveAppLogPath(id, 'runtime-errors'));
+  if (log === null) return null;
+  const health = healthFrom(log, Date.now());
+  await mkdir(resolveAppDir(id), { recursive: true });
+  await atomicWrite(healthPath(id), JSON.stringify(health, null, 2));
+  return health;
+}
+
+function healthPath(appId: string): string {
+  return join(resolveAppDir(appId), 'app-health.json');
+}
+
+async function readOrNull(path: string): Promise<string | null> {
+  try {
+    return await readFile(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}

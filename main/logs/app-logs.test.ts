@@ -1,0 +1,148 @@
+import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ErrorSample } from '../../contracts/log-events.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { getAppContainerDir, resolveAppLogPath } from '../app-branch/app-paths.ts';
+import { appendJsonlEvent, type LogFile } from './envelope.ts';
+import type { FoldedError } from './error-debouncer.ts';
+import { createLogFacade } from './log-facade.ts';
+import { appendRevLog, readLastRevFromLog } from './revision-log.ts';
+import { AppSeqAllocator } from './sequence.ts';
+
+const flags = vi.hoisted(() => ({ LIFECYCLE_LOG_WRITER: true }));
+vi.mock('../core/flags.ts', () => ({ getFlags: () => flags }));
+
+const appId = 'app.local.notes';
+const sample: ErrorSample = {
+  kind: 'js_error',
+  message: 'x is not defined',
+  stack: 'ReferenceError: x\n    at run (chrome-extension://a/b.js:1:1)',
+};
+
+beforeEach(async () => {
+  flags.LIFECYCLE_LOG_WRITER = true;
+  await useTemporaryUserData();
+});
+
+async function readLog(log: LogFile): Promise<Record<string, unknown>[]> {
+  const text = await readFile(resolveAppLogPath(appId, log), 'utf8');
+  return text
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+}
+
+const append = (allocator: AppSeqAllocator, payload: object, log: LogFile = 'lifecycle') =>
+  appendJsonlEvent(allocator, log, {
+    app_id: appId,
+    app_rev: 3,
+    source: 'main',
+    event_type: 'note',
+    payload,
+  });
+
+test('an event is one line: the envelope in its order, then what it tells', async () => {
+  const allocator = new AppSeqAllocator();
+  const event = append(allocator, { source: 'debug', a: undefined, b: null, c: 'ü' });
+  append(allocator, {});
+  const [line = '', next = ''] = (
+    await readFile(resolveAppLogPath(appId, 'lifecycle'), 'utf8')
+  ).split('\n');
+  expect(line).toBe(
+    `{"schema_version":1,"seq":0,"event_id":"${event.event_id}","ts":"${event.ts}","app_id":"${appId}","app_rev":3,"source":"debug","event_type":"note","b":null,"c":"ü"}`,
+  );
+  expect(JSON.parse(next).seq).toBe(1);
+});
+
+test('after a restart the numbers go on above the highest in any log', async () => {
+  await mkdir(getAppContainerDir(appId), { recursive: true });
+  await writeFile(
+    resolveAppLogPath(appId, 'feedback'),
+    '{"seq":41}\n{"seq":7}\n\n{"x":1}\n{"seq":"99"}',
+  );
+  await writeFile(resolveAppLogPath(appId, 'debug-audit'), '{"seq":500}\n');
+  // Events that come while the logs are being read ahead keep their numbers.
+  const allocator = new AppSeqAllocator();
+  const ahead = allocator.init(appId);
+  expect(allocator.nextSeq(appId)).toBe(42);
+  expect(await ahead).toBe(43);
+
+  // A log that cannot be read stops the event instead of starting over at 0.
+  await mkdir(resolveAppLogPath(appId, 'violations'));
+  allocator.reset(appId);
+  expect(() => append(allocator, {})).toThrow('EISDIR');
+  await rm(resolveAppLogPath(appId, 'violations'), { recursive: true });
+  expect(append(allocator, {}).seq).toBe(42);
+});
+
+test('a line that a crash has torn costs no other line', async () => {
+  const allocator = new AppSeqAllocator();
+  const commit = (rev: number) =>
+    appendRevLog(allocator, { app_id: appId, app_rev: rev, action: 'delete', file: 'a' });
+  expect(readLastRevFromLog(appId)).toBeNull();
+  commit(1);
+  await appendFile(resolveAppLogPath(appId, 'rev-log'), '{"event_type":"APP_REV_COMMITTED","app_r');
+  expect(readLastRevFromLog(appId)).toBe(1);
+  commit(2);
+  expect(readLastRevFromLog(appId)).toBe(2);
+  await writeFile(resolveAppLogPath(appId, 'rev-log'), '\0\0\0\n\n');
+  expect(readLastRevFromLog(appId)).toBe(-1);
+});
+
+test('only the flag lets the logs be written, and observers see errors either way', async () => {
+  for (const isOn of [false, true]) {
+    flags.LIFECYCLE_LOG_WRITER = isOn;
+    const log = createLogFacade(new AppSeqAllocator());
+    const seen: FoldedError[] = [];
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    log.registerErrorObserver(() => {
+      throw new Error('broken observer');
+    });
+    const remove = log.registerErrorObserver((fold) => seen.push(fold));
+
+    log.lifecycle(appId, { event_type: 'deleted', reason: 'user_action' });
+    log.feedback(appId, { event_type: 'user_report', issue: 'blank', note: undefined });
+    log.violations(appId, 'hash', []);
+    log.lifecycle('', { event_type: 'deleted', reason: 'nobody' });
+    log.runtimeError(appId, sample);
+    log.runtimeError(appId, sample);
+    log.flushErrors();
+    remove();
+    log.runtimeError(appId, sample);
+    log.flushErrors();
+    expect(warn).toHaveBeenCalledTimes(2);
+    warn.mockRestore();
+
+    const cleaned = 'ReferenceError: x\n    [stack cleaned — some frames filtered as internal]';
+    expect(seen).toMatchObject([{ count: 2, app_id: appId, sample: { stack: cleaned } }]);
+    if (!isOn) {
+      await expect(readdir(getAppContainerDir(appId))).rejects.toThrow('ENOENT');
+      continue;
+    }
+    expect(await readLog('lifecycle')).toMatchObject([
+      { seq: 0, source: 'main', event_type: 'deleted', reason: 'user_action' },
+    ]);
+    expect(await readLog('feedback')).toMatchObject([
+      { seq: 1, source: 'renderer', event_type: 'user_report', issue: 'blank' },
+    ]);
+    expect(await readLog('violations')).toMatchObject([
+      { seq: 2, event_type: 'scan_complete', contentHash: 'hash', violations: [] },
+    ]);
+    expect(await readLog('runtime-errors')).toMatchObject([
+      { seq: 3, event_type: 'js_error', count: 2, sample: { stack: cleaned } },
+      { seq: 4, count: 1 },
+    ]);
+  }
+});
+
+test('a log that cannot be written costs a warning, not the caller', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  await mkdir(join(getAppContainerDir(appId), 'lifecycle.jsonl'), { recursive: true });
+  createLogFacade(new AppSeqAllocator()).lifecycle(appId, { event_type: 'deleted', reason: 'x' });
+  expect(warn).toHaveBeenCalledWith(
+    `[lifecycle-log] append failed for ${appId}/deleted:`,
+    expect.stringContaining('EISDIR'),
+  );
+  warn.mockRestore();
+});

@@ -1,0 +1,72 @@
+// The newest entries of an app's log, for readers that may come while a line is being written.
+import { readFile } from 'node:fs/promises';
+import { isRecord } from '../../contracts/records.ts';
+import { type AppLogName, resolveAppLogPath } from '../app-branch/app-paths.ts';
+
+export type ReadableLogType = Exclude<AppLogName, 'debug-audit'>;
+
+export interface JsonlTailOptions {
+  /** How many entries, 50 when absent. */
+  n?: number;
+  /** Only entries of this time or later: a date-time text, or milliseconds since 1970. */
+  since?: string | number;
+}
+
+/** One line; `ts`, `seq`, `event_type` and the rest as they were written. */
+export type JsonlEntry = Record<string, unknown>;
+
+export const MAX_TAIL = 500;
+export const MAX_SCAN_LINES = 2_000;
+const defaultTail = 50;
+
+export async function readJsonlTail(
+  appId: string,
+  log: ReadableLogType,
+  options?: JsonlTailOptions,
+): Promise<JsonlEntry[]> {
+  try {
+    return parseJsonlContent(await readFile(resolveAppLogPath(appId, log), 'utf8'), options);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+/** In the order of the file, the newest last. */
+export function parseJsonlContent(text: string, options: JsonlTailOptions = {}): JsonlEntry[] {
+  const tail = tailSize(options.n);
+  if (tail === 0) return [];
+  const since = timeOf(options.since);
+  return text
+    .split('\n')
+    .slice(-MAX_SCAN_LINES)
+    .map(parseEntry)
+    .filter((entry) => entry !== undefined)
+    .filter((entry) => Number.isNaN(since) || isSince(entry.ts, since))
+    .slice(-tail);
+}
+
+function tailSize(n: number | undefined): number {
+  if (typeof n !== 'number' || !Number.isFinite(n)) return defaultTail;
+  return Math.min(Math.max(Math.floor(n), 0), MAX_TAIL);
+}
+
+/** NaN when the bound says nothing. */
+function timeOf(bound: unknown): number {
+  if (typeof bound === 'string') return Date.parse(bound);
+  return typeof bound === 'number' && Number.isFinite(bound) ? bound : Number.NaN;
+}
+
+function isSince(ts: unknown, since: number): boolean {
+  return typeof ts === 'string' && Date.parse(ts) >= since;
+}
+
+function parseEntry(line: string): JsonlEntry | undefined {
+  if (line.trim() === '') return undefined;
+  try {
+    const value: unknown = JSON.parse(line);
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

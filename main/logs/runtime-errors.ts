@@ -1,0 +1,55 @@
+import type { ErrorSample } from '../../contracts/log-events.ts';
+import { whileOn } from './app-logs.ts';
+import { appendJsonlEvent } from './envelope.ts';
+import { ErrorDebouncer, type FoldedError } from './error-debouncer.ts';
+import { buildSignature, cleanStack } from './error-signature.ts';
+import type { AppSeqAllocator } from './sequence.ts';
+
+export type RuntimeErrorObserver = (fold: FoldedError) => void;
+
+export interface RuntimeErrorsPipeline {
+  record(appId: string, appRev: number, sample: ErrorSample): void;
+  flushAll(): void;
+  debouncer: ErrorDebouncer;
+}
+
+/**
+ * Folds runtime errors, writes the folds and shows them to the observers, also while the logs are
+ * off. The list of observers stays the caller's, who may add to it and remove from it.
+ */
+export function createRuntimeErrorsPipeline(
+  allocator: AppSeqAllocator,
+  observers: readonly RuntimeErrorObserver[] = [],
+): RuntimeErrorsPipeline {
+  const debouncer = new ErrorDebouncer((fold) => {
+    whileOn(`[runtime-errors-log] append failed for ${fold.app_id}:`, () =>
+      appendFold(allocator, fold),
+    );
+    for (const observer of [...observers]) {
+      try {
+        observer(fold);
+      } catch (error) {
+        console.warn('[runtime-errors-log] observer threw:', (error as Error).message);
+      }
+    }
+  });
+  return {
+    debouncer,
+    flushAll: () => debouncer.flushAll(),
+    record(appId, appRev, raw) {
+      const sample = raw.stack ? { ...raw, stack: cleanStack(raw.stack) } : raw;
+      debouncer.record(appId, appRev, buildSignature(sample, appRev), sample);
+    },
+  };
+}
+
+function appendFold(allocator: AppSeqAllocator, fold: FoldedError): void {
+  const { app_id, app_rev, kind, signature, count, first_seen, last_seen, sample } = fold;
+  appendJsonlEvent(allocator, 'runtime-errors', {
+    app_id,
+    app_rev,
+    source: 'renderer',
+    event_type: kind,
+    payload: { signature, count, first_seen, last_seen, sample },
+  });
+}

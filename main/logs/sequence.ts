@@ -1,0 +1,79 @@
+import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { APP_LOG_FILES, getAppContainerDir, sanitizeAppId } from '../app-branch/app-paths.ts';
+
+/**
+ * Numbers an app's events across all its logs. The logs themselves keep the count: after a restart
+ * it goes on above the highest number in them. A process has one allocator, see `getSeqAllocator`.
+ */
+export class AppSeqAllocator {
+  private readonly next = new Map<string, number>();
+
+  nextSeq(appId: string): number {
+    const id = sanitizeAppId(appId);
+    const seq = this.next.get(id) ?? highest(logPaths(id).map(readLog)) + 1;
+    this.next.set(id, seq + 1);
+    return seq;
+  }
+
+  /** Reads the logs ahead of the first event; answers the number that it will get. */
+  async init(appId: string): Promise<number> {
+    const id = sanitizeAppId(appId);
+    if (!this.next.has(id)) {
+      const seq = highest(await Promise.all(logPaths(id).map(readLogLater))) + 1;
+      // An event may have come in the meantime.
+      if (!this.next.has(id)) this.next.set(id, seq);
+    }
+    return this.next.get(id) ?? 0;
+  }
+
+  peek(appId: string): number | undefined {
+    return this.next.get(sanitizeAppId(appId));
+  }
+
+  /** For an app whose files were removed. */
+  reset(appId: string): void {
+    this.next.delete(sanitizeAppId(appId));
+  }
+}
+
+function logPaths(appId: string): string[] {
+  return APP_LOG_FILES.map((name) => join(getAppContainerDir(appId), name));
+}
+
+function readLog(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    return emptyIfMissing(error);
+  }
+}
+
+function readLogLater(path: string): Promise<string> {
+  return readFile(path, 'utf8').catch(emptyIfMissing);
+}
+
+function emptyIfMissing(error: unknown): string {
+  if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
+  throw error;
+}
+
+/** Looks at every line: the numbers in a file need not rise, and a crash may have torn a line. */
+function highest(logs: string[]): number {
+  let result = -1;
+  for (const line of logs.flatMap((log) => log.split('\n'))) {
+    const seq = seqOf(line);
+    if (typeof seq === 'number' && seq > result) result = seq;
+  }
+  return result;
+}
+
+function seqOf(line: string): unknown {
+  if (!line.includes('"seq"')) return undefined;
+  try {
+    return JSON.parse(line)?.seq;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,15 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+
+/** Gives the running test a user-data folder of its own. */
+export async function useTemporaryUserData(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'user-data-'));
+  vi.stubEnv('KIVOSTRELL_USER_DATA_DIR', folder);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await rm(folder, { recursive: true, force: true });
+  });
+  return folder;
+}
