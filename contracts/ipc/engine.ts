@@ -51,7 +51,10 @@ export interface EngineEventRoute {
   routeOp: KivoAgentOp;
 }
 
-export type RoutedAgentEvent = KivoAgentEvent & EngineEventRoute;
+export type RoutedAgentEvent = Routed<KivoAgentEvent>;
+type Routed<E> = E extends KivoAgentEvent
+  ? Omit<E, keyof EngineEventRoute> & EngineEventRoute
+  : never;
 
 type Ok = { ok: true } | Failure;
 

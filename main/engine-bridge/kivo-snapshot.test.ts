@@ -16,6 +16,9 @@ import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getAppsRoot, resolveAppDir } from '../app-branch/app-paths.ts';
+import { getFileBroker } from '../core/services.ts';
+import { createFileBroker } from '../file-broker/file-broker.ts';
+import { AppSeqAllocator } from '../logs/sequence.ts';
 import {
   scanAndRollbackOrphans,
   snapshotBegin,
@@ -26,14 +29,12 @@ import {
 const appId = 'app.local.notes';
 let folder: string;
 let appDir: string;
-const commitRestore = vi.fn(async () => {});
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kivo-snapshot-'));
   vi.stubEnv('KIVOSTRELL_USER_DATA_DIR', folder);
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  commitRestore.mockClear();
   appDir = resolveAppDir(appId);
 });
 afterEach(() => {
@@ -84,18 +85,20 @@ test('a failed run leaves no trace but the logs, a good one leaves its work', as
   await snapshotBegin(appId, 'run/1');
   work();
   await snapshotBegin(appId, 'run/1');
-  await snapshotRollback(appId, 'run/1', commitRestore);
+  await snapshotRollback(appId, 'run/1');
   expect(read()).toEqual({ ...before, 'logs/a.log': '1\n2' });
-  expect(commitRestore).toHaveBeenCalledExactlyOnceWith(appId, {
-    written: expect.arrayContaining(['index.html', 'js/app.js', 'gone.txt']),
-    deleted: expect.arrayContaining(['js', 'new/deep/file.txt']),
-  });
+  // Readers see a new revision, and the next write finds nothing wrong with it.
+  const appRev = await getFileBroker().getAppRev(appId);
+  expect(appRev).toBe(1);
+  const relativePath = 'index.html';
+  const change = { appId, relativePath, content: 'next', expectedAppRev: appRev };
+  expect(await getFileBroker().writeAppFile(change)).toMatchObject({ newAppRev: 2 });
 
   await snapshotBegin(appId, 'run2');
   work();
   const after = read();
   await snapshotCommit(appId, 'run2');
-  await scanAndRollbackOrphans(getAppsRoot(), commitRestore);
+  await scanAndRollbackOrphans(getAppsRoot());
   const kept = Object.entries(after).filter(([name]) => !name.startsWith('.run-snapshot-'));
   expect(read()).toEqual(Object.fromEntries(kept));
 });
@@ -103,9 +106,8 @@ test('a failed run leaves no trace but the logs, a good one leaves its work', as
 test('a failed run that made its app takes the app away again', async () => {
   await snapshotBegin(appId, 'run1');
   write({ 'index.html': 'new', 'icons/icon.svg': 'x' });
-  await snapshotRollback(appId, 'run1', commitRestore);
+  await snapshotRollback(appId, 'run1');
   expect(existsSync(appDir)).toBe(false);
-  expect(commitRestore).not.toHaveBeenCalled();
 });
 
 test.skipIf(process.platform !== 'linux')('what cannot be copied is never wiped', async () => {
@@ -117,7 +119,7 @@ test.skipIf(process.platform !== 'linux')('what cannot be copied is never wiped'
   write({ 'index.html': 'old', [join(deep, name)]: 'the only one' });
   await snapshotBegin(appId, 'run1');
   write({ 'index.html': 'new' });
-  await snapshotRollback(appId, 'run1', commitRestore);
+  await snapshotRollback(appId, 'run1');
   expect(readdirSync(appDir).sort()).toEqual(['deep', 'index.html']);
   expect(readFileSync(join(appDir, deep, name), 'utf8')).toBe('the only one');
 });
@@ -128,20 +130,26 @@ test('a process killed at any point of a run leaves the app as it was', async ()
   );
   write(files);
   const before = read();
-  // Starts a run, changes everything and then ends well or badly, over and over.
+  // Starts a run, changes everything and ends badly, over and over.
   const program = `
-    import { rm, writeFile } from 'node:fs/promises';
+    import { getFileBroker } from '${new URL('../core/services.ts', import.meta.url).href}';
     import * as snapshot from '${new URL('./kivo-snapshot.ts', import.meta.url).href}';
+    const appId = '${appId}';
+    const broker = getFileBroker();
     console.log = () => {};
     process.stdout.write('ready');
     for (let round = 0; ; round++) {
-      await snapshot.snapshotBegin('${appId}', 'run' + round);
-      for (let i = 0; i < 60; i++) {
-        const path = '${appDir}/part' + (i % 7) + '/file' + i + '.txt';
-        if (i % 3) await writeFile(path, 'changed'); else await rm(path, { force: true });
-        await writeFile('${appDir}/new' + i, 'new');
+      await snapshot.snapshotBegin(appId, 'run' + round);
+      let expectedAppRev = await broker.getAppRev(appId);
+      for (let i = 0; i < 30; i++) {
+        const relativePath = 'part' + (i % 7) + '/file' + i + '.txt';
+        const { newAppRev } = i % 3
+          ? await broker.writeAppFile({ appId, relativePath, content: 'new', expectedAppRev })
+          : await broker.deleteAppFile({ appId, relativePath, expectedAppRev });
+        const writes = [{ relativePath: 'new' + i, content: '' }, { relativePath: 'a/b' + i, content: '' }];
+        ({ newAppRev: expectedAppRev } = await broker.writeMultiple({ appId, writes, expectedAppRev: newAppRev }));
       }
-      await snapshot.snapshotRollback('${appId}', 'run' + round, async () => {});
+      await snapshot.snapshotRollback(appId, 'run' + round);
     }`;
   for (let round = 0; round < 12; round++) {
     const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
@@ -151,7 +159,10 @@ test('a process killed at any point of a run leaves the app as it was', async ()
     await wait(round * 11);
     child.kill('SIGKILL');
     await once(child, 'exit');
-    await scanAndRollbackOrphans(getAppsRoot(), commitRestore);
+    await scanAndRollbackOrphans(getAppsRoot());
     expect(read(), `killed after ${round * 11} ms`).toEqual(before);
+    await expect(createFileBroker(new AppSeqAllocator()).getAppRev(appId)).resolves.toBeTypeOf(
+      'number',
+    );
   }
 });

@@ -4,8 +4,10 @@ import type { Dirent } from 'node:fs';
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
-import { copyTree, restoreTree, type SkipRule, type TreeChanges } from './tree-copy.ts';
+import { getFileBroker } from '../core/services.ts';
+import { copyTree, restoreTree, type SkipRule } from './tree-copy.ts';
 
 export const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';
 
@@ -28,9 +30,6 @@ const createSentinel = '.nosource';
 const copyingPrefix = `${SNAPSHOT_DIR_PREFIX}~copying-`;
 const spentPrefix = `${SNAPSHOT_DIR_PREFIX}~spent-`;
 
-/** Records in the app's revision log what an undone run changed back. */
-export type CommitRestore = (appId: string, changes: TreeChanges) => Promise<unknown>;
-
 /** Takes the copy. The run must not write before this has ended; a failure leaves it unguarded. */
 export async function snapshotBegin(appId: string, runId: string): Promise<void> {
   const place = placeOf(appId, runId);
@@ -40,6 +39,8 @@ export async function snapshotBegin(appId: string, runId: string): Promise<void>
     if (await exists(snapshotDir)) {
       return log(`begin: reusing existing snapshot ${snapshotDir}`);
     }
+    // Half a batch of an earlier process must not come back with the copy.
+    await getFileBroker().settle(place.appId);
     const hasSource = await exists(appDir);
     const copyDir = join(appDir, copyingPrefix + place.runId);
     try {
@@ -48,6 +49,7 @@ export async function snapshotBegin(appId: string, runId: string): Promise<void>
       if (hasSource) await copyTree(appDir, copyDir, isLeftAlone);
       else await writeFile(join(copyDir, createSentinel), String(Date.now()));
       await rename(copyDir, snapshotDir);
+      await fsyncDir(appDir);
     } catch (error) {
       await rm(copyDir, { recursive: true, force: true }).catch(() => {});
       throw error;
@@ -68,11 +70,7 @@ export async function snapshotCommit(appId: string, runId: string): Promise<void
 }
 
 /** The run failed: the app's folder becomes what it was. */
-export async function snapshotRollback(
-  appId: string,
-  runId: string,
-  commitRestore: CommitRestore,
-): Promise<void> {
+export async function snapshotRollback(appId: string, runId: string): Promise<void> {
   const place = placeOf(appId, runId);
   if (!place) return;
   const { appDir, snapshotDir } = place;
@@ -86,19 +84,16 @@ export async function snapshotRollback(
       return log(`rollback: removed newly-created app ${appDir}`);
     }
     const changes = await restoreTree(snapshotDir, appDir, isLeftAlone);
-    await commitRestore(place.appId, changes).catch((error) =>
-      warn('rollback: failed to bump .app-rev', error),
-    );
+    await getFileBroker()
+      .commitRestore(place.appId, changes)
+      .catch((error) => warn('rollback: failed to bump .app-rev', error));
     await discard(place);
     log(`rollback: restored ${appDir} from ${snapshotDir}`);
   }).catch((error) => warn(`rollback FAILED for ${appDir}`, error));
 }
 
 /** Undoes the runs that the last process did not end. Must be over before the first run starts. */
-export async function scanAndRollbackOrphans(
-  appsRoot: string,
-  commitRestore: CommitRestore,
-): Promise<void> {
+export async function scanAndRollbackOrphans(appsRoot: string): Promise<void> {
   for (const { name: appId } of await listEntries(appsRoot)) {
     const appDir = resolveAppDir(appId);
     const entries = await listEntries(appDir);
@@ -113,7 +108,7 @@ export async function scanAndRollbackOrphans(
         await snapshotCommit(appId, name.slice(spentPrefix.length));
       } else if (entry.isDirectory() && !isSpent) {
         log(`orphan detected: ${join(appDir, name)} — rolling back`);
-        await snapshotRollback(appId, runId, commitRestore);
+        await snapshotRollback(appId, runId);
       }
     }
   }

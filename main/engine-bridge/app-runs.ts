@@ -1,0 +1,111 @@
+// Runs that other parts of the main process start: no shell frame sees their events.
+import type { KivoAgentEngine } from '@kivostrell/kivoagent';
+import { randomSuffix } from '../core/atomic-write.ts';
+import { getEngineAppDir, getKivoAgentWorkspaceDir } from './engine-folders.ts';
+import { messageOf } from './engine-status.ts';
+import { recordRunEndedToLedger } from './run-ledger.ts';
+import { inScope } from './run-scope.ts';
+import { MAX_EVENTS } from './shell-runs.ts';
+import { beginWritingRun } from './writing-run.ts';
+
+export interface AppChatRequest {
+  appId: string;
+  message: string;
+  systemContext?: string;
+  appData?: Record<string, unknown>;
+}
+
+export interface AppChatAnswer {
+  text: string;
+  usage?: { inputTokens: number; outputTokens: number };
+}
+
+/** One turn of an installed app's own chat. Throws when the engine failed without a word. */
+export async function runAppChat(
+  engine: KivoAgentEngine | undefined,
+  request: AppChatRequest,
+): Promise<AppChatAnswer> {
+  if (!engine) throw new Error('KivoAgent engine not running');
+  const answer: AppChatAnswer = { text: '' };
+  let failure: string | undefined;
+  const events = engine.run({
+    ...request,
+    op: 'app-chat',
+    appDir: getEngineAppDir(request.appId),
+    workspaceDir: getKivoAgentWorkspaceDir(),
+  });
+  for await (const event of events) {
+    if (event.type === 'delta') answer.text += event.text;
+    else if (event.type === 'error') failure = event.error;
+    else if (event.type === 'run_ended') recordRunEndedToLedger(event, { appId: request.appId });
+    else if (event.type === 'usage_update') {
+      answer.usage = { inputTokens: event.inputTokens, outputTokens: event.outputTokens };
+    }
+  }
+  if (!answer.text && failure) throw new Error(failure);
+  return answer;
+}
+
+export interface AppUpdateRequest {
+  appId: string;
+  message: string;
+  runId?: string;
+}
+
+export interface AppUpdateResult {
+  ok: boolean;
+  text: string;
+  /** Only when the run broke off. */
+  error?: string;
+}
+
+/** Changes an installed app on behalf of the desktop itself; a failed run leaves no trace. */
+export async function runAppUpdate(
+  engine: KivoAgentEngine | undefined,
+  { appId, message, runId = `console_update_${Date.now()}_${randomSuffix()}` }: AppUpdateRequest,
+): Promise<AppUpdateResult> {
+  if (!engine) throw new Error('KivoAgent engine not running');
+  const stop = new AbortController();
+  const work = await beginWritingRun(appId, runId, stop.signal);
+  let text = '';
+  let count = 0;
+  let hasEnded = false;
+  let hasFailed = false;
+  let error: string | undefined;
+  try {
+    const events = engine.run({
+      appId,
+      message,
+      op: 'update',
+      runId,
+      appDir: getEngineAppDir(appId),
+      workspaceDir: getKivoAgentWorkspaceDir(),
+      signal: stop.signal,
+    });
+    for await (const event of inScope(events, () => ({ op: 'update', appId }))) {
+      count += 1;
+      if (event.type === 'delta') text += event.text;
+      if (event.type === 'error' && !event.recoverable) {
+        hasFailed = true;
+        text += `\n${event.error}`;
+      }
+      if (event.type === 'run_ended') {
+        hasEnded = true;
+        recordRunEndedToLedger(event, { appId, runId });
+        await work.settle(hasFailed);
+      } else if (count >= MAX_EVENTS) {
+        stop.abort();
+        hasFailed = true;
+        text += '\n处理内容太长，已自动停止。';
+        break;
+      }
+    }
+  } catch (thrown) {
+    hasFailed = true;
+    error = messageOf(thrown) || 'Update failed';
+  } finally {
+    await work.settle(true);
+  }
+  const result = { ok: hasEnded && !hasFailed, text: text.trim() };
+  return error === undefined ? result : { ...result, error };
+}

@@ -1,0 +1,36 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { getFlags } from '../core/flags.ts';
+import { getUserDataDir } from '../core/paths.ts';
+
+/** The engine's own folder: sessions, memory, uploads, skills and patterns. */
+export function getKivoAgentWorkspaceDir(): string {
+  return join(getUserDataDir(), 'kivoagent');
+}
+
+export function getKivoAgentSessionDir(): string {
+  return join(getKivoAgentWorkspaceDir(), 'sessions');
+}
+
+export function getKivoAgentMemoryDir(): string {
+  const folder = join(getKivoAgentWorkspaceDir(), 'memory');
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** Where the engine works on an app's files: its editable copy, or its folder of older versions. */
+export function getEngineAppDir(appId: string): string {
+  const appDir = resolveAppDir(appId);
+  return getFlags().KIVOAGENT_APPDIR_REDIRECT
+    ? appDir
+    : join(getKivoAgentWorkspaceDir(), 'apps', sanitizeAppId(appId));
+}
+
+/** The main chat is no app: a container would make it look like one. */
+export function getRunDir(appId: string): string {
+  return appId === MAIN_CHAT_APP_ID
+    ? join(getKivoAgentWorkspaceDir(), MAIN_CHAT_APP_ID)
+    : getEngineAppDir(appId);
+}

@@ -1,0 +1,77 @@
+// The engine alone knows an app's chat sessions and which one is active; the shell asks it here.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { KivoAgentEngine } from '@kivostrell/kivoagent';
+import { sanitizeAppId } from '../app-branch/app-paths.ts';
+import { handle, handleOrReject } from '../ipc/registry.ts';
+import { getKivoAgentSessionDir } from './engine-folders.ts';
+import { messageOf } from './engine-status.ts';
+
+const notStarted = 'Engine not started';
+const sessionIdPattern = /^[A-Za-z0-9_.:-]{1,128}$/;
+
+export function registerEngineSessions(getEngine: () => KivoAgentEngine | undefined): void {
+  const requireEngine = () => {
+    const engine = getEngine();
+    if (!engine) throw new Error(notStarted);
+    return engine;
+  };
+
+  handleOrReject('kivoagent:get-history', readHistoryFile);
+  handle('kivoagent:clear-session', async (appId) => {
+    if (!appId) throw new Error('appId required');
+    await requireEngine().clearSession(appId);
+    return { ok: true };
+  });
+
+  handleOrReject('kivoagent:session-list', async (appId) => {
+    try {
+      const engine = requireEngine();
+      const sessions = await engine.listSessions(appId);
+      return { sessions, activeSessionId: (await engine.getActiveSessionId(appId)) ?? null };
+    } catch {
+      return { sessions: [], activeSessionId: null };
+    }
+  });
+  handleOrReject('kivoagent:session-history', async (appId, sessionId) => {
+    try {
+      const engine = requireEngine();
+      if (![appId, sessionId].every((id) => sessionIdPattern.test(id))) {
+        throw new Error('invalid appId or sessionId');
+      }
+      return { ok: true, messages: await engine.getSessionHistory(appId, sessionId) };
+    } catch (error) {
+      return { ok: false, messages: [], error: messageOf(error) };
+    }
+  });
+
+  handle('kivoagent:session-create', async (appId, title) => ({
+    ok: true,
+    sessionId: await requireEngine().createSession(appId, title),
+  }));
+  handle('kivoagent:session-switch', async (appId, sessionId) => {
+    await requireEngine().switchSession(appId, sessionId);
+    return { ok: true };
+  });
+  handle('kivoagent:session-rename', async (appId, sessionId, title) => {
+    await requireEngine().renameSession(appId, sessionId, title);
+    return { ok: true };
+  });
+  handle('kivoagent:session-archive', async (appId, sessionId) => {
+    await requireEngine().archiveSession(appId, sessionId);
+    return { ok: true };
+  });
+  handle('kivoagent:session-delete', async (appId, sessionId) => {
+    await requireEngine().deleteSession(appId, sessionId);
+    return { ok: true };
+  });
+}
+
+/** Works without an engine. */
+async function readHistoryFile(appId: string): Promise<unknown> {
+  if (!appId) return null;
+  const file = join(getKivoAgentSessionDir(), `${sanitizeAppId(appId)}.json`);
+  return readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => null);
+}

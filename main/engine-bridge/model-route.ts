@@ -1,0 +1,95 @@
+// Which model the engine works with: compared, read from the environment, and guarded when only
+// the model changes.
+import type { PublicEnvModelConfig, StartConfig } from '../../contracts/ipc/engine.ts';
+
+/** Trailing slashes and absent values make no difference; everything else does. */
+export function configMatches(one: StartConfig, other: StartConfig): boolean {
+  return one.apiKey === other.apiKey && isSameRoute(one, other);
+}
+
+function isSameRoute(one: Omit<StartConfig, 'apiKey'>, other: Omit<StartConfig, 'apiKey'>) {
+  return (
+    one.provider === other.provider &&
+    one.model === other.model &&
+    withoutEndSlashes(one.baseUrl) === withoutEndSlashes(other.baseUrl) &&
+    withoutEndSlashes(one.endpointPath) === withoutEndSlashes(other.endpointPath) &&
+    (one.protocol ?? '') === (other.protocol ?? '')
+  );
+}
+
+const withoutEndSlashes = (text = '') => text.replace(/\/+$/, '');
+
+/** The providers' own key variables; the first that is set wins. */
+const keyVariables: Readonly<Record<string, readonly string[]>> = {
+  deepseek: ['DEEPSEEK_API_KEY'],
+  anthropic: ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN'],
+  openai: ['OPENAI_API_KEY'],
+  google: ['GEMINI_API_KEY', 'GOOGLE_API_KEY'],
+  kimi: ['MOONSHOT_API_KEY', 'KIMI_API_KEY'],
+  qwen: ['DASHSCOPE_API_KEY', 'QWEN_API_KEY'],
+};
+
+/** The route that the environment names, if it names both a model and a provider. */
+export function resolveEnvModelConfig(): StartConfig | undefined {
+  const model = readVariable('KIVOSTRELL_MODEL_ID', 'ANTHROPIC_MODEL');
+  const provider =
+    readVariable('KIVOSTRELL_MODEL_PROVIDER') ??
+    (readVariable('DEEPSEEK_API_KEY') ? 'deepseek' : undefined);
+  if (!model || !provider) return undefined;
+
+  const ownVariables = Object.hasOwn(keyVariables, provider) ? (keyVariables[provider] ?? []) : [];
+  const config: StartConfig = {
+    provider,
+    model,
+    apiKey: readVariable('KIVOSTRELL_MODEL_API_KEY', ...ownVariables, 'ANTHROPIC_API_KEY') ?? '',
+  };
+  const baseUrl = readVariable('KIVOSTRELL_MODEL_BASE_URL');
+  const protocol = readVariable('KIVOSTRELL_MODEL_PROTOCOL');
+  const endpointPath = readVariable('KIVOSTRELL_MODEL_ENDPOINT_PATH');
+  if (baseUrl) config.baseUrl = baseUrl;
+  if (protocol) config.protocol = protocol;
+  if (endpointPath) config.endpointPath = endpointPath;
+  return config;
+}
+
+export function publicEnvModelConfig(): PublicEnvModelConfig | undefined {
+  const config = resolveEnvModelConfig();
+  if (!config) return undefined;
+  const { apiKey, ...route } = config;
+  return { ...route, hasApiKey: apiKey !== '' };
+}
+
+/** A page never sees the environment's key: a start that names the same route gets it here. */
+export function withEnvironmentKey(config: StartConfig): StartConfig {
+  if (config.apiKey) return config;
+  const environment = resolveEnvModelConfig();
+  return environment && isSameRoute(config, environment)
+    ? { ...config, apiKey: environment.apiKey }
+    : config;
+}
+
+function readVariable(...names: string[]): string | undefined {
+  for (const name of names) {
+    const value = process.env[name]?.trim();
+    if (value) return value;
+  }
+  return undefined;
+}
+
+const routeFields = ['provider', 'baseUrl', 'protocol', 'endpointPath', 'apiKey'] as const;
+
+/** Why a patch that changes only the model cannot work on the current route. */
+export function validateKivoAgentConfigPatch(
+  current: Partial<StartConfig> | undefined,
+  patch: Partial<StartConfig>,
+): string | undefined {
+  if (!current || typeof patch.model !== 'string') return undefined;
+  if (routeFields.some((field) => patch[field] != null)) return undefined;
+  const model = patch.model.trim();
+  if (!isDeepSeekRoute(current) || /^deepseek(?:$|[-.:_])/i.test(model)) return undefined;
+  return `Cannot switch to "${model}" on the current DeepSeek endpoint. Reconfigure provider/baseUrl in Settings first.`;
+}
+
+function isDeepSeekRoute({ provider, baseUrl = '' }: Partial<StartConfig>): boolean {
+  return provider === 'deepseek' || /(?:^|\.)deepseek\.com\b/i.test(baseUrl);
+}

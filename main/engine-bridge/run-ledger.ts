@@ -1,0 +1,29 @@
+import { randomUUID } from 'node:crypto';
+import type { RunEndedEvent } from '@kivostrell/kivoagent';
+import { recordUsage } from './record-usage.ts';
+
+/** One line for every run that ends, whoever started it. */
+export function recordRunEndedToLedger(
+  event: RunEndedEvent,
+  run: { appId?: string; runId?: string },
+): void {
+  const { provider, model, stats, reason } = event;
+  const runId = run.runId ?? event.runId;
+  recordUsage({
+    surface: 'kivoagent',
+    id: runId || randomUUID(),
+    appId: run.appId,
+    runId,
+    provider: provider || undefined,
+    model: model || undefined,
+    inputTokens: stats.inputTokens,
+    outputTokens: stats.outputTokens,
+    cacheReadTokens: stats.cacheReadTokens,
+    cacheCreationTokens: stats.cacheCreationTokens,
+    reasoningTokens: stats.reasoningTokens,
+    costUsd: stats.estimatedCostUsd,
+    costSource: 'pricing-table',
+    durationMs: stats.elapsedMs,
+    status: reason === 'completed' ? 'success' : reason === 'aborted' ? 'aborted' : 'error',
+  });
+}

@@ -1,0 +1,127 @@
+// One chat message of the shell is one run of the engine, whose events go to every frame.
+import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
+import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
+import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import { isOneOf } from '../../contracts/records.ts';
+import type { Caller } from '../ipc/registry.ts';
+import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
+import { EventForwarder } from './event-forwarder.ts';
+import { makeRunId } from './run-id.ts';
+import { recordRunEndedToLedger } from './run-ledger.ts';
+import { inScope } from './run-scope.ts';
+import { beginWritingRun } from './writing-run.ts';
+
+/** A run that says more than this has lost its way. */
+export const MAX_EVENTS = 50_000;
+
+const operations: readonly KivoAgentOp[] = [
+  'create',
+  'update',
+  'convert',
+  'debug',
+  'monitor',
+  'chat',
+];
+
+interface LiveRun {
+  caller: Caller;
+  stop: AbortController;
+}
+const liveRuns = new Set<LiveRun>();
+
+/** Resolves when the run is over; throws when it could not begin or broke off. */
+export async function runForShell(
+  engine: KivoAgentEngine,
+  caller: Caller,
+  request: KivoAgentRunRequest,
+  send: (event: RoutedAgentEvent) => void,
+): Promise<void> {
+  const live: LiveRun = { caller, stop: new AbortController() };
+  liveRuns.add(live);
+  try {
+    await run(engine, request, live.stop, send);
+  } finally {
+    liveRuns.delete(live);
+  }
+}
+
+/** Ends what the frame has started, and what frames that are gone have left behind. */
+export function abortRunsOf(caller: Caller): void {
+  for (const { caller: starter, stop } of liveRuns) {
+    if (starter.frameId === caller.frameId || !starter.isAlive()) stop.abort();
+  }
+}
+
+async function run(
+  engine: KivoAgentEngine,
+  request: KivoAgentRunRequest,
+  stop: AbortController,
+  send: (event: RoutedAgentEvent) => void,
+): Promise<void> {
+  const { appId } = request;
+  const op = isOneOf(operations, request.op) ? request.op : 'chat';
+  const runId = request.runId || makeRunId();
+  const appDir = getRunDir(appId);
+  const forwarder = new EventForwarder(
+    {
+      runId: request.runId ?? null,
+      routeAgentId: request.routeAgentId ?? null,
+      routeAppId: appId,
+      routeOp: op,
+    },
+    send,
+  );
+
+  const work = await beginWritingRun(appId, runId, stop.signal);
+  let hasEnded = false;
+  let hasFailed = false;
+  try {
+    const events = engine.run({
+      ...request,
+      op,
+      runId,
+      appDir,
+      workspaceDir: getKivoAgentWorkspaceDir(),
+      canConfirm: true,
+      signal: stop.signal,
+    });
+    const scope = { op, appId, runContext: request.runContext };
+    for await (const event of inScope(events, () => scope)) {
+      logEvent(event);
+      if (hasEnded) {
+        // The shell closed the turn; what the engine tidies up now is no part of it.
+        console.debug(`[kivoagent] Dropping post-run event after run_ended: ${event.type}`);
+        break;
+      }
+      if (event.type === 'error' && !event.recoverable) hasFailed = true;
+      if (event.type === 'run_ended') {
+        hasEnded = true;
+        recordRunEndedToLedger(event, { appId, runId });
+        // The shell may start the next run on this event, and its files must not be undone by ours.
+        await work.settle(hasFailed || event.reason === 'aborted');
+      }
+      forwarder.forward(event);
+      if (!hasEnded && forwarder.count >= MAX_EVENTS) {
+        console.warn(`[kivoagent] Safety valve: ${MAX_EVENTS} events reached, aborting run`);
+        stop.abort();
+        forwarder.forward({
+          type: 'error',
+          error: 'Response too long — stopped to prevent flooding',
+          code: 'engine_error',
+          recoverable: true,
+        });
+        break;
+      }
+    }
+  } finally {
+    forwarder.flush();
+    await work.settle(true);
+  }
+}
+
+function logEvent(event: KivoAgentEvent): void {
+  if (event.type === 'delta' || event.type === 'thinking' || event.type === 'typing') return;
+  const reason = 'reason' in event ? ` reason=${event.reason}` : '';
+  const error = 'error' in event ? ` error=${event.error}` : '';
+  console.log(`[kivoagent:run] ◆ ${event.type}${reason}${error}`);
+}

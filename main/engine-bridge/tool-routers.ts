@@ -1,0 +1,26 @@
+// Two parts of the program feed tools into the engine from outside; it takes one router.
+import type { ToolRouter } from '@kivostrell/kivoagent';
+
+const usualTimeoutMs = 30_000;
+
+/** One router for both; the first one wins a name that both offer. */
+export function composeToolRouters(
+  first: ToolRouter | undefined,
+  second: ToolRouter | undefined,
+): ToolRouter | undefined {
+  if (!first || !second) return first ?? second;
+  const routers = [first, second];
+  return {
+    timeoutMs: Math.max(...routers.map((router) => router.timeoutMs ?? usualTimeoutMs)),
+    async listTools(context) {
+      return (await Promise.all(routers.map((router) => router.listTools(context)))).flat();
+    },
+    async invokeTool(context) {
+      for (const router of routers) {
+        const tools = await router.listTools(context);
+        if (tools.some((tool) => tool.name === context.name)) return router.invokeTool(context);
+      }
+      return { content: `unknown external tool: ${context.name}`, isError: true };
+    },
+  };
+}
