@@ -29,6 +29,11 @@ export async function replaceFile(
   }
 }
 
+/** Whether a file is the unfinished half of `atomicWrite`, left by a crash or still being written. */
+export function isTemporaryName(name: string): boolean {
+  return /\.tmp-\d+-\d+-[0-9a-z]{6}$/.test(name);
+}
+
 /** Six characters out of a to z and 0 to 9, so that no two writers share a temporary name. */
 export function randomSuffix(): string {
   return Math.random().toString(36).slice(2, 8).padEnd(6, '0');

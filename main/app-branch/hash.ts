@@ -1,0 +1,201 @@
+// Tells whether two copies hold the same app. Left out is what changes without an edit: databases,
+// files of the operating system, and what publishing and the system itself write into one copy.
+import { createHash, type Hash } from 'node:crypto';
+import { readFile } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isTemporaryName } from '../core/atomic-write.ts';
+
+export const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json'];
+export const IGNORED_EXTS: readonly string[] = ['.db', '.sqlite', '.sqlite3', '.db-wal', '.db-shm'];
+export const MAX_BRANCH_HASH_FILE_BYTES = 10 * 1024 * 1024;
+export const MAX_BRANCH_HASH_DEPTH = 8;
+export const MAX_BRANCH_HASH_FILES = 20_000;
+
+/** `path` is relative to the copy, with "/" between its parts. */
+interface ScanItem {
+  kind: 'folder' | 'capped-folder' | 'file' | 'too-many-files';
+  path: string;
+}
+
+/** What one item feeds into the digest. */
+interface HashRecord {
+  head: string;
+  bytes?: Buffer;
+  tail?: string;
+}
+
+const readAheadFiles = 8;
+/** Hashing this much takes a few milliseconds; then other work gets its turn. */
+const sliceBytes = 1024 * 1024;
+
+/**
+ * The SHA-256 of a copy's comparable content, or undefined when the folder does not exist or loses
+ * files meanwhile.
+ */
+export async function hashComparableAppFiles(folder: string): Promise<string | undefined> {
+  try {
+    const items = await scan(folder, MAX_BRANCH_HASH_FILES);
+    if (items.at(-1)?.kind === 'too-many-files') {
+      console.warn(
+        `[app-branch] hashComparableAppFiles: file-count cap (${MAX_BRANCH_HASH_FILES}) hit for ${folder}; truncating scan`,
+      );
+    }
+    const hash = createHash('sha256');
+    for await (const record of readInOrder(items, (item) => readRecord(folder, item))) {
+      await feed(hash, record);
+    }
+    return hash.digest('hex');
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+/** The newest modification time among the files that the hash counts. */
+export async function newestComparableFileMtimeMs(folder: string): Promise<number | undefined> {
+  try {
+    const items = await scan(folder, Number.POSITIVE_INFINITY);
+    const files = items.filter((item) => item.kind === 'file');
+    let newest: number | undefined;
+    for await (const { mtimeMs } of readInOrder(files, ({ path }) => stat(join(folder, path)))) {
+      newest = Math.max(newest ?? mtimeMs, mtimeMs);
+    }
+    return newest;
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+export function isIgnoredFile(name: string): boolean {
+  const lowerName = name.toLowerCase();
+  return IGNORED_NAMES.includes(name) || IGNORED_EXTS.some((ending) => lowerName.endsWith(ending));
+}
+
+/** JSON without white space and with sorted keys: equal values give equal texts. */
+export function stableStringify(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(stableStringify).join(',')}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
+  const pairs = Object.entries(value)
+    .sort(([a], [b]) => compare(a, b))
+    .map(([key, inner]) => `${JSON.stringify(key)}:${stableStringify(inner)}`);
+  return `{${pairs.join(',')}}`;
+}
+
+async function scan(folder: string, maxFiles: number): Promise<ScanItem[]> {
+  const items: ScanItem[] = [];
+  let files = 0;
+
+  const scanFolder = async (path: string, depth: number): Promise<boolean> => {
+    for (const entry of await listSorted(join(folder, path))) {
+      const { name } = entry;
+      if (IGNORED_NAMES.includes(name) || (depth === 0 && isWrittenBySystem(name))) continue;
+      const entryPath = path === '' ? name : `${path}/${name}`;
+      if (entry.isDirectory()) {
+        const isCapped = depth >= MAX_BRANCH_HASH_DEPTH;
+        items.push({ kind: isCapped ? 'capped-folder' : 'folder', path: entryPath });
+        if (!isCapped && !(await scanFolder(entryPath, depth + 1))) return false;
+      } else if (entry.isFile() && !isIgnoredFile(name) && !isTemporaryName(name)) {
+        files++;
+        const isTooMany = files > maxFiles;
+        items.push({ kind: isTooMany ? 'too-many-files' : 'file', path: entryPath });
+        if (isTooMany) return false;
+      }
+    }
+    return true;
+  };
+  await scanFolder('', 0);
+  return items;
+}
+
+/** The health snapshot and the copies kept for undoing a run. */
+function isWrittenBySystem(name: string): boolean {
+  return name === 'app-health.json' || name.startsWith('.run-snapshot-');
+}
+
+async function listSorted(folder: string) {
+  try {
+    const entries = await readdir(folder, { withFileTypes: true });
+    // By code units: the order must not depend on the machine's language.
+    return entries.sort((a, b) => compare(a.name, b.name));
+  } catch (error) {
+    if (isMissing(error)) throw error;
+    console.warn(`[app-branch] failed to scan ${folder}: ${(error as Error).message}`);
+    return [];
+  }
+}
+
+async function readRecord(folder: string, { kind, path }: ScanItem): Promise<HashRecord> {
+  if (kind === 'too-many-files') return { head: '\0capped\0' };
+  if (kind === 'folder') return { head: `dir:${path}\0` };
+  if (kind === 'capped-folder') {
+    const time = await stat(join(folder, path)).then(
+      ({ mtimeMs }) => `:${Math.trunc(mtimeMs)}`,
+      () => '',
+    );
+    return { head: `dir:${path}\0depth-capped${time}\0` };
+  }
+
+  const { size, mtimeMs } = await stat(join(folder, path));
+  if (size > MAX_BRANCH_HASH_FILE_BYTES) {
+    return { head: `file:${path}\0size:${size}\0large:${Math.trunc(mtimeMs)}\0\0` };
+  }
+  const bytes = await readBytes(join(folder, path));
+  const manifest = path === 'manifest.json' ? normaliseManifest(bytes) : undefined;
+  if (manifest !== undefined) return { head: `file:${path}\0norm-manifest:${manifest}\0` };
+  return { head: `file:${path}\0size:${bytes.length}\0`, bytes, tail: '\0' };
+}
+
+/** The manifest without what publishing and installing rewrite on the stable copy only. */
+function normaliseManifest(bytes: Buffer): string | undefined {
+  try {
+    const { version: _, meta: __, package_meta: ___, ...rest } = JSON.parse(bytes.toString('utf8'));
+    return stableStringify(rest);
+  } catch {
+    return undefined;
+  }
+}
+
+async function feed(hash: Hash, { head, bytes, tail }: HashRecord): Promise<void> {
+  hash.update(head);
+  if (bytes) {
+    for (let start = 0; start < bytes.length; start += sliceBytes) {
+      if (start > 0) await nextTurn();
+      hash.update(bytes.subarray(start, start + sliceBytes));
+    }
+  }
+  if (tail) hash.update(tail);
+}
+
+/** Works on a few items at once and gives the results in the items' order. */
+async function* readInOrder<T, R>(
+  items: readonly T[],
+  read: (item: T) => Promise<R>,
+): AsyncGenerator<R> {
+  const running: Promise<R>[] = [];
+  for (const item of items) {
+    const result = read(item);
+    // Awaited in its turn; after an earlier failure nobody asks for it any more.
+    result.catch(() => {});
+    running.push(result);
+    if (running.length >= readAheadFiles) yield running.shift() as Promise<R>;
+  }
+  yield* running;
+}
+
+/** The callback form costs half as much as the promise one, and this runs for every file. */
+function readBytes(path: string): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    readFile(path, (error, bytes) => (error ? reject(error) : resolve(bytes)));
+  });
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT';
+}

@@ -1,0 +1,243 @@
+// Copies that a merge or discard replaced stay in the app's trash for a while; the newest one
+// survives every collection.
+import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AtomicMvFn } from './atomic-mv.ts';
+import { withFolderLock } from './container-lock.ts';
+
+export const TRASH_DIR_NAME = '.trash';
+export const DEFAULT_MAX_ENTRIES = 10;
+export const DEFAULT_MAX_BYTES = 500 * 1024 * 1024;
+export const MAX_COLLISION_RETRIES = 10;
+/** Kind, time with "-" for ":", and a number when the name was taken. */
+export const ENTRY_NAME_RE =
+  /^(main|branch)-(\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d(?:\.\d+)?Z)(?:-(\d{1,2}))?$/;
+/** Names of half-made and half-removed copies; no list shows them, the next collection ends them. */
+export const UNFINISHED_PREFIX = '.unfinished-';
+
+export type TrashKind = 'main' | 'branch';
+
+export interface TrashEntry {
+  name: string;
+  kind: TrashKind;
+  /** From the name, never from the file system. */
+  ts: Date;
+  path: string;
+  bytes: number;
+}
+
+export interface TrashGCOptions {
+  maxEntries?: number;
+  maxBytes?: number;
+}
+
+export interface RunTrashGCForAppsResult {
+  appId: string;
+  deleted: TrashEntry[];
+  error?: Error;
+}
+
+export interface ScheduleTrashGCHandle {
+  cancel(): void;
+}
+
+export class CollisionRetryExhaustedError extends Error {
+  override name = 'CollisionRetryExhaustedError';
+
+  constructor(baseName: string, retries: number) {
+    super(`TRASH_NAME_TAKEN: ${baseName} and its ${retries} numbered forms are taken`);
+  }
+}
+
+/** Moves a copy into the trash under a fresh name and gives its new path. */
+export async function trashApp(
+  source: string,
+  kind: TrashKind,
+  trashPath: string,
+  { atomicMv = rename }: { atomicMv?: AtomicMvFn } = {},
+): Promise<string> {
+  await mkdir(trashPath, { recursive: true });
+  const path = join(trashPath, await chooseTrashName(kind, trashPath));
+  await atomicMv(source, path);
+  return path;
+}
+
+/** A free name for a copy that goes into the trash now. */
+export async function chooseTrashName(kind: TrashKind, trashPath: string): Promise<string> {
+  const baseName = `${kind}-${isoToSafeName(new Date())}`;
+  for (let number = 0; number <= MAX_COLLISION_RETRIES; number++) {
+    const name = number === 0 ? baseName : `${baseName}-${number}`;
+    if (!(await lstatOrNothing(join(trashPath, name)))) return name;
+  }
+  throw new CollisionRetryExhaustedError(baseName, MAX_COLLISION_RETRIES);
+}
+
+export function isoToSafeName(time: Date): string {
+  return time.toISOString().replaceAll(':', '-');
+}
+
+export function safeNameToDate(stamp: string): Date | undefined {
+  const parts = /^(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d(?:\.\d+)?Z)$/.exec(stamp);
+  if (!parts) return undefined;
+  const time = new Date(parts.slice(1).join(':'));
+  return Number.isNaN(time.getTime()) ? undefined : time;
+}
+
+/** Newest first. A missing trash is an empty one. */
+export async function listTrashEntries(trashPath: string): Promise<TrashEntry[]> {
+  const found = await readdir(trashPath, { withFileTypes: true }).catch(emptyWhenNoFolder);
+  const entries = await Promise.all(
+    found
+      .filter((entry) => !entry.isFile() && !entry.isSymbolicLink())
+      .map((entry) => readTrashEntry(trashPath, entry.name)),
+  );
+  return entries
+    .filter((entry) => entry !== undefined)
+    .sort((a, b) => b.ts.getTime() - a.ts.getTime() || suffixOf(b.name) - suffixOf(a.name));
+}
+
+async function readTrashEntry(trashPath: string, name: string): Promise<TrashEntry | undefined> {
+  const [, kind, stamp = ''] = ENTRY_NAME_RE.exec(name) ?? [];
+  const ts = safeNameToDate(stamp);
+  if (!ts) return undefined;
+  const path = join(trashPath, name);
+  if (!(await lstatOrNothing(path))?.isDirectory()) return undefined;
+  return { name, kind: kind as TrashKind, ts, path, bytes: await computeDirSize(path) };
+}
+
+function suffixOf(name: string): number {
+  return Number(ENTRY_NAME_RE.exec(name)?.[3] ?? 0);
+}
+
+/** Bytes of all regular files below a folder; what vanishes meanwhile counts nothing. */
+export async function computeDirSize(folder: string): Promise<number> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(emptyWhenNoFolder);
+  const sizes = await Promise.all(
+    entries.map(async (entry) => {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) return computeDirSize(path);
+      return entry.isFile() ? ((await lstatOrNothing(path))?.size ?? 0) : 0;
+    }),
+  );
+  return sizes.reduce((total, size) => total + size, 0);
+}
+
+/** Removes what is over the caps, oldest first, and gives what it removed. */
+export async function runTrashGC(
+  trashPath: string,
+  options: TrashGCOptions = {},
+): Promise<TrashEntry[]> {
+  await removeUnfinished(trashPath);
+  const doomed = chooseDoomed(await listTrashEntries(trashPath), options).reverse();
+  for (const entry of doomed) await removeEntry(trashPath, entry);
+  return doomed;
+}
+
+function chooseDoomed(entries: TrashEntry[], options: TrashGCOptions): TrashEntry[] {
+  const { maxEntries = DEFAULT_MAX_ENTRIES, maxBytes = DEFAULT_MAX_BYTES } = options;
+  const newest = entries[0];
+  if (newest && newest.bytes > maxBytes) {
+    console.warn(
+      `[app-branch/trash-gc] newest entry ${redactPath(newest.path)} exceeds maxBytes (${newest.bytes} > ${maxBytes}); kept anyway per D6 (newest entry exempt)`,
+    );
+  }
+  let total = 0;
+  const firstDoomed = entries.findIndex((entry, position) => {
+    total += entry.bytes;
+    return position > 0 && (position >= maxEntries || total > maxBytes);
+  });
+  return firstDoomed === -1 ? [] : entries.slice(firstDoomed);
+}
+
+async function removeEntry(trashPath: string, entry: TrashEntry): Promise<void> {
+  // Renamed first: a removal cut short must not leave half a copy that looks whole.
+  const dying = join(trashPath, UNFINISHED_PREFIX + entry.name);
+  try {
+    await rename(entry.path, dying);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  await rm(dying, { recursive: true, force: true });
+}
+
+/** Only for callers that hold the container's lock: a running clone lies there too. */
+export async function removeUnfinished(trashPath: string): Promise<void> {
+  for (const name of await readdir(trashPath).catch(emptyWhenNoFolder)) {
+    if (name.startsWith(UNFINISHED_PREFIX)) {
+      await rm(join(trashPath, name), { recursive: true, force: true });
+    }
+  }
+}
+
+/** Collects the trash of every app; one app's failure never stops the others. */
+export async function runTrashGCForAllApps(
+  appsRoot: string,
+  options: TrashGCOptions = {},
+): Promise<RunTrashGCForAppsResult[]> {
+  if (!(await lstatOrNothing(appsRoot))?.isDirectory()) return [];
+  const results: RunTrashGCForAppsResult[] = [];
+  for (const appId of await readdir(appsRoot).catch(emptyWhenNoFolder)) {
+    if (appId.startsWith('.')) continue;
+    const containerDir = join(appsRoot, appId);
+    const trashPath = join(containerDir, TRASH_DIR_NAME);
+    if (!(await lstatOrNothing(containerDir))?.isDirectory()) continue;
+    if (!(await lstatOrNothing(trashPath))?.isDirectory()) continue;
+    try {
+      const deleted = await withFolderLock(containerDir, () => runTrashGC(trashPath, options));
+      results.push({ appId, deleted });
+    } catch (error) {
+      results.push({
+        appId,
+        deleted: [],
+        error: error instanceof Error ? error : new Error(String(error)),
+      });
+    }
+  }
+  return results;
+}
+
+/** Collects every app's trash again and again until it is cancelled. */
+export function scheduleTrashGC(
+  appsRoot: string,
+  intervalMs: number,
+  options: TrashGCOptions = {},
+): ScheduleTrashGCHandle {
+  if (!Number.isFinite(intervalMs) || intervalMs <= 0) {
+    throw new Error(
+      `[app-branch/trash-gc] scheduleTrashGC: intervalMs must be a positive finite number (got ${intervalMs})`,
+    );
+  }
+  const timer = setInterval(() => {
+    runTrashGCForAllApps(appsRoot, options).catch((error: Error) => {
+      console.warn(`[app-branch/trash-gc] sweep failed: ${redactPathsInMessage(error.message)}`);
+    });
+  }, intervalMs);
+  timer.unref();
+  return { cancel: () => clearInterval(timer) };
+}
+
+/** Keeps the user's folder names out of the log: only the part from the trash on stays. */
+export function redactPath(path: string): string {
+  const tail = /[\\/]\.trash(?:[\\/].*)?$/s.exec(path);
+  return tail ? `...${tail[0]}` : '<redacted-path>';
+}
+
+// A path begins at "/" or a drive and may hold blanks, but not before a word without a separator.
+const pathInMessage =
+  /(?<![\w.:\\/])(?:[A-Za-z]:[\\/]|[\\/])(?:[^\s'"`:;,]|\s+(?=(?:[^\s'"`\\/]+\s+)*[^\s'"`\\/]+[\\/]))*/g;
+
+export function redactPathsInMessage(message: string): string {
+  return message.replace(pathInMessage, redactPath);
+}
+
+function emptyWhenNoFolder(error: NodeJS.ErrnoException): never[] {
+  if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return [];
+  throw error;
+}
+
+async function lstatOrNothing(path: string) {
+  return lstat(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+}
