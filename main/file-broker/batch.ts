@@ -1,0 +1,166 @@
+// Changes several files of an app's copy as one. A journal in the copy says how to undo the batch,
+// also after a crash; the batch stands once `.app-rev` holds its revision.
+import { mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { fsyncDir } from '../app-branch/atomic-mv.ts';
+import { atomicWrite } from '../core/atomic-write.ts';
+import { ioError, messageOf } from './failure.ts';
+import { removeEmptyFolders } from './leftovers.ts';
+import { kindOf } from './targets.ts';
+
+export interface Batch {
+  copyDir: string;
+  /** The revision that the batch makes. */
+  appRev: number;
+  /** Paths are relative to the copy. No path comes twice, and none names a folder. */
+  writes: readonly { path: string; content: string }[];
+  /** Files that exist. */
+  deletes: readonly string[];
+}
+
+interface Journal {
+  appRev: number;
+  /** Makes the names of this batch's temporary files and backups its own. */
+  nonce: string;
+  /** Files that there were before: they wait as backups until the batch stands. */
+  replaced: string[];
+  made: string[];
+  /** The topmost of the folders that the batch makes. */
+  madeFolders: string[];
+}
+
+const journalName = '.pre-v2patch-journal.json';
+
+/** `commit` records the revision once all files are in place. A failure undoes everything. */
+export async function applyBatch(batch: Batch, commit: () => Promise<void>): Promise<void> {
+  const { copyDir, writes } = batch;
+  const at = (path: string) => join(copyDir, path);
+  const journal = await planJournal(batch);
+  const { nonce, replaced } = journal;
+  let phase = 'stage failed';
+  try {
+    await mkdir(copyDir, { recursive: true });
+    await atomicWrite(at(journalName), JSON.stringify(journal));
+    await fsyncDir(copyDir);
+    for (const { path, content } of writes) {
+      await mkdir(dirname(at(path)), { recursive: true });
+      await atomicWrite(at(stagedName(path, nonce)), content);
+    }
+    phase = 'commit failed, rolled back';
+    for (const path of replaced) await rename(at(path), at(backupName(path, nonce)));
+    for (const { path } of writes) await rename(at(stagedName(path, nonce)), at(path));
+    await commit();
+  } catch (error) {
+    await undo(copyDir, journal);
+    throw ioError(`writeMultiple ${phase}: ${messageOf(error)}`);
+  }
+  await finish(copyDir, journal);
+}
+
+/** Ends what a crash, or a disk that failed also the undoing, has left of a batch. */
+export async function settleBatch(
+  copyDir: string,
+  readStoredRev: () => Promise<number | null>,
+): Promise<void> {
+  const journal = await readJournal(join(copyDir, journalName));
+  if (!journal) return;
+  if (((await readStoredRev()) ?? 0) >= journal.appRev) {
+    await finish(copyDir, journal);
+    return;
+  }
+  console.warn(`[file-broker] undoing an interrupted batch in ${copyDir}`);
+  if (!(await undo(copyDir, journal))) {
+    throw ioError(`Cannot undo an interrupted batch in ${copyDir}`);
+  }
+}
+
+/** Goes through all steps, whatever fails; with a failure the journal stays for another try. */
+async function undo(
+  copyDir: string,
+  { nonce, replaced, made, madeFolders }: Journal,
+): Promise<boolean> {
+  const at = (path: string) => join(copyDir, path);
+  const steps = [
+    ...replaced.map((path) => () => renameIfThere(at(backupName(path, nonce)), at(path))),
+    ...made.map((path) => () => removeFile(at(path))),
+    ...[...replaced, ...made].map((path) => () => removeFile(at(stagedName(path, nonce)))),
+  ];
+  let isDone = true;
+  for (const step of steps) {
+    await step().catch((error) => {
+      isDone = false;
+      console.warn('[file-broker] undoing a batch:', messageOf(error));
+    });
+  }
+  for (const path of madeFolders) await removeEmptyFolders(at(path));
+  if (isDone) await rm(at(journalName), { force: true }).catch(() => {});
+  return isDone;
+}
+
+/** Removes what only an undoing would need. Backups that resist stay behind and do no harm. */
+async function finish(copyDir: string, { nonce, replaced }: Journal): Promise<void> {
+  for (const path of replaced) {
+    await rm(join(copyDir, backupName(path, nonce)), { force: true }).catch(() => {});
+  }
+  await rm(join(copyDir, journalName), { force: true }).catch(() => {});
+}
+
+async function planJournal({ copyDir, appRev, writes, deletes }: Batch): Promise<Journal> {
+  const journal: Journal = {
+    appRev,
+    nonce: `${process.pid}-${Date.now()}-${Math.floor(Math.random() * 1_000_000)}`,
+    replaced: [...deletes],
+    made: [],
+    madeFolders: [],
+  };
+  for (const { path } of writes) {
+    if ((await kindOf(join(copyDir, path))) === 'file') journal.replaced.push(path);
+    else journal.made.push(path);
+    let missing: string | undefined;
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
+      if ((await kindOf(join(copyDir, folder))) !== 'none') break;
+      missing = folder;
+    }
+    if (missing) journal.madeFolders.push(missing);
+  }
+  return journal;
+}
+
+async function readJournal(path: string): Promise<Journal | undefined> {
+  let text: string;
+  try {
+    text = await readFile(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    console.warn(`[file-broker] broken journal, old files may lie beside the new ones: ${path}`);
+    await rm(path);
+    return undefined;
+  }
+}
+
+function stagedName(path: string, nonce: string): string {
+  return `${path}.tmp-v2patch-${nonce}`;
+}
+
+/** Begins with a dot: exports and snapshots pass over it, should it ever stay behind. */
+function backupName(path: string, nonce: string): string {
+  return join(dirname(path), `.pre-v2patch-${nonce}-${basename(path)}`);
+}
+
+async function renameIfThere(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+}
+
+/** Where a folder stands, or a file in place of a parent folder, the batch never got its file in. */
+async function removeFile(path: string): Promise<void> {
+  if ((await kindOf(path)) === 'file') await rm(path);
+}

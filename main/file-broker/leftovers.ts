@@ -1,0 +1,27 @@
+// A process that ends while it writes leaves its temporary file behind. In an app's copy that file
+// would be merged and published with the app.
+import { readdir, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** The names that whole-file writes give, with the time in milliseconds. */
+const temporaryName = /\.tmp[-.](?:v2patch-)?\d+[-.](\d{13})[-.][a-z0-9]+$/;
+
+/** Leaves those of this process: their writes may still be under way. */
+export async function removeLeftovers(folder: string, recursive: boolean): Promise<void> {
+  const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    const writtenAt = Number(temporaryName.exec(entry.name)?.[1]);
+    if (entry.isFile() && writtenAt < performance.timeOrigin) {
+      await rm(join(entry.parentPath, entry.name), { force: true }).catch(() => {});
+    }
+  }
+}
+
+/** The folder and those in it, as far as they hold no file. */
+export async function removeEmptyFolders(folder: string): Promise<void> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    if (entry.isDirectory()) await removeEmptyFolders(join(folder, entry.name));
+  }
+  await rmdir(folder).catch(() => {});
+}

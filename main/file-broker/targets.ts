@@ -1,0 +1,116 @@
+// Which file of an app's branch copy a change means, and whether it may be changed.
+import { lstat } from 'node:fs/promises';
+import {
+  resolveAppDir,
+  resolveAppFilePath,
+  sanitizeRelativePath,
+} from '../app-branch/app-paths.ts';
+import { FileBrokerError } from './failure.ts';
+
+export const WRITE_MAX_BYTES = 10 * 1024 * 1024;
+/** At the top of the copy; may be written, never deleted. */
+export const PROTECTED_FILES: ReadonlySet<string> = new Set(['kivo.json']);
+
+export interface FileWrite {
+  relativePath: string;
+  content: string;
+}
+
+export interface Target {
+  /** As the caller gave it. */
+  relativePath: string;
+  path: string;
+}
+
+export interface BatchPlan {
+  writes: (Target & { content: string })[];
+  deletes: Target[];
+}
+
+/** Undefined for a path that leaves the copy or names the copy itself. */
+export function targetPath(appId: string, relativePath: string): string | undefined {
+  const path = resolveAppFilePath(appId, relativePath);
+  return path === resolveAppDir(appId) ? undefined : path;
+}
+
+/** The path as the revision log names it. */
+export function loggedPath(relativePath: string): string {
+  return relativePath.replaceAll('\\', '/').replace(/^\/+/, '');
+}
+
+export function isProtected(relativePath: string): boolean {
+  const path = sanitizeRelativePath(loggedPath(relativePath));
+  return path !== undefined && PROTECTED_FILES.has(sameFileKey(path));
+}
+
+/** Looks at the asked paths alone, not at the disk. */
+export function planBatch(
+  appId: string,
+  writes: readonly FileWrite[],
+  deletes: readonly string[],
+): BatchPlan {
+  if (writes.length + deletes.length === 0) {
+    throw new FileBrokerError('io_error', 'writeMultiple: no writes or deletes provided');
+  }
+  const taken = new Set<string>();
+  const take = (relativePath: string, label: string): Target => {
+    const path = targetPath(appId, relativePath);
+    if (!path) throw denied(`${label}${relativePath} escapes app dir`);
+    const key = sameFileKey(path);
+    // The second change would take the first one's result for the old file.
+    if (taken.has(key)) throw denied(`${relativePath} is named twice`);
+    taken.add(key);
+    return { relativePath, path };
+  };
+  return {
+    writes: writes.map(({ relativePath, content }) => {
+      const bytes = Buffer.byteLength(content);
+      if (bytes > WRITE_MAX_BYTES) {
+        throw new FileBrokerError(
+          'size_exceeded',
+          `writeMultiple: ${relativePath} ${bytes}b > ${WRITE_MAX_BYTES}`,
+        );
+      }
+      return { ...take(relativePath, ''), content };
+    }),
+    deletes: deletes.map((relativePath) => {
+      if (isProtected(relativePath)) {
+        throw new FileBrokerError(
+          'protected_file',
+          `writeMultiple: cannot delete protected file ${loggedPath(relativePath)}`,
+        );
+      }
+      return take(relativePath, 'delete ');
+    }),
+  };
+}
+
+/** The targets that exist. Throws for a folder: to replace or delete one was never asked for. */
+export async function existingFiles({ writes, deletes }: BatchPlan): Promise<Set<string>> {
+  const existing = new Set<string>();
+  for (const { path, relativePath } of [...writes, ...deletes]) {
+    const kind = await kindOf(path);
+    if (kind === 'folder') throw denied(`${relativePath} is a folder`);
+    if (kind === 'file') existing.add(path);
+  }
+  return existing;
+}
+
+export async function kindOf(path: string): Promise<'file' | 'folder' | 'none'> {
+  try {
+    return (await lstat(path)).isDirectory() ? 'folder' : 'file';
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT' || code === 'ENOTDIR') return 'none';
+    throw error;
+  }
+}
+
+/** Equal for two paths that name one file where the system ignores letter case. */
+function sameFileKey(path: string): string {
+  return process.platform === 'linux' ? path : path.toLowerCase();
+}
+
+function denied(reason: string): FileBrokerError {
+  return new FileBrokerError('path_denied', `writeMultiple: ${reason}`);
+}
