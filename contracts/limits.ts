@@ -1,6 +1,9 @@
 /** The largest page of an app; the agent can write no larger file either. */
 export const MAX_PAGE_BYTES = 10 * 1024 * 1024;
 
+/** How large an app's database may grow before it takes no more changes. */
+export const DB_MAX_QUOTA_BYTES = 500 * 1024 * 1024;
+
 /**
  * What one app may ask of the host. In the lists of hosts, a text that begins with "." matches the
  * end of a host name, any other text its beginning.

@@ -1,4 +1,4 @@
-import { isRecord } from '../records.ts';
+import { isRecord, ownValue } from '../records.ts';
 
 /** A library outside the registry, as an app's manifest names it. */
 export interface CustomSharedLib {
@@ -11,10 +11,10 @@ export interface CustomSharedLib {
   integrity?: string;
 }
 
-/** Hosts that serve npm packages, each with the path below which a package's files lie. */
-const cdnPackagePaths: Readonly<Record<string, (packageAtVersion: string) => string>> = {
-  'cdn.jsdelivr.net': (packageAtVersion) => `/npm/${packageAtVersion}`,
-  'unpkg.com': (packageAtVersion) => `/${packageAtVersion}`,
+/** Hosts that serve npm packages, each with the path below which its packages lie. */
+const cdnPackagePaths: Readonly<Record<string, string>> = {
+  'cdn.jsdelivr.net': '/npm/',
+  'unpkg.com': '/',
 };
 export const ALLOWED_CDN_HOSTS: readonly string[] = Object.keys(cdnPackagePaths);
 
@@ -57,16 +57,32 @@ function addressFault(
   version: string,
 ): string | undefined {
   if (!URL.canParse(address)) return `Invalid ${field} URL "${address}"`;
-  const { protocol, hostname, port, pathname } = new URL(address);
+  const { protocol, hostname, port } = new URL(address);
   if (protocol !== 'https:') return `${field} URL must use HTTPS`;
-  const packagePath = Object.hasOwn(cdnPackagePaths, hostname) && cdnPackagePaths[hostname];
-  if (!packagePath || port) {
+  if (!ALLOWED_CDN_HOSTS.includes(hostname) || port) {
     return `${field} host "${hostname}" not allowed. Use: ${ALLOWED_CDN_HOSTS.join(', ')}`;
   }
-  const path = packagePath(`${id}@${version}`);
-  const namesPackage = pathname === path || pathname.startsWith(`${path}/`);
-  if (!namesPackage || /%(?:2f|5c|2e)/i.test(pathname)) {
+  const named = findCdnPackage(address);
+  if (named?.id !== id || named.version !== version) {
     return `${field} URL must name the package and version "${id}@${version}"`;
   }
   return undefined;
+}
+
+/** The package and exact version that an address on an allowed host names. */
+export function findCdnPackage(address: string): { id: string; version: string } | undefined {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'https:' || url.port || /%(?:2f|5c|2e)/i.test(url.pathname)) {
+    return undefined;
+  }
+  const path = ownValue(cdnPackagePaths, url.hostname);
+  if (!path || !url.pathname.startsWith(path)) return undefined;
+  const named = url.pathname.slice(path.length);
+  const [, id, version] = /^((?:@[^/@]+\/)?[^/@]+)@(\d+\.\d+\.\d+)(?:\/|$)/.exec(named) ?? [];
+  return id && version ? { id, version } : undefined;
+}
+
+/** Under which name the downloaded library is kept. */
+export function customLibraryFileName(id: string, version: string): string {
+  return `${id.replace(/[^A-Za-z0-9._-]/g, '_')}-${version}.js`;
 }

@@ -4,7 +4,7 @@ import { open, rename, rm } from 'node:fs/promises';
  * Replaces a file as a whole: readers, and the next start after a crash, see the old content or all
  * of the new. The folder must exist.
  */
-export async function atomicWrite(path: string, content: string): Promise<void> {
+export async function atomicWrite(path: string, content: string | Uint8Array): Promise<void> {
   await replaceFile(path, `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`, content);
 }
 
@@ -12,7 +12,7 @@ export async function atomicWrite(path: string, content: string): Promise<void> 
 export async function replaceFile(
   path: string,
   temporaryPath: string,
-  content: string,
+  content: string | Uint8Array,
 ): Promise<void> {
   try {
     const file = await open(temporaryPath, 'w');
