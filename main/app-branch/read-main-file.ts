@@ -1,0 +1,154 @@
+// The agent's only look at an app's stable copy: one file at a time, rarely, and on the record.
+import { readFile, stat } from 'node:fs/promises';
+
+export const MAX_READ_MAIN_FILE_BYTES = 512 * 1024;
+
+export interface ReadMainFileRequest {
+  /** The app that the agent works on; never the agent's own choice. */
+  appId: string;
+  relativePath: string;
+}
+
+export type ReadMainFileErrorCode =
+  'RATE_LIMITED' | 'NOT_FOUND' | 'NO_MAIN' | 'PATH_INVALID' | 'TOO_LARGE' | 'IO_ERROR';
+
+export interface ReadMainFileError {
+  code: ReadMainFileErrorCode;
+  message: string;
+}
+
+export type ReadMainFileResult =
+  { ok: true; content: string; bytes: number } | { ok: false; error: ReadMainFileError };
+
+/** One for each call, refused ones too. */
+export interface ReadMainFileAuditEntry {
+  appId: string;
+  relativePath: string;
+  /** The file's size, 0 when the call did not get that far. */
+  bytes: number;
+  ok: boolean;
+  errorCode?: ReadMainFileErrorCode;
+  ts: string;
+}
+
+export interface ReadMainFileDeps {
+  /** The same one for all calls. */
+  limiter: Pick<ReadMainFileRateLimiter, 'check'>;
+  auditLog(entry: ReadMainFileAuditEntry): unknown;
+  /** Undefined for a path that is invalid or leaves the copy. */
+  resolveMainPath(appId: string, relativePath: string): string | undefined;
+  readMeta(appId: string): Promise<{ hasMain: boolean } | undefined>;
+}
+
+/** How a call ended, and the size of its file as far as it was known. */
+type Outcome = { result: ReadMainFileResult; bytes: number };
+
+/** Never fails: what goes wrong is an answer for the agent. */
+export async function readMainFile(
+  request: ReadMainFileRequest,
+  deps: ReadMainFileDeps,
+): Promise<ReadMainFileResult> {
+  const { result, bytes } = await read(request, deps);
+  const { appId, relativePath } = request;
+  try {
+    await deps.auditLog({
+      appId,
+      relativePath,
+      bytes,
+      ok: result.ok,
+      ...(!result.ok && { errorCode: result.error.code }),
+      ts: new Date().toISOString(),
+    });
+  } catch (error) {
+    console.warn(
+      `[app-branch/read-main-file] auditLog failed for ${appId} ${relativePath}: ${(error as Error).message}`,
+    );
+  }
+  return result;
+}
+
+async function read(
+  { appId, relativePath }: ReadMainFileRequest,
+  { limiter, resolveMainPath, readMeta }: ReadMainFileDeps,
+): Promise<Outcome> {
+  if (!limiter.check(appId)) {
+    return refuse('RATE_LIMITED', 'Too many readMainFile calls for this app. Wait and retry.');
+  }
+  const path = resolveMainPath(appId, relativePath);
+  if (!path) {
+    return refuse('PATH_INVALID', 'Relative path is invalid or escapes the app directory.');
+  }
+  if (!(await readMeta(appId))?.hasMain) {
+    return refuse(
+      'NO_MAIN',
+      'This app has no stable version yet. The current edits have not been committed.',
+    );
+  }
+
+  let bytes = 0;
+  try {
+    const file = await stat(path);
+    if (!file.isFile()) return refuse('NOT_FOUND', 'Path does not point to a regular file.');
+    bytes = file.size;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT'
+      ? refuse('NOT_FOUND', 'File not found in the stable version.')
+      : refuse('IO_ERROR', `stat failed: ${reasonOf(error)}`);
+  }
+  if (bytes > MAX_READ_MAIN_FILE_BYTES) {
+    const cap = `exceeds the ${MAX_READ_MAIN_FILE_BYTES}-byte cap for this tool`;
+    return refuse('TOO_LARGE', `File is ${bytes} bytes; ${cap}.`, bytes);
+  }
+  try {
+    return { result: { ok: true, content: await readFile(path, 'utf8'), bytes }, bytes };
+  } catch (error) {
+    return refuse('IO_ERROR', `read failed: ${reasonOf(error)}`, bytes);
+  }
+}
+
+function refuse(code: ReadMainFileErrorCode, message: string, bytes = 0): Outcome {
+  return { result: { ok: false, error: { code, message } }, bytes };
+}
+
+function reasonOf(error: unknown): string {
+  const { code, message } = error as NodeJS.ErrnoException;
+  return code || message || 'unknown';
+}
+
+export interface RateLimiterOptions {
+  maxCalls?: number;
+  windowMs?: number;
+}
+
+/** Allows each app so many calls within any window of time; nobody ever waits. */
+export class ReadMainFileRateLimiter {
+  private readonly maxCalls: number;
+  private readonly windowMs: number;
+  private readonly callsByApp = new Map<string, number[]>();
+
+  constructor({ maxCalls = 30, windowMs = 60_000 }: RateLimiterOptions = {}) {
+    this.maxCalls = maxCalls;
+    this.windowMs = windowMs;
+  }
+
+  check(appId: string): boolean {
+    const calls = this.recentCalls(appId);
+    const isAllowed = calls.length < this.maxCalls;
+    this.callsByApp.set(appId, isAllowed ? [...calls, Date.now()] : calls);
+    return isAllowed;
+  }
+
+  /** `resetAt` is when the oldest call stops counting, 0 without one. */
+  getRemaining(appId: string): { allowed: number; resetAt: number } {
+    const calls = this.recentCalls(appId);
+    return {
+      allowed: Math.max(this.maxCalls - calls.length, 0),
+      resetAt: calls[0] === undefined ? 0 : calls[0] + this.windowMs,
+    };
+  }
+
+  private recentCalls(appId: string): number[] {
+    const cutoff = Date.now() - this.windowMs;
+    return (this.callsByApp.get(appId) ?? []).filter((call) => call >= cutoff);
+  }
+}
