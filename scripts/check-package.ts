@@ -1,11 +1,14 @@
 // node scripts/check-package.ts FOLDER: prints, field by field, what is wrong with an app's folder.
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { findPackageProblems } from '../contracts/package/find-problems.ts';
 import { readAppFolder } from '../contracts/package/read-app-folder.ts';
 
 const folder = process.argv[2];
-if (!folder) {
-  console.error('Which folder? node scripts/check-package.ts FOLDER');
+if (!folder || !existsSync(folder)) {
+  console.error(
+    `${folder ? `There is no ${folder}.` : 'Which folder?'} node scripts/check-package.ts FOLDER`,
+  );
   process.exit(2);
 }
 const problems = findPackageProblems(readAppFolder(folder), (content) =>

@@ -4,7 +4,8 @@
  */
 export function isPackagePath(value: unknown): value is string {
   if (typeof value !== 'string' || /[\\\0]|^[A-Za-z]:/.test(value)) return false;
-  return value.split('/').every((part) => part !== '' && part !== '.' && part !== '..');
+  const hasEmptyOrDotPart = /(?:^|\/)\.{0,2}(?:\/|$)/.test(value);
+  return !hasEmptyOrDotPart;
 }
 
 /** What an app writes while it runs; packages leave it out. Folders end in "/". */
@@ -17,6 +18,7 @@ export const V2_RUNTIME_STRIPPED_PATHS: readonly string[] = [
   'feedback.jsonl',
   'runtime-errors.jsonl',
   'violations.jsonl',
+  'debug-audit.jsonl',
   'app-health.json',
   'dna.db-wal',
   'dna.db-shm',
