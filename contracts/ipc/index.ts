@@ -2,16 +2,23 @@
 // this one and joins here with one line.
 import type { AnalyticsCalls } from './analytics.ts';
 import type { EngineCalls, EnginePushes } from './engine.ts';
+import type { HostServiceCalls } from './host-services.ts';
+import type { LogCalls, LogPushes, LogSends } from './logs.ts';
 import type { ShellWindowCalls, ShellWindowPushes, ShellWindowSends } from './shell-window.ts';
 
 /** Requests of a page that the main process answers. The value is the whole reply on the wire. */
-export interface Calls extends ShellWindowCalls, AnalyticsCalls, EngineCalls {}
+export interface Calls
+  extends ShellWindowCalls,
+    AnalyticsCalls,
+    EngineCalls,
+    HostServiceCalls,
+    LogCalls {}
 
 /** One-way messages from a page to the main process. */
-export interface Sends extends ShellWindowSends {}
+export interface Sends extends ShellWindowSends, LogSends {}
 
 /** What the main process sends to the shell unasked: channel and payload. */
-export interface Pushes extends ShellWindowPushes, EnginePushes {}
+export interface Pushes extends ShellWindowPushes, EnginePushes, LogPushes {}
 
 /** The failed half of most replies. */
 export interface Failure {

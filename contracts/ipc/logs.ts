@@ -1,0 +1,34 @@
+import type { FeatureFlags } from '../feature-flags.ts';
+import type {
+  AppHealth,
+  ErrorSample,
+  FeedbackEvent,
+  HealthChangeEvent,
+  LifecycleEvent,
+  ViolationEntry,
+} from '../log-events.ts';
+import type { Failure } from './index.ts';
+
+type Ok = { ok: true } | Failure;
+
+/** The writing channels also answer `ok` while the logs are off. */
+export interface LogCalls {
+  'log:lifecycle': (appId: string, event: LifecycleEvent) => Ok;
+  'log:feedback': (appId: string, event: FeedbackEvent) => Ok;
+  'log:runtime-error': (appId: string, sample: ErrorSample) => Ok;
+  'log:violations': (appId: string, contentHash: string, violations: ViolationEntry[]) => Ok;
+  /** Writes the folded errors now. */
+  'log:flush-errors': () => Ok;
+  'log:app-rev': (appId: string) => number;
+  /** Null for an app without a snapshot. */
+  'app-health:read': (appId: string) => AppHealth | null;
+  'flags:get': () => FeatureFlags;
+}
+
+export interface LogSends {
+  'log:console-capture': (level: string, args: unknown[]) => void;
+}
+
+export interface LogPushes {
+  'kivo:app-health-changed': HealthChangeEvent;
+}
