@@ -1,0 +1,99 @@
+import { createHash } from 'node:crypto';
+import { existsSync, globSync, readFileSync } from 'node:fs';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
+import { validateManifestV2 } from '../../contracts/manifest/validate.ts';
+import { parseAppReadyMarker, parseStepMarker } from '../../contracts/markers/agent-markers.ts';
+import { validateV2PackageFiles } from '../../contracts/package/check-files.ts';
+import { toPackageBlob } from '../../contracts/package/files.ts';
+import { parseHandlersJson } from '../../contracts/package/handlers.ts';
+import { CREATE_RULES } from '../../contracts/review/create-rules.ts';
+import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
+
+const textsDir = new URL('../../resources/agent/', import.meta.url).pathname;
+const texts = globSync('**/*.md', { cwd: textsDir }).map((file) => ({
+  file,
+  text: readFileSync(join(textsDir, file), 'utf8'),
+}));
+const build = texts.find(({ file }) => file.includes('kivostrell-build'))?.text ?? '';
+const blocks = (text: string, language: string) =>
+  [...text.matchAll(new RegExp(`\`\`\`${language}\\n(.*?)\`\`\``, 'gs'))].map(
+    ([, code]) => code ?? '',
+  );
+
+test('the desktop understands every marker that the agent is taught', () => {
+  for (const { file, text } of texts) {
+    for (const [marker, name] of text.matchAll(/<!--(KIVO_\w+):\{.*?\}-->/g)) {
+      const parse = name === 'KIVO_APP_READY' ? parseAppReadyMarker : parseStepMarker;
+      expect(parse(marker), `${file}: ${marker}`).toBeDefined();
+    }
+  }
+});
+
+test('an app written as the guide says is a valid package', () => {
+  const [manifestText = '', handlers = ''] = blocks(build, 'json');
+  const files = new Map([
+    ['index.html', blocks(build, 'html')[0] ?? ''],
+    ['handlers.json', handlers],
+    ['icons/icon.svg', blocks(build, 'svg')[0] ?? ''],
+  ]);
+  // Packing adds the list of files.
+  const entries = [...files].map(([path, text]) => ({
+    path,
+    sha256: createHash('sha256').update(text).digest('hex'),
+    size: Buffer.byteLength(text),
+  }));
+  const manifest = { ...JSON.parse(manifestText), entries };
+  validateManifestV2(manifest);
+  const blobs = [...files].map(
+    ([path, text]) => [path, toPackageBlob(path, Buffer.from(text))] as const,
+  );
+  expect(validateV2PackageFiles({ files: new Map(blobs) }, manifest)).toEqual({ ok: true });
+  const issues: never[] = [];
+  parseHandlersJson(handlers, issues);
+  expect(issues).toEqual([]);
+});
+
+test('whatever the texts name exists, and the rules for new apps name nothing else', () => {
+  for (const { file, text } of texts) {
+    for (const [path] of text.matchAll(/(?:skills|patterns)\/[\w./-]+\.md/g)) {
+      expect(existsSync(join(textsDir, path)), `${file} names ${path}`).toBe(true);
+    }
+  }
+  for (const [, capability] of build.matchAll(/^\| [^|]+ \| `(\w+)` \| `await/gm)) {
+    expect(CAPABILITY_TIERS).toHaveProperty([capability ?? '']);
+  }
+  const libraries = /There are (.*?) and a few more/.exec(build)?.[1] ?? '';
+  for (const [, id] of libraries.matchAll(/`(.+?)`/g)) {
+    expect(SHARED_LIBRARY_REGISTRY).toHaveProperty([id ?? '']);
+  }
+  const delivery = CREATE_RULES.find(({ id }) => id === 'CR2')?.must[0] ?? '';
+  for (const [, path] of delivery.matchAll(/`(?:apps\/\{appId\}\/)?([\w./]+)`/g)) {
+    expect(build).toContain(`\`${path}\``);
+  }
+});
+
+test('each start brings the workspace up to date and rewrites nothing that is', async () => {
+  const workspace = await useTemporaryUserData();
+  const stable = join(workspace, 'bundles/stable/prompts');
+  await mkdir(stable, { recursive: true });
+  await writeFile(join(stable, 'DESIGN.md'), 'old');
+  await writeFile(join(stable, 'DESIGN_GUIDE.md'), 'older');
+  const sync = () => Promise.all([syncAgentTexts(workspace), syncWorkspaceDesignDoc(workspace)]);
+
+  await sync();
+  const design = await readFile(join(textsDir, 'DESIGN.md'), 'utf8');
+  for (const folder of ['bundles/stable', 'bundles/experimental', 'memory/seeds']) {
+    expect(await readFile(join(workspace, folder, 'prompts/DESIGN.md'), 'utf8')).toBe(design);
+  }
+  expect(existsSync(join(stable, 'DESIGN_GUIDE.md'))).toBe(false);
+  const skill = join(workspace, 'skills/kivostrell-build/SKILL.md');
+  const before = await Promise.all([stat(skill), stat(join(stable, 'DESIGN.md'))]);
+  await sync();
+  const after = await Promise.all([stat(skill), stat(join(stable, 'DESIGN.md'))]);
+  expect(after.map(({ ino }) => ino)).toEqual(before.map(({ ino }) => ino));
+});

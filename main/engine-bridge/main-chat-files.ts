@@ -1,0 +1,33 @@
+// The main chat is no app, yet its agent writes files for the user. They lie in a folder of their
+// own, where nothing takes them for an app.
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { FileBroker } from '@kivostrell/kivoagent';
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { resolveInside } from '../app-branch/app-paths.ts';
+import { atomicWrite } from '../core/atomic-write.ts';
+import { FileBrokerError } from '../file-broker/failure.ts';
+
+/** Sends the main chat's files to its folder and all others to the broker of the apps. */
+export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker {
+  const locate = (relativePath: string) => {
+    const path = resolveInside(folder, relativePath);
+    if (path && path !== folder) return path;
+    throw new FileBrokerError('path_denied', `"${relativePath}" is no file of the main chat`);
+  };
+  return {
+    getAppRev: async (appId) => (appId === MAIN_CHAT_APP_ID ? 0 : apps.getAppRev(appId)),
+    async writeAppFile(change) {
+      if (change.appId !== MAIN_CHAT_APP_ID) return apps.writeAppFile(change);
+      const path = locate(change.relativePath);
+      await mkdir(dirname(path), { recursive: true });
+      await atomicWrite(path, change.content);
+      return { newAppRev: 0, bytesWritten: Buffer.byteLength(change.content) };
+    },
+    async deleteAppFile(change) {
+      if (change.appId !== MAIN_CHAT_APP_ID) return apps.deleteAppFile(change);
+      await rm(locate(change.relativePath));
+      return { newAppRev: 0 };
+    },
+  };
+}
