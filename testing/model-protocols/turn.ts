@@ -15,10 +15,11 @@ export interface AnswerTurn {
   /** The answer was cut off by the output limit. */
   truncated?: boolean;
   /**
-   * How the stream breaks after what it has said: the connection is cut, stays open and silent,
-   * or reports an error. A turn that only stalls sends not even a head.
+   * How the stream breaks after what it has said: the connection is cut, is closed in good order
+   * but too early, stays open and silent, or reports an error. A turn that only stalls sends not
+   * even a head.
    */
-  end?: 'cut' | 'stall' | 'error';
+  end?: 'cut' | 'early' | 'stall' | 'error';
 }
 
 /** The provider refuses. `retryAfterMs` becomes the headers that providers send. */

@@ -242,7 +242,6 @@ export interface FileEvent {
   /** Absolute. */
   filePath: string;
   fileName: string;
-  mimeType: string;
   sizeBytes: number;
 }
 

@@ -235,6 +235,8 @@ export interface McpToolEntry {
   description: string;
   input_schema: Record<string, unknown>;
   version?: string;
+  /** The user is asked before anything but `read`, also where the kind is not known. */
+  kind?: 'read' | 'write' | 'exec';
 }
 
 /** How the engine learns which apps are installed and which tools they export. */
@@ -256,18 +258,18 @@ export interface McpIpcTransport {
 
 export interface InvokeEnvelope {
   invokeId: string;
-  /** App id, a dot, tool name. */
+  /** App id, a dot, tool name. App ids hold dots too, tool names never do. */
   toolName: string;
-  args: Record<string, unknown>;
-  [field: string]: unknown;
+  args?: unknown;
+  timestamp: number;
 }
 
 export interface InvokeResponse {
   invokeId: string;
   state: 'ok' | 'error' | 'recovering';
   result?: unknown;
-  error?: { code: string; message: string };
-  [field: string]: unknown;
+  error?: { code: number; message: string; suggestedFix?: string };
+  lastSeen?: number;
 }
 
 /** Calls one tool of an installed app. */
@@ -410,6 +412,7 @@ export interface PendingPushEntry {
 }
 
 export interface PushStore {
+  add(entry: Omit<PendingPushEntry, 'id'>): void;
   getPendingPayloads(appId: string): PendingPushEntry[];
   /** How many rows were marked. */
   markDelivered(ids: string[]): number;

@@ -1,0 +1,457 @@
+// The engine as its host sees it: runs, sessions, memory and jobs behind one object.
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { KivoAgentEvent, RunEndedEvent } from './events.ts';
+import type {
+  CreateKivoAgentEngine,
+  EngineConfig,
+  EngineLimits,
+  EngineOptions,
+  EngineStatus,
+  KivoAgentEngine,
+  RunRequest,
+  ScheduleJobRequest,
+  ShellProfile,
+  SyntheticToolTurn,
+  SyntheticToolTurnReply,
+  ToolRouter,
+} from './interface.ts';
+import { Scheduler } from './jobs/scheduler.ts';
+import { MemoryStore } from './memory/memory-store.ts';
+import { getContextLength } from './model/catalog.ts';
+import { errorEvent, ModelError, toModelError } from './model/errors.ts';
+import { createModel } from './model/route.ts';
+import { EventQueue } from './run/event-queue.ts';
+import { Grants } from './run/grants.ts';
+import { systemInstructions } from './run/instructions.ts';
+import { resultMessage } from './run/open-calls.ts';
+import { emptyStats, RunLoop, type Transcript } from './run/run-loop.ts';
+import type { Message } from './sessions/session-log.ts';
+import { SessionStore } from './sessions/session-store.ts';
+import { findShellProfile } from './shell-profile.ts';
+import { InstalledAppTools } from './tools/installed-apps.ts';
+import { memoryOwners } from './tools/memory.ts';
+import type { ConfirmAsk } from './tools/tool.ts';
+import { toolsFor } from './tools/toolbox.ts';
+
+const usualLimits: EngineLimits = {
+  answerStartMs: 300_000,
+  silenceMs: 90_000,
+  retries: 4,
+  longestWaitMs: 60_000,
+  rounds: 200,
+};
+/** More than this makes a model slow and dear, whatever it could take. */
+const usualContextTokens = 200_000;
+const mostNews = 20;
+
+export const createKivoAgentEngine: CreateKivoAgentEngine = async (options) => new Engine(options);
+
+interface LiveRun {
+  runId: string;
+  session: string | undefined;
+  stop: AbortController;
+  over: Promise<void>;
+}
+
+class Engine implements KivoAgentEngine {
+  readonly #host: EngineOptions;
+  readonly #config: EngineConfig;
+  readonly #limits: EngineLimits;
+  readonly #sessions: SessionStore;
+  readonly #memory: MemoryStore;
+  readonly #grants: Grants;
+  readonly #scheduler: Scheduler;
+  readonly #installedApps: InstalledAppTools;
+  readonly #runs = new Set<LiveRun>();
+  readonly #confirms = new Map<string, (approved: boolean) => void>();
+  /** What apps have told since the last run of each. */
+  readonly #news = new Map<string, string[]>();
+  /** Tool turns that wait for their session's run to end. */
+  readonly #turnsToAdd = new Map<string, (() => Promise<void>)[]>();
+  #shell = findShellProfile();
+  #lastError: EngineStatus['lastStartError'];
+  #isDisposed = false;
+
+  constructor(options: EngineOptions) {
+    this.#host = { ...options };
+    const { provider, model, apiKey, baseUrl, protocol, endpointPath } = options;
+    this.#config = {
+      provider,
+      model,
+      apiKey,
+      ...(baseUrl && { baseUrl }),
+      ...(protocol && { protocol }),
+      ...(endpointPath && { endpointPath }),
+      maxContextTokens: options.maxContextTokens ?? workingContext(model, baseUrl),
+    };
+    this.#limits = { ...usualLimits, ...options.limits };
+    this.#sessions = new SessionStore(options.sessionDir);
+    const { memoryDir } = options;
+    this.#memory = new MemoryStore(options.memoryDbPath ?? join(memoryDir, 'memory-agent.db'));
+    this.#grants = new Grants(memoryDir);
+    this.#installedApps = new InstalledAppTools(this.#host);
+    this.#scheduler = new Scheduler({
+      path: join(memoryDir, 'jobs.db'),
+      runJob: (job) => this.#runJob(job),
+      pushStore: options.pushStore,
+      onPushWaiting: options.onPushWaiting,
+    });
+  }
+
+  // -------------------------------------------------------------- runs
+
+  async *run(request: RunRequest): AsyncGenerator<KivoAgentEvent, void, undefined> {
+    const events = new EventQueue<KivoAgentEvent>();
+    const stop = new AbortController();
+    const { promise: over, resolve: end } = Promise.withResolvers<void>();
+    const live: LiveRun = {
+      runId: request.runId || randomUUID(),
+      session: undefined,
+      stop,
+      over,
+    };
+    this.#runs.add(live);
+    const onAbort = () => stop.abort();
+    request.signal?.addEventListener('abort', onAbort, { once: true });
+    if (request.signal?.aborted) stop.abort();
+    // The work begins with the first event that is asked for, so it belongs to the reader's context.
+    const work = this.#work(request, live, events.push).finally(() => {
+      request.signal?.removeEventListener('abort', onAbort);
+      this.#runs.delete(live);
+      events.close();
+      end();
+    });
+    try {
+      yield* events.read();
+    } finally {
+      // A reader that leaves early wants no more of it.
+      stop.abort();
+      await work;
+    }
+  }
+
+  async #work(request: RunRequest, live: LiveRun, emit: (event: KivoAgentEvent) => void) {
+    const { runId, stop } = live;
+    const { appId, op } = request;
+    let sessionId = '';
+    try {
+      if (this.#isDisposed) throw new ModelError('engine_error', 'The engine has ended.');
+      const { transcript, note } = await this.#openTalk(request, live, emit);
+      sessionId = transcript.sessionId;
+      const route = { ...this.#config };
+      const context = {
+        appId,
+        op,
+        runContext: request.runContext,
+        signal: stop.signal,
+        sessionId,
+      };
+      const loop = new RunLoop({
+        run: {
+          request,
+          sessionId,
+          signal: stop.signal,
+          host: this.#host,
+          memory: this.#memory,
+          emit,
+          outbox: [],
+        },
+        runId,
+        route,
+        model: createModel(route, this.#limits),
+        instructions: await systemInstructions(request, this.#host.systemPrompt),
+        tools: await toolsFor(this.#host, this.#installedApps, context),
+        transcript,
+        limits: this.#limits,
+        note,
+        grants: this.#grants,
+        confirm: (toolCallId, toolName, ask) =>
+          this.#confirm(request, stop.signal, emit, { toolCallId, toolName, ask }),
+        onAnswered: (error) => this.#noteHealth(error),
+      });
+      const ended = await loop.run();
+      if (sessionId) await this.#tidyUp(appId, sessionId, ended.reason);
+      // The reader may begin the next run the moment it hears of this one's end.
+      live.session = undefined;
+      emit(ended);
+    } catch (error) {
+      const known = toModelError(error);
+      emit(errorEvent(known));
+      emit(this.#unstarted(runId, sessionId));
+    }
+  }
+
+  /** The talk that a run belongs to. One run at a time speaks in it. */
+  async #openTalk(request: RunRequest, live: LiveRun, emit: (event: KivoAgentEvent) => void) {
+    const { appId } = request;
+    // An app's own chat is asked afresh each time, unless it names a talk.
+    if (request.op === 'app-chat' && !request.sessionId) {
+      const nowhere = { append: async () => {}, replace: async () => {} };
+      return { transcript: { sessionId: '', messages: [], ...nowhere }, note: '' };
+    }
+    const sessions = this.#sessions;
+    const sessionId = sessions.open(appId, request.sessionId);
+    const key = sessionKey(appId, sessionId);
+    if ([...this.#runs].some((run) => run.session === key)) {
+      throw new ModelError('run_in_progress', 'The agent loop is already running in this session.');
+    }
+    live.session = key;
+    const { messages, wasDamaged } = await sessions.context(appId, sessionId);
+    if (wasDamaged) {
+      const message = 'A part of this talk was damaged. What could be read is kept.';
+      emit({ type: 'warning', category: 'damaged_session', message });
+    }
+    const transcript: Transcript & { sessionId: string } = {
+      sessionId,
+      messages,
+      append: (added, isPartial) => sessions.append(appId, sessionId, added, isPartial),
+      replace: (kept) => sessions.replaceContext(appId, sessionId, kept),
+    };
+    return { transcript, note: this.#noteFor(request) };
+  }
+
+  /** What the model should know beside the user's word. */
+  #noteFor({ appId, message }: RunRequest): string {
+    const text = typeof message === 'string' ? message : '';
+    const remembered = this.#memory.search(text, { limit: 8, appIds: memoryOwners(appId) });
+    const news = this.#news.get(appId) ?? [];
+    this.#news.delete(appId);
+    return [
+      `It is ${new Date().toString()}.`,
+      remembered.length > 0 &&
+        `You remember:\n${remembered.map((entry) => `- ${entry.text}`).join('\n')}`,
+      news.length > 0 && `The app has told since then:\n${news.join('\n')}`,
+    ]
+      .filter(Boolean)
+      .join('\n\n');
+  }
+
+  #confirm(
+    request: RunRequest,
+    signal: AbortSignal,
+    emit: (event: KivoAgentEvent) => void,
+    { toolCallId, toolName, ask }: { toolCallId: string; toolName: string; ask: ConfirmAsk },
+  ): Promise<boolean> {
+    if (!request.canConfirm || signal.aborted) return Promise.resolve(false);
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const settle = (approved: boolean) => {
+      this.#confirms.delete(toolCallId);
+      resolve(approved);
+    };
+    this.#confirms.set(toolCallId, settle);
+    signal.addEventListener('abort', () => settle(false), { once: true });
+    emit({ type: 'phase', phase: 'awaiting-confirmation', elapsedMs: 0 });
+    emit({
+      type: 'confirm_request',
+      confirmationId: randomUUID(),
+      toolUseId: toolCallId,
+      toolName,
+      title: ask.title,
+      description: ask.description,
+      severity: ask.risk === 'high' ? 'danger' : 'warning',
+      risk: ask.risk,
+      options: [
+        { id: 'approve', label: request.locale?.startsWith('zh') ? '允许' : 'Allow' },
+        { id: 'deny', label: request.locale?.startsWith('zh') ? '拒绝' : 'Deny', style: 'danger' },
+      ],
+    });
+    return promise;
+  }
+
+  confirmAction(toolUseId: string, approved: boolean): boolean {
+    const settle = this.#confirms.get(toolUseId);
+    settle?.(approved);
+    return settle !== undefined;
+  }
+
+  abort(runId?: string): void {
+    for (const run of this.#runs) if (!runId || run.runId === runId) run.stop.abort();
+  }
+
+  async #tidyUp(appId: string, sessionId: string, reason: RunEndedEvent['reason']) {
+    const key = sessionKey(appId, sessionId);
+    for (const add of this.#turnsToAdd.get(key) ?? []) await add();
+    this.#turnsToAdd.delete(key);
+    if (reason !== 'completed') return;
+    const { title } = this.#sessions.list(appId).find((one) => one.sessionId === sessionId) ?? {};
+    if (title) this.#memory.noteRun(appId, title);
+  }
+
+  #noteHealth(error: ModelError | undefined) {
+    const code =
+      error?.code === 'authentication_error'
+        ? 'auth-failed'
+        : error?.code === 'api_connection_error' || error?.code === 'service_unavailable'
+          ? 'provider-unreachable'
+          : undefined;
+    this.#lastError = code && error ? { code, message: error.message, at: Date.now() } : undefined;
+  }
+
+  #unstarted(runId: string, sessionId: string): RunEndedEvent {
+    const { provider, model } = this.#config;
+    return {
+      type: 'run_ended',
+      reason: 'error',
+      runId,
+      sessionId,
+      provider,
+      model,
+      stats: { ...emptyStats, elapsedMs: 0, toolCalls: 0 },
+      finalText: '',
+      resumable: false,
+    };
+  }
+
+  // -------------------------------------------------------------- configuration
+
+  getConfig(): EngineConfig {
+    return { ...this.#config };
+  }
+
+  setConfig(patch: Partial<EngineConfig>): void {
+    Object.assign(this.#config, patch);
+    if (patch.model && !patch.maxContextTokens) {
+      this.#config.maxContextTokens = workingContext(patch.model, this.#config.baseUrl);
+    }
+    this.#lastError = undefined;
+  }
+
+  getEngineStatus(): EngineStatus {
+    return {
+      hasConfig: Boolean(this.#config.provider && this.#config.model),
+      hasApiKey: Boolean(this.#config.apiKey),
+      loopActive: this.#runs.size > 0,
+      ...(this.#lastError && { lastStartError: this.#lastError }),
+    };
+  }
+
+  setExternalToolRouter(router: ToolRouter | undefined): void {
+    if (router) this.#host.toolRouter = router;
+    else delete this.#host.toolRouter;
+  }
+
+  getShellProfile(): ShellProfile {
+    return this.#shell;
+  }
+
+  async refreshShellProfile(): Promise<void> {
+    this.#shell = findShellProfile();
+  }
+
+  emitEvent(event: { appId: string; [field: string]: unknown }): string {
+    const news = this.#news.get(event.appId) ?? [];
+    news.push(JSON.stringify(event).slice(0, 2_000));
+    this.#news.set(event.appId, news.slice(-mostNews));
+    return randomUUID();
+  }
+
+  // -------------------------------------------------------------- sessions
+
+  listSessions = async (appId: string) => this.#sessions.list(appId);
+  getActiveSessionId = async (appId: string) => this.#sessions.activeId(appId);
+  getSessionHistory = (appId: string, sessionId: string) =>
+    this.#sessions.history(appId, sessionId);
+  createSession = async (appId: string, title?: string) => this.#sessions.create(appId, title);
+  switchSession = async (appId: string, sessionId: string) =>
+    this.#sessions.switchTo(appId, sessionId);
+  renameSession = async (appId: string, sessionId: string, title: string) =>
+    this.#sessions.rename(appId, sessionId, title);
+
+  async archiveSession(appId: string, sessionId: string): Promise<void> {
+    await this.#endRunIn(appId, sessionId);
+    this.#sessions.archive(appId, sessionId);
+  }
+
+  async deleteSession(appId: string, sessionId: string): Promise<void> {
+    await this.#endRunIn(appId, sessionId);
+    this.#sessions.delete(appId, sessionId);
+  }
+
+  async clearSession(appId: string): Promise<void> {
+    const sessionId = this.#sessions.activeId(appId);
+    if (sessionId) await this.#endRunIn(appId, sessionId);
+    this.#sessions.clear(appId);
+  }
+
+  async #endRunIn(appId: string, sessionId: string) {
+    const run = [...this.#runs].find(({ session }) => session === sessionKey(appId, sessionId));
+    run?.stop.abort();
+    await run?.over;
+  }
+
+  async injectSyntheticToolTurn(
+    ownerAppId: string,
+    sessionId: string,
+    { toolName, input, result }: SyntheticToolTurn,
+  ): Promise<SyntheticToolTurnReply> {
+    const toolCallId = `synthetic-${randomUUID()}`;
+    const messageUids: [string, string] = [randomUUID(), randomUUID()];
+    const reply = { toolUseId: toolCallId, messageUids };
+    if (!this.#sessions.has(ownerAppId, sessionId)) {
+      return { ...reply, status: 'rejected', reason: 'session_not_found' };
+    }
+    const call = { toolCallId, toolName, input };
+    const turn: Message[] = [
+      { role: 'assistant', content: [{ type: 'tool-call', ...call }] },
+      resultMessage([{ call, content: result }]),
+    ];
+    const add = () => this.#sessions.append(ownerAppId, sessionId, turn);
+    const key = sessionKey(ownerAppId, sessionId);
+    if (![...this.#runs].some((run) => run.session === key)) {
+      await add();
+      return { ...reply, status: 'applied' };
+    }
+    const waiting = this.#turnsToAdd.get(key) ?? [];
+    if (waiting.length >= mostNews) {
+      return { ...reply, status: 'rejected', reason: 'injection_queue_full' };
+    }
+    this.#turnsToAdd.set(key, [...waiting, add]);
+    return { ...reply, status: 'queued' };
+  }
+
+  // -------------------------------------------------------------- memory and jobs
+
+  searchMemory: KivoAgentEngine['searchMemory'] = async (query, options) =>
+    this.#memory.search(query, options);
+  upsertDomainSeed: KivoAgentEngine['upsertDomainSeed'] = async (seed) =>
+    this.#memory.ingestSeed(seed);
+  scheduleJob = async (request: ScheduleJobRequest, appId: string) =>
+    this.#scheduler.schedule(request, appId);
+  removeJob = async (scheduleId: string, appId: string) =>
+    this.#scheduler.remove(scheduleId, appId);
+
+  /** The prompt is the app's, so it gets no more than the app's own chat. */
+  async #runJob({ appId, prompt, context }: { appId: string; prompt: string; context: unknown }) {
+    const request: RunRequest = {
+      message: prompt,
+      appId,
+      op: 'app-chat',
+      appDir: this.#host.memoryDir,
+      workspaceDir: this.#host.memoryDir,
+      runContext: { source: 'schedule' },
+      ...(context !== undefined && { appData: { context } }),
+    };
+    let failure = '';
+    for await (const event of this.run(request)) {
+      if (event.type === 'error') failure = event.error;
+      if (event.type === 'run_ended' && event.reason === 'completed') return event.finalText;
+    }
+    throw new Error(failure || 'The run was stopped.');
+  }
+
+  async dispose(): Promise<void> {
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
+    this.abort();
+    await Promise.all([...this.#runs].map(({ over }) => over));
+    this.#scheduler.close();
+    this.#installedApps.close();
+    this.#memory.close();
+  }
+}
+
+const sessionKey = (appId: string, sessionId: string) => JSON.stringify([appId, sessionId]);
+
+const workingContext = (model: string, baseUrl?: string) =>
+  Math.min(getContextLength(model, undefined, baseUrl), usualContextTokens);

@@ -1,0 +1,47 @@
+// Files that are always whole: replaced in one step, and set aside when they are damaged.
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname } from 'node:path';
+
+let writes = 0;
+
+export function writeWhole(path: string, content: string): void {
+  const temporary = `${path}.${process.pid}-${Date.now()}-${writes++}.tmp`;
+  mkdirSync(dirname(path), { recursive: true });
+  try {
+    const file = openSync(temporary, 'w', 0o600);
+    try {
+      writeFileSync(file, content);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Undefined: there is no such file, or it was damaged and now stands aside under another name. */
+export function readJson<T>(path: string): T | undefined {
+  if (!existsSync(path)) return undefined;
+  const text = readFileSync(path, 'utf8');
+  try {
+    return JSON.parse(text) as T;
+  } catch {
+    renameSync(path, asideName(path));
+    return undefined;
+  }
+}
+
+export const asideName = (path: string) => `${path}.damaged-${Date.now()}-${writes++}`;

@@ -1,0 +1,21 @@
+import type { ImageMediaType } from './interface.ts';
+
+export type ImageSniff = { isImage: true; mediaType: ImageMediaType } | { isImage: false };
+
+/** Each signature with the position at which it stands. */
+const signatures: [ImageMediaType, ...[number, string][]][] = [
+  ['image/png', [0, '\x89PNG\r\n\x1a\n']],
+  ['image/jpeg', [0, '\xff\xd8\xff']],
+  ['image/gif', [0, 'GIF87a']],
+  ['image/gif', [0, 'GIF89a']],
+  ['image/webp', [0, 'RIFF'], [8, 'WEBP']],
+];
+
+/** Tells the images that model providers take by their first 12 bytes. */
+export function sniffImageMime(bytes: Uint8Array): ImageSniff {
+  const start = Buffer.from(bytes.subarray(0, 12)).toString('latin1');
+  const found = signatures.find(([, ...marks]) =>
+    marks.every(([at, mark]) => start.startsWith(mark, at)),
+  );
+  return found ? { isImage: true, mediaType: found[0] } : { isImage: false };
+}

@@ -1,0 +1,155 @@
+// Work that apps want done later. Jobs outlive the program: what fell due meanwhile runs at the
+// next start, a repeated job only once.
+import { randomUUID } from 'node:crypto';
+import type { DatabaseSync } from 'node:sqlite';
+import { Cron } from 'croner';
+import { openDatabase } from '../files/database.ts';
+import type { JobReply, PushStore, ScheduleJobRequest } from '../interface.ts';
+
+const schema = `CREATE TABLE IF NOT EXISTS cron_jobs (id TEXT PRIMARY KEY, name TEXT, prompt TEXT NOT NULL,
+  skills TEXT, schedule_json TEXT NOT NULL, schedule_display TEXT, repeat_json TEXT,
+  enabled INTEGER NOT NULL DEFAULT 1, state TEXT NOT NULL DEFAULT 'scheduled', created_at TEXT NOT NULL,
+  next_run_at TEXT, last_run_at TEXT, last_status TEXT, last_error TEXT, last_delivery_error TEXT,
+  deliver TEXT, app_id TEXT NOT NULL, response_mode TEXT, target_app_id TEXT,
+  idempotency_key TEXT, context_json TEXT);`;
+
+interface Job {
+  id: string;
+  app_id: string;
+  prompt: string;
+  schedule_json: string;
+  next_run_at: string | null;
+  idempotency_key: string | null;
+  context_json: string | null;
+}
+
+export interface SchedulerOptions {
+  path: string;
+  /** Does the work and answers its text. */
+  runJob(job: { appId: string; prompt: string; context: unknown }): Promise<string>;
+  pushStore: PushStore | undefined;
+  onPushWaiting: ((appId: string) => void) | undefined;
+}
+
+export class Scheduler {
+  readonly #options: SchedulerOptions;
+  readonly #database: DatabaseSync;
+  /** A job of the past has no timer, yet it still runs once. */
+  readonly #timers = new Map<string, Cron | undefined>();
+
+  constructor(options: SchedulerOptions) {
+    this.#options = options;
+    this.#database = openDatabase(options.path, schema);
+    const jobs = this.#database
+      .prepare(`SELECT * FROM cron_jobs WHERE enabled = 1 AND state = 'scheduled'`)
+      .all() as unknown as Job[];
+    for (const job of jobs) {
+      const isOverdue = job.next_run_at !== null && Date.parse(job.next_run_at) <= Date.now();
+      this.#arm(job);
+      if (isOverdue) setTimeout(() => this.#fire(job));
+    }
+  }
+
+  schedule(request: ScheduleJobRequest, appId: string): JobReply {
+    const { cron, fireAt, prompt, idempotencyKey, context } = request;
+    const known = idempotencyKey && this.#byKey(appId, idempotencyKey);
+    if (known) return { ok: true, scheduleId: known.id };
+    const schedule = cron ? { kind: 'cron', expression: cron } : { kind: 'once', at: fireAt };
+    const job: Job = {
+      id: randomUUID(),
+      app_id: appId,
+      prompt,
+      schedule_json: JSON.stringify(schedule),
+      next_run_at: null,
+      idempotency_key: idempotencyKey ?? null,
+      context_json: context ? JSON.stringify(context) : null,
+    };
+    try {
+      job.next_run_at = nextRun(job)?.toISOString() ?? null;
+    } catch (error) {
+      return { ok: false, error: `INVALID_ARGS: ${(error as Error).message}` };
+    }
+    if (!job.next_run_at) return { ok: false, error: 'INVALID_ARGS: this time never comes' };
+    this.#database
+      .prepare(
+        `INSERT INTO cron_jobs (id, prompt, schedule_json, schedule_display, created_at, next_run_at,
+           deliver, app_id, response_mode, target_app_id, idempotency_key, context_json)
+         VALUES (?, ?, ?, ?, ?, ?, 'app', ?, ?, ?, ?, ?)`,
+      )
+      .run(
+        ...[job.id, prompt, job.schedule_json, cron ?? fireAt ?? '', new Date().toISOString()],
+        ...[job.next_run_at, appId, request.responseMode, appId],
+        ...[job.idempotency_key, job.context_json],
+      );
+    this.#arm(job);
+    return { ok: true, scheduleId: job.id };
+  }
+
+  remove(scheduleId: string, appId: string): JobReply {
+    const { changes } = this.#database
+      .prepare('DELETE FROM cron_jobs WHERE id = ? AND app_id = ?')
+      .run(scheduleId, appId);
+    if (changes === 0) return { ok: false, error: 'NOT_FOUND: this app has no such schedule' };
+    this.#timers.get(scheduleId)?.stop();
+    this.#timers.delete(scheduleId);
+    return { ok: true, scheduleId };
+  }
+
+  close(): void {
+    for (const timer of this.#timers.values()) timer?.stop();
+    this.#timers.clear();
+    this.#database.close();
+  }
+
+  #byKey(appId: string, key: string) {
+    return this.#database
+      .prepare('SELECT id FROM cron_jobs WHERE app_id = ? AND idempotency_key = ?')
+      .get(appId, key) as { id: string } | undefined;
+  }
+
+  #arm(job: Job) {
+    const start = () => new Cron(patternOf(job), { unref: true }, () => this.#fire(job));
+    this.#timers.set(job.id, nextRun(job) ? start() : undefined);
+  }
+
+  async #fire(job: Job) {
+    if (!this.#timers.has(job.id)) return;
+    const firedAt = new Date().toISOString();
+    const context = job.context_json ? JSON.parse(job.context_json) : undefined;
+    const work = this.#options.runJob({ appId: job.app_id, prompt: job.prompt, context });
+    const outcome = await work.then(
+      (text) => ({ status: 'success', text }),
+      (error) => ({
+        status: 'error',
+        error: error instanceof Error ? error.message : String(error),
+      }),
+    );
+    // The engine may have ended, or the app taken the job back.
+    if (!this.#timers.has(job.id)) return;
+    const next = nextRun(job)?.toISOString() ?? null;
+    this.#database
+      .prepare(
+        `UPDATE cron_jobs SET last_run_at = ?, last_status = ?, last_error = ?, next_run_at = ?,
+           state = ? WHERE id = ?`,
+      )
+      .run(
+        ...[firedAt, outcome.status, 'error' in outcome ? outcome.error : null],
+        ...[next, next ? 'scheduled' : 'completed', job.id],
+      );
+    this.#options.pushStore?.add({
+      app_id: job.app_id,
+      schedule_id: job.id,
+      idempotency_key: null,
+      payload_json: JSON.stringify({ scheduleId: job.id, firedAt, context, ...outcome }),
+      fired_at: firedAt,
+    });
+    this.#options.onPushWaiting?.(job.app_id);
+  }
+}
+
+function patternOf({ schedule_json }: Job): string | Date {
+  const { expression, at } = JSON.parse(schedule_json) as { expression?: string; at?: string };
+  return expression ?? new Date(at ?? Number.NaN);
+}
+
+const nextRun = (job: Job) => new Cron(patternOf(job), { paused: true }).nextRun();

@@ -1,0 +1,195 @@
+// What the agent remembers, in a database that the desktop's inspectors read as well.
+import { createHash, randomUUID } from 'node:crypto';
+import type { DatabaseSync } from 'node:sqlite';
+import { openDatabase } from '../files/database.ts';
+import type { DomainSeedReply, MemoryEntry, MemorySearchOptions } from '../interface.ts';
+import { rank } from './ranking.ts';
+
+/** Every table with the times that its rows carry beside `created_at`. */
+const tables = {
+  l2_facts: ['observed_at', 'updated_at', 'ingest_date', 'event_date', 'document_date'],
+  l3_topics: ['updated_at', 'interest_score'],
+  l3_decisions: ['updated_at', 'made_at'],
+  l3_learnings: ['updated_at', 'learned_at', 'last_validated_at'],
+  l3_consult_threads: ['updated_at'],
+  l3_constraints: ['updated_at'],
+  l3_commitments: ['updated_at'],
+  l3_object_links: [],
+  l3_memory_events: [],
+  l3_timeline: ['event_date'],
+  l3_snapshot: [],
+  l3_profile: ['updated_at'],
+  l3_profile_candidates: ['observed_at'],
+  l3_anchors: [],
+  corrections: [],
+} as const;
+type Table = keyof typeof tables;
+
+const idOf = (table: Table) => (table === 'l2_facts' ? 'fact_id' : 'id');
+const textOf = (table: Table) =>
+  table === 'l3_learnings' ? 'statement' : table === 'l3_anchors' ? 'evidence' : 'summary';
+
+const schema = [
+  ...(Object.keys(tables) as Table[]).map((table) => {
+    const own = tables[table].map((column) => `${column} TEXT, `).join('');
+    return `CREATE TABLE IF NOT EXISTS ${table} (${idOf(table)} TEXT PRIMARY KEY, app_id TEXT NOT NULL,
+      status TEXT NOT NULL DEFAULT 'active', title TEXT, ${textOf(table)} TEXT NOT NULL, ${own}
+      carrier TEXT, source TEXT NOT NULL, actor TEXT NOT NULL, tags TEXT NOT NULL DEFAULT '[]',
+      created_at TEXT NOT NULL);`;
+  }),
+  `CREATE TABLE IF NOT EXISTS app_domain_seed_manifest (app_id TEXT PRIMARY KEY,
+     status TEXT NOT NULL DEFAULT 'active', content_hash TEXT NOT NULL, topics INTEGER NOT NULL,
+     ingested_at TEXT NOT NULL);`,
+  'CREATE TABLE IF NOT EXISTS memory_agent_schema_version (version INTEGER NOT NULL);',
+  `INSERT INTO memory_agent_schema_version SELECT 1
+     WHERE NOT EXISTS (SELECT 1 FROM memory_agent_schema_version);`,
+].join('\n');
+
+/** What the agent can be told to remember, and where it goes. */
+export const memoryKinds = {
+  fact: 'l2_facts',
+  about_user: 'l3_profile',
+  decision: 'l3_decisions',
+  learning: 'l3_learnings',
+  correction: 'corrections',
+} as const satisfies Record<string, Table>;
+export type MemoryKind = keyof typeof memoryKinds;
+
+/** How many rows of a table a search looks at, the newest first. */
+const searchedRows = 2_000;
+
+export class MemoryStore {
+  readonly #database: DatabaseSync;
+
+  constructor(path: string) {
+    this.#database = openDatabase(path, schema);
+  }
+
+  save(entry: { kind: MemoryKind; text: string; appId: string; tags?: string[] }): void {
+    this.#insert(memoryKinds[entry.kind], {
+      appId: entry.appId,
+      text: entry.text,
+      carrier: 'conversation',
+      actor: 'ai',
+      tags: entry.tags ?? [],
+    });
+  }
+
+  /** Notes what a run was about. */
+  noteRun(appId: string, title: string): void {
+    const entry = { appId, text: title, carrier: 'conversation', actor: 'user', tags: [] };
+    this.#insert('l3_timeline', entry);
+  }
+
+  search(query: string, options: MemorySearchOptions & { appIds?: string[] } = {}): MemoryEntry[] {
+    const tablesSearched = [...Object.values(memoryKinds), 'l3_timeline' as const];
+    const found = tablesSearched.flatMap((table) => {
+      const rows = this.#database
+        .prepare(
+          `SELECT ${idOf(table)} AS id, ${textOf(table)} AS text, app_id AS appId, status, tags, source,
+             actor, created_at AS createdAt FROM ${table} ORDER BY created_at DESC LIMIT ?`,
+        )
+        .all(searchedRows) as unknown as (Omit<MemoryEntry, 'tags'> & {
+        tags: string;
+        status: string;
+      })[];
+      return rows
+        .filter((row) => options.includeInvalid || row.status === 'active')
+        .map(({ status, tags, ...row }) => ({ ...row, tags: JSON.parse(tags) as string[] }));
+    });
+    const { appIds, tags, source, actorWhitelist } = options;
+    const wanted = found.filter(
+      (entry) =>
+        (!appIds || appIds.includes(entry.appId)) &&
+        (!tags?.length || tags.some((tag) => entry.tags.includes(tag))) &&
+        (!source || entry.source === source) &&
+        (!actorWhitelist || actorWhitelist.includes(entry.actor)),
+    );
+    return rank(query, wanted, options);
+  }
+
+  /** Takes over what an app teaches about its own field, unless it has not changed. */
+  ingestSeed({
+    appId,
+    inline,
+    force = false,
+  }: {
+    appId: string;
+    inline: string;
+    force?: boolean;
+  }): DomainSeedReply {
+    const topics = topicsOf(inline);
+    if (topics.length === 0) {
+      return { ok: false, kind: 'rejected', reason: 'empty', error: 'The seed holds no topic.' };
+    }
+    const hash = createHash('sha256').update(inline).digest('hex');
+    const known = this.#database
+      .prepare('SELECT content_hash, topics FROM app_domain_seed_manifest WHERE app_id = ?')
+      .get(appId);
+    if (!force && known?.content_hash === hash) {
+      return { ok: true, kind: 'unchanged', topicsIngested: Number(known.topics) };
+    }
+
+    this.#database.exec('BEGIN IMMEDIATE');
+    try {
+      this.#database
+        .prepare(`DELETE FROM l2_facts WHERE app_id = ? AND carrier = 'domain_seed'`)
+        .run(appId);
+      for (const text of topics) {
+        const entry = { appId, text, carrier: 'domain_seed', actor: 'curator', tags: [] };
+        this.#insert('l2_facts', entry);
+      }
+      this.#database
+        .prepare('INSERT OR REPLACE INTO app_domain_seed_manifest VALUES (?, ?, ?, ?, ?)')
+        .run(appId, 'active', hash, topics.length, new Date().toISOString());
+      this.#database.exec('COMMIT');
+    } catch (error) {
+      this.#database.exec('ROLLBACK');
+      throw error;
+    }
+    return { ok: true, kind: 'ingested', topicsIngested: topics.length };
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  #insert(
+    table: Table,
+    entry: { appId: string; text: string; carrier: string; actor: string; tags: string[] },
+  ) {
+    const now = new Date().toISOString();
+    const times = tables[table].filter((column) => column !== 'interest_score');
+    const columns = [
+      ...[idOf(table), 'app_id', textOf(table), 'carrier', 'source', 'actor', 'tags', 'created_at'],
+      ...times,
+    ];
+    const values = [
+      ...[randomUUID(), entry.appId, entry.text, entry.carrier, entry.carrier, entry.actor],
+      ...[JSON.stringify(entry.tags), now],
+      ...times.map(() => now),
+    ];
+    const places = columns.map(() => '?').join(', ');
+    this.#database
+      .prepare(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${places})`)
+      .run(...values);
+  }
+}
+
+/** The entries of a JSON list or record, else the paragraphs of a text. */
+function topicsOf(inline: string): string[] {
+  let value: unknown;
+  try {
+    value = JSON.parse(inline);
+  } catch {
+    value = inline.split(/\n\s*\n/);
+  }
+  const entries = Array.isArray(value)
+    ? value
+    : typeof value === 'object' && value
+      ? Object.entries(value).map(([name, meaning]) => `${name}: ${textFrom(meaning)}`)
+      : [value];
+  return entries.map((entry) => textFrom(entry).trim()).filter(Boolean);
+}
+
+const textFrom = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));

@@ -1,0 +1,73 @@
+import type { MemoryEntry, MemorySearchOptions } from '../interface.ts';
+
+type Unranked = Omit<MemoryEntry, 'score'>;
+
+/** Words of a text; writing without blanks gives its pairs of characters. */
+export function termsOf(text: string): Set<string> {
+  const terms = new Set<string>();
+  for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{N}]+/gu)) {
+    if (!/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(word)) {
+      terms.add(word);
+      continue;
+    }
+    const characters = [...word];
+    if (characters.length === 1) terms.add(word);
+    for (let at = 0; at + 1 < characters.length; at++) {
+      terms.add(`${characters[at]}${characters[at + 1]}`);
+    }
+  }
+  return terms;
+}
+
+/**
+ * The entries that share words with the query, the rare words counting more and the old entries
+ * less. Each next one is also chosen for saying something that the ones before it do not.
+ */
+export function rank(
+  query: string,
+  entries: Unranked[],
+  {
+    limit = 10,
+    halfLifeDays = 60,
+    mmrLambda = 0.7,
+    disableTimeDecay,
+    disableMMR,
+  }: MemorySearchOptions,
+): MemoryEntry[] {
+  const asked = [...termsOf(query)];
+  const found = entries.map((entry) => ({ entry, terms: termsOf(entry.text) }));
+  const weights = new Map(
+    asked.map((term) => {
+      const holders = found.filter(({ terms }) => terms.has(term)).length;
+      return [term, Math.log(1 + found.length / (1 + holders))];
+    }),
+  );
+  const heaviest = asked.reduce((sum, term) => sum + (weights.get(term) ?? 0), 0) || 1;
+
+  const candidates = found.flatMap(({ entry, terms }) => {
+    const shared = asked.filter((term) => terms.has(term));
+    if (shared.length === 0) return [];
+    const match = shared.reduce((sum, term) => sum + (weights.get(term) ?? 0), 0) / heaviest;
+    const ageDays = (Date.now() - Date.parse(entry.createdAt)) / 86_400_000;
+    const decay = disableTimeDecay ? 1 : 0.5 ** (Math.max(0, ageDays) / halfLifeDays);
+    return [{ entry: { ...entry, score: match * decay }, terms }];
+  });
+  candidates.sort((one, other) => other.entry.score - one.entry.score);
+  if (disableMMR) return candidates.slice(0, limit).map(({ entry }) => entry);
+
+  const chosen: typeof candidates = [];
+  const left = candidates.slice(0, limit * 5);
+  while (chosen.length < limit && left.length > 0) {
+    const values = left.map(({ entry, terms }) => {
+      const nearest = Math.max(0, ...chosen.map((one) => likeness(one.terms, terms)));
+      return mmrLambda * entry.score - (1 - mmrLambda) * nearest;
+    });
+    chosen.push(...left.splice(values.indexOf(Math.max(...values)), 1));
+  }
+  return chosen.map(({ entry }) => entry);
+}
+
+function likeness(one: Set<string>, other: Set<string>): number {
+  const shared = [...one].filter((term) => other.has(term)).length;
+  return shared / (one.size + other.size - shared || 1);
+}

@@ -1,0 +1,73 @@
+// Keeps a long talk within the model's working context: its older part becomes a summary.
+import type { Message } from '../sessions/session-log.ts';
+
+/** Above this share of the working context the session is compacted. */
+export const compactAt = 0.75;
+/** What stays word for word, as a share of the working context. */
+const keptShare = 0.2;
+const tokensOfImage = 1_500;
+
+/** A guess that is near enough to decide by: four letters a token, one for a Chinese character. */
+export function guessTokens(messages: readonly Message[]): number {
+  let tokens = 0;
+  for (const message of messages) {
+    for (const part of message.content) {
+      if (part.type === 'file') tokens += tokensOfImage;
+      else tokens += tokensOfText('text' in part ? part.text : JSON.stringify(part));
+    }
+  }
+  return Math.ceil(tokens);
+}
+
+export function tokensOfText(text: string): number {
+  let wide = 0;
+  for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) > 0x2e7f) wide += 1;
+  return (text.length - wide) / 4 + wide;
+}
+
+/** Where the part begins that stays: never at a result, which belongs to the call before it. */
+export function splitForSummary(messages: Message[], maxContextTokens: number) {
+  let start = messages.length;
+  for (let tokens = 0; start > 0; start--) {
+    const message = messages[start - 1] as Message;
+    tokens += guessTokens([message]);
+    if (tokens > maxContextTokens * keptShare) break;
+  }
+  while (start < messages.length && messages[start]?.role === 'tool') start += 1;
+  // The last word and the calls that wait for the model are never summed up.
+  start = Math.min(
+    start,
+    Math.max(
+      0,
+      messages.findLastIndex(({ role }) => role !== 'tool'),
+    ),
+  );
+  return { older: messages.slice(0, start), kept: messages.slice(start) };
+}
+
+export const summaryRequest = `Write down what has to be known to go on with this talk without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes.`;
+
+/** The talk as plain text, the long pieces shortened. */
+export function transcriptOf(messages: Message[], longestPiece: number): string {
+  const cut = (text: string) =>
+    text.length > longestPiece ? `${text.slice(0, longestPiece)} …` : text;
+  const lines = messages.flatMap((message) =>
+    message.content.map((part) => {
+      if (part.type === 'text') return `${message.role}: ${cut(part.text)}`;
+      if (part.type === 'tool-call')
+        return `call ${part.toolName}: ${cut(JSON.stringify(part.input))}`;
+      if (part.type === 'tool-result') return `result: ${cut(JSON.stringify(part.output))}`;
+      return part.type === 'file' ? `${message.role}: (an image)` : '';
+    }),
+  );
+  return lines.filter(Boolean).join('\n');
+}
+
+export const summaryMessage = (summary: string): Message => ({
+  role: 'user',
+  content: [{ type: 'text', text: systemNote(`What was said before, in short:\n${summary}`) }],
+});
+
+/** Text of the engine inside a message; the chat hides it. */
+export const systemNote = (text: string) =>
+  `<!--KIVOSTRELL_SYSTEM-->\n${text.replaceAll('<!--/KIVOSTRELL_SYSTEM-->', '')}\n<!--/KIVOSTRELL_SYSTEM-->\n`;

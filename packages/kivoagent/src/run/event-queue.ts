@@ -1,0 +1,33 @@
+// Carries the events of a working run to the one who reads them.
+
+export class EventQueue<T> {
+  #waiting: T[] = [];
+  #isClosed = false;
+  #wake: (() => void) | undefined;
+
+  readonly push = (event: T): void => {
+    if (this.#isClosed) return;
+    this.#waiting.push(event);
+    this.#wake?.();
+  };
+
+  /** What was pushed before still arrives. */
+  close(): void {
+    this.#isClosed = true;
+    this.#wake?.();
+  }
+
+  async *read(): AsyncGenerator<T, void, undefined> {
+    while (true) {
+      const events = this.#waiting;
+      this.#waiting = [];
+      yield* events;
+      if (this.#waiting.length > 0) continue;
+      if (this.#isClosed) return;
+      await new Promise<void>((resolve) => {
+        this.#wake = resolve;
+      });
+      this.#wake = undefined;
+    }
+  }
+}

@@ -1,0 +1,34 @@
+// What the user has allowed beyond the usual: for the life of the engine, or for always.
+import { join } from 'node:path';
+import type { PermissionGrant } from '../events.ts';
+import { readJson, writeWhole } from '../files/whole-file.ts';
+
+export class Grants {
+  readonly #path: string;
+  readonly #session = new Set<string>();
+  #always: Set<string> | undefined;
+
+  constructor(dir: string) {
+    this.#path = join(dir, 'grants.json');
+  }
+
+  isGranted(appId: string, scope: string, target: string): boolean {
+    const key = keyOf(appId, scope, target);
+    return this.#session.has(key) || this.#lasting().has(key);
+  }
+
+  add(grant: PermissionGrant, appId: string, scope: string, target: string): void {
+    const key = keyOf(appId, scope, target);
+    if (grant === 'session') this.#session.add(key);
+    if (grant !== 'always') return;
+    this.#lasting().add(key);
+    writeWhole(this.#path, JSON.stringify([...this.#lasting()]));
+  }
+
+  #lasting(): Set<string> {
+    this.#always ??= new Set(readJson<string[]>(this.#path) ?? []);
+    return this.#always;
+  }
+}
+
+const keyOf = (...parts: string[]) => JSON.stringify(parts);

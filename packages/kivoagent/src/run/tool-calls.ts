@@ -1,0 +1,116 @@
+// What the model wants done, done one after the other.
+import type { OpPhase, PermissionGrant } from '../events.ts';
+import type { ModelToolCall } from '../model/model-step.ts';
+import {
+  type EngineTool,
+  failed,
+  type Parked,
+  type ToolCall,
+  type ToolOutput,
+} from '../tools/tool.ts';
+import type { RunSettings } from './run-loop.ts';
+
+export interface ToolRound {
+  results: { call: ModelToolCall; content: string; isError: boolean }[];
+  images: NonNullable<ToolOutput['images']>;
+  /** The first call that waits for the user. */
+  gate?: Parked['gate'];
+}
+
+export class ToolCalls {
+  readonly #settings: RunSettings;
+  readonly #enter: (phase: OpPhase) => void;
+  /** What the user has just allowed one call. */
+  #allowed: { toolCallId: string; grant: PermissionGrant } | undefined;
+  count = 0;
+
+  constructor(settings: RunSettings, enter: (phase: OpPhase) => void) {
+    this.#settings = settings;
+    this.#enter = enter;
+  }
+
+  allow(toolCallId: string, grant: PermissionGrant): void {
+    this.#allowed = { toolCallId, grant };
+  }
+
+  async use(calls: ModelToolCall[]): Promise<ToolRound> {
+    const round: ToolRound = { results: [], images: [] };
+    for (const call of calls) {
+      if (this.#settings.run.signal.aborted) break;
+      const reply = await this.#use(call);
+      if (!('gate' in reply)) {
+        round.results.push({ call, content: reply.content, isError: reply.isError ?? false });
+        round.images.push(...(reply.images ?? []));
+      } else if (round.gate) {
+        const content = 'One question at a time: ask again after the answer.';
+        round.results.push({ call, content, isError: true });
+      } else {
+        round.gate = reply.gate;
+      }
+    }
+    return round;
+  }
+
+  async #use({ toolCallId, toolName: name, input, badInput }: ModelToolCall) {
+    const { run, tools } = this.#settings;
+    const tool = tools.get(name);
+    const startedAt = Date.now();
+    this.count += 1;
+    if (tool) this.#enter(tool.phase);
+    run.emit({ type: 'tool_start', toolCallId, name, input: input ?? {} });
+
+    let reply: ToolOutput | Parked;
+    if (!tool) {
+      reply = failed(`There is no tool ${name}.`);
+    } else if (badInput !== undefined) {
+      reply = failed(
+        'The arguments were cut off or are no JSON. Write long files in several steps.',
+      );
+    } else {
+      reply = await settle(tool, input, this.#asCall(toolCallId, name));
+    }
+    if ('gate' in reply) return reply;
+    run.emit({
+      type: 'tool_end',
+      toolCallId,
+      name,
+      isError: reply.isError ?? false,
+      summary: reply.content.slice(0, 500),
+      durationMs: Date.now() - startedAt,
+    });
+    return reply;
+  }
+
+  #asCall(toolCallId: string, name: string): ToolCall {
+    const { run, confirm, grants } = this.#settings;
+    const { appId } = run.request;
+    return {
+      ...run,
+      toolCallId,
+      confirm: (ask) => confirm(toolCallId, name, ask),
+      isGranted: (scope, target) => {
+        if (this.#allowed?.toolCallId !== toolCallId) return grants.isGranted(appId, scope, target);
+        grants.add(this.#allowed.grant, appId, scope, target);
+        return true;
+      },
+    };
+  }
+}
+
+/** A tool's reply, whatever happens to it. */
+async function settle(tool: EngineTool, input: unknown, call: ToolCall) {
+  const work = tool.run(input, call).catch((error: unknown) => {
+    return failed(error instanceof Error ? error.message : String(error));
+  });
+  // A stopped run waits for nothing but its own writing, which must not come after its end.
+  const isWriting = tool.phase === 'writing' || tool.phase === 'editing';
+  const reply = await (isWriting ? work : Promise.race([work, whenStopped(call.signal)]));
+  return typeof reply === 'string' ? { content: reply } : reply;
+}
+
+const whenStopped = (signal: AbortSignal) =>
+  new Promise<ToolOutput>((resolve) => {
+    const stop = () => resolve(failed('The run was stopped.'));
+    if (signal.aborted) stop();
+    signal.addEventListener('abort', stop, { once: true });
+  });

@@ -1,0 +1,239 @@
+// The sessions of every app: a small list file for each app, and a log for each session.
+import { randomUUID } from 'node:crypto';
+import { closeSync, existsSync, openSync, readdirSync, readSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { readJson, writeWhole } from '../files/whole-file.ts';
+import type { HistoryMessage, SessionEntry } from '../interface.ts';
+import {
+  appendContext,
+  appendMessages,
+  type Message,
+  readContext,
+  readHistory,
+  startLog,
+} from './session-log.ts';
+
+interface StoredEntry extends SessionEntry {
+  /** Where the log's last context line begins. */
+  contextAt?: number;
+  /** Belongs to a caller that names its own sessions; it never becomes the active one. */
+  isNamed?: true;
+}
+
+interface SessionList {
+  version: 1;
+  appId: string;
+  activeSessionId: string | null;
+  sessions: StoredEntry[];
+}
+
+export const safeName = (id: string) => id.replace(/[^A-Za-z0-9_.-]/g, '_');
+
+// The list files are small and change in one step, so that runs of one app never overwrite each
+// other's entries.
+export class SessionStore {
+  readonly #dir: string;
+
+  constructor(dir: string) {
+    this.#dir = dir;
+  }
+
+  list(appId: string): SessionEntry[] {
+    return this.#read(appId).sessions.map(
+      ({ sessionId, title, created, updated, messageCount, archived }) => {
+        return { sessionId, title, created, updated, messageCount, archived };
+      },
+    );
+  }
+
+  activeId(appId: string): string | undefined {
+    return this.#read(appId).activeSessionId ?? undefined;
+  }
+
+  /** Makes a session and, unless a caller gives it a name of its own, the active one. */
+  create(appId: string, title = '', name?: string): string {
+    const sessionId = name ?? randomUUID();
+    const now = new Date().toISOString();
+    startLog(this.#logPath(appId, sessionId), sessionId);
+    this.#change(appId, (list) => {
+      list.sessions.push({
+        sessionId,
+        title,
+        created: now,
+        updated: now,
+        messageCount: 0,
+        archived: false,
+        ...(name !== undefined && { isNamed: true as const }),
+      });
+      if (name === undefined) list.activeSessionId = sessionId;
+    });
+    return sessionId;
+  }
+
+  /** The session that a run works in. */
+  open(appId: string, name?: string): string {
+    const sessionId = name ?? this.activeId(appId);
+    const isKnown = this.#read(appId).sessions.some((entry) => entry.sessionId === sessionId);
+    return sessionId !== undefined && isKnown ? sessionId : this.create(appId, '', name);
+  }
+
+  switchTo(appId: string, sessionId: string): void {
+    this.#changeEntry(appId, sessionId, (entry, list) => {
+      entry.archived = false;
+      list.activeSessionId = sessionId;
+    });
+  }
+
+  rename(appId: string, sessionId: string, title: string): void {
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.title = title;
+    });
+  }
+
+  archive(appId: string, sessionId: string): void {
+    this.#changeEntry(appId, sessionId, (entry, list) => {
+      entry.archived = true;
+      leave(list, sessionId);
+    });
+  }
+
+  delete(appId: string, sessionId: string): void {
+    this.#changeEntry(appId, sessionId, (entry, list) => {
+      list.sessions.splice(list.sessions.indexOf(entry), 1);
+      leave(list, sessionId);
+    });
+    rmSync(this.#logPath(appId, sessionId), { force: true });
+  }
+
+  clear(appId: string): void {
+    const sessionId = this.activeId(appId);
+    if (!sessionId) return;
+    startLog(this.#logPath(appId, sessionId), sessionId);
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.messageCount = 0;
+      delete entry.contextAt;
+    });
+  }
+
+  has(appId: string, sessionId: string): boolean {
+    return this.#read(appId).sessions.some((entry) => entry.sessionId === sessionId);
+  }
+
+  context(appId: string, sessionId: string) {
+    const entry = this.#read(appId).sessions.find((one) => one.sessionId === sessionId);
+    return readContext(this.#logPath(appId, sessionId), sessionId, entry?.contextAt);
+  }
+
+  async history(appId: string, sessionId: string): Promise<HistoryMessage[]> {
+    const lines = await readHistory(this.#logPath(appId, sessionId), sessionId);
+    return lines.flatMap(({ message, partial }) => {
+      if (message.role === 'tool') return [];
+      const content = message.content.filter((part) => part.type === 'text');
+      if (content.length === 0) return [];
+      return [{ role: message.role, content, ...(partial && { partial }) }];
+    });
+  }
+
+  async append(appId: string, sessionId: string, messages: Message[], partial = false) {
+    await appendMessages(this.#logPath(appId, sessionId), messages, partial);
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.updated = new Date().toISOString();
+      entry.messageCount += messages.filter((message) => message.role !== 'tool').length;
+      entry.title ||= titleFrom(messages);
+    });
+  }
+
+  /** The model now sees these messages in place of all that the session holds. */
+  async replaceContext(appId: string, sessionId: string, messages: Message[]) {
+    const contextAt = await appendContext(this.#logPath(appId, sessionId), messages);
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.contextAt = contextAt;
+    });
+  }
+
+  #logPath(appId: string, sessionId: string) {
+    return join(this.#logDir(appId), `${safeName(sessionId)}.jsonl`);
+  }
+
+  #logDir(appId: string) {
+    return join(this.#dir, `${safeName(appId)}.logs`);
+  }
+
+  #read(appId: string): SessionList {
+    const list = readJson<SessionList>(this.#listPath(appId));
+    return Array.isArray(list?.sessions) ? list : this.#rebuild(appId);
+  }
+
+  #listPath(appId: string) {
+    return join(this.#dir, `${safeName(appId)}.json`);
+  }
+
+  /** The list as the logs tell it, when its file is missing or was damaged. */
+  #rebuild(appId: string): SessionList {
+    const dir = this.#logDir(appId);
+    const names = existsSync(dir) ? readdirSync(dir).filter((name) => name.endsWith('.jsonl')) : [];
+    const sessions = names.flatMap((name): StoredEntry[] => {
+      const first = readFirstLine(join(dir, name));
+      if (!first) return [];
+      const { sessionId, created } = first;
+      return [
+        { sessionId, title: '', created, updated: created, messageCount: 0, archived: false },
+      ];
+    });
+    sessions.sort((one, other) => one.created.localeCompare(other.created));
+    const activeSessionId = sessions.at(-1)?.sessionId ?? null;
+    return { version: 1, appId, activeSessionId, sessions };
+  }
+
+  #change(appId: string, change: (list: SessionList) => void) {
+    const list = this.#read(appId);
+    change(list);
+    writeWhole(this.#listPath(appId), JSON.stringify(list));
+  }
+
+  #changeEntry(
+    appId: string,
+    sessionId: string,
+    change: (entry: StoredEntry, list: SessionList) => void,
+  ) {
+    this.#change(appId, (list) => {
+      const entry = list.sessions.find((one) => one.sessionId === sessionId);
+      if (!entry) throw new Error(`SESSION_NOT_FOUND: ${sessionId}`);
+      change(entry, list);
+    });
+  }
+}
+
+/** The active session goes away: the one used last takes its place. */
+function leave(list: SessionList, sessionId: string) {
+  if (list.activeSessionId !== sessionId) return;
+  const others = list.sessions.filter((entry) => !entry.archived && !entry.isNamed);
+  others.sort((one, other) => other.updated.localeCompare(one.updated));
+  list.activeSessionId = others[0]?.sessionId ?? null;
+}
+
+function readFirstLine(path: string): { sessionId: string; created: string } | undefined {
+  const bytes = Buffer.alloc(1024);
+  const file = openSync(path, 'r');
+  try {
+    const length = readSync(file, bytes);
+    const line = JSON.parse(bytes.toString('utf8', 0, length).split('\n')[0] ?? '');
+    return line.kind === 'session' ? line : undefined;
+  } catch {
+    return undefined;
+  } finally {
+    closeSync(file);
+  }
+}
+
+function titleFrom(messages: Message[]): string {
+  const first = messages.find((message) => message.role === 'user');
+  const text =
+    first?.content.map((part) => (part.type === 'text' ? part.text : '')).join(' ') ?? '';
+  const plain = text
+    .replace(/<!--KIVOSTRELL_SYSTEM-->[\s\S]*?<!--\/KIVOSTRELL_SYSTEM-->/g, '')
+    .replace(/<!--[\s\S]*?-->/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return plain.length > 40 ? `${[...plain].slice(0, 40).join('')}…` : plain;
+}

@@ -1,0 +1,28 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { ShellProfile } from './interface.ts';
+
+/** The shell that command lines are written for. */
+export function findShellProfile(): ShellProfile {
+  if (process.platform === 'win32') {
+    const pwsh = findProgram('pwsh.exe');
+    return pwsh
+      ? { kind: 'pwsh', program: pwsh }
+      : { kind: 'powershell', program: 'powershell.exe' };
+  }
+  return { kind: 'unix', program: findProgram('bash') ? 'bash' : 'sh' };
+}
+
+export function findProgram(name: string): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, name)).find(isExecutable);
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,64 @@
+// Questions and plans: the run ends with them, and the user's next message goes on from there.
+import { z } from 'zod';
+import { defineTool } from './tool.ts';
+
+export const askTools = [
+  defineTool({
+    name: 'ask_user',
+    description:
+      'Asks the user one question and waits for the answer. Only for what you cannot find out or decide yourself.',
+    phase: 'waiting-user',
+    input: z.object({
+      question: z.string().min(1),
+      details: z.string().optional(),
+      choices: z.array(z.string().min(1)).optional().describe('Offered answers, if there are any.'),
+    }),
+    run: ({ question, details, choices }, { toolCallId, request }) => ({
+      gate: {
+        type: 'input_request',
+        inputId: toolCallId,
+        appId: request.appId,
+        kind: choices?.length ? 'single_choice' : 'text',
+        title: question,
+        ...(details && { description: details }),
+        ...(choices?.length && { choices: choices.map((label) => ({ id: label, label })) }),
+      },
+    }),
+  }),
+
+  defineTool({
+    name: 'set_plan',
+    description:
+      'Shows the user a plan and waits until it is approved. For larger work, before anything is changed.',
+    phase: 'planning',
+    input: z.object({
+      title: z.string().min(1),
+      summary: z.string().optional(),
+      steps: z
+        .array(
+          z.object({
+            title: z.string().min(1),
+            detail: z.string().optional(),
+            risk: z.enum(['low', 'medium', 'high']).optional(),
+          }),
+        )
+        .min(1),
+    }),
+    run: ({ title, summary, steps }, { toolCallId, request }) => ({
+      gate: {
+        type: 'plan',
+        planId: toolCallId,
+        appId: request.appId,
+        title,
+        steps: steps.map(({ title: name, detail, risk }, at) => ({
+          id: String(at + 1),
+          title: name,
+          status: 'pending',
+          ...(detail && { detail }),
+          ...(risk && { risk }),
+        })),
+        ...(summary && { summary }),
+      },
+    }),
+  }),
+];

@@ -1,0 +1,108 @@
+// Programs and command lines, run by the host's objects.
+import { resolve } from 'node:path';
+import { z } from 'zod';
+import type { ExecResult } from '../interface.ts';
+import { judgeCommandLine } from './command-policy.ts';
+import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
+
+const longestMs = 600_000;
+
+export const execTool = defineTool({
+  name: 'exec',
+  description: 'Runs one program with its arguments, without a shell, in the app’s folder.',
+  phase: 'executing',
+  input: z.object({
+    command: z.string().min(1),
+    args: z.array(z.string()).default([]),
+    cwd: z.string().optional(),
+    timeout_ms: z.int().min(1).max(longestMs).optional(),
+  }),
+  async run({ command, args, cwd, timeout_ms }, { host, request }) {
+    if (!host.execProvider) return failed('Programs cannot be run here.');
+    const result = await host.execProvider.exec(command, args, {
+      cwd: resolve(request.appDir, cwd ?? '.'),
+      ...(timeout_ms && { timeout: timeout_ms }),
+    });
+    return describe(result);
+  },
+});
+
+export const terminalTools = [
+  defineTool({
+    name: 'terminal',
+    description:
+      'Runs a command line in the shell, in the app’s folder. With `background` it goes on while you work: look after it with `process`.',
+    phase: 'executing',
+    input: z.object({
+      command: z.string().min(1),
+      cwd: z.string().optional(),
+      timeout_ms: z.int().min(1).max(longestMs).optional(),
+      background: z.boolean().default(false),
+    }),
+    async run({ command, cwd, timeout_ms, background }, call) {
+      const terminal = call.host.terminalProvider;
+      if (!terminal) return failed('Command lines cannot be run here.');
+      const refusal = await whyNot(command, call);
+      if (refusal) return failed(refusal);
+
+      const workdir = resolve(call.request.appDir, cwd ?? '.');
+      if (background) {
+        const { sessionId, pid } = await terminal.spawn(command, { workdir });
+        return `Started as ${sessionId} (process ${pid}).`;
+      }
+      const options = { workdir, ...(timeout_ms && { timeout: timeout_ms }) };
+      return describe(await terminal.execute(command, options));
+    },
+  }),
+
+  defineTool({
+    name: 'process',
+    description:
+      'Looks after command lines that run in the background: `list`, `poll` (new output), `log` (all of it), `write` (to its input) or `kill`.',
+    phase: 'executing',
+    input: z.object({
+      action: z.enum(['list', 'poll', 'log', 'write', 'kill']),
+      id: z.string().default(''),
+      data: z.string().default(''),
+    }),
+    async run({ action, id, data }, { host: { terminalProvider: terminal } }) {
+      if (!terminal) return failed('Command lines cannot be run here.');
+      switch (action) {
+        case 'list': {
+          const processes = await terminal.listProcesses();
+          const lines = processes.map((one) => `${one.sessionId} ${one.status}: ${one.command}`);
+          return lines.join('\n') || 'Nothing runs in the background.';
+        }
+        case 'poll': {
+          const { status, newOutput } = await terminal.poll(id);
+          return shorten(`${status}\n${newOutput}`);
+        }
+        case 'log':
+          return shorten((await terminal.readLog(id)).output);
+        case 'write':
+          await terminal.writeStdin(id, data);
+          return 'Written.';
+        case 'kill':
+          await terminal.kill(id);
+          return 'Ended.';
+      }
+    },
+  }),
+];
+
+async function whyNot(command: string, call: ToolCall): Promise<string | undefined> {
+  const verdict = judgeCommandLine(command, call.request.op === 'chat');
+  if (verdict.kind === 'allow') return undefined;
+  if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
+  const isApproved = await call.confirm({
+    title: 'Run this command?',
+    description: `${command}\n\nWhy you are asked: ${verdict.reason}.`,
+    risk: 'high',
+  });
+  return isApproved ? undefined : `The user did not allow this command: ${verdict.reason}.`;
+}
+
+function describe({ stdout, stderr, exitCode }: ExecResult): ToolOutput {
+  const parts = [stdout.trimEnd(), stderr && `[stderr]\n${stderr.trimEnd()}`, `[exit ${exitCode}]`];
+  return { content: shorten(parts.filter(Boolean).join('\n')), isError: exitCode !== 0 };
+}

@@ -1,0 +1,176 @@
+// Tools over what the desktop offers: its browser, the apps' data, and looking into running apps.
+import { z } from 'zod';
+import type { BrowserProvider } from '../interface.ts';
+import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
+
+const json = (value: unknown) => shorten(JSON.stringify(value, null, 1) ?? 'nothing');
+const appId = z.string().min(1).describe('The id of an installed app.');
+
+async function withBrowser(
+  call: ToolCall,
+  act: (browser: BrowserProvider) => Promise<string | ToolOutput>,
+) {
+  const { appId: owner, op, runContext } = call.request;
+  const scope = { appId: owner, op, sessionId: call.sessionId, runContext };
+  const usual = op === 'app-chat' ? undefined : call.host.browserProvider;
+  const browser = call.host.browserProviderResolver?.(scope) ?? usual;
+  return browser ? act(browser) : failed('There is no browser here.');
+}
+
+export const browserTools = [
+  defineTool({
+    name: 'browser_navigate',
+    description: 'Opens a web address in the browser.',
+    phase: 'fetching',
+    input: z.object({ url: z.url({ protocol: /^https?$/ }) }),
+    run: ({ url }, call) => withBrowser(call, async (browser) => json(await browser.navigate(url))),
+  }),
+  defineTool({
+    name: 'browser_read_page',
+    description: 'Reads the open page, or the part of it that a CSS selector names.',
+    phase: 'reading',
+    input: z.object({
+      selector: z.string().optional(),
+      format: z.enum(['text', 'html']).default('text'),
+    }),
+    run: ({ selector, format }, call) =>
+      withBrowser(call, async (browser) =>
+        shorten(await browser.readPage({ format, ...(selector && { selector }) })),
+      ),
+  }),
+  defineTool({
+    name: 'browser_screenshot',
+    description: 'Looks at the open page.',
+    phase: 'reading',
+    input: z.object({}),
+    run: (_input, call) =>
+      withBrowser(call, async (browser) => ({
+        content: 'The page as it looks now.',
+        images: [{ mediaType: 'image/png', data: await browser.screenshot() }],
+      })),
+  }),
+  defineTool({
+    name: 'browser_evaluate',
+    description: 'Runs JavaScript in the open page and answers its value.',
+    phase: 'executing',
+    input: z.object({ script: z.string().min(1) }),
+    run: ({ script }, call) =>
+      withBrowser(call, async (browser) => shorten(await browser.evaluate(script))),
+  }),
+];
+
+export const appDataTools = [
+  defineTool({
+    name: 'app_list',
+    description: 'Lists the installed apps.',
+    phase: 'reading',
+    input: z.object({}),
+    run: async (_input, { host }) => json((await host.appDataProvider?.listApps())?.apps),
+  }),
+  defineTool({
+    name: 'app_db_query',
+    description: 'Reads an app’s database with one SELECT statement.',
+    phase: 'reading',
+    input: z.object({
+      app_id: appId,
+      sql: z.string().min(1),
+      params: z.array(z.json()).optional(),
+    }),
+    run: async ({ app_id, sql, params }, { host }) =>
+      json(await host.appDataProvider?.queryAppDb(app_id, sql, params)),
+  }),
+  defineTool({
+    name: 'app_storage_list',
+    description: 'Lists what an app keeps in its key-value storage.',
+    phase: 'reading',
+    input: z.object({ app_id: appId, prefix: z.string().optional() }),
+    run: async ({ app_id, prefix }, { host }) =>
+      json(await host.appDataProvider?.listAppStorage(app_id, prefix)),
+  }),
+  defineTool({
+    name: 'app_state_read',
+    description: 'Evaluates a JavaScript expression in the page of a running app.',
+    phase: 'probing',
+    input: z.object({ app_id: appId, expression: z.string().min(1) }),
+    run: async ({ app_id, expression }, { host }) =>
+      json(await host.appDataProvider?.readAppState(app_id, expression)),
+  }),
+];
+
+const options = z.record(z.string(), z.json()).default({});
+
+export const debugTools = [
+  defineTool({
+    name: 'debug_check',
+    description: 'Checks a running app against the rules for apps.',
+    phase: 'verifying',
+    input: z.object({ app_id: appId, options }),
+    run: async (input, { host }) =>
+      json(await host.debugProvider?.check(input.app_id, input.options)),
+  }),
+  defineTool({
+    name: 'debug_inspect',
+    description: 'Gathers evidence of a running app: page, console, errors, storage.',
+    phase: 'probing',
+    input: z.object({ app_id: appId, options }),
+    run: async (input, { host }) =>
+      json(await host.debugProvider?.inspect(input.app_id, input.options)),
+  }),
+  defineTool({
+    name: 'debug_simulate',
+    description: 'Uses a running app as a person would: clicks, typing, scrolling.',
+    phase: 'probing',
+    input: z.object({ app_id: appId, steps: z.array(z.json()).min(1), options }),
+    run: async (input, { host }) =>
+      json(
+        await host.debugProvider?.simulate(input.app_id, {
+          steps: input.steps,
+          options: input.options,
+        }),
+      ),
+  }),
+  defineTool({
+    name: 'debug_preview',
+    description: 'Says what a patch would change in an app, without changing it.',
+    phase: 'verifying',
+    input: z.object({ app_id: appId, options }),
+    run: async (input, { host }) =>
+      json(await host.debugProvider?.preview(input.app_id, input.options)),
+  }),
+  defineTool({
+    name: 'debug_doc',
+    description: 'Explains a rule that a check has named.',
+    phase: 'reading',
+    input: z.object({ ruleId: z.string().min(1) }),
+    run: async (input, { host }) => json(await host.debugProvider?.doc(input)),
+  }),
+  defineTool({
+    name: 'debug_fetch_ref',
+    description: 'Reads evidence that an earlier reply only refers to.',
+    phase: 'reading',
+    input: z.object({ run_id: z.string().min(1), ref_id: z.string().min(1), options }),
+    run: async (input, { host }) =>
+      json(await host.debugProvider?.fetchRef(input.run_id, input.ref_id, input.options)),
+  }),
+];
+
+export const probeTools = [
+  defineTool({
+    name: 'probe_app',
+    description:
+      'Looks into a live app. Actions: `interaction-batch` (features with steps), `query` (selectors), `script` (code), `storage`, `screenshot`.',
+    phase: 'probing',
+    input: z.object({
+      app_id: appId,
+      action: z.enum(['interaction-batch', 'query', 'script', 'storage', 'screenshot']),
+      request: z.record(z.string(), z.json()).default({}).describe('The fields of the action.'),
+    }),
+    async run({ app_id, action, request }, { host }) {
+      const result = await host.appProbeProvider?.probeApp(app_id, { ...request, action });
+      const { base64Png, ...rest } = (result ?? {}) as { base64Png?: string };
+      return base64Png
+        ? { content: json(rest), images: [{ mediaType: 'image/png', data: base64Png }] }
+        : json(result);
+    },
+  }),
+];

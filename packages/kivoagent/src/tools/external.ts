@@ -1,0 +1,75 @@
+// Tools from outside the engine: the host's routers, and the agents of other apps.
+import { z } from 'zod';
+import type { A2ADelegateHandler, ToolRouter, ToolRouterContext } from '../interface.ts';
+import { defineTool, type EngineTool, failed, shorten } from './tool.ts';
+
+const usualTimeoutMs = 30_000;
+
+export async function routedTools(
+  router: ToolRouter | undefined,
+  context: ToolRouterContext,
+): Promise<EngineTool[]> {
+  const definitions = (await router?.listTools(context)) ?? [];
+  return definitions.map((definition) => ({
+    definition,
+    phase: 'executing',
+    async run(input, { toolCallId, signal }) {
+      const timeoutMs = router?.timeoutMs ?? usualTimeoutMs;
+      const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
+      const call = { ...context, signal: limit, toolCallId, name: definition.name, args: input };
+      const result = await Promise.race([router?.invokeTool(call), whenAborted(limit)]);
+      if (!result) return failed(`${definition.name} gave no answer within ${timeoutMs / 1000} s.`);
+      return { ...result, content: shorten(result.content) };
+    },
+  }));
+}
+
+const whenAborted = (signal: AbortSignal) =>
+  new Promise<undefined>((resolve) => {
+    if (signal.aborted) resolve(undefined);
+    signal.addEventListener('abort', () => resolve(undefined), { once: true });
+  });
+
+const longestDelegationMs = 3_600_000;
+const leastIdleMs = 30_000;
+
+export async function delegateTools(
+  handler: A2ADelegateHandler | undefined,
+  context: ToolRouterContext,
+): Promise<EngineTool[]> {
+  const targets = (await handler?.listTargets(context)) ?? [];
+  if (!handler || targets.length === 0) return [];
+  const known = targets.map(({ appId, appName, description }) => {
+    return `${appId} (${appName}${description ? `: ${description}` : ''})`;
+  });
+  const tool = defineTool({
+    name: 'a2a_delegate',
+    description: `Hands a request to the agent of another app and answers with its reply. The agents: ${known.join('; ')}.`,
+    phase: 'sub-agent',
+    input: z.object({ app_id: z.string(), request: z.string().min(1) }),
+    async run({ app_id, request }, { signal }) {
+      const target = targets.find(({ appId }) => appId === app_id);
+      if (!target) return failed(`There is no agent of ${app_id}.`);
+      const idle = new AbortController();
+      const idleMs = Math.max(
+        leastIdleMs,
+        Number(process.env.KIVOAGENT_A2A_DELEGATE_IDLE_TIMEOUT_MS) || 180_000,
+      );
+      const timer = setTimeout(() => idle.abort(), idleMs);
+      try {
+        const limits = [signal, idle.signal, AbortSignal.timeout(longestDelegationMs)];
+        const { text, error } = await handler.delegate({
+          appId: target.appId,
+          appName: target.appName,
+          requestText: request,
+          signal: AbortSignal.any(limits),
+          heartbeat: () => timer.refresh(),
+        });
+        return text === undefined ? failed(error) : shorten(text);
+      } finally {
+        clearTimeout(timer);
+      }
+    },
+  });
+  return [tool];
+}

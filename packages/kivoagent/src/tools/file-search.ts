@@ -1,0 +1,91 @@
+import type { Dirent } from 'node:fs';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { createContext, Script } from 'node:vm';
+import picomatch from 'picomatch';
+
+const leftOut = new Set(['node_modules', '.git', '.DS_Store']);
+
+interface FoundFile {
+  path: string;
+  size: number;
+}
+
+/** The files below a folder, in the order of their names; links are not followed. */
+export async function findFiles(
+  root: string,
+  { limit, matches }: { limit: number; matches?: (path: string) => boolean },
+): Promise<{ files: FoundFile[]; isComplete: boolean }> {
+  const files: FoundFile[] = [];
+  const waiting = [root];
+  for (let dir = waiting.shift(); dir !== undefined; dir = waiting.shift()) {
+    const entries: Dirent[] = await readdir(dir, { withFileTypes: true }).catch(() => []);
+    entries.sort((one, other) => one.name.localeCompare(other.name));
+    for (const entry of entries) {
+      if (leftOut.has(entry.name) || entry.name.startsWith('.run-snapshot-')) continue;
+      const absolutePath = join(dir, entry.name);
+      if (entry.isDirectory()) waiting.push(absolutePath);
+      if (!entry.isFile()) continue;
+      const path = relative(root, absolutePath).split(sep).join('/');
+      if (matches && !matches(path)) continue;
+      if (files.length === limit) return { files, isComplete: false };
+      const found = await stat(absolutePath).catch(() => undefined);
+      if (found) files.push({ path, size: found.size });
+    }
+  }
+  return { files, isComplete: true };
+}
+
+const longestLine = 300;
+const mostLines = 200;
+
+/** `path:line: text` for every matching line, or why the search failed. */
+export async function searchFiles(
+  root: string,
+  pattern: string,
+  glob: string | undefined,
+  signal: AbortSignal,
+): Promise<string[] | string> {
+  const match = createMatcher(pattern);
+  if (typeof match === 'string') return match;
+  const matches = glob ? picomatch(glob, { dot: true, basename: !glob.includes('/') }) : undefined;
+  const { files } = await findFiles(root, { limit: 5_000, ...(matches && { matches }) });
+  const found: string[] = [];
+  for (const file of files) {
+    signal.throwIfAborted();
+    if (file.size > 2_000_000) continue;
+    const text = await readFile(join(root, file.path), 'utf8').catch(() => '');
+    if (text.includes('\0')) continue;
+    const lines = match(text);
+    if (typeof lines === 'string') return lines;
+    for (const [number, line] of lines) {
+      found.push(`${file.path}:${number}: ${line.trim().slice(0, longestLine)}`);
+      if (found.length === mostLines) return [...found, '… and more'];
+    }
+  }
+  return found;
+}
+
+/**
+ * Matches a text line by line. The pattern comes from a model and may never come to an end, so it
+ * runs under a limit: this process has a window to serve.
+ */
+function createMatcher(pattern: string) {
+  const context = createContext({ pattern, text: '' });
+  try {
+    new Script(`expression = new RegExp(pattern, 'iu')`).runInContext(context);
+  } catch (error) {
+    return `The pattern is no regular expression: ${(error as Error).message}`;
+  }
+  const search = new Script(
+    `text.split('\\n').flatMap((line, at) => (expression.test(line) ? [[at + 1, line]] : []))`,
+  );
+  return (text: string): [number, string][] | string => {
+    context.text = text;
+    try {
+      return search.runInContext(context, { timeout: 1_000 });
+    } catch {
+      return 'The pattern takes too long. Use a simpler one.';
+    }
+  };
+}

@@ -1,0 +1,239 @@
+// Reading, searching and changing files. Apps are changed through the host's broker alone.
+import { statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { basename, dirname, extname } from 'node:path';
+import { z } from 'zod';
+import { sniffImageMime } from '../images.ts';
+import type { FileBroker } from '../interface.ts';
+import { findFiles, searchFiles } from './file-search.ts';
+import { locate, mayRead, type Place } from './places.ts';
+import {
+  defineTool,
+  failed,
+  type Parked,
+  shorten,
+  type ToolCall,
+  type ToolOutput,
+} from './tool.ts';
+
+const pathRule =
+  'Relative paths start in the app’s folder; `apps/<app id>/…` names the same folder in full.';
+const longestRead = 100_000;
+const longestFile = 20_000_000;
+
+/** Text of a place, or the reply that says why there is none. */
+async function open(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
+  const place = await locate(path, call);
+  const target = place.absolutePath;
+  if (mayRead(place, call) || call.isGranted('read_path', target)) return place;
+  if (!call.request.canConfirm) {
+    return failed(`${target} lies outside the app, and nobody is there to allow it.`);
+  }
+  return {
+    gate: {
+      type: 'permission_request',
+      permissionId: call.toolCallId,
+      appId: call.request.appId,
+      scope: 'read_path',
+      risk: 'medium',
+      title: `Read ${basename(target)}`,
+      description: 'The agent wants to read something outside the app’s folder.',
+      targets: [target],
+      grantOptions: ['once', 'session', 'always', 'deny'],
+    },
+  };
+}
+
+const isPlace = (opened: Place | Parked | ToolOutput): opened is Place => 'absolutePath' in opened;
+
+const readFileTool = defineTool({
+  name: 'read_file',
+  description: `Reads a text file or looks at an image. ${pathRule}`,
+  phase: 'reading',
+  input: z.object({
+    path: z.string(),
+    offset: z.int().min(1).optional().describe('The first line to read, from 1.'),
+    limit: z.int().min(1).optional().describe('How many lines.'),
+  }),
+  async run({ path, offset = 1, limit }, call) {
+    const opened = await open(path, call);
+    if (!isPlace(opened)) return opened;
+    const found = statSync(opened.absolutePath, { throwIfNoEntry: false });
+    if (!found) return failed(`There is no file ${path}.`);
+    if (found.isDirectory()) return failed(`${path} is a folder: use list_files.`);
+    if (found.size > longestFile)
+      return failed(`${path} is too large to read: ${found.size} bytes.`);
+
+    const bytes = await readFile(opened.absolutePath);
+    const image = sniffImageMime(bytes);
+    if (image.isImage) {
+      const { mediaType } = image;
+      const content = `${path} is an image (${mediaType}, ${bytes.length} bytes).`;
+      return { content, images: [{ mediaType, data: bytes.toString('base64') }] };
+    }
+    if (bytes.subarray(0, 8000).includes(0)) {
+      return failed(`${path} is no text: ${bytes.length} bytes of ${extname(path) || 'data'}.`);
+    }
+    const lines = bytes.toString('utf8').split('\n');
+    const text = lines.slice(offset - 1, limit && offset - 1 + limit).join('\n');
+    if (text.length <= longestRead) return text || '(empty)';
+    const shown = text.slice(0, longestRead).split('\n').length;
+    return `${text.slice(0, longestRead)}\n… cut here. Go on with offset ${offset + shown - 1}.`;
+  },
+});
+
+const listFilesTool = defineTool({
+  name: 'list_files',
+  description: `Lists the files of a folder and of those in it. ${pathRule}`,
+  phase: 'reading',
+  input: z.object({ path: z.string().default('.') }),
+  async run({ path }, call) {
+    const opened = await open(path, call);
+    if (!isPlace(opened)) return opened;
+    const { files, isComplete } = await findFiles(opened.absolutePath, { limit: 500 });
+    if (files.length === 0) return `There are no files in ${path}.`;
+    const lines = files.map((file) => `${file.path}  ${file.size} bytes`);
+    return [...lines, ...(isComplete ? [] : ['… and more'])].join('\n');
+  },
+});
+
+const searchFilesTool = defineTool({
+  name: 'search_files',
+  description: `Finds the lines of text files that match a pattern. ${pathRule}`,
+  phase: 'reading',
+  input: z.object({
+    pattern: z.string().min(1).describe('A regular expression, matched in any letter case.'),
+    path: z.string().default('.'),
+    files: z.string().optional().describe('Only files like this, for example "**/*.html".'),
+  }),
+  async run({ pattern, path, files }, call) {
+    const opened = await open(path, call);
+    if (!isPlace(opened)) return opened;
+    const target = opened.absolutePath;
+    const found = statSync(target, { throwIfNoEntry: false })?.isFile()
+      ? await searchFiles(dirname(target), pattern, basename(target), call.signal)
+      : await searchFiles(target, pattern, files, call.signal);
+    return typeof found === 'string' ? failed(found) : found.join('\n') || 'Nothing matches.';
+  },
+});
+
+const writeFileTool = defineTool({
+  name: 'write_file',
+  description: `Writes a whole file of the app, new or not. ${pathRule}`,
+  phase: 'writing',
+  input: z.object({ path: z.string(), content: z.string() }),
+  run: ({ path, content }, call) => change(path, call, () => content),
+});
+
+const editFileTool = defineTool({
+  name: 'edit_file',
+  description:
+    'Replaces a piece of a file of the app. The old text must stand in the file exactly as given, and only once unless `all` is set.',
+  phase: 'editing',
+  input: z.object({
+    path: z.string(),
+    old_text: z.string().min(1),
+    new_text: z.string(),
+    all: z.boolean().default(false),
+  }),
+  run: ({ path, old_text, new_text, all }, call) =>
+    change(path, call, async (place) => {
+      const text = await readFile(place.absolutePath, 'utf8').catch(() => undefined);
+      if (text === undefined) return failed(`There is no file ${path}.`);
+      const pieces = text.split(old_text);
+      if (pieces.length === 1) return failed('The old text is not in the file. Read it again.');
+      if (pieces.length > 2 && !all) {
+        return failed(`The old text is there ${pieces.length - 1} times. Give more of it.`);
+      }
+      return pieces.join(new_text);
+    }),
+});
+
+const deleteFileTool = defineTool({
+  name: 'delete_file',
+  description: `Deletes a file of the app. ${pathRule}`,
+  phase: 'writing',
+  input: z.object({ path: z.string() }),
+  async run({ path }, call) {
+    const place = await writable(path, call);
+    if ('content' in place) return place;
+    const { appId, relativePath } = place.app;
+    return commit(place.broker, appId, async (expectedAppRev) => {
+      await place.broker.deleteAppFile({ appId, relativePath, expectedAppRev });
+      return `Deleted ${relativePath}.`;
+    });
+  },
+});
+
+const sendFileTool = defineTool({
+  name: 'send_file',
+  description: 'Hands a file to the user, below your answer.',
+  phase: 'writing',
+  input: z.object({ path: z.string() }),
+  async run({ path }, call) {
+    const opened = await open(path, call);
+    if (!isPlace(opened)) return opened;
+    const filePath = opened.absolutePath;
+    const found = statSync(filePath, { throwIfNoEntry: false });
+    if (!found?.isFile()) return failed(`There is no file ${path}.`);
+    const fileName = basename(filePath);
+    call.outbox.push({ filePath, fileName });
+    call.emit({ type: 'file', filePath, fileName, sizeBytes: found.size });
+    return `${fileName} goes to the user with your answer.`;
+  },
+});
+
+export const fileTools = [readFileTool, listFilesTool, searchFilesTool, sendFileTool];
+/** Need a broker. */
+export const writingTools = [writeFileTool, editFileTool, deleteFileTool];
+
+async function writable(path: string, call: ToolCall) {
+  const { app, absolutePath } = await locate(path, call);
+  const broker = call.host.fileBroker;
+  if (!broker) return failed('Files cannot be changed here.');
+  if (!app?.relativePath) return failed(`Only files of the app can be changed, not ${path}.`);
+  return { app, absolutePath, broker };
+}
+
+async function change(
+  path: string,
+  call: ToolCall,
+  contentFor: (place: Place) => string | ToolOutput | Promise<string | ToolOutput>,
+): Promise<string | ToolOutput> {
+  const place = await writable(path, call);
+  if ('content' in place) return place;
+  const { appId, relativePath } = place.app;
+  return commit(place.broker, appId, async (expectedAppRev) => {
+    const content = await contentFor(place);
+    if (typeof content !== 'string') return content;
+    // A stopped run writes nothing more, however far it had come.
+    call.signal.throwIfAborted();
+    const { bytesWritten } = await place.broker.writeAppFile({
+      appId,
+      relativePath,
+      content,
+      expectedAppRev,
+    });
+    return `Wrote ${relativePath}, ${bytesWritten} bytes.`;
+  });
+}
+
+/** Does a change at the app's current revision, and again when somebody else was faster. */
+async function commit<T>(broker: FileBroker, appId: string, act: (revision: number) => Promise<T>) {
+  let revision = await broker.getAppRev(appId).catch(reasonOf);
+  for (let attempt = 1; typeof revision === 'number'; attempt++) {
+    try {
+      return await act(revision);
+    } catch (error) {
+      const { code, currentAppRev } = error as { code?: string; currentAppRev?: number };
+      if (code === undefined) throw error;
+      if (code !== 'rev_mismatch' || currentAppRev === undefined || attempt === 5) {
+        return failed(reasonOf(error));
+      }
+      revision = currentAppRev;
+    }
+  }
+  return failed(shorten(revision));
+}
+
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,59 @@
+// Which tools a run has: those whose host objects are there, and what comes from outside.
+import type { EngineOptions, ToolRouterContext } from '../interface.ts';
+import { askTools } from './ask.ts';
+import { execTool, terminalTools } from './commands.ts';
+import { appDataTools, browserTools, debugTools, probeTools } from './desktop.ts';
+import { delegateTools, routedTools } from './external.ts';
+import { fileTools, writingTools } from './files.ts';
+import type { InstalledAppTools } from './installed-apps.ts';
+import { memoryTools } from './memory.ts';
+import type { EngineTool } from './tool.ts';
+
+/** Every tool that the engine itself has, whatever the host offers. */
+export const ownTools: readonly EngineTool[] = [
+  ...[...fileTools, ...writingTools, execTool, ...terminalTools, ...askTools, ...memoryTools],
+  ...[...browserTools, ...appDataTools, ...debugTools, ...probeTools],
+];
+
+export async function toolsFor(
+  host: EngineOptions,
+  installedApps: InstalledAppTools,
+  context: ToolRouterContext,
+): Promise<Map<string, EngineTool>> {
+  // What an app's own chat asks for comes from the app's page: it gets the app's tools and no more.
+  const isAppChat = context.op === 'app-chat';
+  const outside = await Promise.all([
+    settled('tool router', routedTools(host.toolRouter, context)),
+    isAppChat ? [] : settled('delegation', delegateTools(host.a2aDelegateHandler, context)),
+  ]);
+  const own = isAppChat
+    ? [...(host.browserProviderResolver?.(context) ? browserTools : [])]
+    : [
+        ...[...fileTools, ...askTools, ...memoryTools],
+        ...(host.fileBroker ? writingTools : []),
+        ...(host.execProvider ? [execTool] : []),
+        ...(host.terminalProvider ? terminalTools : []),
+        ...(host.browserProvider ? browserTools : []),
+        ...(host.appDataProvider ? appDataTools : []),
+        ...(host.debugProvider ? debugTools : []),
+        ...(host.appProbeProvider ? probeTools : []),
+      ];
+  const tools = new Map<string, EngineTool>();
+  const exported = installedApps.list(isAppChat ? context.appId : undefined);
+  // The first tool of a name stays: nothing from outside takes the place of our own.
+  for (const tool of [...own, ...outside.flat(), ...exported]) {
+    const { name } = tool.definition;
+    if (!tools.has(name)) tools.set(name, tool);
+  }
+  return tools;
+}
+
+/** Tools that cannot be listed are missing; the run goes on without them. */
+async function settled(source: string, tools: Promise<EngineTool[]>): Promise<EngineTool[]> {
+  try {
+    return await tools;
+  } catch (error) {
+    console.warn(`[kivoagent] the tools of the ${source} cannot be listed:`, error);
+    return [];
+  }
+}
