@@ -64,6 +64,10 @@ export const desktopApiTable = {
   kivoagentSessionArchive: call('kivoagent:session-archive'),
   kivoagentSessionDelete: call('kivoagent:session-delete'),
   kivoagentDispose: call('kivoagent:dispose'),
+  commandApproval: {
+    onRequest: on('command-approval:request', 'ignore'),
+    respond: call('command-approval:respond'),
+  },
 };
 
 /** Plain facts that a page gets without asking. */

@@ -1,6 +1,7 @@
 // Every channel between the pages and the main process. Each family has a file of its own beside
 // this one and joins here with one line.
 import type { AnalyticsCalls } from './analytics.ts';
+import type { CommandApprovalCalls, CommandApprovalPushes } from './command-approval.ts';
 import type { EngineCalls, EnginePushes } from './engine.ts';
 import type { HostServiceCalls } from './host-services.ts';
 import type { LogCalls, LogPushes, LogSends } from './logs.ts';
@@ -10,6 +11,7 @@ import type { ShellWindowCalls, ShellWindowPushes, ShellWindowSends } from './sh
 export interface Calls
   extends ShellWindowCalls,
     AnalyticsCalls,
+    CommandApprovalCalls,
     EngineCalls,
     HostServiceCalls,
     LogCalls {}
@@ -18,7 +20,7 @@ export interface Calls
 export interface Sends extends ShellWindowSends, LogSends {}
 
 /** What the main process sends to the shell unasked: channel and payload. */
-export interface Pushes extends ShellWindowPushes, EnginePushes, LogPushes {}
+export interface Pushes extends ShellWindowPushes, CommandApprovalPushes, EnginePushes, LogPushes {}
 
 /** The failed half of most replies. */
 export interface Failure {

@@ -1,0 +1,15 @@
+import type { Failure } from './index.ts';
+
+/** `once` for this call, `session` also for later calls of the same program. */
+export type CommandApprovalDecision = 'once' | 'session' | 'deny';
+
+export interface CommandApprovalCalls {
+  'command-approval:respond': (answer: {
+    reqId: string;
+    decision: CommandApprovalDecision;
+  }) => { ok: true } | Failure;
+}
+
+export interface CommandApprovalPushes {
+  'command-approval:request': { reqId: string; displayLine: string };
+}

@@ -1,0 +1,57 @@
+// Asks the person whether a program may run. One question at a time; silence means no.
+import { randomUUID } from 'node:crypto';
+import type { CommandApprovalDecision } from '../../contracts/ipc/command-approval.ts';
+import { isOneOf } from '../../contracts/records.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { handle } from '../ipc/registry.ts';
+
+export const APPROVAL_TIMEOUT_MS = 60_000;
+
+const decisions: readonly CommandApprovalDecision[] = ['once', 'session', 'deny'];
+const pending = new Map<string, (decision: CommandApprovalDecision) => void>();
+let lastQuestion: Promise<unknown> = Promise.resolve();
+
+/** Never fails: whatever goes wrong counts as a refusal. */
+export function requestCommandApprovalFromRenderer(
+  displayLine: string,
+): Promise<CommandApprovalDecision> {
+  const answer = lastQuestion.then(() => ask(displayLine));
+  lastQuestion = answer;
+  return answer;
+}
+
+async function ask(displayLine: string): Promise<CommandApprovalDecision> {
+  const window = getMainWindow();
+  if (!window) return 'deny';
+  const reqId = `cmd-approval-${randomUUID()}`;
+  const { promise, resolve } = Promise.withResolvers<CommandApprovalDecision>();
+  pending.set(reqId, resolve);
+  const offClosed = window.on('closed', () => resolve('deny'));
+  const timer = setTimeout(() => {
+    console.warn(
+      `[command-approval] auto-deny after ${APPROVAL_TIMEOUT_MS}ms (no renderer response): ${displayLine.slice(0, 120)}`,
+    );
+    resolve('deny');
+  }, APPROVAL_TIMEOUT_MS);
+  try {
+    if (!window.page.send('command-approval:request', { reqId, displayLine })) return 'deny';
+    return await promise;
+  } catch {
+    return 'deny';
+  } finally {
+    clearTimeout(timer);
+    offClosed();
+    pending.delete(reqId);
+  }
+}
+
+export function registerCommandApprovalIPC(): void {
+  handle('command-approval:respond', ({ reqId, decision }) => {
+    if (!reqId) throw new Error('missing reqId');
+    const settle = pending.get(reqId);
+    if (!settle) throw new Error('unknown reqId');
+    pending.delete(reqId);
+    settle(isOneOf(decisions, decision) ? decision : 'deny');
+    return { ok: true };
+  });
+}

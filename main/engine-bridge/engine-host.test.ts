@@ -1,0 +1,67 @@
+import type { KivoAgentEngine } from '@kivostrell/kivoagent';
+import { expect, test, vi } from 'vitest';
+import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import { EngineHost } from './engine-host.ts';
+
+const route = (model: string): StartConfig => ({ provider: 'openai', apiKey: 'k', model });
+
+/** A host whose engines only live and die; `making` holds back each one until it is let go. */
+function makeHost(making: (model: string) => Promise<void> | void = () => {}) {
+  const log: string[] = [];
+  const host = new EngineHost({
+    async createEngine({ model }) {
+      log.push(`make ${model}`);
+      await making(model);
+      return {
+        getConfig: () => ({ model }),
+        getEngineStatus: () => ({ hasConfig: true, hasApiKey: true, loopActive: false }),
+        dispose: async () => void log.push(`end ${model}`),
+      } as unknown as KivoAgentEngine;
+    },
+    onStatus: ({ state }) => log.push(state),
+  });
+  return { host, log };
+}
+
+test('a start keeps an engine on the same route and exchanges it for another', async () => {
+  const { host, log } = makeHost();
+  await Promise.all([host.start(route('a')), host.start(route('a'))]);
+  await host.start(route('b'));
+  host.pushStatus();
+  await host.dispose();
+  expect(log).toEqual([
+    ...['make a', 'ready', 'ready'],
+    ...['end a', 'make b', 'ready'],
+    ...['end b', 'no-engine'],
+  ]);
+});
+
+test('a failed start tells everybody who waits, and the next one can succeed', async () => {
+  const { host } = makeHost((model) => {
+    if (model === 'bad') throw new Error('no database');
+  });
+  const waiting = host.whenReady();
+  const failed = host.start(route('bad'));
+  await expect(waiting).rejects.toThrow('no database');
+  await expect(failed).rejects.toThrow('no database');
+  expect(host.getStatus()).toMatchObject({
+    state: 'unknown-error',
+    factoryError: { message: 'no database' },
+  });
+  await host.start(route('good'));
+  expect(host.getStatus()).toEqual({ state: 'ready', loopActive: false });
+});
+
+test('no engine outlives the program’s end, not even one that is just being made', async () => {
+  const { promise: made, resolve: finish } = Promise.withResolvers<void>();
+  const { host, log } = makeHost(() => made);
+  const start = host.start(route('a')).catch((error) => error.message);
+  await vi.waitFor(() => expect(log).toEqual(['make a']));
+  await expect(host.dispose()).rejects.toThrow('engine lifecycle in progress');
+  const closed = host.close();
+  finish();
+  await closed;
+  expect(log).toContain('end a');
+  expect(host.engine).toBeUndefined();
+  expect(await start).toContain('ENGINE_CLOSED');
+});

@@ -1,0 +1,98 @@
+// Runs one program for the agent, without a shell. What it may do depends on the run that asks: in a
+// chat the person is treated as if they typed it themselves, work on apps has a list of programs.
+import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
+import { getMainWindow } from '../core/main-window.ts';
+import { requestCommandApprovalFromRenderer } from './command-approval.ts';
+import {
+  ALLOWED_COMMANDS,
+  blockedArgumentRule,
+  commandBasename,
+  hasChatHardDeny,
+  withoutDangerousVariables,
+} from './exec-rules.ts';
+import { endTree, startTree } from './process-tree.ts';
+import { runOpContext } from './run-scope.ts';
+
+const usualTimeoutMs = 30_000;
+const longestOutputBytes = 10 * 1024 * 1024;
+const longestDisplayLine = 500;
+
+export function createExecProvider(): ExecProvider {
+  /** Grows with every program that the person allows for the session. */
+  const allowedCommands = new Set(ALLOWED_COMMANDS);
+  const isAllowed = (command: string) => isChat() || allowedCommands.has(commandBasename(command));
+
+  return {
+    isAllowed,
+    async exec(command, args, { timeout, cwd, env } = {}) {
+      const basename = commandBasename(command);
+      const rule = blockedArgumentRule(basename, args);
+      if (rule) return refusal(`Blocked argument for ${basename}: matches ${rule}`);
+      const denied = isChat() && hasChatHardDeny(basename, args);
+      if (denied) return refusal(`Blocked catastrophic command: ${denied}`);
+      if (!isAllowed(command)) {
+        if (!getMainWindow()) {
+          return refusal('Cannot request command approval: main window unavailable');
+        }
+        const decision = await requestCommandApprovalFromRenderer(displayLine(command, args));
+        if (decision === 'deny') return refusal('Command denied by user');
+        if (decision === 'session') allowedCommands.add(basename);
+      }
+      const all = { ...process.env, ...env };
+      const surroundings = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };
+      return runProgram(command, args, surroundings, timeout || usualTimeoutMs);
+    },
+  };
+}
+
+const isChat = () => runOpContext.getStore()?.op === 'chat';
+
+const refusal = (stderr: string): ExecResult => ({ stdout: '', stderr, exitCode: 1 });
+
+/** For the person's eyes: a line break in an argument must not hide what follows it. */
+function displayLine(command: string, args: readonly string[]): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it replaces
+  const shown = args.map((arg) => arg.replace(/[\0-\x1f\x7f]/g, '\ufffd'));
+  const line = [command, ...shown].join(' ');
+  return line.length > longestDisplayLine
+    ? `${line.slice(0, longestDisplayLine)}… [truncated]`
+    : line;
+}
+
+function runProgram(
+  command: string,
+  args: readonly string[],
+  surroundings: { cwd: string | undefined; env: NodeJS.ProcessEnv },
+  timeoutMs: number,
+): Promise<ExecResult> {
+  return new Promise((resolve) => {
+    const child = startTree(command, args, surroundings);
+    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
+    const settle = (exitCode: number) => {
+      clearTimeout(timer);
+      resolve({
+        stdout: Buffer.concat(output.stdout).toString(),
+        stderr: Buffer.concat(output.stderr).toString(),
+        exitCode,
+      });
+    };
+    // The answer does not wait for a program that ignores the request to end.
+    const stop = () => {
+      endTree(child);
+      settle(1);
+    };
+    const timer = setTimeout(stop, timeoutMs);
+    for (const name of ['stdout', 'stderr'] as const) {
+      let bytes = 0;
+      child[name].on('data', (piece: Buffer) => {
+        const room = longestOutputBytes - bytes;
+        bytes += piece.length;
+        if (room > 0) output[name].push(piece.subarray(0, room));
+        if (room > 0 && bytes > longestOutputBytes) stop();
+      });
+    }
+    child.stdin.end();
+    child.on('error', () => settle(1));
+    child.on('close', (code) => settle(code ?? 1));
+  });
+}

@@ -1,0 +1,67 @@
+// Programs that the agent starts, with everything that they start themselves.
+import { type ChildProcessWithoutNullStreams, spawn, spawnSync } from 'node:child_process';
+
+export interface ChildOptions {
+  cwd?: string | undefined;
+  env: NodeJS.ProcessEnv;
+}
+
+const running = new Set<ChildProcessWithoutNullStreams>();
+const killGraceMs = 3000;
+
+export function startTree(
+  program: string,
+  args: readonly string[],
+  options: ChildOptions,
+): ChildProcessWithoutNullStreams {
+  const child = spawn(program, args, {
+    ...options,
+    // A group of its own, so that one signal reaches all of it.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+  running.add(child);
+  child.on('close', () => running.delete(child));
+  child.on('error', () => running.delete(child));
+  // A program may end before it has read what it was given.
+  child.stdin.on('error', () => {});
+  return child;
+}
+
+/** Asks the tree to end; what ignores that is ended by force after a grace. */
+export function endTree(child: ChildProcessWithoutNullStreams): void {
+  killProcessTree(child, false);
+  const timer = setTimeout(() => running.has(child) && killProcessTree(child, true), killGraceMs);
+  timer.unref();
+}
+
+/** Nothing that the agent has started outlives the program. */
+export function endAllTrees(): void {
+  for (const child of running) killProcessTree(child, true);
+}
+
+export function killProcessTree(child: ChildProcessWithoutNullStreams, force: boolean): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  const signal = force ? 'SIGKILL' : 'SIGTERM';
+  if (process.platform !== 'win32') {
+    try {
+      process.kill(-pid, signal);
+    } catch {
+      // All of it has ended.
+    }
+    return;
+  }
+  const args = ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])];
+  const { error, status } = spawnSync('taskkill', args, {
+    stdio: 'ignore',
+    timeout: 2000,
+    windowsHide: true,
+  });
+  if (error) {
+    console.warn(`[kivoagent] taskkill failed, falling back to proc.kill(): ${error.message}`);
+    child.kill(signal);
+  } else if (status !== 0 && status !== 128) {
+    console.warn(`[kivoagent] taskkill ${args.join(' ')} exited ${status}`);
+  }
+}

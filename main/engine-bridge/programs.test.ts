@@ -1,0 +1,134 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import * as mainWindow from '../core/main-window.ts';
+import { type Caller, dispatchCall } from '../ipc/registry.ts';
+import { registerCommandApprovalIPC } from './command-approval.ts';
+import { createExecProvider } from './exec-provider.ts';
+import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
+import { endAllTrees } from './process-tree.ts';
+import { runOpContext } from './run-scope.ts';
+import { createTerminalProvider } from './terminal-provider.ts';
+
+const inChat = <T>(work: () => T) => runOpContext.run({ op: 'chat' }, work);
+const shell: Caller = {
+  kind: 'shell',
+  frameId: 'top',
+  send: () => true,
+  isAlive: () => true,
+  onGone: () => () => {},
+};
+
+test('calls that destroy are refused by their arguments', () => {
+  const blocked: [string, string[], string | undefined][] = [
+    ['node', ['-e', '1'], '/^-e$/'],
+    ['npm', ['install', '-g', 'x'], '/^-g$/'],
+    ['git', ['reset', '--hard', 'HEAD'], '/^reset\\s+--hard/'],
+    ['git', ['push', 'origin', 'main'], undefined],
+    ['constructor', ['-e'], undefined],
+  ];
+  for (const [program, args, rule] of blocked) {
+    expect(blockedArgumentRule(program, args)?.toString(), `${program} ${args}`).toBe(rule);
+  }
+  const catastrophic: [string, string[], boolean][] = [
+    ['rm', ['-r', '-f', '/'], true],
+    ['rm', ['-R', '~/'], true],
+    ['rm', ['--recursive', 'C:\\*'], true],
+    ['rm', ['-rf', './dist'], false],
+    ['rm', ['--force', '/'], false],
+    ['dd', ['if=x', 'of=/dev/sda'], true],
+    ['dd', ['of=disk.img'], false],
+    ['mkfs.ext4', [], true],
+  ];
+  for (const [program, args, isDenied] of catastrophic) {
+    expect(hasChatHardDeny(program, args) !== undefined, `${program} ${args}`).toBe(isDenied);
+  }
+});
+
+test('in a chat any program runs, without variables that load code into it', async () => {
+  vi.stubEnv('LD_PRELOAD', '');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { exec } = createExecProvider();
+  const print = ['-c', 'echo "$LD_PRELOAD|$Node_Options|$A"; exit 3'];
+  const env = { Node_Options: 'x', A: 'é' };
+  expect(await inChat(() => exec('sh', print, { env }))).toEqual({
+    stdout: '||é\n',
+    stderr: '',
+    exitCode: 3,
+  });
+  expect(await inChat(() => exec('no-such-program', []))).toMatchObject({ exitCode: 1 });
+});
+
+test('work on an app asks for unknown programs, one after the other', async () => {
+  const asked: { reqId: string; displayLine: string }[] = [];
+  vi.spyOn(mainWindow, 'getMainWindow').mockReturnValue({
+    on: () => () => {},
+    page: { send: (_channel: string, request: (typeof asked)[number]) => asked.push(request) },
+  } as never);
+  onTestFinished(() => void vi.restoreAllMocks());
+  registerCommandApprovalIPC();
+  const answer = (decision: string) =>
+    dispatchCall(shell, 'command-approval:respond', [{ reqId: asked.at(-1)?.reqId, decision }]);
+
+  const { exec } = createExecProvider();
+  const first = exec('/bin/echo', ['a\nb']);
+  const second = exec('expr', ['1']);
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(asked[0]?.displayLine).toBe('/bin/echo a\ufffdb');
+  await answer('session');
+  expect(await first).toMatchObject({ stdout: 'a\nb\n', exitCode: 0 });
+
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  await answer('always');
+  expect(await second).toMatchObject({ stderr: 'Command denied by user', exitCode: 1 });
+  expect(await answer('once')).toEqual({ ok: false, error: 'unknown reqId' });
+  expect(await exec('echo', ['again'])).toMatchObject({ stdout: 'again\n' });
+  expect(asked).toHaveLength(2);
+});
+
+test('a program that ignores its end does not hold up the answer and ends all the same', async () => {
+  const folder = await useTemporaryUserData();
+  const pidFile = join(folder, 'pid');
+  const script = `trap '' TERM; sh -c 'trap "" TERM; echo $$ > ${pidFile}; while :; do sleep 0.1; done' & wait; wait`;
+  const started = Date.now();
+  const result = await inChat(() =>
+    createExecProvider().exec('sh', ['-c', script], { timeout: 300 }),
+  );
+  expect(result.exitCode).toBe(1);
+  expect(Date.now() - started).toBeLessThan(2000);
+  const pid = Number(readFileSync(pidFile, 'utf8'));
+  endAllTrees();
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 2000);
+});
+
+test('a background process says everything once, in whole characters, and ends with the program', async () => {
+  const terminal = createTerminalProvider(() => undefined);
+  const { sessionId, pid } = await terminal.spawn(
+    `printf '\\344\\270'; sleep 0.1; printf '\\255'; echo err >&2; read line; echo "got $line"; sleep 60`,
+  );
+  let heard = '';
+  const hear = async () => {
+    heard += (await terminal.poll(sessionId)).newOutput;
+    return heard;
+  };
+  await vi.waitFor(async () => expect(await hear()).toContain('err'));
+  await terminal.writeStdin(sessionId, 'it\n');
+  await vi.waitFor(async () => expect(await hear()).toContain('got it'));
+  expect(heard.replace('err\n', '')).toBe('中got it\n');
+  expect(await terminal.readLog(sessionId)).toEqual({
+    output: '中got it\n\n[stderr]\nerr\n',
+    totalLines: 5,
+  });
+  endAllTrees();
+  await vi.waitFor(async () => {
+    expect(await terminal.poll(sessionId)).toMatchObject({ status: 'exited' });
+  });
+  expect(() => process.kill(pid, 0)).toThrow();
+});
+
+test('a command line that takes too long is ended and says so', async () => {
+  const terminal = createTerminalProvider(() => undefined);
+  const result = await terminal.execute('echo begun; sleep 60', { timeout: 200 });
+  expect(result).toMatchObject({ stdout: 'begun\n', stderr: '\n[timeout]', exitCode: 124 });
+});

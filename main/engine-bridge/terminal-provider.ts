@@ -1,0 +1,159 @@
+// Runs whole command lines in the platform's shell, in the foreground or in the background. The
+// engine has judged them before they come here.
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import type { ProcessStatus, ShellProfile, TerminalProvider } from '@kivostrell/kivoagent';
+import { withoutDangerousVariables } from './exec-rules.ts';
+import { OutputLog } from './output-log.ts';
+import { endTree, killProcessTree, startTree } from './process-tree.ts';
+import { runOpContext } from './run-scope.ts';
+
+const usualTimeoutMs = 30_000;
+const timeoutExitCode = 124;
+const finishedTtlMs = 10 * 60_000;
+const mostProcesses = 500;
+
+interface TrackedProcess {
+  command: string;
+  status: ProcessStatus;
+  startedAt: number;
+  stdout: OutputLog;
+  stderr: OutputLog;
+  pid: number;
+  /** Gone once the process has ended. */
+  child?: ChildProcessWithoutNullStreams;
+}
+
+/** `getShellProfile` names the shell at each call: people install another one. */
+export function createTerminalProvider(
+  getShellProfile: () => ShellProfile | undefined,
+): TerminalProvider {
+  const processes = new Map<string, TrackedProcess>();
+  let count = 0;
+
+  const start = (commandLine: string, workdir: string | undefined) => {
+    const isChat = runOpContext.getStore()?.op === 'chat';
+    const env = isChat ? withoutDangerousVariables(process.env) : process.env;
+    const { program, args } = buildShellInvocation(getShellProfile(), commandLine);
+    const child = startTree(program, args, { cwd: workdir, env });
+    const stdout = new OutputLog();
+    const stderr = new OutputLog();
+    child.stdout.on('data', (bytes: Buffer) => stdout.append(bytes));
+    child.stderr.on('data', (bytes: Buffer) => stderr.append(bytes));
+    return { child, stdout, stderr };
+  };
+
+  return {
+    execute(commandLine, { timeout = usualTimeoutMs, workdir } = {}) {
+      const startedAt = Date.now();
+      const { child, stdout, stderr } = start(commandLine, workdir);
+      return new Promise((resolve) => {
+        const settle = (exitCode: number, errors: string) => {
+          clearTimeout(timer);
+          const durationMs = Date.now() - startedAt;
+          resolve({ stdout: stdout.text, stderr: errors, exitCode, durationMs });
+        };
+        const timer = setTimeout(() => {
+          killProcessTree(child, true);
+          settle(timeoutExitCode, `${stderr.text}\n[timeout]`);
+        }, timeout);
+        child.on('close', (code) => settle(code ?? 1, stderr.text));
+        child.on('error', (error) => settle(1, error.message));
+      });
+    },
+
+    spawn(commandLine, { workdir } = {}) {
+      makeRoom(processes);
+      count += 1;
+      const sessionId = `term-${Date.now()}-${count}`;
+      const { child, stdout, stderr } = start(commandLine, workdir);
+      const tracked: TrackedProcess = {
+        command: commandLine,
+        status: 'running',
+        startedAt: Date.now(),
+        pid: child.pid ?? -1,
+        stdout,
+        stderr,
+        child,
+      };
+      processes.set(sessionId, tracked);
+      const end = () => {
+        tracked.status = 'exited';
+        delete tracked.child;
+        setTimeout(() => processes.delete(sessionId), finishedTtlMs).unref();
+      };
+      child.on('close', end);
+      child.on('error', end);
+      return { sessionId, pid: tracked.pid };
+    },
+
+    readLog(sessionId, { offset = 0, limit } = {}) {
+      const tracked = processes.get(sessionId);
+      if (!tracked) return { output: '', totalLines: 0 };
+      const errors = tracked.stderr.text;
+      const lines = (tracked.stdout.text + (errors && `\n[stderr]\n${errors}`)).split('\n');
+      const output = lines.slice(offset, limit ? offset + limit : undefined).join('\n');
+      return { output, totalLines: lines.length };
+    },
+
+    poll(sessionId) {
+      const tracked = processes.get(sessionId);
+      if (!tracked) return { status: 'unknown', newOutput: '' };
+      const newOutput = tracked.stdout.takeNew() + tracked.stderr.takeNew();
+      return { status: tracked.status, newOutput };
+    },
+
+    kill(sessionId) {
+      const tracked = processes.get(sessionId);
+      if (!tracked?.child) return;
+      tracked.status = 'killed';
+      endTree(tracked.child);
+    },
+
+    writeStdin(sessionId, data) {
+      const child = processes.get(sessionId)?.child;
+      if (!child?.stdin.writable) throw new Error(`No stdin for session ${sessionId}`);
+      child.stdin.write(data);
+    },
+
+    async listProcesses() {
+      return [...processes].map(([sessionId, { command, status, pid, startedAt }]) => ({
+        sessionId,
+        command,
+        status,
+        pid,
+        startedAt,
+      }));
+    },
+  };
+}
+
+export function buildShellInvocation(
+  profile: ShellProfile | undefined,
+  commandLine: string,
+): { program: string; args: string[] } {
+  const program = profile?.program || 'bash';
+  switch (profile?.kind) {
+    case 'pwsh':
+    case 'powershell':
+      return { program, args: ['-NoProfile', '-NonInteractive', '-Command', commandLine] };
+    case 'cmd':
+      return { program, args: ['/c', commandLine] };
+    case 'wsl':
+      return { program, args: ['-e', 'bash', '-c', commandLine] };
+    default:
+      return { program, args: ['-c', commandLine] };
+  }
+}
+
+/** Finished processes make room for new ones, the oldest first. */
+function makeRoom(processes: Map<string, TrackedProcess>): void {
+  for (const [sessionId, { status }] of processes) {
+    if (processes.size < mostProcesses) return;
+    if (status !== 'running') processes.delete(sessionId);
+  }
+  if (processes.size >= mostProcesses) {
+    throw new Error(
+      `Terminal session limit reached (max ${mostProcesses} concurrent). Kill some running sessions first.`,
+    );
+  }
+}
