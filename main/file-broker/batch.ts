@@ -39,7 +39,6 @@ export async function applyBatch(batch: Batch, commit: () => Promise<void>): Pro
   const { nonce, replaced } = journal;
   let phase = 'stage failed';
   try {
-    await mkdir(copyDir, { recursive: true });
     await atomicWrite(at(journalName), JSON.stringify(journal));
     await fsyncDir(copyDir);
     for (const { path, content } of writes) {
@@ -97,12 +96,16 @@ async function undo(
   return isDone;
 }
 
-/** Removes what only an undoing would need. Backups that resist stay behind and do no harm. */
+/** Removes what only an undoing would need; what resists is tried again at the next change. */
 async function finish(copyDir: string, { nonce, replaced }: Journal): Promise<void> {
-  for (const path of replaced) {
-    await rm(join(copyDir, backupName(path, nonce)), { force: true }).catch(() => {});
+  try {
+    for (const path of replaced) {
+      await rm(join(copyDir, backupName(path, nonce)), { force: true });
+    }
+    await rm(join(copyDir, journalName), { force: true });
+  } catch (error) {
+    console.warn('[file-broker] cleaning up after a batch:', messageOf(error));
   }
-  await rm(join(copyDir, journalName), { force: true }).catch(() => {});
 }
 
 async function planJournal({ copyDir, appRev, writes, deletes }: Batch): Promise<Journal> {

@@ -3,6 +3,7 @@ import { dirname, join, relative } from 'node:path';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
+import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';
 import { applyBatch, settleBatch } from './batch.ts';
@@ -32,6 +33,8 @@ import {
  */
 export class DesktopFileBroker {
   private readonly allocator: AppSeqAllocator;
+  private readonly startedAt = Date.now();
+  /** Containers in which nothing of an earlier process is left. */
   private readonly swept = new Set<string>();
 
   constructor(allocator: AppSeqAllocator) {
@@ -66,6 +69,7 @@ export class DesktopFileBroker {
       }
       console.log(`[file-broker:write] ${relativePath} → ${path} (appId=${id})`);
       const appRev = await requireRev(id, expectedAppRev);
+      await ensureAppBranchDir(id);
       const madeFolder = await step('Failed to create parent dir', () =>
         mkdir(dirname(path), { recursive: true }),
       );
@@ -125,6 +129,7 @@ export class DesktopFileBroker {
     return this.exclusively(appId, async (id) => {
       const plan = planBatch(id, writes, deletes);
       const appRev = await requireRev(id, expectedAppRev, 'writeMultiple: expected');
+      await ensureAppBranchDir(id);
       const present = await existingFiles(plan);
       const deleted = plan.deletes.filter(({ path }) => present.has(path));
       const result = {
@@ -197,13 +202,15 @@ export class DesktopFileBroker {
   }
 
   private async settleLeftovers(id: string): Promise<void> {
-    const copyDir = resolveAppDir(id);
-    await settleBatch(copyDir, () => readRevMeta(id));
     const containerDir = getAppContainerDir(id);
-    if (this.swept.has(containerDir)) return;
-    this.swept.add(containerDir);
-    await removeLeftovers(containerDir, false);
-    await removeLeftovers(copyDir, true);
+    const copyDir = resolveAppDir(id);
+    if (!this.swept.has(containerDir)) {
+      const { startedAt } = this;
+      await removeLeftovers(containerDir, { startedAt, recursive: false });
+      await removeLeftovers(copyDir, { startedAt, recursive: true });
+      this.swept.add(containerDir);
+    }
+    await settleBatch(copyDir, () => readRevMeta(id));
   }
 
   private async commit(

@@ -4,14 +4,17 @@ import { readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** The names that whole-file writes give, with the time in milliseconds. */
-const temporaryName = /\.tmp[-.](?:v2patch-)?\d+[-.](\d{13})[-.][a-z0-9]+$/;
+const temporaryName = /\.tmp[-.]\d+[-.](\d{13})[-.][a-z0-9]{6}$/;
 
-/** Leaves those of this process: their writes may still be under way. */
-export async function removeLeftovers(folder: string, recursive: boolean): Promise<void> {
+/** Leaves those that are younger than `startedAt`: they may still be written to. */
+export async function removeLeftovers(
+  folder: string,
+  { startedAt, recursive }: { startedAt: number; recursive: boolean },
+): Promise<void> {
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
     const writtenAt = Number(temporaryName.exec(entry.name)?.[1]);
-    if (entry.isFile() && writtenAt < performance.timeOrigin) {
+    if (entry.isFile() && writtenAt <= startedAt) {
       await rm(join(entry.parentPath, entry.name), { force: true }).catch(() => {});
     }
   }

@@ -8,7 +8,6 @@ import {
   resolveAppRevMetaPath,
 } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
-import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { appendRevLog, readLastRevFromLog } from '../logs/revision-log.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';
@@ -83,7 +82,6 @@ export async function readRevMeta(appId: string): Promise<number | null> {
 }
 
 async function writeRevMeta(appId: string, appRev: number): Promise<void> {
-  await ensureAppBranchDir(appId);
   await atomicWrite(resolveAppRevMetaPath(appId), String(appRev));
   // The commit stands from here on, so this can no longer fail it.
   await fsyncDir(getAppContainerDir(appId)).catch((error) =>

@@ -1,8 +1,9 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AppHealth, AppHealthStatus, HealthChangeEvent } from '../../contracts/log-events.ts';
 import { resolveAppDir, resolveAppLogPath, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
+import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { healthFrom } from './health-rules.ts';
 
@@ -80,7 +81,7 @@ async function computeAndStore(id: string): Promise<AppHealth | null> {
   const log = await readOrNull(resolveAppLogPath(id, 'runtime-errors'));
   if (log === null) return null;
   const health = healthFrom(log, Date.now());
-  await mkdir(resolveAppDir(id), { recursive: true });
+  await ensureAppBranchDir(id);
   await atomicWrite(healthPath(id), JSON.stringify(health, null, 2));
   return health;
 }
