@@ -28,8 +28,10 @@ export function wrapEngineForRunScope<E extends Runner>(
   };
   return new Proxy(engine, {
     get(target, name) {
-      if (name === 'run' && typeof target.run === 'function') return run;
-      return Reflect.get(target, name, target);
+      if (name === 'run') return run;
+      const member: unknown = Reflect.get(target, name, target);
+      // An engine's private state hangs on the engine itself, not on this stand-in.
+      return typeof member === 'function' ? member.bind(target) : member;
     },
   });
 }

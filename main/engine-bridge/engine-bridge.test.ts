@@ -1,0 +1,113 @@
+// The whole way of a chat message: from the shell's channel to the model, the app's files and back.
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
+import { resolveAppDir } from '../app-branch/app-paths.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { getFileBroker } from '../core/services.ts';
+import * as push from '../ipc/push.ts';
+import { type Caller, dispatchCall } from '../ipc/registry.ts';
+import { disposeKivoAgent, registerKivoAgentIPC } from './engine-bridge.ts';
+
+let turns: ModelTurn[] = [];
+const server = await startModelServer({ turns: () => turns.shift() ?? { text: 'Nothing more.' } });
+const events: RoutedAgentEvent[] = [];
+vi.spyOn(push, 'pushToShell').mockImplementation((channel, payload) => {
+  if (channel === 'kivoagent:event') events.push(payload as RoutedAgentEvent);
+});
+const frame = (frameId: string): Caller => ({
+  kind: 'shell',
+  frameId,
+  send: () => true,
+  isAlive: () => true,
+  onGone: () => () => {},
+});
+const shell = frame('top');
+const call = (channel: string, ...args: unknown[]) => dispatchCall(shell, channel, args);
+
+registerKivoAgentIPC();
+const route = { provider: 'custom', apiKey: 'k', model: 'scripted-model', baseUrl: server.url };
+expect(await call('kivoagent:start', route)).toEqual({ ok: true });
+afterAll(async () => {
+  await disposeKivoAgent();
+  await server.close();
+});
+beforeEach(() => {
+  events.length = 0;
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+
+const appId = 'app.local.tea-timer';
+const inApp = (file: string) => join(resolveAppDir(appId), file);
+const write = (path: string, content: string) => ({ name: 'write_file', input: { path, content } });
+const run = (runId: string, op = 'update', from = shell) => {
+  const request = { message: 'Go', appId, op, runId, routeAgentId: 'bucket', locale: 'en' };
+  return dispatchCall(from, 'kivoagent:run', [request]);
+};
+const textOf = (heard: RoutedAgentEvent[]) =>
+  heard.map((event) => (event.type === 'delta' ? event.text : '')).join('');
+
+test('an app comes into being while the answer streams in, and the ledger has its line', async () => {
+  const ready = `<!--KIVO_APP_READY:{"appId":"${appId}","op":"create"}-->`;
+  turns = [
+    { text: '我来做 🍵 …', tools: [write('index.html', '<h1>Tea</h1>')] },
+    { tools: [write(`apps/${appId}/manifest.json`, '{}')] },
+    { text: `Done. ${ready}` },
+  ];
+  await run('r1', 'create');
+
+  expect(textOf(events)).toBe(`我来做 🍵 …\n\nDone. ${ready}`);
+  expect(events.at(-1)).toMatchObject({
+    type: 'run_ended',
+    reason: 'completed',
+    runId: 'r1',
+    routeAgentId: 'bucket',
+    routeAppId: appId,
+    routeOp: 'create',
+  });
+  expect(readFileSync(inApp('index.html'), 'utf8')).toBe('<h1>Tea</h1>');
+  expect(await getFileBroker().getAppRev(appId)).toBe(2);
+  const instructions = JSON.stringify(server.requests[0]?.body);
+  expect(instructions).toContain('Build a new app');
+
+  const month = new Date().toISOString().slice(0, 7);
+  const ledger = join(getUserDataDir(), 'token-usage/v1', `${month}.kivoagent.jsonl`);
+  await vi.waitFor(() => expect(existsSync(ledger)).toBe(true));
+  expect(JSON.parse(readFileSync(ledger, 'utf8'))).toMatchObject({
+    id: 'r1',
+    appId,
+    model: 'scripted-model',
+    status: 'success',
+    inputTokens: 300,
+  });
+});
+
+test('stop works at once and undoes the run; one that waited finds the app as it was', async () => {
+  turns = [
+    { tools: [write('index.html', 'half'), write('new.txt', 'x')] },
+    { text: 'thinking', end: 'stall' },
+    { tools: [{ name: 'read_file', input: { path: 'index.html' } }] },
+    { text: 'I have seen it.' },
+  ];
+  const stopped = run('r2');
+  await vi.waitFor(() => expect(textOf(events)).toContain('thinking'));
+  expect(readFileSync(inApp('index.html'), 'utf8')).toBe('half');
+  const next = run('r3', 'update', frame('second'));
+
+  // Another frame's stop is not for this run.
+  await dispatchCall(frame('third'), 'kivoagent:abort', []);
+  await wait(50);
+  expect(events.some(({ type }) => type === 'run_ended')).toBe(false);
+  const askedAt = Date.now();
+  await call('kivoagent:abort');
+  await stopped;
+  expect(Date.now() - askedAt).toBeLessThan(1000);
+  expect(existsSync(inApp('new.txt'))).toBe(false);
+
+  await next;
+  expect(events.at(-1)).toMatchObject({ runId: 'r3', reason: 'completed' });
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('<h1>Tea</h1>');
+});

@@ -1,0 +1,54 @@
+// Puts the engine together: its route, its folders, its texts and what it may use of this process.
+import { join } from 'node:path';
+import type { EngineOptions, KivoAgentEngine, PushStore, ToolRouter } from '@kivostrell/kivoagent';
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import { getFlags } from '../core/flags.ts';
+import { getFileBroker } from '../core/services.ts';
+import { readSystemPrompt, syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
+import {
+  getKivoAgentMemoryDir,
+  getKivoAgentSessionDir,
+  getKivoAgentWorkspaceDir,
+  getRunDir,
+} from './engine-folders.ts';
+import { createExecProvider } from './exec-provider.ts';
+import { withMainChatFiles } from './main-chat-files.ts';
+import { createTerminalProvider } from './terminal-provider.ts';
+
+/** Loaded with the first start: the model libraries behind it are large. */
+export const getKivoAgentModule = () => import('@kivostrell/kivoagent');
+
+let latest: KivoAgentEngine | undefined;
+let pushStore: PushStore | undefined;
+/** Outlives an exchange of the engine, as do the programs that run in it. */
+const terminalProvider = createTerminalProvider(() => latest?.getShellProfile());
+
+export async function createEngine(
+  config: StartConfig,
+  toolRouter: ToolRouter | undefined,
+): Promise<KivoAgentEngine> {
+  const workspaceDir = getKivoAgentWorkspaceDir();
+  const [{ createKivoAgentEngine, openPushStore }, systemPrompt] = await Promise.all([
+    getKivoAgentModule(),
+    readSystemPrompt(),
+    syncAgentTexts(workspaceDir),
+    syncWorkspaceDesignDoc(workspaceDir),
+  ]);
+  pushStore ??= openPushStore(join(workspaceDir, 'pushes.db'));
+  const options: EngineOptions = {
+    ...config,
+    sessionDir: getKivoAgentSessionDir(),
+    memoryDir: getKivoAgentMemoryDir(),
+    systemPrompt,
+    execProvider: createExecProvider(),
+    terminalProvider,
+    pushStore,
+  };
+  if (getFlags().FILE_BROKER) {
+    options.fileBroker = withMainChatFiles(getFileBroker(), getRunDir(MAIN_CHAT_APP_ID));
+  }
+  if (toolRouter) options.toolRouter = toolRouter;
+  latest = await createKivoAgentEngine(options);
+  return latest;
+}
