@@ -2,10 +2,10 @@
 // copy (`branch`), a stable copy (`main`), and beside them what both share: logs, revision, record.
 import { readFileSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
-/** Which copy of an app is meant; the values are the names of the copies' folders. */
-export type AppMode = 'main' | 'branch';
+export type { AppMode };
 
 export const APP_MAIN_SUBDIR = 'main';
 export const APP_BRANCH_SUBDIR = 'branch';

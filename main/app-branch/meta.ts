@@ -37,17 +37,36 @@ const lastSteps: Record<string, number> = { merge: 3, discard: 2 };
 
 /** The valid record, or undefined when it is missing, unreadable, broken or of another version. */
 export async function readMeta(appPath: string): Promise<AppMeta | undefined> {
-  const path = join(appPath, META_FILENAME);
   try {
-    const value: unknown = JSON.parse(await readFile(path, 'utf8'));
-    if (isAppMeta(value)) return value;
-    console.warn(`[app-branch] not a valid app record: ${path}`);
+    return await loadMeta(appPath);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-      console.warn(`[app-branch] cannot read the app record ${path}:`, error);
-    }
+    console.warn(`[app-branch] cannot read the app record of ${appPath}:`, error);
+    return undefined;
   }
-  return undefined;
+}
+
+/** Like `readMeta`, but throws when the disk fails: a record that may be whole is not given up. */
+export async function loadMeta(appPath: string): Promise<AppMeta | undefined> {
+  const path = join(appPath, META_FILENAME);
+  let text: string;
+  try {
+    text = await readFile(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+  const meta = parseMeta(text);
+  if (!meta) console.warn(`[app-branch] not a valid app record: ${path}`);
+  return meta;
+}
+
+function parseMeta(text: string): AppMeta | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isAppMeta(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 export async function writeMeta(
@@ -70,6 +89,14 @@ export async function initMeta(appPath: string, options?: MetaWriteOptions): Pro
   };
   await writeMeta(appPath, meta, options);
   return meta;
+}
+
+/** The record, begun anew when there is none or a broken one. */
+export async function loadOrInitMeta(
+  appPath: string,
+  options?: MetaWriteOptions,
+): Promise<AppMeta> {
+  return (await loadMeta(appPath)) ?? (await initMeta(appPath, options));
 }
 
 export async function setInProgressOp(

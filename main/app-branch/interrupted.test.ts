@@ -1,0 +1,135 @@
+// Merge and discard, stopped at every file operation.
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
+import { recoverInterruptedBranchOperations } from './boot-recovery.ts';
+import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
+import { ensureAppBranchDir } from './ensure-branch.ts';
+import { readMeta, writeMeta } from './meta.ts';
+import { executeDiscard, executeMerge } from './ops.ts';
+
+const appId = 'app.local.notes';
+const stable = { 'index.html': 'stable', 'data/notes.txt': 'old notes' };
+const edited = { 'index.html': 'edited', 'code/new.js': 'new' };
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+const layout = () => buildAppLayoutForBranchOps(appId);
+const merge = () => executeMerge(layout(), buildMergeOpsDeps(appId));
+const discard = () => executeDiscard(layout(), buildMergeOpsDeps(appId));
+
+async function writeFiles(folder: string, files: Record<string, string>): Promise<void> {
+  for (const [name, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), content);
+  }
+}
+
+async function readFiles(folder: string): Promise<Record<string, string>> {
+  const files: Record<string, string> = {};
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile()) files[path.slice(folder.length + 1)] = await readFile(path, 'utf8');
+  }
+  return files;
+}
+
+async function makeApp({ withMain = true } = {}): Promise<void> {
+  const { appPath, mainPath, branchPath } = layout();
+  if (withMain) await writeFiles(mainPath, stable);
+  await writeFiles(branchPath, edited);
+  const branchCreatedAt = '2026-05-20T11:00:00.000Z';
+  await writeMeta(appPath, {
+    schemaVersion: 1,
+    hasMain: withMain,
+    branchCreatedAt,
+    custom: 'kept',
+  });
+}
+
+/** Everything in the container, and what the trash holds by kind. */
+async function look() {
+  const { appPath, mainPath, branchPath, trashPath } = layout();
+  const trash: [string, Record<string, string>][] = [];
+  for (const name of await readdir(trashPath).catch(() => [])) {
+    trash.push([name.split('-')[0] as string, await readFiles(join(trashPath, name))]);
+  }
+  const meta = await readMeta(appPath);
+  return {
+    main: await readFiles(mainPath).catch(() => undefined),
+    branch: await readFiles(branchPath).catch(() => undefined),
+    trash,
+    record: { hasMain: meta?.hasMain, custom: meta?.custom, marker: meta?.in_progress_op },
+    others: (await readdir(appPath)).filter((name) => !/^(main|branch|\.trash)$/.test(name)),
+  };
+}
+
+const whole = {
+  record: { hasMain: true, custom: 'kept', marker: undefined },
+  others: ['meta.json'],
+};
+const untouched = { main: stable, branch: edited, trash: [], ...whole };
+const merged = { main: edited, branch: edited, trash: [['main', stable]], ...whole };
+const discarded = { main: stable, branch: stable, trash: [['branch', edited]], ...whole };
+
+test('a merge or discard that stops anywhere is done or undone at the next start', async () => {
+  const firstMerge = { ...untouched, main: undefined, record: { ...whole.record, hasMain: false } };
+  const cases = [
+    { prepare: makeApp, run: merge, before: untouched, after: merged },
+    { prepare: makeApp, run: discard, before: untouched, after: discarded },
+    {
+      prepare: () => makeApp({ withMain: false }),
+      run: merge,
+      before: firstMerge,
+      after: { ...merged, trash: [] },
+    },
+  ];
+  for (const { prepare, run, before, after } of cases) {
+    const seen = new Set<unknown>();
+    await stopAtEveryFileOperation({
+      prepare,
+      run,
+      check: async () => {
+        await recoverInterruptedBranchOperations();
+        const state = await look();
+        const isDone = state.main?.['index.html'] === state.branch?.['index.html'];
+        expect(state).toEqual(isDone ? after : before);
+        seen.add(isDone);
+      },
+    });
+    expect(seen.size).toBe(2);
+  }
+});
+
+test('without a new start the user goes on after a failure, and nothing of the work is lost', async () => {
+  const later = { 'index.html': 'edited later' };
+  for (const [run, goesOn] of [
+    [merge, merge],
+    [discard, merge],
+    [merge, discard],
+  ]) {
+    await stopAtEveryFileOperation({
+      faults: ['disk-full', 'disk-error'],
+      prepare: makeApp,
+      run,
+      check: async () => {
+        await ensureAppBranchDir(appId);
+        const { branch } = await look();
+        expect(branch).toBeOneOf([edited, stable]);
+        await writeFiles(layout().branchPath, later);
+        expect(await goesOn()).toMatchObject({ ok: true });
+
+        const { main, branch: final, trash, record } = await look();
+        const expected = goesOn === merge ? { ...branch, ...later } : main;
+        expect(main).toEqual(final);
+        expect(final).toEqual(expected);
+        const everything = JSON.stringify([main, trash]);
+        for (const text of ['"stable"', '"edited later"']) expect(everything).toContain(text);
+        expect(record).toEqual(whole.record);
+      },
+    });
+  }
+});

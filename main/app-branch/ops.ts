@@ -1,0 +1,255 @@
+// Merge makes the branch copy the stable one; discard makes the branch copy anew from the stable
+// one. What they replace goes to the trash, and each step is recorded before it is taken.
+import { mkdir, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type AtomicMvFn, atomicMv, fsyncDir } from './atomic-mv.ts';
+import { withFolderLock } from './container-lock.ts';
+import { executeRecovery } from './execute-recovery.ts';
+import {
+  type AppMeta,
+  type InProgressOp,
+  loadOrInitMeta,
+  readMeta,
+  setInProgressOp,
+} from './meta.ts';
+import { type BranchOpsLayout, exists, inspectRecovery, planBootRecovery } from './recovery.ts';
+import { reforkBranch } from './refork.ts';
+import { preflushAppSqlite } from './sqlite-flush.ts';
+import { chooseTrashName } from './trash-gc.ts';
+
+export interface MergeOpsDeps {
+  /** Moves copies; `atomicMv` when absent, which does not try again. */
+  retryableMv?: AtomicMvFn;
+  preflushSqlite?: (branchPath: string) => Promise<unknown>;
+  /** Stops or saves what still works on the app's files; called when `appId` is given too. */
+  gracefulFlushWorker?: (appId: string) => Promise<unknown>;
+  runTrashGC?: (trashPath: string) => Promise<unknown>;
+  onProgress?: (event: MergeProgressEvent) => void;
+  appId?: string;
+}
+
+export type MergeProgressEvent =
+  | { phase: 'graceful_flush'; appId: string }
+  | { phase: 'preflush_sqlite'; branchPath: string }
+  | { phase: 'mv_main_to_trash'; oldMainTrashName: string }
+  | { phase: 'mv_branch_to_trash'; oldBranchTrashName: string }
+  | { phase: 'mv_branch_to_main' }
+  | { phase: 'clone_main_to_branch' }
+  | { phase: 'fsync_container' }
+  | { phase: 'clear_in_progress_op' }
+  | { phase: 'trash_gc' }
+  | { phase: 'done'; ok: boolean };
+
+export interface OperationError {
+  code: string;
+  message: string;
+}
+
+export interface MergeResult {
+  ok: boolean;
+  /** Where the replaced stable copy went, or was to go when the move failed. */
+  newMainTrashName?: string;
+  /** Whether there was a stable copy before. */
+  hadMain: boolean;
+  error?: OperationError;
+}
+
+export interface DiscardResult {
+  ok: boolean;
+  oldBranchTrashName?: string;
+  error?: OperationError;
+}
+
+/** Never throws: a failure becomes a result, and the marker stays for the next start. */
+export async function executeMerge(
+  layout: BranchOpsLayout,
+  deps: MergeOpsDeps = {},
+): Promise<MergeResult> {
+  const result: MergeResult = { ok: true, hadMain: await isThere(layout.mainPath) };
+  return conclude(result, 'MERGE_FAILED', deps, async () => {
+    await flushWorker(deps);
+    await withFolderLock(layout.appPath, () => merge(layout, deps, result));
+  });
+}
+
+async function merge(
+  layout: BranchOpsLayout,
+  deps: MergeOpsDeps,
+  result: MergeResult,
+): Promise<void> {
+  const { appPath, mainPath, branchPath, trashPath } = layout;
+  const move = deps.retryableMv ?? atomicMv;
+  const lastMeta = await finishInterrupted(layout, deps);
+  if (!(await hasFiles(branchPath))) {
+    throw codedError('ENOENT', `ENOENT: there is no branch copy to merge at ${branchPath}`);
+  }
+
+  await preflush(branchPath, deps);
+  const ts = new Date().toISOString();
+  // A disk that fails to say must not pass for an app without a stable copy.
+  result.hadMain = await exists(mainPath);
+  const oldMainTrashName = result.hadMain ? await chooseTrashName('main', trashPath) : undefined;
+  const mark = (step: 1 | 2 | 3) => record(appPath, { type: 'merge', step, ts, oldMainTrashName });
+
+  await mark(1);
+  await mkdir(trashPath, { recursive: true });
+  if (oldMainTrashName) {
+    result.newMainTrashName = oldMainTrashName;
+    deps.onProgress?.({ phase: 'mv_main_to_trash', oldMainTrashName });
+    await move(mainPath, join(trashPath, oldMainTrashName));
+  }
+  await mark(2);
+  deps.onProgress?.({ phase: 'mv_branch_to_main' });
+  await move(branchPath, mainPath);
+  await mark(3);
+  await reforkBranch(layout, {
+    move,
+    ts,
+    lastMeta,
+    onPhase: (phase) => deps.onProgress?.({ phase }),
+  });
+  await collectTrash(trashPath, deps);
+}
+
+/** Never throws, like `executeMerge`. Without a stable copy nothing is touched. */
+export async function executeDiscard(
+  layout: BranchOpsLayout,
+  deps: MergeOpsDeps = {},
+): Promise<DiscardResult> {
+  if (!(await isThere(layout.mainPath)) && !(await findMainSetAside(layout))) {
+    return { ok: false, error: { code: noMain.code, message: noMain.message } };
+  }
+  const result: DiscardResult = { ok: true };
+  return conclude(result, 'DISCARD_FAILED', deps, async () => {
+    await flushWorker(deps);
+    await withFolderLock(layout.appPath, () => discard(layout, deps, result));
+  });
+}
+
+async function discard(
+  layout: BranchOpsLayout,
+  deps: MergeOpsDeps,
+  result: DiscardResult,
+): Promise<void> {
+  const { appPath, mainPath, branchPath, trashPath } = layout;
+  const move = deps.retryableMv ?? atomicMv;
+  await takeMainBack(layout, move);
+  const lastMeta = await finishInterrupted(layout, deps);
+  if (!(await isThere(mainPath))) throw codedError(noMain.code, noMain.message);
+
+  await preflush(branchPath, deps);
+  const ts = new Date().toISOString();
+  const hasBranch = await exists(branchPath);
+  const oldBranchTrashName = hasBranch ? await chooseTrashName('branch', trashPath) : undefined;
+  const mark = (step: 1 | 2) => record(appPath, { type: 'discard', step, ts, oldBranchTrashName });
+
+  await mark(1);
+  await mkdir(trashPath, { recursive: true });
+  if (oldBranchTrashName) {
+    result.oldBranchTrashName = oldBranchTrashName;
+    deps.onProgress?.({ phase: 'mv_branch_to_trash', oldBranchTrashName });
+    await move(branchPath, join(trashPath, oldBranchTrashName));
+  }
+  await mark(2);
+  await reforkBranch(layout, {
+    move,
+    ts,
+    lastMeta,
+    onPhase: (phase) => deps.onProgress?.({ phase }),
+  });
+  await collectTrash(trashPath, deps);
+}
+
+const noMain = {
+  code: 'NO_MAIN',
+  message: 'cannot discard branch: main/ does not exist (nothing to fork from)',
+};
+
+/** Ends an earlier operation that had already moved copies; gives the record to start from. */
+async function finishInterrupted(layout: BranchOpsLayout, deps: MergeOpsDeps): Promise<AppMeta> {
+  const meta = await loadOrInitMeta(layout.appPath, { fsyncParent: fsyncDir });
+  const decision = await inspectRecovery(layout, meta);
+  if (decision.kind !== 'redo_merge' && decision.kind !== 'redo_discard') return meta;
+  await executeRecovery(layout, decision, deps);
+  return loadOrInitMeta(layout.appPath, { fsyncParent: fsyncDir });
+}
+
+/** The marker of a merge that set the stable copy aside and then stopped before it had a new one. */
+async function findMainSetAside(layout: BranchOpsLayout) {
+  const decision = await planBootRecovery(layout);
+  if (decision.kind !== 'redo_merge' || decision.fromStep !== 2) return undefined;
+  const op = (await readMeta(layout.appPath))?.in_progress_op;
+  return op?.type === 'merge' && op.oldMainTrashName ? op : undefined;
+}
+
+/** Whoever discards the branch wants the last stable copy, not the half-done merge. */
+async function takeMainBack(layout: BranchOpsLayout, move: AtomicMvFn): Promise<void> {
+  const op = await findMainSetAside(layout);
+  if (!op?.oldMainTrashName) return;
+  await record(layout.appPath, { ...op, step: 1 });
+  await move(join(layout.trashPath, op.oldMainTrashName), layout.mainPath);
+}
+
+function record(appPath: string, op: InProgressOp): Promise<void> {
+  return setInProgressOp(appPath, op, { fsyncParent: fsyncDir });
+}
+
+/** Before the lock is taken: the work that it stops may be waiting for the lock itself. */
+async function flushWorker({ gracefulFlushWorker, appId, onProgress }: MergeOpsDeps) {
+  if (!gracefulFlushWorker || !appId) return;
+  onProgress?.({ phase: 'graceful_flush', appId });
+  await gracefulFlushWorker(appId);
+}
+
+async function preflush(branchPath: string, deps: MergeOpsDeps): Promise<void> {
+  deps.onProgress?.({ phase: 'preflush_sqlite', branchPath });
+  try {
+    await (deps.preflushSqlite ?? preflushAppSqlite)(branchPath);
+  } catch (error) {
+    console.warn(
+      `[app-branch/ops] preflushSqlite failed for ${branchPath}: ${(error as Error).message}`,
+    );
+  }
+}
+
+async function collectTrash(trashPath: string, deps: MergeOpsDeps): Promise<void> {
+  if (!deps.runTrashGC) return;
+  deps.onProgress?.({ phase: 'trash_gc' });
+  try {
+    await deps.runTrashGC(trashPath);
+  } catch (error) {
+    console.warn(`[app-branch/ops] trash GC failed: ${(error as Error).message}`);
+  }
+}
+
+async function conclude<T extends { ok: boolean; error?: OperationError }>(
+  result: T,
+  fallbackCode: string,
+  deps: MergeOpsDeps,
+  work: () => Promise<void>,
+): Promise<T> {
+  try {
+    await work();
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    result.ok = false;
+    result.error = {
+      code: typeof code === 'string' ? code : fallbackCode,
+      message: message ?? String(error),
+    };
+  }
+  deps.onProgress?.({ phase: 'done', ok: result.ok });
+  return result;
+}
+
+function isThere(path: string): Promise<boolean> {
+  return exists(path).catch(() => false);
+}
+
+async function hasFiles(folder: string): Promise<boolean> {
+  return (await readdir(folder).catch(() => [])).length > 0;
+}
+
+function codedError(code: string, message: string): Error {
+  return Object.assign(new Error(message), { code });
+}

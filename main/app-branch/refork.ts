@@ -1,0 +1,83 @@
+// The second half of every merge and discard: a fresh branch copy out of the stable one.
+import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type AtomicMvFn, atomicClone, fsyncDir } from './atomic-mv.ts';
+import { hashComparableAppFiles } from './hash.ts';
+import { type AppMeta, loadOrInitMeta, readMeta, writeMeta } from './meta.ts';
+import { type BranchOpsLayout, exists } from './recovery.ts';
+import { type TrashKind, trashApp, UNFINISHED_PREFIX } from './trash-gc.ts';
+
+export interface Refork {
+  move: AtomicMvFn;
+  /** When the operation started. */
+  ts: string;
+  /** For a record that can no longer be read. */
+  lastMeta?: AppMeta | undefined;
+  onPhase?: (phase: 'clone_main_to_branch' | 'fsync_container' | 'clear_in_progress_op') => void;
+}
+
+/** Takes the marker away as its last step. */
+export async function reforkBranch(layout: BranchOpsLayout, refork: Refork): Promise<void> {
+  refork.onPhase?.('clone_main_to_branch');
+  if (!(await hasWholeBranch(layout))) {
+    await setAsideIfThere(layout.branchPath, 'branch', layout, refork.move);
+    await cloneMainToBranch(layout, refork.move);
+  }
+  refork.onPhase?.('fsync_container');
+  await fsyncDir(layout.appPath);
+  refork.onPhase?.('clear_in_progress_op');
+  await writeReforkedMeta(layout, refork);
+}
+
+/**
+ * An operation that failed at its very end left a fresh branch copy, and the user may have worked on
+ * it since.
+ */
+async function hasWholeBranch({ mainPath, branchPath }: BranchOpsLayout): Promise<boolean> {
+  if (!(await exists(branchPath))) return false;
+  const branchNames = new Set(await readdir(branchPath));
+  return branchNames.size > 0 && (await readdir(mainPath)).every((name) => branchNames.has(name));
+}
+
+export async function setAsideIfThere(
+  path: string,
+  kind: TrashKind,
+  { trashPath }: BranchOpsLayout,
+  move: AtomicMvFn,
+): Promise<void> {
+  if (!(await exists(path))) return;
+  const wasEmpty = await rmdir(path).then(
+    () => true,
+    () => false,
+  );
+  if (!wasEmpty) await trashApp(path, kind, trashPath, { atomicMv: move });
+}
+
+/** The clone gets its name once it is whole: half a copy must never serve the app or be merged. */
+async function cloneMainToBranch(
+  { mainPath, branchPath, trashPath }: BranchOpsLayout,
+  move: AtomicMvFn,
+): Promise<void> {
+  const unfinished = join(trashPath, `${UNFINISHED_PREFIX}branch`);
+  await mkdir(trashPath, { recursive: true });
+  await rm(unfinished, { recursive: true, force: true });
+  try {
+    await atomicClone(mainPath, unfinished);
+    await move(unfinished, branchPath);
+  } catch (error) {
+    await rm(unfinished, { recursive: true, force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+async function writeReforkedMeta(
+  { appPath, mainPath }: BranchOpsLayout,
+  { ts, lastMeta }: Refork,
+): Promise<void> {
+  const hash = await hashComparableAppFiles(mainPath);
+  const stored = (await readMeta(appPath)) ?? lastMeta ?? (await loadOrInitMeta(appPath));
+  const { in_progress_op: _, branchBaseHash: __, mainHash: ___, ...kept } = stored;
+  const meta = { ...kept, hasMain: true, branchBaseAt: ts, branchReforkedAt: ts } as AppMeta;
+  if (hash !== undefined) Object.assign(meta, { branchBaseHash: hash, mainHash: hash });
+  await writeMeta(appPath, meta, { fsyncParent: fsyncDir });
+}

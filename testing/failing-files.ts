@@ -1,0 +1,250 @@
+// Stops an operation at its first file operation, then at its second, and so on to its end. A test
+// joins with three functions:
+//
+//   await stopAtEveryFileOperation({
+//     prepare: () => installSampleApp(), // in an empty user-data folder
+//     run: () => updateSampleApp(), // may fail, must end
+//     check: async () => { … }, // the next start, and what must hold after it
+//   });
+//
+// The functions of `node:fs` are wrapped in the process of the test, so the program needs no layer
+// for it. Import this file before the modules under test.
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/**
+ * `killed`: the process ends there, in the middle of a write. `disk-full`: from there on nothing that
+ * takes space succeeds. `disk-error`: this one operation fails, reads included.
+ */
+export type Fault = 'killed' | 'disk-full' | 'disk-error';
+
+export interface Stop {
+  fault: Fault;
+  /** The function and its path. */
+  operation: string;
+}
+
+export interface Stoppable {
+  prepare(): unknown;
+  run(): unknown;
+  check(stop: Stop): unknown;
+  faults?: readonly Fault[];
+}
+
+/** Gives the number of stops. */
+export async function stopAtEveryFileOperation(stoppable: Stoppable): Promise<number> {
+  const { prepare, run, check, faults = ['killed', 'disk-full', 'disk-error'] } = stoppable;
+  let stops = 0;
+  for (const fault of faults) {
+    for (let number = 1; ; number++) {
+      const operation = await inOwnFolder(async (folder) => {
+        await prepare();
+        const name = (await stopAt(fault, number, run))?.replaceAll(folder, '');
+        try {
+          if (name) await check({ fault, operation: name });
+        } catch (cause) {
+          throw new Error(`${fault} at file operation ${number}, ${name}: ${cause}`, { cause });
+        }
+        return name;
+      });
+      if (!operation) break;
+      stops++;
+    }
+  }
+  return stops;
+}
+
+async function inOwnFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
+  const userData = process.env.KIVOSTRELL_USER_DATA_DIR;
+  const folder = fs.mkdtempSync(join(tmpdir(), 'failing-files-'));
+  process.env.KIVOSTRELL_USER_DATA_DIR = folder;
+  isSimulating = true;
+  try {
+    return await work(folder);
+  } finally {
+    isSimulating = false;
+    process.env.KIVOSTRELL_USER_DATA_DIR = userData;
+    fs.rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** Names the operation that was stopped, if there were so many. */
+async function stopAt(
+  fault: Fault,
+  countdown: number,
+  run: () => unknown,
+): Promise<string | undefined> {
+  const stopping: Plan = { fault, countdown };
+  plan = stopping;
+  try {
+    await run();
+  } catch {
+    // What matters is what the next start finds.
+  } finally {
+    plan = undefined;
+  }
+  return stopping.stoppedAt;
+}
+
+interface Plan {
+  fault: Fault;
+  countdown: number;
+  stoppedAt?: string;
+}
+
+type Kind = 'reads' | 'changes' | 'grows' | 'writes';
+type AnyFunction = (this: unknown, ...args: unknown[]) => unknown;
+type Functions = Record<string, AnyFunction>;
+
+let plan: Plan | undefined;
+/** Between `prepare` and the end of `check`: no plug is pulled then, so nothing waits for the disk. */
+let isSimulating = false;
+/** Functions of the runtime call each other; only the outermost call counts. */
+let isInside = false;
+
+/** Does the operation, or fails as planned; a write that fails may have written a part. */
+function attempt(kind: Kind, name: string, args: unknown[], real: AnyFunction): unknown {
+  if (isInside) return real(...args);
+  isInside = true;
+  try {
+    const wasStopped = plan?.stoppedAt !== undefined;
+    const error = planned(kind, `${name} ${args[0]}`);
+    if (!error) return real(...args);
+    if (kind === 'writes' && !wasStopped) real(args[0], firstHalf(args[1]));
+    throw error;
+  } finally {
+    isInside = false;
+  }
+}
+
+function planned(kind: Kind, operation: string): Error | undefined {
+  if (!plan) return undefined;
+  const { fault } = plan;
+  const isReached = {
+    killed: kind !== 'reads',
+    'disk-full': kind === 'grows' || kind === 'writes',
+    'disk-error': true,
+  }[fault];
+  if (!isReached || --plan.countdown > 0) return undefined;
+  if (plan.stoppedAt !== undefined && fault === 'disk-error') return undefined;
+  plan.stoppedAt ??= operation;
+  const code = { killed: 'KILLED', 'disk-full': 'ENOSPC', 'disk-error': 'EIO' }[fault];
+  return Object.assign(new Error(`${code}: ${operation}`), { code });
+}
+
+function firstHalf(data: unknown): unknown {
+  return typeof data === 'string' || data instanceof Uint8Array
+    ? data.slice(0, data.length / 2)
+    : '';
+}
+
+const kinds: Record<Kind, string> = {
+  reads: 'readFile readdir readlink stat lstat',
+  changes: 'rename rm rmdir unlink utimes chmod truncate',
+  grows: 'mkdir mkdtemp copyFile cp symlink link',
+  writes: 'writeFile appendFile',
+};
+
+const callbackForms = fs as unknown as Functions;
+const promiseForms = fs.promises as unknown as Functions;
+const probe = await fs.promises.open(tmpdir(), 'r');
+const handleForms: Functions = Object.getPrototypeOf(probe);
+await probe.close();
+
+for (const [kind, names] of Object.entries(kinds) as [Kind, string][]) {
+  for (const name of names.split(' ')) wrapAllForms(kind, name);
+}
+wrap(
+  callbackForms,
+  'openSync',
+  (real) =>
+    (...args) =>
+      attempt(openKind(args), 'open', args, real),
+);
+wrap(
+  callbackForms,
+  'writeSync',
+  (real) =>
+    (...args) =>
+      attempt('writes', 'write', args, real),
+);
+for (const forms of [callbackForms, promiseForms]) wrap(forms, 'open', failFirst(openKind));
+wrap(
+  callbackForms,
+  'write',
+  failFirst(() => 'writes'),
+);
+wrap(
+  handleForms,
+  'write',
+  failFirst(() => 'writes'),
+);
+for (const name of ['fsyncSync', 'fdatasyncSync']) wrap(callbackForms, name, flush);
+for (const name of ['sync', 'datasync']) wrap(handleForms, name, flushLater);
+syncBuiltinESMExports();
+
+/** While a test runs, all forms go the synchronous way: thousands of small operations stay quick. */
+function wrapAllForms(kind: Kind, name: string): void {
+  const realSync = callbackForms[`${name}Sync`] as AnyFunction;
+  const later = async (args: unknown[]) => attempt(kind, name, args, realSync);
+  wrap(
+    callbackForms,
+    `${name}Sync`,
+    () =>
+      (...args) =>
+        attempt(kind, name, args, realSync),
+  );
+  wrap(
+    promiseForms,
+    name,
+    (real) =>
+      (...args) =>
+        isSimulating ? later(args) : real(...args),
+  );
+  wrap(callbackForms, name, (real) => (...args) => {
+    if (!isSimulating) return real(...args);
+    const callback = args.pop() as (error: unknown, result?: unknown) => void;
+    later(args).then((result) => callback(null, result), callback);
+  });
+  if (kind === 'writes') {
+    wrap(handleForms, name, (real) => {
+      return function (this: { fd: number }, ...args) {
+        return isSimulating ? later([this.fd, ...args]) : real.apply(this, args);
+      } as AnyFunction;
+    });
+  }
+}
+
+function wrap(forms: Functions, name: string, make: (real: AnyFunction) => AnyFunction): void {
+  const real = forms[name];
+  if (real) forms[name] = make(real);
+}
+
+function openKind(args: unknown[]): Kind {
+  return args[1] === undefined || args[1] === 'r' ? 'reads' : 'grows';
+}
+
+/** For functions without a synchronous twin of the same shape. */
+function failFirst(kindOf: (args: unknown[]) => Kind): (real: AnyFunction) => AnyFunction {
+  return (real) =>
+    function (...args) {
+      const error = planned(kindOf(args), `${real.name} ${args[0]}`);
+      if (!error) return real.apply(this, args);
+      const callback = args.at(-1);
+      if (typeof callback !== 'function') return Promise.reject(error);
+      setImmediate(() => callback(error));
+      return undefined;
+    };
+}
+
+function flush(real: AnyFunction): AnyFunction {
+  return (...args) => attempt('changes', 'sync', args, isSimulating ? () => {} : real);
+}
+
+function flushLater(real: AnyFunction): AnyFunction {
+  return async function () {
+    return isSimulating ? attempt('changes', 'sync', [], () => {}) : real.apply(this, []);
+  };
+}
