@@ -1,0 +1,33 @@
+import type { AppMode } from './branch.ts';
+import type { Failure } from './index.ts';
+
+type Ok = { ok: true } | Failure;
+
+export interface AppFileCalls {
+  /** The manifest is JSON text. */
+  'app-html:write': (appId: string, html: string, manifest?: string) => Ok;
+  'app-manifest:write': (appId: string, manifest: string) => Ok;
+  /** Null for an app without a page. */
+  'app-html:read': (appId: string) => string | null;
+  /** What the shell keeps about the app's making, as JSON text. */
+  'app-session:read': (appId: string) => string | null;
+  'app-session:write': (appId: string, session: string) => Ok;
+  /** Deletes the whole app. */
+  'app-html:delete': (appId: string) => Ok;
+}
+
+export interface AppInstalledNotice {
+  appId: string;
+  op: 'create' | 'update';
+  /** `focus` brings the app to the front. */
+  action: 'focus' | 'none';
+  /** The authoring run that produced the app. */
+  runId?: string;
+  installMode?: AppMode;
+  /** The copy that is now shown. */
+  activeMode?: AppMode;
+}
+
+export interface AppFilePushes {
+  'cli-app-installed': AppInstalledNotice;
+}
