@@ -2,11 +2,13 @@ import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/pro
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
+import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, resolveAppLogPath } from '../app-branch/app-paths.ts';
 import { appendJsonlEvent, type LogFile } from './envelope.ts';
 import type { FoldedError } from './error-debouncer.ts';
 import { createLogFacade } from './log-facade.ts';
+import { readJsonlTail } from './log-reader.ts';
 import { appendRevLog, readLastRevFromLog } from './revision-log.ts';
 import { AppSeqAllocator } from './sequence.ts';
 
@@ -88,6 +90,21 @@ test('a line that a crash has torn costs no other line', async () => {
   expect(readLastRevFromLog(appId)).toBe(2);
   await writeFile(resolveAppLogPath(appId, 'rev-log'), '\0\0\0\n\n');
   expect(readLastRevFromLog(appId)).toBe(-1);
+});
+
+test('an event whose writing is stopped anywhere costs no other event', async () => {
+  const texts = async () => (await readJsonlTail(appId, 'lifecycle')).map(({ text }) => text);
+  await stopAtEveryFileOperation({
+    prepare: () => append(new AppSeqAllocator(), { text: 'before' }),
+    run: () => append(new AppSeqAllocator(), { text: 'stopped' }),
+    check: async () => {
+      append(new AppSeqAllocator(), { text: 'after' });
+      expect([
+        ['before', 'after'],
+        ['before', 'stopped', 'after'],
+      ]).toContainEqual(await texts());
+    },
+  });
 });
 
 test('only the flag lets the logs be written, and observers see errors either way', async () => {
