@@ -166,6 +166,13 @@ test('a commit that was cut short is finished, and other disagreements are never
   }
 });
 
+test('the first change to an app that lost its branch copy begins with the stable one', async () => {
+  await mkdir(resolveAppDir(appId, 'main'), { recursive: true });
+  for (const name of ['a', 'b']) await writeFile(join(resolveAppDir(appId, 'main'), name), name);
+  await remove('a', 0);
+  expect(await files()).toEqual({ b: 'b' });
+});
+
 test('an undone run is one more revision when it changed files back', async () => {
   await batch({ a: 'run', b: 'run' }, [], 0);
   await writeFile(join(resolveAppDir(appId), 'a'), 'before');

@@ -3,7 +3,7 @@ import { dirname, join, relative } from 'node:path';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
-import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
+import { ensureAppBranchDir, restoreMissingBranch } from '../app-branch/ensure-branch.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';
 import { applyBatch, settleBatch } from './batch.ts';
@@ -104,6 +104,7 @@ export class DesktopFileBroker {
         );
       }
       const appRev = await requireRev(id, expectedAppRev);
+      await restoreMissingBranch(id);
       if ((await kindOf(path)) === 'none') {
         throw new FileBrokerError('not_found', `File not found: ${relativePath}`);
       }
