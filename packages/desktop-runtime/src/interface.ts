@@ -32,8 +32,8 @@ export interface DesktopOptions {
   prepareProfile?: () => void;
   /** Receives the messages of all pages. */
   messages: MessageReceiver;
-  /** Schemes of our own that pages may load from, such as `kivostrell`. */
-  schemes?: readonly string[];
+  /** Schemes of our own that pages may load from. */
+  schemes?: readonly Scheme[];
   /** Runs without anything on the screen. */
   unseen?: boolean;
   /** A PNG file of at least 256 × 256 pixels. */
@@ -43,6 +43,13 @@ export interface DesktopOptions {
   browserPath?: string;
   /** Lets a test drive the pages and answer dialogs; see `testing.ts`. Writes its address to this file. */
   testRelayFile?: string;
+}
+
+export interface Scheme {
+  /** For example `kivostrell`, of `kivostrell://shell/index.html`. */
+  name: string;
+  /** Hosts in which each first folder is an origin of its own, with its own storage and grants. */
+  foldersApart?: readonly string[];
 }
 
 /** Why a desktop could not start. The message is for people and says what to do. */

@@ -1,0 +1,48 @@
+// Pages of our own schemes are served by a local server under names that no real site can have.
+// This is where both forms of an address meet: `kivostrell://apps/ID/index.html` is
+// `https://LABEL-OF-ID.apps.kivostrell.invalid/ID/index.html`.
+import { createHash } from 'node:crypto';
+import type { Scheme } from './interface.ts';
+
+const TOP_NAME = 'invalid';
+
+export const domainOf = (scheme: string) => `${scheme}.${TOP_NAME}`;
+
+/** Any other address comes back unchanged. */
+export function toWebAddress(address: string, schemes: readonly Scheme[]): string {
+  const scheme = schemes.find(({ name }) => address.startsWith(`${name}://`));
+  if (!scheme) return address;
+  const url = new URL(address);
+  const host = isApart(scheme, url.host) ? `${folderLabel(url.pathname)}.${url.host}` : url.host;
+  return `https://${host}.${domainOf(scheme.name)}${url.pathname}${url.search}${url.hash}`;
+}
+
+/** Any other address comes back unchanged. */
+export function toOwnAddress(address: string, schemes: readonly Scheme[]): string {
+  if (!address.startsWith('https://')) return address;
+  const url = new URL(address);
+  const scheme = schemes.find(({ name }) => url.host.endsWith(`.${domainOf(name)}`));
+  if (!scheme) return address;
+  const names = url.host.slice(0, -domainOf(scheme.name).length - 1).split('.');
+  const host = names.at(-1) as string;
+  const label = isApart(scheme, host) ? folderLabel(url.pathname) : undefined;
+  // A folder answers only under its own name, so no page can reach another's storage.
+  if (names.slice(0, -1).join('.') !== (label ?? '')) return address;
+  return `${scheme.name}://${host}${url.pathname}${url.search}${url.hash}`;
+}
+
+export function isOwnAddress(address: string, schemes: readonly Scheme[]): boolean {
+  return schemes.some(({ name }) => address.startsWith(`${name}://`));
+}
+
+function isApart(scheme: Scheme, host: string): boolean {
+  return scheme.foldersApart?.includes(host) ?? false;
+}
+
+/** One name of at most 63 letters, digits and dashes; the hash keeps similar folders apart. */
+function folderLabel(path: string): string {
+  const folder = path.split('/')[1] ?? '';
+  const readable = folder.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+  const hash = createHash('sha256').update(folder).digest('hex').slice(0, 16);
+  return `${readable.replace(/^-|-$/g, '').slice(0, 40)}-${hash}`.replace(/^-/, '');
+}

@@ -1,0 +1,76 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { StartFailure } from '../failure.ts';
+import { Connection } from './protocol.ts';
+
+export interface BrowserExit {
+  code: number | null;
+  signal: NodeJS.Signals | null;
+}
+
+/** The browser that draws everything, from its start to its end. */
+export class BrowserProcess {
+  readonly connection: Connection;
+  readonly exited: Promise<BrowserExit>;
+  /** Rejects when the browser ends before it has ever answered. */
+  readonly answered: Promise<void>;
+  #child: ChildProcess;
+  #lastLines = '';
+
+  constructor(program: string, flags: readonly string[], env: NodeJS.ProcessEnv) {
+    this.#child = spawn(program, flags, {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // A group of its own: Ctrl+C reaches this process only, which then ends the browser in order.
+      detached: process.platform !== 'win32',
+      env,
+    });
+    const [, , errors, output, input] = this.#child.stdio;
+    errors?.setEncoding('utf8').on('data', (text: string) => {
+      this.#lastLines = (this.#lastLines + text).slice(-2000);
+    });
+    this.connection = new Connection(input as Readable, output as Writable);
+    this.exited = new Promise((resolve) => {
+      this.#child.once('error', () => resolve({ code: -1, signal: null }));
+      this.#child.once('exit', (code, signal) => resolve({ code, signal }));
+    });
+    this.exited.then(() => this.connection.close());
+    this.answered = Promise.race([
+      this.connection.browser.send('Browser.getVersion').then(
+        () => {},
+        () => this.#failure(),
+      ),
+      this.#failure(),
+    ]);
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  async #failure(): Promise<never> {
+    const { code, signal } = await this.exited;
+    const reason = this.#lastLines.trim().split('\n').at(-1) ?? '';
+    throw new StartFailure(
+      'BROWSER_FAILED',
+      `The browser that draws the windows ended at once (${signal ?? `code ${code}`}). ${reason}`.trim(),
+    );
+  }
+
+  /** Lets it write its files; after the time limit it is killed with all its processes. */
+  async end(limitMs = 5000): Promise<void> {
+    this.connection.browser.tell('Browser.close');
+    const timer = setTimeout(() => this.kill(), limitMs);
+    await this.exited;
+    clearTimeout(timer);
+  }
+
+  kill(): void {
+    const { pid } = this.#child;
+    if (pid === undefined || this.#child.exitCode !== null) return;
+    try {
+      // Its own group holds only what it started.
+      if (process.platform === 'win32') this.#child.kill('SIGKILL');
+      else process.kill(-pid, 'SIGKILL');
+    } catch {}
+  }
+}

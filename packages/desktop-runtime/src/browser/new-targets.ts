@@ -1,0 +1,54 @@
+import type { Connection, ProtocolSession } from './protocol.ts';
+
+interface NewView {
+  create: () => void;
+  resolve: (session: ProtocolSession) => void;
+}
+
+/**
+ * Catches each new page before it runs anything. A view's page does not tell which element it
+ * belongs to, so views are made one after the other.
+ */
+export class NewTargets {
+  #connection: Connection;
+  #windows = new Map<string, (session: ProtocolSession) => void>();
+  #views: NewView[] = [];
+
+  constructor(connection: Connection) {
+    this.#connection = connection;
+    connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const session = connection.session(sessionId);
+      const window = this.#windows.get(targetInfo.url);
+      if (window) {
+        this.#windows.delete(targetInfo.url);
+        window(session);
+      } else if (targetInfo.type !== 'page' && !targetInfo.openerId && this.#views.length > 0) {
+        this.#views.shift()?.resolve(session);
+        this.#views[0]?.create();
+      } else {
+        session.tell('Runtime.runIfWaitingForDebugger');
+      }
+    });
+  }
+
+  watch(): Promise<unknown> {
+    return this.#connection.browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }, { type: 'webview' }, { type: 'other' }],
+    });
+  }
+
+  /** The session comes while the page still waits to run. */
+  nextWindow(url: string): Promise<ProtocolSession> {
+    return new Promise((resolve) => this.#windows.set(url, resolve));
+  }
+
+  nextView(create: () => void): Promise<ProtocolSession> {
+    return new Promise((resolve) => {
+      this.#views.push({ create, resolve });
+      if (this.#views.length === 1) create();
+    });
+  }
+}

@@ -1,0 +1,79 @@
+import type { NewTargets } from '../browser/new-targets.ts';
+import type { ProtocolSession } from '../browser/protocol.ts';
+import { Listeners } from '../listeners.ts';
+import type { Command, Notice, PlacedView } from './commands.ts';
+import { TELL } from './site.ts';
+
+/** The main process's end of the page that draws one window. */
+export class Compositor extends Listeners<{ notice: Notice; closed: undefined }> {
+  readonly windowId: number;
+  isClosed = false;
+  #session: ProtocolSession | undefined;
+  #targets: NewTargets | undefined;
+  #waiting: Command[] = [];
+  #hasBegun = false;
+  #opened = Promise.withResolvers<void>();
+
+  constructor(windowId: number) {
+    super();
+    this.windowId = windowId;
+    this.#opened.promise.catch(() => {});
+  }
+
+  get targetId(): string | undefined {
+    return this.#session?.targetId;
+  }
+
+  /** Takes the session of the window's page, which has not run anything yet. */
+  open(session: ProtocolSession, targets: NewTargets): void {
+    this.#session = session;
+    this.#targets = targets;
+    session.onEnd(() => this.close());
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === TELL) this.emit('notice', JSON.parse(payload));
+    });
+    // Without it the binding would not outlive the page's move into its own process.
+    session.tell('Runtime.enable');
+    session.tell('Runtime.addBinding', { name: TELL });
+    session.tell('Runtime.runIfWaitingForDebugger');
+    this.#opened.resolve();
+  }
+
+  /** What the page does first, handed out with its script. */
+  begin(): Command[] {
+    this.#hasBegun = true;
+    const commands = this.#waiting;
+    this.#waiting = [];
+    return commands;
+  }
+
+  run(command: Command): void {
+    if (this.isClosed) return;
+    if (!this.#hasBegun) this.#waiting.push(command);
+    // The script that was asked for may still be on its way.
+    else this.#session?.tell('Runtime.evaluate', { expression: runText(command) });
+  }
+
+  async addView(
+    id: number,
+    partition: string,
+    address: string,
+    place: PlacedView,
+  ): Promise<ProtocolSession> {
+    await this.#opened.promise;
+    const targets = this.#targets as NewTargets;
+    return targets.nextView(() => this.run({ do: 'add-view', id, partition, address, place }));
+  }
+
+  close(): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.#opened.reject(new Error('WINDOW_CLOSED: the window is gone'));
+    this.emit('closed', undefined);
+  }
+}
+
+const runText = (command: Command) => {
+  const text = JSON.stringify(command);
+  return `window.run ? run(${text}) : (window.early ??= []).push(${text})`;
+};

@@ -1,0 +1,70 @@
+// The small site that draws windows, as the browser installs and opens it.
+import { readFileSync } from 'node:fs';
+import type { PlainAnswer } from '../server/local-server.ts';
+import type { Command } from './commands.ts';
+import { runCompositor } from './page.ts';
+
+export const COMPOSITOR_HOST = 'compositor.localhost';
+/** The function through which the page speaks to the main process. */
+export const TELL = 'tellMain';
+
+export interface Site {
+  name: string;
+  icon: Uint8Array;
+  color: string;
+  /** What the page of a new window does first. */
+  firstCommands(windowId: number): Command[];
+}
+
+export function answerSite(site: Site, path: string): PlainAnswer | undefined {
+  const url = new URL(path, 'http://site');
+  const windowId = Number(url.searchParams.get('window'));
+  switch (url.pathname) {
+    case '/':
+      return { type: 'text/html; charset=utf-8', body: html(site.name, windowId) };
+    case '/window.js': {
+      const first = JSON.stringify(site.firstCommands(windowId));
+      return {
+        type: 'text/javascript; charset=utf-8',
+        body: `(${runCompositor})(${JSON.stringify(TELL)}, ${first});`,
+      };
+    }
+    case '/icon.png':
+      return { type: 'image/png', body: site.icon };
+    case '/.well-known/manifest.webmanifest':
+      return { type: 'application/manifest+json', body: JSON.stringify(manifest(site)) };
+  }
+  return undefined;
+}
+
+let style: string | undefined;
+function html(name: string, windowId: number): string {
+  style ??= readFileSync(new URL('./compositor.css', import.meta.url), 'utf8');
+  const title = name.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+  return `<!doctype html><meta charset="utf-8"><title>${title}</title><style>${style}</style>
+<div id="stage"></div><script src="/window.js?window=${windowId}"></script>`;
+}
+
+function manifest({ name, color }: Site) {
+  return {
+    id: '/',
+    name,
+    short_name: name,
+    version: '1.0.0',
+    start_url: '/',
+    scope: '/',
+    display: 'standalone',
+    display_override: ['unframed'],
+    isolated_storage: true,
+    theme_color: color,
+    background_color: color,
+    icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
+    permissions_policy: {
+      'controlled-frame': ['self'],
+      'cross-origin-isolated': ['self'],
+      'window-management': ['self'],
+      'clipboard-read': ['self'],
+      'clipboard-write': ['self'],
+    },
+  };
+}

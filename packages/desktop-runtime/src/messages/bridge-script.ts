@@ -1,0 +1,106 @@
+import type { BridgeWorld, Remove } from '../interface.ts';
+import type { WorldLink } from './world-link.ts';
+
+export interface BridgeConfig {
+  /** Tells the main process which page speaks. Only the bridge's world knows it. */
+  token: string;
+  /** Pages from anywhere else speak through the debugger's pipe: they may not reach this computer. */
+  ownDomains: string[];
+  /** The function that leads to the pipe. */
+  tellName: string;
+}
+
+export interface BridgeCore extends BridgeWorld {
+  /** What the runtime itself wants to know of the page, such as keys. */
+  notice(kind: string, detail: unknown): void;
+}
+
+/**
+ * The road from a page to the main process. Runs in the bridge scripts' world; its text is sent
+ * there, so it may use nothing from outside of itself.
+ */
+export function openBridge(config: BridgeConfig, link: WorldLink, isBridged: boolean): BridgeCore {
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  let lastId = 0;
+  let post: ((text: string) => void) | undefined;
+  let queue: string[] = [];
+
+  function receive(text: string): void {
+    const [id, head, body] = JSON.parse(text);
+    if (id === 0) {
+      for (const listener of [...(listeners.get(head) ?? [])]) {
+        // One listener that throws must neither silence the others nor its own error.
+        try {
+          listener(body);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+      return;
+    }
+    const promise = waiting.get(id);
+    waiting.delete(id);
+    if (head) promise?.resolve(body);
+    else promise?.reject(new Error(body));
+  }
+
+  function open(send: (text: string) => void): void {
+    post = send;
+    send(JSON.stringify([config.token, location.href, window === top, isBridged]));
+    for (const text of queue) send(text);
+    queue = [];
+  }
+
+  function openPipe(): void {
+    const scope = window as unknown as Record<string, any>;
+    scope.receive = receive;
+    open((text) => scope[config.tellName](text));
+  }
+
+  function openSocket(): void {
+    const socket = new WebSocket(`wss://${location.host}/`);
+    socket.onopen = () => open((text) => socket.send(text));
+    socket.onmessage = ({ data }) => receive(data);
+    // The page's own rules may forbid connections.
+    socket.onerror = () => {
+      if (!post) openPipe();
+    };
+    socket.onclose = () => {
+      for (const { reject } of waiting.values()) reject(new Error('The desktop is gone.'));
+      waiting.clear();
+    };
+  }
+
+  function write(id: number, channel: string, args: unknown[]): void {
+    const holes = args.flatMap((arg, index) => (arg === undefined ? [index] : []));
+    const text = JSON.stringify(holes.length ? [id, channel, args, holes] : [id, channel, args]);
+    if (post) post(text);
+    else queue.push(text);
+  }
+
+  // A frame without a bridge script has little to say; the pipe does for it.
+  const isOwn = config.ownDomains.some((domain) => location.host.endsWith(`.${domain}`));
+  if (isBridged && isOwn) openSocket();
+  else openPipe();
+
+  return {
+    call: (channel, ...args) =>
+      new Promise((resolve, reject) => {
+        const id = ++lastId;
+        waiting.set(id, { resolve, reject });
+        write(id, channel, args);
+      }),
+    send: (channel, ...args) => write(0, channel, args),
+    notice: (kind, detail) => write(-1, kind, [detail]),
+    on(channel, listener): Remove {
+      const entry = (payload: unknown) => listener(payload);
+      const entries = listeners.get(channel) ?? new Set();
+      listeners.set(channel, entries.add(entry));
+      return () => {
+        entries.delete(entry);
+      };
+    },
+    expose: link.expose,
+  };
+}

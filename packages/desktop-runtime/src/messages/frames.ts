@@ -1,0 +1,87 @@
+// Frames that speak with the main process, over a socket or the debugger's pipe.
+import type { Frame, MessageReceiver, Page, Remove } from '../interface.ts';
+
+export type FrameNotice = { kind: string; detail: any };
+
+/** A page as its frames know it. */
+export interface FrameOwner extends Page {
+  addFrame(frame: PageFrame): void;
+  removeFrame(frame: PageFrame): void;
+  hear(frame: PageFrame, notice: FrameNotice): void;
+}
+
+let lastFrameId = 0;
+
+export class PageFrame implements Frame {
+  readonly id = String(++lastFrameId);
+  readonly page: FrameOwner;
+  readonly url: string;
+  readonly isTop: boolean;
+  /** Has a bridge script that listens for messages. */
+  readonly isBridged: boolean;
+  #write: (text: string) => void;
+  #receiver: MessageReceiver;
+  #goneListeners = new Set<() => void>();
+  #isGone = false;
+
+  constructor(
+    page: FrameOwner,
+    hello: { url: string; isTop: boolean; isBridged: boolean },
+    write: (text: string) => void,
+    receiver: MessageReceiver,
+  ) {
+    this.page = page;
+    this.url = hello.url;
+    this.isTop = hello.isTop;
+    this.isBridged = hello.isBridged;
+    this.#write = write;
+    this.#receiver = receiver;
+    page.addFrame(this);
+  }
+
+  isAlive(): boolean {
+    return !this.#isGone;
+  }
+
+  send(channel: string, payload: unknown): boolean {
+    if (this.#isGone || !this.isBridged) return false;
+    this.#write(JSON.stringify([0, channel, payload]));
+    return true;
+  }
+
+  onGone(listener: () => void): Remove {
+    const entry = () => listener();
+    this.#goneListeners.add(entry);
+    return () => {
+      this.#goneListeners.delete(entry);
+    };
+  }
+
+  /** One message of the page: [id, channel, arguments, places of undefined arguments]. */
+  receive(text: string): void {
+    const [id, channel, args, holes] = JSON.parse(text);
+    for (const index of holes ?? []) args[index] = undefined;
+    if (id === -1 && channel === 'gone') this.end();
+    else if (id === -1) this.page.hear(this, { kind: channel, detail: args[0] });
+    else if (!this.isBridged) return;
+    else if (id === 0) this.#receiver.send(this, channel, args);
+    else this.#answer(id, channel, args);
+  }
+
+  end(): void {
+    if (this.#isGone) return;
+    this.#isGone = true;
+    this.page.removeFrame(this);
+    for (const listener of [...this.#goneListeners]) listener();
+  }
+
+  async #answer(id: number, channel: string, args: unknown[]): Promise<void> {
+    let reply: unknown[];
+    try {
+      reply = [id, 1, await this.#receiver.call(this, channel, args)];
+    } catch (error) {
+      reply = [id, 0, error instanceof Error ? error.message : String(error)];
+    }
+    if (!this.#isGone) this.#write(JSON.stringify(reply));
+  }
+}

@@ -1,0 +1,449 @@
+import { randomBytes } from 'node:crypto';
+import { domainOf, toOwnAddress } from './addresses.ts';
+import type { Params, ProtocolSession } from './browser/protocol.ts';
+import type { Notice, PlacedView } from './compositor/commands.ts';
+import type { Compositor } from './compositor/compositor.ts';
+import type {
+  Bridge,
+  CaptureOptions,
+  Frame,
+  MessageReceiver,
+  Page,
+  PageDebugger,
+  PageEvents,
+  Scheme,
+  Session,
+} from './interface.ts';
+import { Listeners } from './listeners.ts';
+import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
+import { pageScripts } from './messages/page-script.ts';
+import { DebuggerAttachment } from './page-debugger.ts';
+
+const WORLD = 'bridge';
+const TELL = 'tellDesktop';
+
+/** What all pages share. */
+export interface PageHost {
+  schemes: readonly Scheme[];
+  receiver: MessageReceiver;
+  /** By the token with which a page's frames say who they are. */
+  pagesByToken: Map<string, DesktopPage>;
+  entranceTo(address: string, partition: string): string;
+  attach(sessionId: string): ProtocolSession;
+  attachTo(targetId: string): Promise<ProtocolSession>;
+}
+
+interface History {
+  currentIndex: number;
+  entries: { id: number }[];
+}
+
+let lastPageId = 0;
+
+export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwner {
+  readonly id = ++lastPageId;
+  readonly session: Session;
+  readonly debugger: PageDebugger;
+  readonly token = randomBytes(18).toString('base64url');
+  isDestroyed = false;
+  isLoading = false;
+  isDevToolsOpen = false;
+  title = '';
+  zoomFactor = 1;
+  #host: PageHost;
+  #bridges: readonly Bridge[];
+  #url = '';
+  #history: History = { currentIndex: 0, entries: [] };
+  #frames = new Set<PageFrame>();
+  #compositor: Compositor | undefined;
+  #protocol = Promise.withResolvers<ProtocolSession>();
+  #current: ProtocolSession | undefined;
+  /** The address of a page that has not begun yet. */
+  #firstAddress = 'about:blank';
+  #hasBegun = false;
+  #load: PromiseWithResolvers<void> | undefined;
+  #hasFailed = false;
+
+  constructor(host: PageHost, session: Session, bridges: readonly Bridge[]) {
+    super();
+    this.#host = host;
+    this.session = session;
+    this.#bridges = bridges;
+    this.#protocol.promise.catch(() => {});
+    this.debugger = new DebuggerAttachment(async () =>
+      host.attachTo((await this.#protocol.promise).targetId),
+    );
+    host.pagesByToken.set(this.token, this);
+  }
+
+  get url(): string {
+    return this.#url;
+  }
+
+  get frames(): readonly Frame[] {
+    return [...this.#frames].filter(({ isBridged }) => isBridged);
+  }
+
+  get canGoBack(): boolean {
+    return this.#history.currentIndex > 0;
+  }
+
+  get canGoForward(): boolean {
+    return this.#history.currentIndex < this.#history.entries.length - 1;
+  }
+
+  /** Puts the page into a window. From there on it loads. */
+  async begin(compositor: Compositor, place: PlacedView): Promise<void> {
+    this.#hasBegun = true;
+    this.#compositor = compositor;
+    const address = this.#host.entranceTo(this.#firstAddress, this.session.partition);
+    try {
+      const protocol = await compositor.addView(this.id, this.session.partition, address, place);
+      this.#install(protocol);
+      this.#current = protocol;
+      protocol.onEnd(() => {
+        if (this.#current === protocol) this.forget();
+      });
+      this.#protocol.resolve(protocol);
+    } catch (error) {
+      this.#protocol.reject(error);
+      this.forget();
+    }
+  }
+
+  async load(url: string): Promise<void> {
+    this.#assertAlive();
+    this.#load?.reject(new Error('LOAD_FAILED: ERR_ABORTED'));
+    const load = Promise.withResolvers<void>();
+    this.#load = load;
+    this.#hasFailed = false;
+    this.isLoading = true;
+    if (this.#hasBegun) {
+      const address = this.#host.entranceTo(url, this.session.partition);
+      this.#navigate(address).catch((error) => load.reject(error));
+    } else {
+      this.#firstAddress = url;
+    }
+    return load.promise;
+  }
+
+  async #navigate(url: string): Promise<void> {
+    const protocol = await this.#protocol.promise;
+    const { errorText, isDownload } = await protocol.send('Page.navigate', { url });
+    if (errorText && !isDownload) this.#fail(url, errorText);
+  }
+
+  loadHtml(html: string): Promise<void> {
+    return this.load(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+  }
+
+  async reload({ ignoreCache = false } = {}): Promise<void> {
+    const loaded = new Promise<void>((resolve) => this.once('loaded', () => resolve()));
+    await this.#send('Page.reload', { ignoreCache });
+    await loaded;
+  }
+
+  stop(): void {
+    this.#tell('Page.stopLoading');
+  }
+
+  goBack(): void {
+    this.#goTo(-1);
+  }
+
+  goForward(): void {
+    this.#goTo(1);
+  }
+
+  #goTo(step: number): void {
+    const entry = this.#history.entries[this.#history.currentIndex + step];
+    if (entry) this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  async run<T>(script: string, { asUser = false } = {}): Promise<T> {
+    const { result, exceptionDetails } = await this.#send('Runtime.evaluate', {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: asUser,
+    });
+    if (exceptionDetails) {
+      const { exception, text } = exceptionDetails;
+      throw new Error(exception?.description?.split('\n    at ')[0] ?? exception?.value ?? text);
+    }
+    return result.value;
+  }
+
+  async insertCss(css: string): Promise<void> {
+    await this.run(
+      `{ const style = document.createElement('style'); style.textContent = ${JSON.stringify(css)}; document.head.append(style); }`,
+    );
+  }
+
+  async insertText(text: string): Promise<void> {
+    await this.#send('Input.insertText', { text });
+  }
+
+  send(channel: string, payload: unknown): boolean {
+    const top = this.frames.find(({ isTop }) => isTop);
+    return top?.send(channel, payload) ?? false;
+  }
+
+  sendToAllFrames(channel: string, payload: unknown): void {
+    for (const frame of this.frames) frame.send(channel, payload);
+  }
+
+  async setZoomFactor(factor: number): Promise<void> {
+    this.#assertAlive();
+    this.zoomFactor = factor;
+    this.#compositor?.run({ do: 'zoom', id: this.id, factor });
+    this.emit('zoom-changed', factor);
+  }
+
+  setMuted(isMuted: boolean): void {
+    this.#compositor?.run({ do: 'mute', id: this.id, isMuted });
+  }
+
+  focus(): void {
+    this.#compositor?.run({ do: 'focus-view', id: this.id });
+  }
+
+  async capture({
+    area,
+    format = 'png',
+    quality,
+    maxWidth,
+  }: CaptureOptions = {}): Promise<Uint8Array> {
+    let clip: Params | undefined;
+    if (area || maxWidth) {
+      const whole = area ?? (await this.#size());
+      const scale = Math.min(1, (maxWidth ?? whole.width) / whole.width);
+      clip = { x: whole.x, y: whole.y, width: whole.width, height: whole.height, scale };
+    }
+    // A page that does not draw never answers.
+    const limit = new Promise<never>((_, reject) => {
+      setTimeout(reject, 5000, new Error('CAPTURE_FAILED: the page does not draw')).unref();
+    });
+    const picture = this.#send('Page.captureScreenshot', { format, quality, clip });
+    return Buffer.from((await Promise.race([picture, limit])).data, 'base64');
+  }
+
+  async #size(): Promise<{ x: number; y: number; width: number; height: number }> {
+    const { cssVisualViewport: view } = await this.#send('Page.getLayoutMetrics');
+    return { x: view.pageX, y: view.pageY, width: view.clientWidth, height: view.clientHeight };
+  }
+
+  async printToPdf(): Promise<Uint8Array> {
+    const { data } = await this.#send('Page.printToPDF', { printBackground: true });
+    return Buffer.from(data, 'base64');
+  }
+
+  repaint(): void {
+    this.run('new Promise(requestAnimationFrame).then(() => {})').catch(() => {});
+  }
+
+  openDevTools(): void {}
+  closeDevTools(): void {}
+
+  decideNavigation(): void {}
+  handlePopup(handler: (popup: { url: string; features: string }) => void): void {
+    this.#onPopup = handler;
+  }
+  #onPopup: ((popup: { url: string; features: string }) => void) | undefined;
+
+  async crash(): Promise<void> {
+    this.#tell('Page.crash');
+  }
+
+  destroy(): void {
+    this.#compositor?.run({ do: 'remove-view', id: this.id });
+    this.forget();
+  }
+
+  /** The page is gone, whoever ended it. */
+  forget(): void {
+    if (this.isDestroyed) return;
+    this.emit('destroyed', undefined);
+    this.isDestroyed = true;
+    this.#load?.reject(new Error('LOAD_FAILED: the page is gone'));
+    this.#protocol.reject(new Error('PAGE_GONE: the page is gone'));
+    this.#host.pagesByToken.delete(this.token);
+    for (const frame of [...this.#frames]) frame.end();
+  }
+
+  addFrame(frame: PageFrame): void {
+    this.#frames.add(frame);
+  }
+
+  removeFrame(frame: PageFrame): void {
+    this.#frames.delete(frame);
+  }
+
+  hear(_frame: PageFrame, { kind, detail }: FrameNotice): void {
+    if (kind === 'key') this.emit('key', detail);
+    else if (kind === 'bridge-failed') this.emit('bridge-failed', detail);
+    else if (kind === 'title') {
+      this.title = detail;
+      this.emit('title-changed', detail);
+    }
+  }
+
+  /** What the window's own page reports of this one. */
+  hearCompositor(notice: Notice): void {
+    if (notice.tell === 'popup') this.#onPopup?.({ url: notice.url, features: notice.features });
+    else if (notice.tell === 'unresponsive' || notice.tell === 'responsive') {
+      this.emit(notice.tell, undefined);
+    } else if (notice.tell === 'console') {
+      const { text, source, line } = notice;
+      const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';
+      this.emit('console', { level, text, source: toOwnAddress(source, this.#host.schemes), line });
+    } else if (notice.tell === 'gone' && notice.reason !== 'normal') {
+      for (const frame of [...this.#frames]) frame.end();
+      const reason = (['crashed', 'killed', 'oom'] as const).find((known) =>
+        notice.reason.includes(known),
+      );
+      this.emit('crashed', { reason: reason ?? 'abnormal-exit', exitCode: 0 });
+    }
+  }
+
+  /** Everything that must be there before the first script of any document. */
+  #install(protocol: ProtocolSession): void {
+    this.#watch(protocol);
+    const scripts = pageScripts(this.#bridges, randomBytes(12).toString('hex'), {
+      token: this.token,
+      ownDomains: this.#host.schemes.map(({ name }) => domainOf(name)),
+      tellName: TELL,
+    });
+    this.#prepare(protocol, scripts);
+  }
+
+  #prepare(protocol: ProtocolSession, scripts: { page: string; bridge: string }): void {
+    const pipes = new Map<number, PageFrame>();
+    protocol.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
+      if (name !== TELL) return;
+      const frame = pipes.get(contextId);
+      if (frame) return frame.receive(payload);
+      const write = (text: string) =>
+        protocol.tell('Runtime.evaluate', {
+          contextId,
+          expression: `receive(${JSON.stringify(text)})`,
+        });
+      const known = this.#greet(payload, write);
+      if (!known) return;
+      pipes.set(contextId, known);
+      known.onGone(() => pipes.delete(contextId));
+    });
+    // Frames of other sites live in processes of their own and need the same.
+    protocol.on('Target.attachedToTarget', ({ sessionId }) => {
+      this.#prepare(this.#host.attach(sessionId), scripts);
+    });
+    protocol.onEnd(() => {
+      for (const frame of [...pipes.values()]) frame.end();
+    });
+    protocol.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    });
+    protocol.tell('Page.enable');
+    protocol.tell('Runtime.enable');
+    protocol.tell('Runtime.addBinding', { name: TELL, executionContextName: WORLD });
+    protocol.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page });
+    protocol.tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: scripts.bridge,
+      worldName: WORLD,
+    });
+    protocol.tell('Runtime.runIfWaitingForDebugger');
+  }
+
+  /** A frame's first message says who it is: [token, address, is top, has a bridge]. */
+  #greet(text: string, write: (text: string) => void): PageFrame | undefined {
+    return greet(this.#host, text, write);
+  }
+
+  #watch(protocol: ProtocolSession): void {
+    const isTop = ({ frameId }: Params) => frameId === protocol.targetId;
+    const own = (address: string) => toOwnAddress(address, this.#host.schemes);
+    protocol.on('Page.frameStartedNavigating', (event) => {
+      if (!isTop(event)) return;
+      this.isLoading = true;
+      this.emit('load-started', { url: own(event.url) });
+    });
+    protocol.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      if (frame.unreachableUrl) return this.#fail(frame.unreachableUrl, 'ERR_FAILED');
+      this.#hasFailed = false;
+      this.#url = own(frame.url + (frame.urlFragment ?? ''));
+      this.#refreshHistory();
+      this.emit('navigated', { url: this.#url, isSamePage: false });
+    });
+    protocol.on('Page.navigatedWithinDocument', (event) => {
+      if (!isTop(event)) return;
+      this.#url = own(event.url);
+      this.#refreshHistory();
+      this.emit('navigated', { url: this.#url, isSamePage: true });
+    });
+    protocol.on('Page.domContentEventFired', () => {
+      if (!this.#hasFailed) this.emit('dom-ready', undefined);
+    });
+    protocol.on('Page.loadEventFired', () => {
+      this.isLoading = false;
+      // The empty page that a view begins with is not what was asked for.
+      if (
+        this.#hasFailed ||
+        (this.#load && this.#url === 'about:blank' && this.#firstAddress !== this.#url)
+      )
+        return;
+      this.#load?.resolve();
+      this.#load = undefined;
+      this.emit('loaded', { url: this.#url });
+    });
+  }
+
+  #fail(address: string, reason: string): void {
+    if (this.#hasFailed) return;
+    this.#hasFailed = true;
+    this.isLoading = false;
+    const url = toOwnAddress(address, this.#host.schemes);
+    const code = reason.replace('net::', '');
+    this.#load?.reject(new Error(`LOAD_FAILED: ${code} at ${url}`));
+    this.#load = undefined;
+    this.emit('load-failed', { url, code, isTopFrame: true });
+  }
+
+  #refreshHistory(): void {
+    this.#send('Page.getNavigationHistory').then(
+      (history) => {
+        this.#history = history as History;
+      },
+      () => {},
+    );
+  }
+
+  async #send(method: string, params?: Params): Promise<Params> {
+    this.#assertAlive();
+    return (await this.#protocol.promise).send(method, params);
+  }
+
+  #tell(method: string, params?: Params): void {
+    this.#send(method, params).catch(() => {});
+  }
+
+  #assertAlive(): void {
+    if (this.isDestroyed) throw new Error('PAGE_GONE: the page is gone');
+  }
+}
+
+/** Finds the page of a frame that says hello; undefined for anybody else. */
+export function greet(
+  host: PageHost,
+  text: string,
+  write: (text: string) => void,
+): PageFrame | undefined {
+  const [token, address, isTop, isBridged] = JSON.parse(text);
+  const page = host.pagesByToken.get(token);
+  if (!page) return undefined;
+  const url = toOwnAddress(address, host.schemes);
+  return new PageFrame(page, { url, isTop, isBridged }, write, host.receiver);
+}

@@ -1,0 +1,180 @@
+// Serves our own schemes to our own browser. Any program of this computer can reach the port, so
+// only requests with the secret cookie of this start are answered.
+import { randomBytes } from 'node:crypto';
+import { createServer as createPlainServer } from 'node:http';
+import {
+  createSecureServer,
+  type Http2SecureServer,
+  type Http2ServerRequest,
+  type Http2ServerResponse,
+} from 'node:http2';
+import type { AddressInfo, Server } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { domainOf, isOwnAddress, toOwnAddress, toWebAddress } from '../addresses.ts';
+import type { Scheme } from '../interface.ts';
+import { createCertificate } from './certificate.ts';
+
+const COOKIE = 'desktop';
+const ENTER = '/.enter/';
+
+export interface ServerUser {
+  /** The partition is that of the page that asks. */
+  answer(request: Request, partition: string): Response | Promise<Response>;
+  connect(socket: WebSocket): void;
+}
+
+export class LocalServer {
+  readonly certificate = createCertificate('desktop.invalid');
+  readonly port: Promise<number>;
+  #server: Http2SecureServer;
+  #sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
+  #schemes: readonly Scheme[];
+  #user: ServerUser;
+  #partitionOf = new Map<string, string>();
+  #secretOf = new Map<string, string>();
+  #entered = new Set<string>();
+
+  constructor(schemes: readonly Scheme[], user: ServerUser) {
+    this.#schemes = schemes;
+    this.#user = user;
+    const { key, cert } = this.certificate;
+    this.#server = createSecureServer({ key, cert, allowHTTP1: true }, (request, response) => {
+      this.#answer(request, response).catch((error) => {
+        if (!response.headersSent) response.writeHead(500);
+        response.end();
+        if (error?.code !== 'ERR_STREAM_PREMATURE_CLOSE') {
+          console.error(`[desktop-runtime] ${request.url} could not be served:`, error);
+        }
+      });
+    });
+    this.#server.on('upgrade', (request, socket: Duplex, head) => {
+      this.#sockets.handleUpgrade(request, socket, head, (socket) => this.#user.connect(socket));
+    });
+    this.port = listen(this.#server);
+  }
+
+  /**
+   * The address to load a page from. The first page of a partition passes a gate that leaves the
+   * partition's cookie with it.
+   */
+  entranceTo(address: string, partition: string): string {
+    const target = toWebAddress(address, this.#schemes);
+    if (target === address) return target;
+    const { origin, host } = new URL(target);
+    const domain = host.split('.').slice(-2).join('.');
+    if (this.#entered.has(`${partition} ${domain}`)) return target;
+    let secret = this.#secretOf.get(partition);
+    if (!secret) {
+      secret = randomBytes(24).toString('base64url');
+      this.#secretOf.set(partition, secret);
+      this.#partitionOf.set(secret, partition);
+    }
+    return `${origin}${ENTER}${secret}?${encodeURIComponent(target.slice(origin.length))}`;
+  }
+
+  close(): void {
+    this.#server.close();
+    for (const socket of this.#sockets.clients) socket.terminate();
+  }
+
+  async #answer(request: Http2ServerRequest, response: Http2ServerResponse): Promise<void> {
+    const host = request.authority ?? request.headers.host ?? '';
+    const { url } = request;
+    if (url.startsWith(ENTER)) return this.#enter(host, url, response);
+    const secret = new RegExp(`(?:^|; )${COOKIE}=([^;]+)`).exec(request.headers.cookie ?? '')?.[1];
+    const partition = this.#partitionOf.get(secret ?? '');
+    const address = toOwnAddress(`https://${host}${url}`, this.#schemes);
+    if (partition === undefined || !isOwnAddress(address, this.#schemes)) {
+      response.writeHead(partition === undefined ? 403 : 404);
+      response.end();
+      return;
+    }
+    const answer = await this.#user.answer(toWebRequest(request, address), partition);
+    const headers: Record<string, string | string[]> = {};
+    answer.headers.forEach((value, name) => {
+      headers[name] = value;
+    });
+    response.writeHead(answer.status, headers);
+    if (!answer.body || request.method === 'HEAD') response.end();
+    else await pipeline(Readable.fromWeb(answer.body as never), response as never);
+  }
+
+  #enter(host: string, url: string, response: Http2ServerResponse): void {
+    const [secret = '', target = ''] = url.slice(ENTER.length).split('?');
+    const partition = this.#partitionOf.get(secret);
+    if (partition === undefined) {
+      response.writeHead(403);
+      response.end();
+      return;
+    }
+    const domain = host.split('.').slice(-2).join('.');
+    this.#entered.add(`${partition} ${domain}`);
+    response.writeHead(302, {
+      location: decodeURIComponent(target),
+      'cache-control': 'no-store',
+      'set-cookie': `${COOKIE}=${secret}; Domain=${domain}; Path=/; Secure; HttpOnly; SameSite=None`,
+    });
+    response.end();
+  }
+
+  /** What the browser must be told to find this server. */
+  async browserFlags(): Promise<{ rules: string[]; hash: string }> {
+    const port = await this.port;
+    return {
+      rules: this.#schemes.map(({ name }) => `MAP *.${domainOf(name)} 127.0.0.1:${port}`),
+      hash: this.certificate.hash,
+    };
+  }
+}
+
+export interface PlainAnswer {
+  type: string;
+  body: string | Uint8Array;
+}
+
+/** Serves a few fixed texts without any secret: what draws the windows holds nothing private. */
+export class PlainServer {
+  readonly port: Promise<number>;
+  #server: Server;
+
+  constructor(answer: (path: string) => PlainAnswer | undefined) {
+    this.#server = createPlainServer((request, response) => {
+      const found = answer(request.url ?? '/');
+      response.writeHead(found ? 200 : 404, {
+        'content-type': found?.type ?? 'text/plain',
+        'cache-control': 'no-store',
+      });
+      response.end(found?.body);
+    });
+    this.port = listen(this.#server);
+  }
+
+  close(): void {
+    this.#server.close();
+  }
+}
+
+function listen(server: Server): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port));
+  });
+}
+
+function toWebRequest(request: Http2ServerRequest, address: string): Request {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(request.headers)) {
+    if (name.startsWith(':') || name === 'cookie' || value === undefined) continue;
+    headers.set(name, Array.isArray(value) ? value.join(', ') : value);
+  }
+  const { method } = request;
+  const hasBody = method !== 'GET' && method !== 'HEAD';
+  return new Request(address, {
+    method,
+    headers,
+    ...(hasBody ? { body: Readable.toWeb(request) as never, duplex: 'half' } : {}),
+  });
+}
