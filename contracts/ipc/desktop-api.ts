@@ -24,6 +24,21 @@ export const desktopApiTable = {
   appHealthRead: call('app-health:read'),
   onAppHealthChanged: on('kivo:app-health-changed'),
   flagsGet: call('flags:get'),
+  diagnosticUpload: call('diagnostic:upload'),
+
+  appBranch: {
+    getMode: call('app:get-mode'),
+    switchMode: switchMode('app:switch-mode'),
+    mergeBranch: call('app:merge-branch'),
+    discardBranch: call('app:discard-branch'),
+  },
+  appHtmlRead: call('app-html:read'),
+  appHtmlWrite: call('app-html:write'),
+  appHtmlDelete: call('app-html:delete'),
+  appManifestWrite: call('app-manifest:write'),
+  appSessionRead: call('app-session:read'),
+  appSessionWrite: call('app-session:write'),
+  onCliAppInstalled: on('cli-app-installed'),
 
   openExternal: call('open-external'),
   openPath: call('open-path'),
@@ -64,6 +79,10 @@ export const desktopApiTable = {
   kivoagentSessionArchive: call('kivoagent:session-archive'),
   kivoagentSessionDelete: call('kivoagent:session-delete'),
   kivoagentDispose: call('kivoagent:dispose'),
+  kivoagentUploadFile: call('kivoagent:upload-file'),
+  kivoagentFindUploadedFile: call('kivoagent:find-uploaded-file'),
+  kivoagentImageSniff: call('kivostrell:image-sniff'),
+  kivoagentImageToBase64: call('kivostrell:image-to-base64'),
   commandApproval: {
     onRequest: on('command-approval:request', 'ignore'),
     respond: call('command-approval:respond'),
@@ -92,6 +111,11 @@ function call<C extends keyof Calls>(channel: C) {
   return { kind: 'call', channel } as const;
 }
 
+/** Announces the switch to the page before and after the call. */
+function switchMode<C extends keyof Calls>(channel: C) {
+  return { kind: 'switch-mode', channel } as const;
+}
+
 function send<C extends keyof Sends>(channel: C) {
   return { kind: 'send', channel } as const;
 }
@@ -105,7 +129,7 @@ function value<N extends keyof DesktopApiValues>(name: N) {
 }
 
 type ApiOf<T> = { readonly [M in keyof T]?: MemberOf<T[M]> };
-type MemberOf<R> = R extends { kind: 'call'; channel: infer C extends keyof Calls }
+type MemberOf<R> = R extends { kind: 'call' | 'switch-mode'; channel: infer C extends keyof Calls }
   ? (...args: Parameters<Calls[C]>) => Promise<Awaited<ReturnType<Calls[C]>>>
   : R extends { kind: 'send'; channel: infer C extends keyof Sends }
     ? (...args: Parameters<Sends[C]>) => void

@@ -8,10 +8,12 @@ import { createEngine, getKivoAgentModule } from './engine-factory.ts';
 import { EngineHost } from './engine-host.ts';
 import { registerEngineSessions } from './engine-sessions.ts';
 import { messageOf } from './engine-status.ts';
+import { readImages, sniffImage } from './image-ingress.ts';
 import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-route.ts';
 import { endAllTrees } from './process-tree.ts';
 import { wrapEngineForSdkRunScope } from './run-scope.ts';
 import { abortRunsOf, runForShell } from './shell-runs.ts';
+import { findUpload, storeUpload } from './uploads.ts';
 import { undoRunsOfLastProcess } from './writing-run.ts';
 
 let host: EngineHost | undefined;
@@ -77,6 +79,7 @@ export function registerKivoAgentIPC(): void {
   void undoRunsOfLastProcess();
   registerEngineSessions(getKivoAgentEngine);
   registerCommandApprovalIPC();
+  registerUploads();
 
   handle('kivoagent:start', async (config) => {
     await getEngineHost().start(config);
@@ -110,6 +113,19 @@ export function registerKivoAgentIPC(): void {
     engine.confirmAction(toolCallId, approved);
     return { ok: true };
   });
+}
+
+function registerUploads(): void {
+  handle('kivoagent:upload-file', async (fileName, content) => ({
+    ok: true,
+    ...(await storeUpload(fileName, content)),
+  }));
+  handle('kivoagent:find-uploaded-file', async (fileName, sizeBytes) => ({
+    ok: true,
+    ...(await findUpload(fileName, sizeBytes)),
+  }));
+  handleOrReject('kivostrell:image-sniff', sniffImage);
+  handleOrReject('kivostrell:image-to-base64', readImages);
 }
 
 function patchConfig(patch: Partial<StartConfig>, notStarted: string): { ok: true } {

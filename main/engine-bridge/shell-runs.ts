@@ -6,6 +6,7 @@ import { isOneOf } from '../../contracts/records.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
 import { EventForwarder } from './event-forwarder.ts';
+import { relocateUploadedFiles } from './relocate-uploads.ts';
 import { makeRunId } from './run-id.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
@@ -78,6 +79,7 @@ async function run(
   try {
     const events = engine.run({
       ...request,
+      message: await withUploadsNearby(request.message, appDir),
       op,
       runId,
       appDir,
@@ -117,6 +119,20 @@ async function run(
     forwarder.flush();
     await work.settle(true);
   }
+}
+
+async function withUploadsNearby(
+  message: KivoAgentRunRequest['message'],
+  appDir: string,
+): Promise<KivoAgentRunRequest['message']> {
+  if (typeof message === 'string') return relocateUploadedFiles(message, appDir);
+  return Promise.all(
+    message.map(async (block) =>
+      block.type === 'text'
+        ? { ...block, text: await relocateUploadedFiles(block.text, appDir) }
+        : block,
+    ),
+  );
 }
 
 function logEvent(event: KivoAgentEvent): void {

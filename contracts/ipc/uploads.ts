@@ -1,0 +1,41 @@
+import type { ImageMediaType } from '@kivostrell/kivoagent';
+import type { Failure } from './index.ts';
+
+/** What people attach to a chat message: stored for the agent, and images read for the model. */
+export interface UploadCalls {
+  /** The content is base64. `filePath` is absolute. */
+  'kivoagent:upload-file': (
+    fileName: string,
+    content: string,
+  ) => { ok: true; filePath: string; originalName: string; safeFileName: string } | Failure;
+  /** The latest upload of that name and, when given, that size. */
+  'kivoagent:find-uploaded-file': (
+    fileName: string,
+    sizeBytes?: number,
+  ) => ({ ok: true; mtimeMs: number; filePath: string } & UploadRecord) | Failure;
+  'kivostrell:image-sniff': (path: string) => ImageSniffReply;
+  /** One entry for each path, in the same order. */
+  'kivostrell:image-to-base64': (request: {
+    paths: string[];
+    mediaTypes: string[];
+    /** For each image; 50 MiB without it. */
+    maxRawBytes?: number;
+  }) => ImageToBase64Entry[];
+}
+
+/** What is known of an upload beside its bytes. */
+export interface UploadRecord {
+  originalName: string;
+  safeFileName: string;
+  /** ISO 8601. */
+  uploadedAt: string;
+}
+
+export type ImageSniffReply =
+  | { isImage: true; mediaType: ImageMediaType }
+  /** Without `error` the file was read and is no image. */
+  | { isImage: false; error?: string };
+
+export type ImageToBase64Entry =
+  | { base64: string; mediaType: string; size_bytes: number }
+  | { error: string; reason: 'too_large' | 'read_error' | 'decode_error' };

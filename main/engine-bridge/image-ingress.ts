@@ -1,0 +1,80 @@
+// Tells the shell whether an attached file is an image for the model, and reads it. Only places where
+// attached files lie are within reach.
+import { open, readFile, realpath, stat } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
+import type { ImageSniffReply, ImageToBase64Entry } from '../../contracts/ipc/uploads.ts';
+import { getKivoAgentModule } from './engine-factory.ts';
+import { getKivoAgentWorkspaceDir } from './engine-folders.ts';
+import { messageOf } from './engine-status.ts';
+
+const outside = 'path outside allowed roots';
+
+export async function sniffImage(requested: string): Promise<ImageSniffReply> {
+  try {
+    const path = await validateImageIpcPath(requested);
+    const { sniffImageMime } = await getKivoAgentModule();
+    const file = await open(path);
+    try {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0);
+      return sniffImageMime(buffer.subarray(0, bytesRead));
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    return { isImage: false, error: messageOf(error) };
+  }
+}
+
+export async function readImages(request: {
+  paths: string[];
+  mediaTypes: string[];
+  maxRawBytes?: number;
+}): Promise<ImageToBase64Entry[]> {
+  const { paths, mediaTypes, maxRawBytes = 0 } = request;
+  const mostBytes = maxRawBytes > 0 ? maxRawBytes : MAX_UPLOAD_SIZE;
+  const entries: ImageToBase64Entry[] = [];
+  // One after the other: twenty large images at once would be a lot of memory.
+  for (const [index, path] of paths.entries()) {
+    entries.push(await readImage(path, mediaTypes[index] ?? 'image/png', mostBytes));
+  }
+  return entries;
+}
+
+async function readImage(
+  requested: string,
+  mediaType: string,
+  mostBytes: number,
+): Promise<ImageToBase64Entry> {
+  try {
+    const path = await validateImageIpcPath(requested);
+    const { size } = await stat(path);
+    if (size > mostBytes) {
+      return { error: `image too large: ${size} > ${mostBytes}`, reason: 'too_large' };
+    }
+    const bytes = await readFile(path);
+    return { base64: bytes.toString('base64'), mediaType, size_bytes: bytes.length };
+  } catch (error) {
+    return { error: messageOf(error), reason: 'read_error' };
+  }
+}
+
+/** The file's real path. Throws for one that lies, or leads, outside the allowed folders. */
+async function validateImageIpcPath(requested: string): Promise<string> {
+  const path = resolve(requested.startsWith('file://') ? fileURLToPath(requested) : requested);
+  const roots = [getKivoAgentWorkspaceDir(), join(homedir(), 'Downloads'), tmpdir()];
+  if (!requested || !isWithinAny(roots, path)) throw new Error(outside);
+  const real = await realpath(path);
+  const realRoots = await Promise.all(roots.map((root) => realpath(root).catch(() => root)));
+  if (!isWithinAny(realRoots, real)) throw new Error(outside);
+  return real;
+}
+
+function isWithinAny(roots: readonly string[], path: string): boolean {
+  return roots.some((root) => {
+    const way = relative(root, path);
+    return way === '' || (!way.startsWith('..') && !isAbsolute(way));
+  });
+}

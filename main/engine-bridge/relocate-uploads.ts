@@ -1,0 +1,52 @@
+// An attachment lies outside the folder that the agent of an app works in. Its copy goes there, and
+// the message then names the copy.
+import { copyFile, lstat, mkdir, readdir, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
+import { messageOf } from './engine-status.ts';
+import { getUploadsDir } from './uploads.ts';
+
+const mostFiles = 20;
+const longestRecordBytes = 1024 * 1024;
+
+/** Never fails: a file that cannot be copied keeps its old path in the message. */
+export async function relocateUploadedFiles(message: string, appDir: string): Promise<string> {
+  const uploadsDir = getUploadsDir();
+  if (!message.includes(uploadsDir)) return message;
+  if (!(await lstat(uploadsDir).catch(() => undefined))?.isDirectory()) return message;
+  const names = (await readdir(uploadsDir).catch(() => []))
+    .filter((name) => !name.includes('\\') && message.includes(join(uploadsDir, name)))
+    .slice(0, mostFiles)
+    // A name can begin like another one.
+    .sort((one, other) => other.length - one.length);
+
+  const targetDir = join(appDir, 'uploads');
+  let relocated = message;
+  for (const name of names) {
+    const source = join(uploadsDir, name);
+    if (!relocated.includes(source)) continue;
+    try {
+      await mkdir(targetDir, { recursive: true });
+      if (!(await copyPlainFile(source, join(targetDir, name), MAX_UPLOAD_SIZE))) continue;
+      const record = `${name}.upload.json`;
+      await copyPlainFile(
+        join(uploadsDir, record),
+        join(targetDir, record),
+        longestRecordBytes,
+      ).catch(() => {});
+      relocated = relocated.replaceAll(source, () => `uploads/${name}`);
+    } catch (error) {
+      console.warn(`[upload-relocate] relocate failed for ${name}: ${messageOf(error)}`);
+    }
+  }
+  return relocated;
+}
+
+/** Follows no link, neither at the source nor at the target. */
+async function copyPlainFile(source: string, target: string, mostBytes: number): Promise<boolean> {
+  const file = await lstat(source);
+  const present = await lstat(target).catch(() => undefined);
+  if (!file.isFile() || file.size > mostBytes || present?.isSymbolicLink()) return false;
+  await copyFile(await realpath(source), target);
+  return true;
+}

@@ -1,0 +1,91 @@
+import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { readImages, sniffImage } from './image-ingress.ts';
+import { relocateUploadedFiles } from './relocate-uploads.ts';
+import { canonicalUploadFileName } from './upload-names.ts';
+import { cleanupKivoAgentUploads, findUpload, getUploadsDir, storeUpload } from './uploads.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await useTemporaryUserData();
+});
+const base64 = (text: string) => Buffer.from(text, 'latin1').toString('base64');
+const png = '\x89PNG\r\n\x1a\nrest';
+
+test('an upload keeps its name for people and gets one that every disk takes', () => {
+  const cases: [string, string, string][] = [
+    ['C:\\My Files\\Résumé Final.PDF', 'Résumé Final.PDF', '7-resume-final.pdf'],
+    ['季度报告.xlsx', '季度报告.xlsx', '7-upload.xlsx'],
+    ['../../a..b.txt', 'a_b.txt', '7-a-b.txt'],
+    ['archive.tar.gz', 'archive.tar.gz', '7-archive-tar.gz'],
+    ['.env', '.env', '7-env'],
+  ];
+  for (const [given, originalName, safeFileName] of cases) {
+    expect(canonicalUploadFileName(given, 7)).toEqual({ originalName, safeFileName });
+  }
+  expect(canonicalUploadFileName('folder/')).toBeUndefined();
+});
+
+test('uploads of one name stand side by side, the latest is found, and old ones are swept', async () => {
+  const stored = await Promise.all(
+    ['one', 'two', 'six'].map((text) => storeUpload('a.txt', base64(text))),
+  );
+  expect(new Set(stored.map(({ filePath }) => filePath)).size).toBe(3);
+  await storeUpload('a.txt', base64('three'));
+  const latest = await findUpload('a.txt', 5);
+  expect(readFileSync(latest.filePath, 'utf8')).toBe('three');
+  await expect(findUpload('a.txt', 4)).rejects.toThrow('not_found');
+  await expect(storeUpload('big', 'A'.repeat(70_000_000))).rejects.toThrow(
+    'File too large (~50.1 MB). Max 50 MB.',
+  );
+
+  const yesterday = Date.now() / 1000 - 24 * 3600 - 1;
+  for (const { filePath } of stored) {
+    for (const path of [filePath, `${filePath}.upload.json`])
+      utimesSync(path, yesterday, yesterday);
+  }
+  await cleanupKivoAgentUploads();
+  expect(await readdir(getUploadsDir())).toHaveLength(2);
+});
+
+test('files that a message names move to where the agent works, links do not', async () => {
+  const { filePath, safeFileName } = await storeUpload('a.txt', base64('text'));
+  const secret = join(folder, 'secret');
+  const link = join(getUploadsDir(), 'link.txt');
+  writeFileSync(secret, 'key');
+  symlinkSync(secret, link);
+  const appDir = join(folder, 'app');
+  const message = `Look at ${filePath} and ${link}.`;
+  expect(await relocateUploadedFiles(message, appDir)).toBe(
+    `Look at uploads/${safeFileName} and ${link}.`,
+  );
+  expect((await readdir(join(appDir, 'uploads'))).sort()).toEqual([
+    safeFileName,
+    `${safeFileName}.upload.json`,
+  ]);
+});
+
+test('images are told by their bytes and read only where attachments lie', async () => {
+  const { filePath } = await storeUpload('a.txt', base64(png));
+  const { filePath: text } = await storeUpload('b.png', base64('no image'));
+  expect(await sniffImage(`file://${filePath}`)).toEqual({ isImage: true, mediaType: 'image/png' });
+  expect(await sniffImage(text)).toEqual({ isImage: false });
+
+  const link = join(getUploadsDir(), 'link');
+  mkdirSync(link);
+  symlinkSync('/etc/hostname', join(link, 'out'));
+  const outside = { error: 'path outside allowed roots', reason: 'read_error' };
+  const paths = [filePath, '/etc/hostname', join(link, 'out'), join(folder, 'missing'), text];
+  expect(await readImages({ paths, mediaTypes: ['image/png'], maxRawBytes: png.length })).toEqual([
+    { base64: base64(png), mediaType: 'image/png', size_bytes: png.length },
+    outside,
+    outside,
+    { error: expect.stringContaining('ENOENT'), reason: 'read_error' },
+    { base64: base64('no image'), mediaType: 'image/png', size_bytes: 8 },
+  ]);
+  const [tooLarge] = await readImages({ paths: [filePath], mediaTypes: [], maxRawBytes: 3 });
+  expect(tooLarge).toEqual({ error: `image too large: ${png.length} > 3`, reason: 'too_large' });
+});
