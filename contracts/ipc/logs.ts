@@ -23,7 +23,19 @@ export interface LogCalls {
   /** Null for an app without a snapshot. */
   'app-health:read': (appId: string) => AppHealth | null;
   'flags:get': () => FeatureFlags;
+  /** Sends one report to the makers' service, its texts redacted. */
+  'diagnostic:upload': (report: DiagnosticReport) => DiagnosticUploadReply;
 }
+
+export interface DiagnosticReport {
+  appId: string;
+  code: string;
+  message: string;
+  diagnostic: string;
+}
+
+export type DiagnosticUploadReply =
+  { ok: true; status: number; reportId?: string } | { ok: false; status?: number; error: string };
 
 export interface LogSends {
   'log:console-capture': (level: string, args: unknown[]) => void;
