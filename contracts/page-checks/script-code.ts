@@ -1,0 +1,158 @@
+import { findRawTextEnd, readAttribute, TagReader } from './tags.ts';
+
+/** A stretch of script code outside strings and comments, `end` excluded. */
+export interface CodeRegion {
+  start: number;
+  end: number;
+}
+
+const executableTypes = new Set([
+  'text/javascript',
+  'application/javascript',
+  'application/ecmascript',
+  'module',
+]);
+
+/** Adds the code regions of every script element that a browser would run. */
+export function findScriptCodeRegions(html: string, regions: CodeRegion[]): void {
+  for (const { start, end, isExecutable } of findScripts(html)) {
+    if (isExecutable) scanScriptCode(html, start, end, regions);
+  }
+}
+
+interface ScriptContent {
+  start: number;
+  end: number;
+  isExecutable: boolean;
+}
+
+function* findScripts(html: string): Generator<ScriptContent> {
+  const tags = new TagReader(html, { skipsComments: true });
+  for (let tag = tags.next(); tag; tag = tags.next()) {
+    if (tag.isClosing || (tag.name !== 'script' && tag.name !== 'style')) continue;
+    const found = findRawTextEnd(html, tag.name, tag.end);
+    const end = found < 0 ? html.length : found;
+    if (tag.name === 'script' && end > tag.end) {
+      const type = readAttribute(html, tag, 'type');
+      yield {
+        start: tag.end,
+        end,
+        isExecutable: !type || executableTypes.has(type.trim().toLowerCase()),
+      };
+    }
+    tags.position = end;
+  }
+}
+
+/**
+ * Adds the code regions between two positions and gives the second. Regular expressions are not
+ * recognised: a quote in one opens a string.
+ */
+export function scanScriptCode(
+  text: string,
+  start: number,
+  end: number,
+  regions: CodeRegion[],
+): number {
+  // Brace depths at which a template's substitutions were opened.
+  const substitutions: number[] = [];
+  let depth = 0;
+  let codeStart = start;
+  let at = start;
+  const endCode = (position: number) => {
+    if (position > codeStart) regions.push({ start: codeStart, end: position });
+  };
+  while (at < end) {
+    const character = text[at];
+    if (character === "'" || character === '"') {
+      endCode(at);
+      at = codeStart = skipString(text, at + 1, end, character);
+    } else if (character === '`') {
+      endCode(at);
+      at = readTemplate(at + 1);
+    } else if (character === '/' && text[at + 1] === '/') {
+      endCode(at);
+      at = codeStart = after(text, '\n', at + 2, end);
+    } else if (character === '/' && text[at + 1] === '*') {
+      endCode(at);
+      at = codeStart = after(text, '*/', at + 2, end);
+    } else {
+      at++;
+      if (character === '{') depth++;
+      else if (character === '}' && substitutions.at(-1) === depth--) {
+        substitutions.pop();
+        endCode(at);
+        at = readTemplate(at);
+      }
+    }
+  }
+  endCode(end);
+  return end;
+
+  /** Passes over a template's text; code goes on after it or in its next substitution. */
+  function readTemplate(from: number): number {
+    let position = from;
+    while (position < end && text[position] !== '`') {
+      if (text.startsWith('${', position)) {
+        substitutions.push(++depth);
+        codeStart = position + 2;
+        return codeStart;
+      }
+      position += text[position] === '\\' ? 2 : 1;
+    }
+    codeStart = Math.min(position + 1, end);
+    return codeStart;
+  }
+}
+
+function skipString(text: string, from: number, end: number, quote: string): number {
+  let position = from;
+  while (position < end && text[position] !== quote) position += text[position] === '\\' ? 2 : 1;
+  return Math.min(position + 1, end);
+}
+
+function after(text: string, mark: string, from: number, end: number): number {
+  let position = from;
+  while (position < end && !text.startsWith(mark, position)) position++;
+  return Math.min(position + mark.length, end);
+}
+
+const functionPattern = /\bfunction\s+([A-Za-z_$][\w$]*)\s*\(/g;
+const classPattern = /\bclass\s+([A-Za-z_$][\w$]*)/g;
+const bindingPattern = /\b(?:const|let|var)\s+([A-Za-z_$][\w$]*)\s*=\s*/g;
+
+/** The functions and classes that the page's scripts define, for an agent's overview. */
+export function listScriptSymbols(html: string): string[] {
+  const symbols = new Set<string>();
+  for (const { start, end } of findScripts(html)) {
+    const code = html.slice(start, end);
+    for (const [, name] of code.matchAll(functionPattern)) symbols.add(`function ${name}()`);
+    for (const [, name] of code.matchAll(classPattern)) symbols.add(`class ${name}`);
+    for (const name of findArrowBindings(code)) symbols.add(`const ${name} = () =>`);
+  }
+  return [...symbols];
+}
+
+function* findArrowBindings(code: string): Generator<string> {
+  const parameter = /[A-Za-z_$][\w$]*/y;
+  const arrow = /\s*=>/y;
+  // The next ")" is kept, since a search from each binding could read the rest again and again.
+  let closing = -1;
+  for (const {
+    0: { length },
+    1: name = '',
+    index,
+  } of code.matchAll(bindingPattern)) {
+    const value = index + length;
+    if (code[value] === '(') {
+      if (closing < value) closing = code.indexOf(')', value);
+      if (closing < 0) closing = code.length;
+      arrow.lastIndex = closing + 1;
+    } else {
+      parameter.lastIndex = value;
+      if (!parameter.test(code)) continue;
+      arrow.lastIndex = parameter.lastIndex;
+    }
+    if (arrow.test(code)) yield name;
+  }
+}
