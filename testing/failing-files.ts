@@ -58,7 +58,9 @@ export async function stopAtEveryFileOperation(stoppable: Stoppable): Promise<nu
 
 async function inOwnFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
   const userData = process.env.KIVOSTRELL_USER_DATA_DIR;
-  const folder = fs.mkdtempSync(join(tmpdir(), 'failing-files-'));
+  // In memory where the system has such a folder: a disk takes five times as long.
+  const parent = fs.existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
+  const folder = fs.mkdtempSync(join(parent, 'failing-files-'));
   process.env.KIVOSTRELL_USER_DATA_DIR = folder;
   isSimulating = true;
   try {
@@ -149,9 +151,6 @@ const kinds: Record<Kind, string> = {
 
 const callbackForms = fs as unknown as Functions;
 const promiseForms = fs.promises as unknown as Functions;
-const probe = await fs.promises.open(tmpdir(), 'r');
-const handleForms: Functions = Object.getPrototypeOf(probe);
-await probe.close();
 
 for (const [kind, names] of Object.entries(kinds) as [Kind, string][]) {
   for (const name of names.split(' ')) wrapAllForms(kind, name);
@@ -170,19 +169,16 @@ wrap(
     (...args) =>
       attempt('writes', 'write', args, real),
 );
-for (const forms of [callbackForms, promiseForms]) wrap(forms, 'open', failFirst(openKind));
-wrap(
-  callbackForms,
-  'write',
-  failFirst(() => 'writes'),
-);
-wrap(
-  handleForms,
-  'write',
-  failFirst(() => 'writes'),
-);
-for (const name of ['fsyncSync', 'fdatasyncSync']) wrap(callbackForms, name, flush);
-for (const name of ['sync', 'datasync']) wrap(handleForms, name, flushLater);
+for (const name of ['fsyncSync', 'fdatasyncSync']) {
+  wrap(callbackForms, name, (real) => (...args) => {
+    return attempt('changes', 'sync', args, isSimulating ? () => {} : real);
+  });
+}
+wrap(promiseForms, 'open', (real) => async (...args) => {
+  return isSimulating ? makeHandle(fs.openSync(...(args as [string, string]))) : real(...args);
+});
+wrap(callbackForms, 'open', (real) => failFirst(real, openKind));
+wrap(callbackForms, 'write', (real) => failFirst(real, () => 'writes'));
 syncBuiltinESMExports();
 
 /** While a test runs, all forms go the synchronous way: thousands of small operations stay quick. */
@@ -208,13 +204,22 @@ function wrapAllForms(kind: Kind, name: string): void {
     const callback = args.pop() as (error: unknown, result?: unknown) => void;
     later(args).then((result) => callback(null, result), callback);
   });
-  if (kind === 'writes') {
-    wrap(handleForms, name, (real) => {
-      return function (this: { fd: number }, ...args) {
-        return isSimulating ? later([this.fd, ...args]) : real.apply(this, args);
-      } as AnyFunction;
-    });
-  }
+}
+
+/** What `open` of the promise form gives, as far as our code uses it. */
+function makeHandle(fd: number): object {
+  return {
+    fd,
+    close: async () => fs.closeSync(fd),
+    readFile: async (encoding: 'utf8') => fs.readFileSync(fd, { encoding }),
+    stat: async () => fs.fstatSync(fd),
+    sync: async () => fs.fsyncSync(fd),
+    datasync: async () => fs.fdatasyncSync(fd),
+    truncate: async (length = 0) => fs.ftruncateSync(fd, length),
+    writeFile: async (data: string) => fs.writeFileSync(fd, data),
+    appendFile: async (data: string) => fs.appendFileSync(fd, data),
+    write: async (data: Uint8Array) => ({ bytesWritten: fs.writeSync(fd, data), buffer: data }),
+  };
 }
 
 function wrap(forms: Functions, name: string, make: (real: AnyFunction) => AnyFunction): void {
@@ -226,25 +231,12 @@ function openKind(args: unknown[]): Kind {
   return args[1] === undefined || args[1] === 'r' ? 'reads' : 'grows';
 }
 
-/** For functions without a synchronous twin of the same shape. */
-function failFirst(kindOf: (args: unknown[]) => Kind): (real: AnyFunction) => AnyFunction {
-  return (real) =>
-    function (...args) {
-      const error = planned(kindOf(args), `${real.name} ${args[0]}`);
-      if (!error) return real.apply(this, args);
-      const callback = args.at(-1);
-      if (typeof callback !== 'function') return Promise.reject(error);
-      setImmediate(() => callback(error));
-      return undefined;
-    };
-}
-
-function flush(real: AnyFunction): AnyFunction {
-  return (...args) => attempt('changes', 'sync', args, isSimulating ? () => {} : real);
-}
-
-function flushLater(real: AnyFunction): AnyFunction {
-  return async function () {
-    return isSimulating ? attempt('changes', 'sync', [], () => {}) : real.apply(this, []);
+/** For the callback functions that streams use. */
+function failFirst(real: AnyFunction, kindOf: (args: unknown[]) => Kind): AnyFunction {
+  return (...args) => {
+    const error = planned(kindOf(args), `${real.name} ${args[0]}`);
+    if (!error) return real(...args);
+    const callback = args.at(-1) as (error: unknown) => void;
+    return setImmediate(() => callback(error));
   };
 }
