@@ -42,27 +42,31 @@ export async function atomicMv(source: string, destination: string): Promise<voi
  */
 export async function atomicClone(source: string, destination: string): Promise<void> {
   const files: string[] = [];
-  await cloneFolder(source, destination, '', files);
+  const folders: string[] = [];
+  await cloneFolder(source, destination, '', files, folders);
   await inParallel(files, async (path) => {
     await copyFile(join(source, path), join(destination, path), constants.COPYFILE_FICLONE);
     await copyTimes(join(source, path), join(destination, path));
   });
+  for (const path of folders) await copyTimes(join(source, path), join(destination, path));
   await fsyncDir(dirname(destination));
 }
 
-/** Makes the folders and links below `path` and collects the files. */
+/** Makes the folders and links below `path`; collects the folders and the files to copy. */
 async function cloneFolder(
   source: string,
   destination: string,
   path: string,
   files: string[],
+  folders: string[],
 ): Promise<void> {
+  folders.push(path);
   const entries = await readdir(join(source, path), { withFileTypes: true });
   await mkdir(join(destination, path), { recursive: true });
   for (const entry of entries) {
     const entryPath = join(path, entry.name);
     if (entry.isDirectory()) {
-      await cloneFolder(source, destination, entryPath, files);
+      await cloneFolder(source, destination, entryPath, files, folders);
     } else if (entry.isSymbolicLink()) {
       // As it stands: a relative link goes on pointing into its own copy.
       await rm(join(destination, entryPath), { force: true });

@@ -65,7 +65,7 @@ async function waitUntilIdle(
     const isIdle = await deps.isWorkerIdle(appId).catch(() => false);
     if (isIdle && elapsedMs >= minWaitMs) return true;
     if (elapsedMs >= maxWaitMs) return false;
-    await sleep(pollIntervalMs);
+    await sleep(Math.min(pollIntervalMs, maxWaitMs - elapsedMs));
   }
 }
 

@@ -1,6 +1,6 @@
 // Virus scanners, previews and file watchers hold files for a moment; a move waits them out.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { atomicMv } from './atomic-mv.ts';
+import { type AtomicMvFn, atomicMv } from './atomic-mv.ts';
 
 export interface RetryEvent {
   /** Number of the attempt that failed, from 1. */
@@ -14,6 +14,7 @@ export interface RetryEvent {
 export interface RetryableMvOptions {
   /** Retries after the first attempt. */
   maxAttempts?: number;
+  move?: AtomicMvFn;
   backoffMs?: (failedAttempt: number) => number;
   onRetry?: (event: RetryEvent) => void;
 }
@@ -41,10 +42,10 @@ export async function retryableMv(
   dstPath: string,
   options: RetryableMvOptions = {},
 ): Promise<void> {
-  const { maxAttempts = 3, backoffMs = defaultBackoffMs, onRetry } = options;
+  const { maxAttempts = 3, backoffMs = defaultBackoffMs, move = atomicMv, onRetry } = options;
   for (let attempt = 0; ; attempt++) {
     try {
-      return await atomicMv(srcPath, dstPath);
+      return await move(srcPath, dstPath);
     } catch (error) {
       if (!isFileLockError(error)) throw error;
       if (attempt >= maxAttempts) throw new FileLockedError(srcPath, dstPath, attempt + 1, error);
