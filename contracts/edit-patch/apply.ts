@@ -1,0 +1,76 @@
+import { type ElementLocation, findElementBySelector } from '../page-checks/elements.ts';
+import type { EditOperation, KivoEditPatch } from './patch.ts';
+
+export interface EditOperationResult {
+  index: number;
+  status: 'applied' | 'error' | 'skipped';
+  message?: string;
+}
+
+export interface EditPatchApplyOutcome {
+  success: boolean;
+  /** The new page, or the unchanged one after a failure. */
+  html: string;
+  /** Operations that went through before the end. */
+  applied: number;
+  skipped: number;
+  operation_results: EditOperationResult[];
+}
+
+/** Applies a valid patch. An operation sees the page as the earlier ones have left it. */
+export function applyEditPatch(html: string, { operations }: KivoEditPatch): EditPatchApplyOutcome {
+  const results: EditOperationResult[] = [];
+  let page = html;
+  for (const [index, operation] of operations.entries()) {
+    const element = findElementBySelector(page, operation.target);
+    const edited = element ? edit(page, element, operation) : undefined;
+    if (edited?.html !== undefined) {
+      page = edited.html;
+      results.push({ index, status: 'applied' });
+      continue;
+    }
+    const status = element ? 'error' : 'skipped';
+    const message = edited?.fault ?? `No element matches selector "${operation.target}".`;
+    results.push({ index, status, message });
+    for (let later = index + 1; later < operations.length; later++) {
+      const reason = 'Skipped due to earlier operation failure (atomic rollback).';
+      results.push({ index: later, status: 'skipped', message: reason });
+    }
+    return { success: false, html, applied: index, skipped: 1, operation_results: results };
+  }
+  return {
+    success: true,
+    html: page,
+    applied: operations.length,
+    skipped: 0,
+    operation_results: results,
+  };
+}
+
+type Edited = { html: string; fault?: undefined } | { html?: undefined; fault: string };
+
+function edit(
+  html: string,
+  { outerStart, outerEnd, innerStart, innerEnd, tagName, isVoid }: ElementLocation,
+  { action, content = '', outer }: EditOperation,
+): Edited {
+  const put = (start: number, end: number, text: string) => ({
+    html: html.slice(0, start) + text + html.slice(end),
+  });
+  switch (action) {
+    case 'replace':
+      if (outer) return put(outerStart, outerEnd, content);
+      if (isVoid) return { fault: `Cannot replace innerHTML of void element <${tagName}>.` };
+      return put(innerStart, innerEnd, content);
+    case 'append':
+      if (isVoid) return { fault: `Cannot append to void element <${tagName}>.` };
+      return put(innerEnd, innerEnd, content);
+    case 'prepend':
+      if (isVoid) return { fault: `Cannot prepend to void element <${tagName}>.` };
+      return put(innerStart, innerStart, content);
+    case 'delete':
+      return put(outerStart, outerEnd, '');
+    default:
+      return { fault: `Unknown action "${action}".` };
+  }
+}
