@@ -81,6 +81,15 @@ export async function readRevMeta(appId: string): Promise<number | null> {
   return rev;
 }
 
+/** At the start: a revision whose file was lost or spoilt still stands in the log. */
+export async function restoreLostRevision(appId: string): Promise<void> {
+  const stored = await readRevMeta(appId).catch(() => null);
+  const logged = readLastRevFromLog(appId) ?? 0;
+  if (stored !== null || logged <= 0) return;
+  await writeRevMeta(appId, logged);
+  console.warn(`[file-broker] took the lost revision of ${appId} from its log: ${logged}`);
+}
+
 async function writeRevMeta(appId: string, appRev: number): Promise<void> {
   await atomicWrite(resolveAppRevMetaPath(appId), String(appRev));
   // The commit stands from here on, so this can no longer fail it.

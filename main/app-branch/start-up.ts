@@ -1,0 +1,23 @@
+import { getFileBroker } from '../core/services.ts';
+import { restoreLostRevision } from '../file-broker/revision.ts';
+import { getAppsRoot } from './app-paths.ts';
+import { type RecoveredApp, recoverInterruptedBranchOperations } from './boot-recovery.ts';
+import { type ScheduleTrashGCHandle, scheduleTrashGC } from './trash-gc.ts';
+
+const trashSweepMs = 60 * 60 * 1000;
+
+/**
+ * Brings all apps in order. Only for the one running instance of the program: a second one would
+ * "finish" the merge that the first is doing.
+ */
+export function recoverApps(): Promise<RecoveredApp[]> {
+  return recoverInterruptedBranchOperations(async (appId) => {
+    await restoreLostRevision(appId);
+    await getFileBroker().settle(appId);
+  });
+}
+
+/** The first sweep comes after an hour, when the start is long over. */
+export function startTrashCollection(): ScheduleTrashGCHandle {
+  return scheduleTrashGC(getAppsRoot(), trashSweepMs);
+}
