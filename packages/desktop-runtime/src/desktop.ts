@@ -1,13 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { BrowserProcess } from './browser/browser-process.ts';
-import { findBrowser } from './browser/find-browser.ts';
-import { browserFlags } from './browser/flags.ts';
-import { NewTargets } from './browser/new-targets.ts';
+import { mkdirSync } from 'node:fs';
+import type { BrowserExit } from './browser/browser-process.ts';
 import type { ProtocolSession } from './browser/protocol.ts';
+import { assertDisplay, Carrier } from './carrier.ts';
+import type { Notice } from './compositor/commands.ts';
 import { Compositor } from './compositor/compositor.ts';
-import { installCompositor } from './compositor/install.ts';
-import { answerSite } from './compositor/site.ts';
+import { StartFailure } from './failure.ts';
+import { holdProfile } from './instance.ts';
 import type {
   ApplicationEvents,
   Desktop,
@@ -17,9 +15,8 @@ import type {
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { DesktopPage, greet, type PageHost } from './page.ts';
-import { retry } from './retry.ts';
-import { LocalServer, PlainServer } from './server/local-server.ts';
 import { PartitionSession } from './session.ts';
+import { NativeSurfaces } from './surfaces/native-surfaces.ts';
 import { PlacedPage } from './view.ts';
 import { Window } from './window.ts';
 
@@ -38,42 +35,69 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
   windows: Window[] = [];
   #options: DesktopOptions;
   #sessions = new Map<string, PartitionSession>();
-  #server: LocalServer;
-  #site: PlainServer;
-  #browser: BrowserProcess | undefined;
+  #carrier: Carrier;
   #compositors = new Map<number, Compositor>();
   #lastWindowId = 0;
-  #targets: NewTargets | undefined;
-  #appId = '';
+  #releaseProfile: (() => void) | undefined;
+  #closeRelay: (() => void) | undefined;
+  #surfaces: NativeSurfaces;
 
   constructor(options: DesktopOptions) {
     super();
     this.#options = options;
-    this.schemes = options.schemes ?? [];
+    this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
+    this.schemes = (options.schemes ?? []).map((scheme) =>
+      typeof scheme === 'string' ? { name: scheme } : scheme,
+    );
     this.receiver = options.messages;
-    this.#server = new LocalServer(this.schemes, {
-      answer: (request, partition) => this.session(partition).answer(request),
-      connect: (socket) => {
-        socket.once('message', (hello) => {
-          const frame = greet(this, String(hello), (text) => socket.send(text));
-          if (!frame) return socket.terminate();
-          socket.on('message', (text) => frame.receive(String(text)));
-          socket.on('close', () => frame.end());
-        });
-      },
-    });
-    const site = {
+    this.#carrier = new Carrier({
       name: options.name,
-      icon: readFileSync(options.icon ?? new URL('./compositor/icon.png', import.meta.url)),
-      color: '#202124',
-      firstCommands: (windowId: number) => this.#compositors.get(windowId)?.begin() ?? [],
-    };
-    this.#site = new PlainServer((path) => answerSite(site, path));
+      icon: options.icon ?? new URL('./compositor/icon.png', import.meta.url),
+      profileFolder: options.profileFolder,
+      browserPath: options.browserPath,
+      isUnseen: options.unseen ?? false,
+      schemes: this.schemes,
+      server: {
+        answer: (request, partition) => this.session(partition).answer(request),
+        connect: (socket) => {
+          socket.once('message', (hello) => {
+            const frame = greet(this, String(hello), (text) => socket.send(text));
+            if (!frame) return socket.terminate();
+            socket.on('message', (text) => frame.receive(String(text)));
+            socket.on('close', () => frame.end());
+          });
+        },
+      },
+      firstCommands: (windowId) => this.#compositors.get(windowId)?.begin() ?? [],
+      onExit: (exit) => this.#browserGone(exit),
+    });
     this.ready = this.#start();
     this.ready.then(
       () => this.emit('ready', undefined),
-      () => this.#closeServers(),
+      () => this.#carrier.end(),
     );
+  }
+
+  async #start(): Promise<void> {
+    const { profileFolder, prepareProfile, unseen = false, testRelayFile } = this.#options;
+    assertDisplay(unseen);
+    mkdirSync(profileFolder, { recursive: true, mode: 0o700 });
+    this.#releaseProfile = await holdProfile(profileFolder, (launch) => {
+      this.emit('second-launch', launch);
+    });
+    if (!this.#releaseProfile) {
+      throw new StartFailure('ALREADY_RUNNING', `${this.#options.name} is already running.`);
+    }
+    prepareProfile?.();
+    await this.#carrier.start();
+    if (testRelayFile) {
+      const { openRelay } = await import('./relay.ts');
+      this.#closeRelay = await openRelay(
+        testRelayFile,
+        () => this.#carrier.connection,
+        this.#surfaces,
+      );
+    }
   }
 
   get defaultSession(): PartitionSession {
@@ -95,48 +119,15 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
   }
 
   entranceTo(address: string, partition: string): string {
-    return this.#server.entranceTo(address, partition);
+    return this.#carrier.server.entranceTo(address, partition);
   }
 
   attach(sessionId: string): ProtocolSession {
-    return this.#connection.session(sessionId);
+    return this.#carrier.connection.session(sessionId);
   }
 
   attachTo(targetId: string): Promise<ProtocolSession> {
-    return this.#connection.attachTo(targetId);
-  }
-
-  get #connection() {
-    if (!this.#browser) throw new Error('NOT_READY: the desktop has not started yet');
-    return this.#browser.connection;
-  }
-
-  async #start(): Promise<void> {
-    const { profileFolder, browserPath, unseen = false } = this.#options;
-    const program = findBrowser(browserPath);
-    mkdirSync(profileFolder, { recursive: true, mode: 0o700 });
-    this.#options.prepareProfile?.();
-    const idFile = join(profileFolder, 'compositor.json');
-    const known = existsSync(idFile) ? JSON.parse(readFileSync(idFile, 'utf8')).appId : undefined;
-    const flags = browserFlags({
-      profileFolder,
-      isUnseen: unseen,
-      mustInstall: !known,
-      sitePort: await this.#site.port,
-      ...(await this.#server.browserFlags()),
-    });
-    this.#browser = new BrowserProcess(program, flags, process.env);
-    this.#browser.exited.then(() => this.#browserGone());
-    this.#appId = known ?? (await this.#install(this.#browser, idFile));
-    this.#targets = new NewTargets(this.#connection);
-    this.#targets.watch();
-  }
-
-  async #install(browser: BrowserProcess, idFile: string): Promise<string> {
-    await browser.answered;
-    const appId = await installCompositor(browser.connection);
-    writeFileSync(idFile, JSON.stringify({ appId }));
-    return appId;
+    return this.#carrier.connection.attachTo(targetId);
   }
 
   createWindow(options: WindowOptions): Window {
@@ -144,27 +135,33 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
     const page = this.#createPage(options.page);
     const window = new Window(compositor, page, options);
     this.windows.push(window);
-    compositor.on('notice', (notice) => {
-      if ('id' in notice) this.findPage(notice.id)?.hearCompositor(notice);
-      if (notice.tell === 'permission') this.#decidePermission(compositor, notice);
-    });
     window.on('focus', () => this.emit('window-focused', window));
     window.on('closed', () => {
       this.windows = this.windows.filter((other) => other !== window);
       if (this.windows.length === 0) this.emit('window-all-closed', undefined);
     });
+    const place = { bounds: 'all', layer: 0, background: options.page?.background } as const;
     // The caller may name the first address right after this call.
-    queueMicrotask(() =>
-      page.begin(compositor, { bounds: 'all', layer: 0, background: options.page?.background }),
-    );
-    this.#open(compositor, options, false).then(
-      (targetId) => window.opened(this.#connection.browser, targetId),
-      (error) => {
-        console.error('[desktop-runtime] a window could not open:', error);
-        compositor.close();
-      },
-    );
+    queueMicrotask(() => page.begin(compositor, place));
+    this.#open(window, options);
     return window;
+  }
+
+  async #open(window: Window, options: WindowOptions): Promise<void> {
+    try {
+      await this.ready;
+      const targetId = await this.#carrier.open(window.compositor, {
+        width: 1280,
+        height: 800,
+        ...options.bounds,
+      });
+      await window.opened(this.#carrier.connection.browser, targetId);
+    } catch (error) {
+      if (!(error instanceof StartFailure)) {
+        console.error('[desktop-runtime] a window could not open:', error);
+      }
+      window.compositor.close();
+    }
   }
 
   createView(options: PageOptions = {}): PlacedPage {
@@ -181,11 +178,18 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
   async quit(exitCode = 0): Promise<void> {
     if (this.ask('before-quit')) return;
     this.isQuitting = true;
-    await Promise.all(this.windows.map((window) => window.destroy().catch(() => {})));
+    for (const window of [...this.windows]) {
+      await window.close().catch(() => {});
+      if (!window.isDestroyed) {
+        this.isQuitting = false;
+        return;
+      }
+    }
     this.emit('will-quit', undefined);
-    await this.#browser?.end();
-    this.#closeServers();
-    process.exitCode = exitCode;
+    await this.#carrier.end();
+    this.#closeRelay?.();
+    this.#releaseProfile?.();
+    (this.#options.exit ?? process.exit)(exitCode);
   }
 
   #createPage(options: PageOptions = {}): DesktopPage {
@@ -196,51 +200,30 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
   #createCompositor(): Compositor {
     const compositor = new Compositor(++this.#lastWindowId);
     this.#compositors.set(compositor.windowId, compositor);
+    compositor.on('notice', (notice) => {
+      if (notice.tell === 'permission') this.#decidePermission(compositor, notice);
+      else if ('id' in notice) this.findPage(notice.id)?.hearCompositor(notice);
+    });
+    compositor.on('closed', () => this.#compositors.delete(compositor.windowId));
     return compositor;
-  }
-
-  async #open(
-    compositor: Compositor,
-    { bounds = {} }: WindowOptions,
-    hidden: boolean,
-  ): Promise<string> {
-    await this.ready;
-    const { browser } = this.#connection;
-    const targets = this.#targets as NewTargets;
-    const url = `isolated-app://${this.#appId}/?window=${compositor.windowId}`;
-    const { x: left, y: top, width = 1280, height = 800 } = bounds;
-    const target = hidden ? { url, hidden } : { url, newWindow: true, left, top, width, height };
-    // The browser answers before it knows its installed sites.
-    targets.nextWindow(url).then((session) => compositor.open(session, targets));
-    const { targetId } = await retry(() => browser.send('Target.createTarget', target), 10_000);
-    return targetId;
   }
 
   async #decidePermission(
     compositor: Compositor,
-    {
-      id,
-      request,
-      permission,
-      url,
-    }: { id: number; request: number; permission: string; url: string },
+    { id, request, permission, url }: Extract<Notice, { tell: 'permission' }>,
   ): Promise<void> {
     const page = this.findPage(id);
-    const isAllowed =
-      (await (page?.session as PartitionSession)?.decidePermission({
-        page: page!,
-        permission,
-        url,
-      })) ?? false;
-    compositor.run({ do: 'answer-permission', request, isAllowed });
+    const session = page?.session as PartitionSession | undefined;
+    const isAllowed = page && (await session?.decidePermission({ page, permission, url }));
+    compositor.run({ do: 'answer-permission', request, isAllowed: isAllowed ?? false });
   }
 
-  #browserGone(): void {
-    for (const compositor of this.#compositors.values()) compositor.close();
-  }
-
-  #closeServers(): void {
-    this.#server.close();
-    this.#site.close();
+  /** All windows went with it. The next one starts it again. */
+  #browserGone({ code, signal }: BrowserExit): void {
+    if (!this.isQuitting && !(code === 0 && this.windows.length === 0)) {
+      const reason = signal === 'SIGKILL' || signal === 'SIGTERM' ? 'killed' : 'crashed';
+      this.emit('child-process-gone', { type: 'browser', reason, exitCode: code ?? 0 });
+    }
+    for (const compositor of [...this.#compositors.values()]) compositor.close();
   }
 }

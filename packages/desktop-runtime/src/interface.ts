@@ -33,7 +33,7 @@ export interface DesktopOptions {
   /** Receives the messages of all pages. */
   messages: MessageReceiver;
   /** Schemes of our own that pages may load from. */
-  schemes?: readonly Scheme[];
+  schemes?: readonly (Scheme | string)[];
   /** Runs without anything on the screen. */
   unseen?: boolean;
   /** A PNG file of at least 256 × 256 pixels. */
@@ -43,6 +43,8 @@ export interface DesktopOptions {
   browserPath?: string;
   /** Lets a test drive the pages and answer dialogs; see `testing.ts`. Writes its address to this file. */
   testRelayFile?: string;
+  /** How `quit` ends the process; `process.exit` when absent. */
+  exit?: (exitCode: number) => void;
 }
 
 export interface Scheme {
@@ -259,6 +261,8 @@ export interface Bridge {
 
 /** What a bridge script finds under the name `bridge`. */
 export interface BridgeWorld {
+  /** Where this frame was loaded from, in the form `kivostrell://…`, without query and hash. */
+  readonly address: string;
   /** Rejects when the receiver throws. */
   call(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;

@@ -49,6 +49,14 @@ export class BrowserProcess {
 
   async #failure(): Promise<never> {
     const { code, signal } = await this.exited;
+    // It hands over to the browser that already runs on the profile, or refuses to start.
+    if (code === 0 || code === 21) {
+      throw new StartFailure(
+        'PROFILE_BUSY',
+        'Another program still uses the profile of the windows. End the "chromium" processes that an ' +
+          'earlier run has left behind, then start again.',
+      );
+    }
     const reason = this.#lastLines.trim().split('\n').at(-1) ?? '';
     throw new StartFailure(
       'BROWSER_FAILED',

@@ -49,6 +49,11 @@ export class Connection {
     return session;
   }
 
+  /** A second voice to the browser itself, with switches of its own. */
+  async attachToBrowser(): Promise<ProtocolSession> {
+    return this.session((await this.browser.send('Target.attachToBrowserTarget')).sessionId);
+  }
+
   async attachTo(targetId: string): Promise<ProtocolSession> {
     const { sessionId } = await this.browser.send('Target.attachToTarget', {
       targetId,

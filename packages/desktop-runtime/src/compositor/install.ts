@@ -2,27 +2,35 @@ import type { Connection } from '../browser/protocol.ts';
 import { retry } from '../retry.ts';
 import { COMPOSITOR_HOST } from './site.ts';
 
-/** Waits until the site that draws windows is installed; answers its name, new in each profile. */
-export async function installCompositor(connection: Connection): Promise<string> {
+/** Reads the name of the installed site that draws windows; it is new in each profile. */
+export async function findCompositor(
+  connection: Connection,
+  isFresh: boolean,
+  limitMs: number,
+): Promise<string | undefined> {
   const { browser } = connection;
-  // The list of installed sites stays out of sight; it opens once the profile is loaded.
+  // The list of installed sites stays out of sight while a fresh profile is being filled. Later it
+  // can't: only a window makes the browser load an old profile.
   const { targetId } = await retry(async () => {
     const contexts = await browser.send('Target.getBrowserContexts');
     return browser.send('Target.createTarget', {
       url: 'chrome://iwa-dev',
-      hidden: true,
-      browserContextId: contexts.defaultBrowserContextId,
+      ...(isFresh
+        ? { hidden: true, browserContextId: contexts.defaultBrowserContextId }
+        : { newWindow: true }),
     });
   }, 15_000);
   const list = await connection.attachTo(targetId);
+  const deadline = Date.now() + limitMs;
   try {
-    return await retry(async () => {
+    while (Date.now() < deadline) {
       const { result } = await list.send('Runtime.evaluate', { expression: READ_TEXT });
       const [before = '', after] = String(result.value).split(COMPOSITOR_HOST);
       const found = after === undefined ? undefined : /\b[a-z2-7]{56}\b/.exec(before)?.[0];
       if (found) return found;
-      throw new Error('The browser did not install the page that draws the windows.');
-    }, 30_000);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    return undefined;
   } finally {
     browser.tell('Target.closeTarget', { targetId });
   }

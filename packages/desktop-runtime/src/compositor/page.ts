@@ -43,6 +43,7 @@ export function runCompositor(tellName: string, first: Command[]): void {
 
   function addView(id: number, partition: string, address: string): ViewElement {
     const view = document.createElement('controlledframe') as ViewElement;
+    view.className = 'view';
     view.partition = partition;
     view.addEventListener('newwindow', (event: any) => {
       event.preventDefault();

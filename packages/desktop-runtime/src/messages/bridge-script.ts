@@ -10,16 +10,22 @@ export interface BridgeConfig {
   tellName: string;
 }
 
+/** Tells what the runtime itself wants to know of the page, such as keys. */
+export type TellNotice = (kind: string, detail: unknown) => void;
+
 export interface BridgeCore extends BridgeWorld {
-  /** What the runtime itself wants to know of the page, such as keys. */
-  notice(kind: string, detail: unknown): void;
+  notice: TellNotice;
 }
 
 /**
  * The road from a page to the main process. Runs in the bridge scripts' world; its text is sent
  * there, so it may use nothing from outside of itself.
  */
-export function openBridge(config: BridgeConfig, link: WorldLink, isBridged: boolean): BridgeCore {
+export function openBridge(
+  config: BridgeConfig,
+  link: WorldLink,
+  { address, isBridged }: { address: string; isBridged: boolean },
+): BridgeCore {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   let lastId = 0;
@@ -85,6 +91,7 @@ export function openBridge(config: BridgeConfig, link: WorldLink, isBridged: boo
   else openPipe();
 
   return {
+    address,
     call: (channel, ...args) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;

@@ -1,4 +1,4 @@
-import type { Bridge } from '../interface.ts';
+import type { Bridge, BridgeWorld } from '../interface.ts';
 import { type BridgeConfig, openBridge } from './bridge-script.ts';
 import { watchPage } from './watch-page.ts';
 import { linkWorlds } from './world-link.ts';
@@ -16,31 +16,51 @@ export function pageScripts(
   secret: string,
   config: BridgeConfig,
 ): PageScripts {
-  const started = bridges.map(
-    ({ source, subFrames = [] }) => `if (mayRun(${JSON.stringify(subFrames)})) {
-  try { (function (bridge) { ${source}\n})(bridge); }
-  catch (error) { core.notice('bridge-failed', { message: String(error?.message ?? error), stack: error?.stack }); }
-}`,
-  );
+  const started = bridges.map(({ source, subFrames }) => ({
+    subFrames: subFrames ?? [],
+    text: `(bridge) => { ${source}\n}`,
+  }));
+  const list = started.map((one) => `[${JSON.stringify(one.subFrames)}, ${one.text}]`);
   return {
     page: `(${linkWorlds})(${JSON.stringify(secret)}, false);`,
     bridge: `{
-const place = location.origin + location.pathname;
-const mayRun = (subFrames) => window === top || subFrames.includes(place);
 const link = (${linkWorlds})(${JSON.stringify(secret)}, true);
-const core = (${openBridge})(${JSON.stringify(config)}, link, ${JSON.stringify(
-      bridges.flatMap(({ subFrames = [] }) => subFrames),
-    )}.concat(${bridges.length > 0} && window === top ? [place] : []).includes(place));
-const { notice, ...bridge } = core;
-(${watchPage})(core);
-${started.join('\n')}
+(${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, [${list.join(',\n')}]);
 }`,
   };
 }
 
+/** Starts what belongs into this frame. Its text is sent to the page. */
+function runBridges(
+  config: BridgeConfig,
+  link: Parameters<typeof openBridge>[1],
+  open: typeof openBridge,
+  watch: typeof watchPage,
+  bridges: [subFrames: string[], run: (bridge: BridgeWorld) => void][],
+): void {
+  const host = config.ownDomains.find((domain) => location.host.endsWith(`.${domain}`));
+  const scheme = host?.slice(0, host.lastIndexOf('.'));
+  const lastName = location.host
+    .slice(0, -(host?.length ?? 0) - 1)
+    .split('.')
+    .at(-1);
+  const address = scheme ? `${scheme}://${lastName}${location.pathname}` : location.href;
+  const mine = bridges.filter(([subFrames]) => window === top || subFrames.includes(address));
+  const { notice, ...bridge } = open(config, link, { address, isBridged: mine.length > 0 });
+  watch(notice);
+  for (const [, run] of mine) {
+    try {
+      run(bridge);
+    } catch (error) {
+      const { message, stack } = error instanceof Error ? error : new Error(String(error));
+      notice('bridge-failed', { message, stack });
+    }
+  }
+}
+
 /** The text of a self-contained function and its data, for a bridge script. */
 export function bridgeSource<Data>(
-  script: (bridge: import('../interface.ts').BridgeWorld, data: Data) => void,
+  script: (bridge: BridgeWorld, data: Data) => void,
   data: Data,
 ): string {
   return `(${script})(bridge, ${JSON.stringify(data) ?? 'undefined'});`;

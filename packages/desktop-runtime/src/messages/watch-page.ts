@@ -1,10 +1,10 @@
-import type { BridgeCore } from './bridge-script.ts';
+import type { TellNotice } from './bridge-script.ts';
 
 /** Tells the main process of keys, context menus and titles. Its text is sent to the page. */
-export function watchPage(core: BridgeCore): void {
+export function watchPage(notice: TellNotice): void {
   const tellKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
-    core.notice('key', {
+    notice('key', {
       type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
       key: event.key,
       code: event.code,
@@ -16,14 +16,14 @@ export function watchPage(core: BridgeCore): void {
   };
   addEventListener('keydown', tellKey, true);
   addEventListener('keyup', tellKey, true);
-  addEventListener('pagehide', () => core.notice('gone', undefined));
+  addEventListener('pagehide', () => notice('gone', undefined));
 
   if (window !== top) return;
   let title: string | undefined;
   const tellTitle = () => {
     if (document.title === title) return;
     title = document.title;
-    core.notice('title', title);
+    notice('title', title);
   };
   addEventListener('DOMContentLoaded', () => {
     tellTitle();

@@ -1,0 +1,78 @@
+// One running desktop for each profile. The first one listens under a name that only readers of the
+// profile know; a second launch hands its words over there and ends.
+import { createHash, randomBytes } from 'node:crypto';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+export interface Launch {
+  args: string[];
+  workingFolder: string;
+}
+
+/** Undefined when another desktop holds the profile; it has been told then. */
+export async function holdProfile(
+  profileFolder: string,
+  onLaunch: (launch: Launch) => void,
+): Promise<(() => void) | undefined> {
+  const name = meetingPoint(profileFolder);
+  for (;;) {
+    const server = await listen(name, onLaunch);
+    if (server) return () => server.close();
+    const launch: Launch = { args: process.argv.slice(2), workingFolder: process.cwd() };
+    if (await tell(name, launch)) return undefined;
+    // Nobody answers: a crash has left the name behind, or its owner has just ended.
+    if (name.startsWith(tmpdir())) rmSync(name, { force: true });
+  }
+}
+
+function meetingPoint(profileFolder: string): string {
+  const keyFile = join(profileFolder, 'instance-key');
+  if (!existsSync(keyFile)) {
+    try {
+      writeFileSync(keyFile, randomBytes(24).toString('hex'), { mode: 0o600, flag: 'wx' });
+    } catch {
+      // Another launch was faster; its key serves.
+    }
+  }
+  const hash = createHash('sha256').update(readFileSync(keyFile)).digest('hex').slice(0, 32);
+  // These names vanish with their owner; only macOS keeps them as files.
+  if (process.platform === 'win32') return `\\\\.\\pipe\\desktop-${hash}`;
+  return process.platform === 'linux' ? `\0desktop-${hash}` : join(tmpdir(), `desktop-${hash}`);
+}
+
+function listen(name: string, onLaunch: (launch: Launch) => void): Promise<Server | undefined> {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    let text = '';
+    socket.setEncoding('utf8').on('data', (part: string) => {
+      text += part;
+    });
+    socket.on('error', () => {});
+    socket.on('end', () => {
+      socket.end('heard');
+      try {
+        onLaunch(JSON.parse(text));
+      } catch (error) {
+        console.warn('[desktop-runtime] a second launch could not be understood:', error);
+      }
+    });
+  });
+  return new Promise((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
+    );
+    server.listen(name, () => resolve(server.unref()));
+  });
+}
+
+function tell(name: string, launch: Launch): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ path: name, allowHalfOpen: true }, () => {
+      socket.end(JSON.stringify(launch));
+    });
+    socket.on('data', () => resolve(true));
+    socket.on('error', () => resolve(false));
+    socket.on('close', () => resolve(false));
+  });
+}

@@ -1,0 +1,88 @@
+// For tests only: lets a test runner drive the pages over the browser's own protocol, and answer what
+// the desktop would otherwise show outside of its pages.
+import { randomBytes } from 'node:crypto';
+import { rmSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { Connection, Params } from './browser/protocol.ts';
+import type { NativeSurfaces } from './surfaces/native-surfaces.ts';
+
+export async function openRelay(
+  file: string,
+  getConnection: () => Connection,
+  surfaces: NativeSurfaces,
+): Promise<() => void> {
+  // The whole profile lies open to whoever knows this address.
+  const path = `/${randomBytes(24).toString('base64url')}`;
+  const server = createServer((request, response) => {
+    if (request.url === `${path}/surfaces`) answerSurfaces(request, response, surfaces);
+    else response.writeHead(404).end();
+  });
+  const sockets = new WebSocketServer({ server, path });
+  sockets.on('connection', (socket) => passOn(socket, getConnection()));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
+  writeFileSync(file, JSON.stringify({ address }), { mode: 0o600 });
+  return () => {
+    for (const socket of sockets.clients) socket.terminate();
+    server.close();
+    rmSync(file, { force: true });
+  };
+}
+
+async function answerSurfaces(
+  request: IncomingMessage,
+  response: ServerResponse,
+  surfaces: NativeSurfaces,
+): Promise<void> {
+  if (request.method === 'POST') {
+    const { surface, answer } = JSON.parse(Buffer.concat(await request.toArray()).toString());
+    surfaces.script(surface, answer);
+  }
+  response.end(JSON.stringify(surfaces.asked));
+}
+
+/** A session of its own keeps what the runner switches on apart from ours. */
+async function passOn(socket: WebSocket, connection: Connection): Promise<void> {
+  const early: string[] = [];
+  const keep = (text: unknown) => early.push(String(text));
+  socket.on('message', keep);
+  const root = await connection.attachToBrowser();
+  const known = new Set<string>();
+
+  const write = (message: Params) => socket.send(JSON.stringify(message));
+  const follow = (sessionId: string) => {
+    const session = sessionId === root.id ? root : connection.session(sessionId);
+    const outerId = sessionId === root.id ? undefined : sessionId;
+    known.add(sessionId);
+    session.onEvery((method, params) => {
+      if (method === 'Target.attachedToTarget') follow(params.sessionId);
+      write({ method, params: asPages(params), sessionId: outerId });
+    });
+  };
+  follow(root.id as string);
+
+  const receive = async (text: unknown) => {
+    const { id, method, params, sessionId } = JSON.parse(String(text));
+    const session = sessionId ? connection.session(sessionId) : root;
+    try {
+      write({ id, sessionId, result: asPages(await session.send(method, params)) });
+    } catch (error) {
+      write({ id, sessionId, error: { code: -32000, message: (error as Error).message } });
+    }
+  };
+  socket.off('message', keep);
+  socket.on('message', receive);
+  for (const text of early) receive(text);
+  socket.on('close', () => root.detach().catch(() => {}));
+}
+
+/** Runners look for pages only, and a view is one. */
+function asPages(message: Params): Params {
+  const rename = (info: Params) =>
+    ['webview', 'app', 'other'].includes(info.type) ? { ...info, type: 'page' } : info;
+  if (message.targetInfo) return { ...message, targetInfo: rename(message.targetInfo) };
+  if (message.targetInfos) return { ...message, targetInfos: message.targetInfos.map(rename) };
+  return message;
+}
