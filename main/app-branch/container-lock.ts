@@ -30,7 +30,7 @@ export async function withFolderLock<T>(
   const key = containerDir.toLowerCase();
   if (isHeldByCaller(key)) return work();
 
-  const hold: Hold = { key, isOver: false, outer: currentHold.getStore() };
+  const hold: Hold = { key, isOver: false, outer: liveHold() };
   const before = tails.get(key);
   const { promise: over, resolve: release } = Promise.withResolvers<void>();
   tails.set(key, over);
@@ -45,8 +45,15 @@ export async function withFolderLock<T>(
 }
 
 function isHeldByCaller(key: string): boolean {
-  for (let hold = currentHold.getStore(); hold; hold = hold.outer) {
+  for (let hold = liveHold(); hold; hold = hold.outer) {
     if (hold.key === key && !hold.isOver) return true;
   }
   return false;
+}
+
+/** Passes over what is done, so that timers that start timers don't pile up holds. */
+function liveHold(): Hold | undefined {
+  let hold = currentHold.getStore();
+  while (hold?.isOver) hold = hold.outer;
+  return hold;
 }

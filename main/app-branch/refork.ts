@@ -2,7 +2,7 @@
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type AtomicMvFn, atomicClone, fsyncDir } from './atomic-mv.ts';
-import { hashComparableAppFiles } from './hash.ts';
+import { hashComparableAppFiles, isIgnoredFile } from './hash.ts';
 import { type AppMeta, loadOrInitMeta, readMeta, writeMeta } from './meta.ts';
 import { type BranchOpsLayout, exists } from './recovery.ts';
 import { type TrashKind, trashApp, UNFINISHED_PREFIX } from './trash-gc.ts';
@@ -36,7 +36,8 @@ export async function reforkBranch(layout: BranchOpsLayout, refork: Refork): Pro
 async function hasWholeBranch({ mainPath, branchPath }: BranchOpsLayout): Promise<boolean> {
   if (!(await exists(branchPath))) return false;
   const branchNames = new Set(await readdir(branchPath));
-  return branchNames.size > 0 && (await readdir(mainPath)).every((name) => branchNames.has(name));
+  const mainNames = (await readdir(mainPath)).filter((name) => !isIgnoredFile(name));
+  return branchNames.size > 0 && mainNames.every((name) => branchNames.has(name));
 }
 
 export async function setAsideIfThere(
