@@ -1,0 +1,233 @@
+import type { ChatActivity, ChatActivityStatus } from '@kivostrell/ui/narrative';
+import { create } from 'zustand';
+import { type ComposerSlice, createComposerSlice } from './composer-slice.ts';
+import {
+  type BucketMap,
+  type ChatFileAttachment,
+  type ChatMessage,
+  displayTime,
+  type ImageOmittedBadge,
+  MAIN_CHAT_BUCKET,
+  newMessageId,
+  shouldDropStoredMessage,
+} from './message.ts';
+import { createNoticeSlice, type NoticeSlice } from './notice-slice.ts';
+import { loadPersistedMessages, persistMessages } from './persistence.ts';
+import { appendStreamedText, findTextTarget, isCard, replaceMessage } from './stream-text.ts';
+
+export const RENDER_WINDOW_DEFAULT = 80;
+export const RENDER_WINDOW_EXPAND_STEP = 50;
+
+type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
+  Partial<Pick<ChatMessage, 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource'>>;
+
+export interface MessageSlice {
+  messagesByAgent: BucketMap;
+  hydrated: boolean;
+  renderWindowByAgent: Record<string, number>;
+  /** The next streamed text of these buckets starts a new bubble. */
+  newTurnByAgent: Record<string, boolean>;
+  pendingSuffixByAgent: Record<string, string>;
+
+  getMessages(bucketId: string): ChatMessage[];
+  getDisplayedMessages(bucketId: string): ChatMessage[];
+  expandRenderWindow(bucketId: string, step?: number): void;
+  addMessage(bucketId: string, message: NewMessage): void;
+  appendDelta(bucketId: string, text: string): void;
+  markNewTurn(bucketId: string): void;
+  /** The final text of a turn; it never overwrites a user's message or a card. */
+  updateLastMessage(bucketId: string, text: string | null | undefined): void;
+  addFileToLastMessage(bucketId: string, file: ChatFileAttachment): void;
+  addBadgeToLastMessage(bucketId: string, badge: ImageOmittedBadge): void;
+  upsertActivity(
+    bucketId: string,
+    activityId: string,
+    patch: Partial<ChatActivity> & Pick<ChatActivity, 'type'>,
+  ): void;
+  finishActivity(
+    bucketId: string,
+    activityId: string,
+    status: ChatActivityStatus,
+    summary?: string,
+    elapsedMs?: number,
+  ): void;
+  finishAllRunningActivities(bucketId: string, status?: ChatActivityStatus): void;
+  setMessages(bucketId: string, messages: ChatMessage[]): void;
+  clearMessages(bucketId: string): void;
+  hydrateFromStorage(): void;
+}
+
+export type ChatState = MessageSlice & NoticeSlice & ComposerSlice;
+
+// One instance for every missing bucket: a view subscribed to it must see no change.
+const noMessages: ChatMessage[] = [];
+
+export const useChatStore = create<ChatState>()((set, get, store) => {
+  const messagesOf = (bucketId: string) => get().messagesByAgent[bucketId] ?? noMessages;
+  const put = (bucketId: string, messages: ChatMessage[]) =>
+    set(({ messagesByAgent }) => ({
+      messagesByAgent: { ...messagesByAgent, [bucketId]: messages },
+    }));
+  const save = () => persistMessages(get().messagesByAgent);
+  const newAssistantMessage = (fields: Partial<ChatMessage>): ChatMessage => ({
+    id: newMessageId(),
+    role: 'assistant',
+    content: '',
+    timestamp: displayTime(),
+    ...fields,
+  });
+
+  return {
+    ...createNoticeSlice(set, get, store),
+    ...createComposerSlice(set, get, store),
+    messagesByAgent: { [MAIN_CHAT_BUCKET]: [] },
+    hydrated: false,
+    renderWindowByAgent: {},
+    newTurnByAgent: {},
+    pendingSuffixByAgent: {},
+
+    getMessages: messagesOf,
+
+    getDisplayedMessages(bucketId) {
+      const messages = messagesOf(bucketId);
+      const size = get().renderWindowByAgent[bucketId] ?? RENDER_WINDOW_DEFAULT;
+      return messages.length <= size ? messages : messages.slice(-size);
+    },
+
+    expandRenderWindow(bucketId, step = RENDER_WINDOW_EXPAND_STEP) {
+      const total = messagesOf(bucketId).length;
+      const size = get().renderWindowByAgent[bucketId] ?? RENDER_WINDOW_DEFAULT;
+      if (size >= total) return;
+      set(({ renderWindowByAgent }) => ({
+        renderWindowByAgent: { ...renderWindowByAgent, [bucketId]: Math.min(total, size + step) },
+      }));
+    },
+
+    addMessage(bucketId, message) {
+      if (shouldDropStoredMessage(message)) return;
+      put(bucketId, [
+        ...messagesOf(bucketId),
+        { ...message, id: newMessageId(), timestamp: displayTime() },
+      ]);
+      save();
+    },
+
+    appendDelta(bucketId, text) {
+      const { newTurnByAgent, pendingSuffixByAgent, messagesByAgent } = get();
+      const before = {
+        messages: messagesOf(bucketId),
+        pendingSuffix: pendingSuffixByAgent[bucketId] ?? '',
+        newTurn: newTurnByAgent[bucketId] ?? false,
+      };
+      const after = appendStreamedText(before, text);
+      if (after === before) return;
+      set({
+        messagesByAgent: { ...messagesByAgent, [bucketId]: after.messages },
+        ...(after.newTurn !== before.newTurn && {
+          newTurnByAgent: { ...newTurnByAgent, [bucketId]: after.newTurn },
+        }),
+        ...(after.pendingSuffix !== before.pendingSuffix && {
+          pendingSuffixByAgent: { ...pendingSuffixByAgent, [bucketId]: after.pendingSuffix },
+        }),
+      });
+    },
+
+    markNewTurn(bucketId) {
+      set(({ newTurnByAgent }) => ({ newTurnByAgent: { ...newTurnByAgent, [bucketId]: true } }));
+    },
+
+    updateLastMessage(bucketId, text) {
+      const messages = messagesOf(bucketId);
+      const target = findTextTarget(messages);
+      if (target?.role === 'assistant' && !isCard(target)) {
+        put(bucketId, replaceMessage(messages, target, { content: text || '' }));
+      }
+      save();
+    },
+
+    addFileToLastMessage(bucketId, file) {
+      const messages = messagesOf(bucketId);
+      const last = messages.at(-1);
+      put(
+        bucketId,
+        last?.role === 'assistant'
+          ? replaceMessage(messages, last, { files: [...(last.files ?? []), file] })
+          : [...messages, newAssistantMessage({ files: [file] })],
+      );
+    },
+
+    addBadgeToLastMessage(bucketId, badge) {
+      const messages = messagesOf(bucketId);
+      const target = messages.findLast(({ role }) => role === 'user') ?? messages.at(-1);
+      if (target) {
+        const badges = { ...target.badges, image_omitted: badge };
+        put(bucketId, replaceMessage(messages, target, { badges }));
+      }
+      save();
+    },
+
+    upsertActivity(bucketId, activityId, patch) {
+      const messages = messagesOf(bucketId);
+      const last = messages.at(-1);
+      const target = last?.role === 'assistant' && !isCard(last) ? last : undefined;
+      const rows = target?.activities ?? [];
+      const activities = rows.some(({ id }) => id === activityId)
+        ? rows.map((row) => (row.id === activityId ? { ...row, ...patch } : row))
+        : [...rows, newActivity(activityId, rows.length, patch)];
+      put(
+        bucketId,
+        target
+          ? replaceMessage(messages, target, { activities })
+          : [...messages, newAssistantMessage({ activities })],
+      );
+    },
+
+    finishActivity(bucketId, activityId, status, summary, elapsedMs) {
+      const messages = messagesOf(bucketId);
+      const target = messages.findLast(({ role }) => role === 'assistant');
+      if (!target?.activities) return;
+      const finished = { status, endedAt: Date.now(), elapsedMs, ...(summary && { summary }) };
+      const activities = target.activities.map((row) =>
+        row.id === activityId ? { ...row, ...finished } : row,
+      );
+      put(bucketId, replaceMessage(messages, target, { activities }));
+    },
+
+    finishAllRunningActivities(bucketId, status = 'success') {
+      const messages = messagesOf(bucketId);
+      const target = messages.findLast(({ activities }) => activities?.some(isRunning));
+      if (!target) return;
+      const endedAt = Date.now();
+      const activities = target.activities?.map((row) =>
+        isRunning(row) ? { ...row, status, endedAt } : row,
+      );
+      put(bucketId, replaceMessage(messages, target, { activities }));
+    },
+
+    setMessages(bucketId, messages) {
+      put(bucketId, messages);
+      save();
+    },
+
+    clearMessages(bucketId) {
+      put(bucketId, []);
+      save();
+    },
+
+    hydrateFromStorage() {
+      if (get().hydrated) return;
+      const stored = Object.entries(loadPersistedMessages()).filter(([, list]) => list.length > 0);
+      set(({ messagesByAgent }) => ({
+        hydrated: true,
+        messagesByAgent: { ...messagesByAgent, ...Object.fromEntries(stored) },
+      }));
+      console.log(`[chat-store] hydrated ${stored.length} chats`);
+    },
+  };
+});
+
+function newActivity(id: string, sequence: number, patch: Partial<ChatActivity>): ChatActivity {
+  return { id, sequence, status: 'running', title: '', type: 'tool', ...patch };
+}
+
+const isRunning = ({ status }: ChatActivity) => status === 'running';

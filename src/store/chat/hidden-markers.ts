@@ -1,0 +1,58 @@
+// Removes machine markers from text. Each rule passes the text once: a marker that a cut left
+// unfinished, thousands of times over, must not freeze the page.
+
+interface MarkerRule {
+  open: RegExp;
+  /** The first of these after the opening ends the marker … */
+  close: string;
+  /** … if this holds; otherwise the marker stays as text. */
+  isEnd?: (text: string, closeStart: number) => boolean;
+  newlineAfter?: boolean;
+}
+
+const systemBlock: MarkerRule = {
+  open: /<!--KIVOSTRELL_SYSTEM-->/g,
+  close: '<!--/KIVOSTRELL_SYSTEM-->',
+  newlineAfter: true,
+};
+const requestOrContext: MarkerRule = {
+  open: /<!--KIVOSTRELL_(?:REQUEST|CONTEXT):/g,
+  close: '>',
+  isEnd: (text, closeStart) => text.startsWith('--', closeStart - 2),
+  newlineAfter: true,
+};
+const agentMarker = /<!--KIVO_(?:APP_READY|STEP|TASK_ACK|FEEDBACK|APP_PUSH|STATUS):/g;
+
+const streamedRules: MarkerRule[] = [
+  systemBlock,
+  requestOrContext,
+  { open: agentMarker, close: '-->' },
+  { open: /<!--(?:DRIFT_SUGGESTION|SESSION_DIVIDER)(?:_B64)?:/g, close: '-->' },
+];
+const storedRules: MarkerRule[] = [
+  systemBlock,
+  requestOrContext,
+  { open: agentMarker, close: '--', isEnd: (text, closeStart) => text[closeStart + 2] === '>' },
+];
+
+/** For text on its way into a bubble. */
+export const stripInlineMarkers = (text: string) => streamedRules.reduce(removeMarkers, text);
+/** For a session's stored text. */
+export const stripStreamingMarkers = (text: string) => storedRules.reduce(removeMarkers, text);
+
+function removeMarkers(text: string, { open, close, isEnd, newlineAfter }: MarkerRule): string {
+  let rest = '';
+  let kept = 0;
+  let closeStart = 0;
+  for (const match of text.matchAll(open)) {
+    const payload = match.index + match[0].length;
+    if (match.index < kept) continue;
+    if (closeStart < payload) closeStart = text.indexOf(close, payload);
+    if (closeStart < 0) break;
+    if (isEnd && !isEnd(text, closeStart)) continue;
+    rest += text.slice(kept, match.index);
+    kept = text.indexOf('>', closeStart) + 1;
+    if (newlineAfter && text[kept] === '\n') kept++;
+  }
+  return rest + text.slice(kept);
+}

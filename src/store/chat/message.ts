@@ -1,0 +1,156 @@
+import type { ChatActivity } from '@kivostrell/ui/narrative';
+
+export interface ChatMessage {
+  id: string;
+  role: 'user' | 'assistant';
+  /** Prose, or one whole-message marker that the chat view draws as a card. */
+  content: string;
+  /** Display text of the wall-clock time; never parsed. */
+  timestamp: string;
+  attachment?: { name: string; size: number; type: string; path?: string };
+  /** Sent by the agent; held in memory only. */
+  files?: ChatFileAttachment[];
+  attachments?: AttachmentMeta[];
+  badges?: ChatMessageBadges;
+  activities?: ChatActivity[];
+  source?: string;
+  sourceConfidence?: 'high' | 'medium' | 'low';
+  sessionId?: string;
+  a2aSource?: A2ASource;
+}
+
+export interface ChatFileAttachment {
+  fileType: 'image' | 'file';
+  data: string;
+  mimeType: string;
+  fileName?: string;
+}
+
+export interface AttachmentMeta {
+  kind: 'image' | 'file';
+  path?: string;
+  originalName?: string;
+  mediaType?: string;
+  size_bytes?: number;
+  preview_data_url?: string;
+}
+
+export type ImageOmittedReason = 'model_text_only' | 'cron_blocked';
+
+export interface ImageOmittedBadge {
+  kind: 'image_omitted';
+  reason: ImageOmittedReason;
+  model: string;
+  provider?: string;
+  omitted_count: number;
+}
+
+export interface ChatMessageBadges {
+  image_omitted?: ImageOmittedBadge;
+  partial?: true;
+}
+
+export type A2AStatus =
+  | 'pending'
+  | 'queued'
+  | 'delivered'
+  | 'claimed'
+  | 'running'
+  | 'completed'
+  | 'failed'
+  | 'cancelled'
+  | 'needs_user_input';
+
+export interface A2ASource {
+  appId?: string;
+  appName?: string;
+  channelId: string;
+  correlationId: string;
+  messageId: string;
+  status: A2AStatus;
+}
+
+/** An element of an app page that the user picked, sent with the next message. */
+export interface SelectedElementTag {
+  id: string;
+  selector: string;
+  tag: string;
+  text: string;
+  html: string;
+  breadcrumbs: string[];
+  styles: Record<string, string>;
+  rect: { x: number; y: number; width: number; height: number };
+}
+
+export interface UpdateDiffData {
+  appId: string;
+  appName: string;
+  version: string;
+  op: 'create' | 'update';
+  oldLineCount: number;
+  newLineCount: number;
+  added: number;
+  removed: number;
+  preview: string;
+}
+
+export type BucketMap = Record<string, ChatMessage[]>;
+
+export const MAIN_CHAT_BUCKET = 'kivoagent-1';
+export const editChatAgentId = (appId: string) => `edit:${appId}:${MAIN_CHAT_BUCKET}`;
+
+let messageCount = 0;
+export const newMessageId = () => `msg-${Date.now().toString(36)}-${++messageCount}`;
+export const displayTime = () =>
+  new Date().toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+
+const UPDATE_DIFF_PREFIX = '<!--UPDATE_DIFF:';
+const cardPrefixes = [
+  '<!--KIVOAGENT_',
+  UPDATE_DIFF_PREFIX,
+  '<!--SETUP_',
+  '<!--KIVO_BUG_REPORT:',
+  '<!--KIVO_FEEDBACK_SENT',
+  '<!--IM_TIPS:',
+];
+
+/** Streamed text never joins such a message, and a final text never overwrites one. */
+export function isStructuredAssistantCard(content?: string): boolean {
+  return cardPrefixes.some((prefix) => content?.startsWith(prefix));
+}
+
+export function isNonInteractiveKivoAgentMessage(content: string): boolean {
+  return /^<!--KIVOAGENT_(ARTIFACT|NARRATION|THOUGHT|TOOL_BATCH):/.test(content);
+}
+
+export function isPromptCacheWarningOnly(content: string): boolean {
+  if (!content.trim()) return false;
+  return content
+    .split('\n')
+    .every((line) => !line.trim() || /^\s*(warning:)?\s*prompt cache break:/i.test(line));
+}
+
+/** Messages that are neither shown nor kept. */
+export function shouldDropStoredMessage({
+  role,
+  content,
+}: Pick<ChatMessage, 'role' | 'content'>): boolean {
+  return (
+    role === 'assistant' &&
+    (isNonInteractiveKivoAgentMessage(content) || isPromptCacheWarningOnly(content))
+  );
+}
+
+export const updateDiffContent = (data: unknown) =>
+  `${UPDATE_DIFF_PREFIX}${JSON.stringify(data)}-->`;
+
+/** The card's payload, or nothing for any other message and for a damaged payload. */
+export function readUpdateDiff(content: string): Partial<UpdateDiffData> | undefined {
+  if (!content.startsWith(UPDATE_DIFF_PREFIX)) return undefined;
+  try {
+    const data: unknown = JSON.parse(content.slice(UPDATE_DIFF_PREFIX.length, -'-->'.length));
+    return data && typeof data === 'object' ? data : undefined;
+  } catch {
+    return undefined;
+  }
+}

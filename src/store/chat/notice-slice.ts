@@ -1,0 +1,106 @@
+// Messages that the shell adds by itself: notices, summary cards and cards of other agents.
+import type { StateCreator } from 'zustand';
+import { getT } from '../ui/ui-store.ts';
+import type { ChatState } from './chat-store.ts';
+import {
+  type A2ASource,
+  type ChatMessage,
+  displayTime,
+  MAIN_CHAT_BUCKET,
+  newMessageId,
+  readUpdateDiff,
+  type UpdateDiffData,
+  updateDiffContent,
+} from './message.ts';
+import { persistA2AMirror, persistMessages } from './persistence.ts';
+
+export interface NoticeSlice {
+  /** Returns the new message's id. */
+  addFileMessage(bucketId: string, file: File & { path?: string }): string;
+  showAppInstalledMessage(bucketId: string, appName: string): void;
+  showAppUpdatedMessage(bucketId: string, appName: string): void;
+  showAppUpdateDiff(bucketId: string, data: UpdateDiffData): void;
+  addA2ACompletionMessage(
+    bucketId: string,
+    card: Pick<ChatMessage, 'role' | 'content'> & {
+      a2aSource?: Partial<A2ASource> & Pick<A2ASource, 'messageId'>;
+    },
+  ): void;
+}
+
+const noticeMemoryMs = 10_000;
+const notifiedInstalls = new Set<string>();
+
+export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (set, get) => {
+  const change = (bucketId: string, next: (messages: ChatMessage[]) => ChatMessage[]) => {
+    set(({ messagesByAgent }) => ({
+      messagesByAgent: { ...messagesByAgent, [bucketId]: next(messagesByAgent[bucketId] ?? []) },
+    }));
+    persistMessages(get().messagesByAgent);
+  };
+  const notifyOnce = (key: string, bucketId: string, text: string, name: string) => {
+    if (notifiedInstalls.has(key)) return;
+    notifiedInstalls.add(key);
+    setTimeout(() => notifiedInstalls.delete(key), noticeMemoryMs);
+    const content = fillIn(text, name);
+    change(bucketId, (messages) => [...messages, newMessage({ role: 'assistant', content })]);
+  };
+
+  return {
+    addFileMessage(bucketId, file) {
+      const { name, size, path } = file;
+      const message = newMessage({
+        role: 'user',
+        content: fillIn(getT().fileAttached, name),
+        attachment: {
+          name,
+          size,
+          type: file.type || 'application/octet-stream',
+          ...(path && { path }),
+        },
+      });
+      change(bucketId, (messages) => [...messages, message]);
+      return message.id;
+    },
+
+    showAppInstalledMessage(bucketId, appName) {
+      notifyOnce(`${bucketId}::${appName}`, bucketId, getT().appInstalledNotify, appName);
+    },
+
+    showAppUpdatedMessage(bucketId, appName) {
+      notifyOnce(`updated::${bucketId}::${appName}`, bucketId, getT().appUpdatedNotify, appName);
+    },
+
+    showAppUpdateDiff(bucketId, data) {
+      const card = newMessage({ role: 'assistant', content: updateDiffContent(data) });
+      change(bucketId, (messages) => [
+        ...messages.filter(({ content }) => readUpdateDiff(content)?.appId !== data.appId),
+        card,
+      ]);
+    },
+
+    addA2ACompletionMessage(bucketId, { role, content, a2aSource }) {
+      if (!a2aSource) return;
+      change(bucketId, (messages) => {
+        const known = messages.find((m) => m.a2aSource?.messageId === a2aSource.messageId);
+        const merged = { ...known?.a2aSource, ...a2aSource } as A2ASource;
+        const card = { role, content, a2aSource: merged, timestamp: displayTime() };
+        return known
+          ? messages.map((message) => (message === known ? { ...message, ...card } : message))
+          : [...messages, newMessage(card)];
+      });
+      persistA2AMirror(bucketId, get().messagesByAgent[bucketId] ?? []);
+    },
+  };
+};
+
+export function injectMainChatNotice(add: ChatState['addMessage'], content: string): void {
+  add(MAIN_CHAT_BUCKET, { role: 'assistant', content });
+}
+
+function newMessage(fields: Pick<ChatMessage, 'role' | 'content'> & Partial<ChatMessage>) {
+  return { id: newMessageId(), timestamp: displayTime(), ...fields };
+}
+
+// A function as replacement, since a name may hold "$&".
+const fillIn = (text: string, name: string) => text.replace('%s', () => name);

@@ -1,0 +1,64 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ChatMessage } from './message.ts';
+import { loadPersistedMessages, persistA2AMirror, persistMessages } from './persistence.ts';
+
+const stored = new Map<string, string>();
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, value: string) => stored.set(key, value),
+});
+const message = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: content,
+  role: 'assistant',
+  content,
+  timestamp: '',
+  ...more,
+});
+
+beforeEach(() => {
+  stored.clear();
+  globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
+});
+
+test('a talk comes back without what is only for the screen', () => {
+  const picture = { kind: 'image' as const, path: '/a.png', preview_data_url: 'data:…' };
+  persistMessages({
+    long: Array.from({ length: 250 }, (_, index) => message(`m${index}`)),
+    setup: [message('<!--SETUP_WELCOME-->')],
+    main: [
+      message('look', { role: 'user', attachments: [picture] }),
+      message('<!--KIVOAGENT_THOUGHT:{}-->'),
+      message('Warning: Prompt cache break: prefix changed'),
+      message('<!--UPDATE_DIFF:{"appId":"a","preview":"code"}-->'),
+      message('', { files: [{ fileType: 'image', data: 'x', mimeType: 'image/png' }] }),
+    ],
+  });
+  const { long, ...rest } = loadPersistedMessages();
+  expect(long?.map(({ content }) => content).slice(0, 1)).toEqual(['m50']);
+  expect(rest).toEqual({
+    main: [
+      message('look', { role: 'user', attachments: [{ kind: 'image', path: '/a.png' }] }),
+      { ...message('<!--UPDATE_DIFF:{"appId":"a"}-->'), id: expect.any(String) },
+      message(''),
+    ],
+  });
+});
+
+test('only the frame that draws the chat writes whole talks; a damaged value loads nothing', () => {
+  globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = undefined;
+  persistMessages({ main: [message('hi')] });
+  expect(loadPersistedMessages()).toEqual({});
+  stored.set('kivostrell-chat-messages', '{"main": 5}');
+  expect(loadPersistedMessages()).toEqual({});
+});
+
+test('a mirrored card is stored once, with its newest status', () => {
+  const card = (id: string, status: 'running' | 'completed') =>
+    message(status, {
+      id,
+      a2aSource: { channelId: 'c', correlationId: 'c', messageId: 'm', status },
+    });
+  persistA2AMirror('main', [card('first', 'running')]);
+  persistA2AMirror('main', [message('prose'), card('second', 'completed')]);
+  expect(loadPersistedMessages()).toEqual({ main: [card('first', 'completed')] });
+});

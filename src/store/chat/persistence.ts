@@ -1,0 +1,111 @@
+import { trimActivitiesForPersistence } from '@kivostrell/ui/narrative';
+import {
+  type BucketMap,
+  type ChatMessage,
+  readUpdateDiff,
+  shouldDropStoredMessage,
+  updateDiffContent,
+} from './message.ts';
+
+const STORAGE_KEY = 'kivostrell-chat-messages';
+export const MAX_PERSISTED_MESSAGES = 200;
+
+const shownOnlyPrefixes = [
+  '<!--SETUP_',
+  '<!--KIVO_FEEDBACK_',
+  '<!--KIVO_BUG_REPORT',
+  '<!--DRIFT_SUGGESTION',
+];
+
+const IS_TOP_FRAME = isTopFrame();
+
+/** One frame writes whole transcripts: the embedded chat page, or the top frame in its place. */
+export function shouldPersistMessagesInThisFrame(): boolean {
+  return !IS_TOP_FRAME || Boolean(globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__);
+}
+
+export function persistMessages(buckets: BucketMap): void {
+  if (!shouldPersistMessagesInThisFrame()) return;
+  const stored: BucketMap = {};
+  for (const [bucketId, messages] of Object.entries(buckets)) {
+    const kept = messages.filter(isStored).slice(-MAX_PERSISTED_MESSAGES).map(storedForm);
+    if (kept.length > 0) stored[bucketId] = kept;
+  }
+  writeStored(stored);
+}
+
+/** A value that can't be read back counts as empty; the next write replaces it. */
+export function loadPersistedMessages(): BucketMap {
+  try {
+    const loaded: BucketMap = {};
+    for (const [bucketId, messages] of Object.entries(readStored())) {
+      loaded[bucketId] = messages.filter((message) => !shouldDropStoredMessage(message));
+    }
+    return loaded;
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * Cards of other agents reach the top frame too, which writes no transcripts. This keeps them
+ * across a restart from either frame.
+ */
+export function persistA2AMirror(bucketId: string, live: ChatMessage[]): void {
+  try {
+    const stored = readStored();
+    const messages = [...(stored[bucketId] ?? [])];
+    for (const card of live) {
+      if (!card.a2aSource) continue;
+      const { messageId } = card.a2aSource;
+      const index = messages.findIndex((message) => message.a2aSource?.messageId === messageId);
+      const known = messages[index];
+      if (known) messages[index] = { ...known, ...card, id: known.id || card.id };
+      else messages.push(card);
+    }
+    writeStored({ ...stored, [bucketId]: messages.slice(-MAX_PERSISTED_MESSAGES) });
+  } catch {
+    // The live card stays; only its copy for the next start is missing.
+  }
+}
+
+function isStored(message: ChatMessage): boolean {
+  return (
+    !shouldDropStoredMessage(message) &&
+    !shownOnlyPrefixes.some((prefix) => message.content.startsWith(prefix))
+  );
+}
+
+/** Without anything large: local storage holds a few megabytes for everything. */
+function storedForm({ files: _inMemoryOnly, ...message }: ChatMessage): ChatMessage {
+  const diff = readUpdateDiff(message.content);
+  return {
+    ...message,
+    ...(diff && { content: updateDiffContent({ ...diff, preview: undefined }) }),
+    ...(message.activities && { activities: trimActivitiesForPersistence(message.activities) }),
+    ...(message.attachments && {
+      attachments: message.attachments.map(({ preview_data_url: _preview, ...rest }) => rest),
+    }),
+  };
+}
+
+function readStored(): BucketMap {
+  const text = localStorage.getItem(STORAGE_KEY);
+  return text ? (JSON.parse(text) as BucketMap) : {};
+}
+
+function writeStored(buckets: BucketMap): void {
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(buckets));
+  } catch {
+    // Full or unavailable: memory keeps working and the last stored value stays.
+  }
+}
+
+function isTopFrame(): boolean {
+  try {
+    return typeof window === 'undefined' || window === window.top;
+  } catch {
+    return true;
+  }
+}

@@ -1,0 +1,93 @@
+// How a piece of the agent's streamed text joins a conversation. The engine may send increments
+// or the whole text so far, and its machine markers may be cut anywhere.
+import { stripInlineMarkers } from './hidden-markers.ts';
+import {
+  type ChatMessage,
+  displayTime,
+  isStructuredAssistantCard,
+  newMessageId,
+} from './message.ts';
+
+export interface StreamState {
+  messages: ChatMessage[];
+  /** The unfinished start of a marker, waiting for its rest. */
+  pendingSuffix: string;
+  newTurn: boolean;
+}
+
+const heldBackStart = /^<!--(?:$|KIVO_|KIVOSTRELL_|DRIFT_|SESSION_|V|D|Q|S)/;
+const markerWindow = 1500;
+
+export function appendStreamedText(state: StreamState, chunk: string): StreamState {
+  const target = findTextTarget(state.messages);
+  const before = target?.role === 'assistant' && !state.newTurn ? target.content : '';
+  const fresh = before ? withoutRepetition(before, chunk) : chunk;
+  if (fresh === undefined) return state;
+
+  const { text, pendingSuffix } = splitUnfinishedMarker(
+    stripInlineMarkers(state.pendingSuffix + fresh),
+  );
+  if (!text) return { ...state, pendingSuffix };
+  return { messages: joinText(state, target, text), pendingSuffix, newTurn: false };
+}
+
+/** The last message, or the nearest earlier prose of the agent when the last one is a card. */
+export function findTextTarget(messages: ChatMessage[]): ChatMessage | undefined {
+  const last = messages.at(-1);
+  if (!last || !isCard(last)) return last;
+  return messages.findLast((message) => message.role === 'assistant' && !isCard(message)) ?? last;
+}
+
+export function isCard(message: ChatMessage): boolean {
+  return message.role === 'assistant' && isStructuredAssistantCard(message.content);
+}
+
+function joinText(
+  { messages, newTurn }: StreamState,
+  target: ChatMessage | undefined,
+  text: string,
+): ChatMessage[] {
+  if (newTurn || target?.role !== 'assistant' || isCard(target)) {
+    // A blank chunk between two turns would flash up as an empty bubble.
+    if (!text.trim()) return messages;
+    const added: ChatMessage = {
+      id: newMessageId(),
+      role: 'assistant',
+      content: text,
+      timestamp: displayTime(),
+    };
+    return [...messages, added];
+  }
+  const fresh = target.content ? withoutRepetition(target.content, text) : text;
+  const isBlankRest = fresh !== text && !fresh?.trim();
+  if (fresh === undefined || isBlankRest) return messages;
+  return replaceMessage(messages, target, { content: target.content + fresh });
+}
+
+/** What `chunk` adds to the text before it; nothing when it only repeats it. */
+function withoutRepetition(before: string, chunk: string): string | undefined {
+  if (chunk.length <= 20) return chunk;
+  if (before.endsWith(chunk)) return undefined;
+  const fresh = chunk.startsWith(before) ? chunk.slice(before.length) : chunk;
+  return fresh.length > 50 && before.includes(fresh) ? undefined : fresh;
+}
+
+function splitUnfinishedMarker(text: string): { text: string; pendingSuffix: string } {
+  const windowStart = Math.max(0, text.length - markerWindow);
+  const start = text.lastIndexOf('<!--');
+  if (start >= windowStart && !text.includes('-->', start)) {
+    const candidate = text.slice(start);
+    if (heldBackStart.test(candidate)) {
+      return { text: text.slice(0, start), pendingSuffix: candidate };
+    }
+  }
+  return { text, pendingSuffix: '' };
+}
+
+export function replaceMessage(
+  messages: ChatMessage[],
+  target: ChatMessage,
+  patch: Partial<ChatMessage>,
+): ChatMessage[] {
+  return messages.map((message) => (message === target ? { ...message, ...patch } : message));
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { mapLLMMessagesToChatMessages } from './history.ts';
+
+test('a transcript becomes a chat without machine text', () => {
+  const system = '<!--KIVOSTRELL_SYSTEM-->rules<!--/KIVOSTRELL_SYSTEM-->\n';
+  const mapped = mapLLMMessagesToChatMessages(
+    [
+      { role: 'system', content: 'x' },
+      { role: 'user', content: `${system}<!--KIVOSTRELL_REQUEST:{"op":"x"}-->\n` },
+      { role: 'user', content: `${system}Hello`, partial: true },
+      null,
+      {
+        role: 'assistant',
+        content: [
+          { type: 'thinking', text: 'hm' },
+          { type: 'text', text: 'One<!--KIVO_STEP:{"a":1}-->' },
+          { type: 'text', text: 'Two <!--KIVO_STEP:{"a' },
+        ],
+        partial: true,
+      },
+    ],
+    's',
+  );
+  expect(mapped).toEqual([
+    { id: 'hist-s-0', role: 'user', content: 'Hello', timestamp: '' },
+    {
+      id: 'hist-s-1',
+      role: 'assistant',
+      content: 'One\n\nTwo <!--KIVO_STEP:{"a',
+      timestamp: '',
+      badges: { partial: true },
+    },
+  ]);
+});
+
+test('a damaged transcript of 5 MB takes no time', () => {
+  const content = '<!--KIVO_STEP:a<!--KIVOSTRELL_REQUEST:b'.repeat(130_000);
+  const start = performance.now();
+  mapLLMMessagesToChatMessages([{ role: 'user', content }], 's');
+  expect(performance.now() - start).toBeLessThan(500);
+});

@@ -1,0 +1,41 @@
+// A session's stored transcript as messages of the chat.
+import { stripStreamingMarkers } from '../chat/hidden-markers.ts';
+import type { ChatMessage } from '../chat/message.ts';
+
+export interface RawLLMMessage {
+  role: string;
+  content: unknown;
+  /** An assistant's turn that was cut off by an abort or a stall. */
+  partial?: boolean;
+}
+
+export function mapLLMMessagesToChatMessages(
+  messages: readonly (RawLLMMessage | null | undefined)[],
+  sessionId: string,
+): ChatMessage[] {
+  const mapped: ChatMessage[] = [];
+  for (const message of messages) {
+    if (message?.role !== 'user' && message?.role !== 'assistant') continue;
+    const content = stripStreamingMarkers(textOf(message.content)).trim();
+    if (!content) continue;
+    mapped.push({
+      id: `hist-${sessionId}-${mapped.length}`,
+      role: message.role,
+      content,
+      timestamp: '',
+      ...(message.role === 'assistant' &&
+        message.partial === true && { badges: { partial: true } }),
+    });
+  }
+  return mapped;
+}
+
+function textOf(content: unknown): string {
+  if (typeof content === 'string') return content;
+  if (!Array.isArray(content)) return '';
+  return content
+    .filter((block) => block?.type === 'text' && typeof block.text === 'string')
+    .map((block) => block.text as string)
+    .join('\n\n')
+    .trim();
+}

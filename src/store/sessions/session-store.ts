@@ -1,0 +1,202 @@
+// The engine's chat sessions of one app. The engine alone decides which session is active.
+import { create } from 'zustand';
+import { desktopAPI } from '../../desktop-api.ts';
+import { useChatStore } from '../chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { mapLLMMessagesToChatMessages, type RawLLMMessage } from './history.ts';
+
+export interface SessionEntry {
+  sessionId: string;
+  title: string;
+  created: string;
+  updated: string;
+  messageCount: number;
+  archived: boolean;
+}
+
+interface SessionState {
+  /** Not archived, the most recently updated first. */
+  sessions: SessionEntry[];
+  activeSessionId: string | null;
+  loading: boolean;
+  currentAppId: string | null;
+
+  fetchSessions(appId: string): Promise<void>;
+  /** The active session, created when the engine has none; the chat stays as it is. */
+  ensureActiveSession(appId: string, title?: string): Promise<string | null>;
+  createSession(appId: string, title?: string): Promise<string | null>;
+  switchSession(appId: string, sessionId: string): Promise<void>;
+  renameSession(appId: string, sessionId: string, title: string): Promise<void>;
+  archiveSession(appId: string, sessionId: string): Promise<void>;
+  deleteSession(appId: string, sessionId: string): Promise<void>;
+}
+
+const chat = () => useChatStore.getState();
+
+export const useSessionStore = create<SessionState>()((set, get) => {
+  const replayIfActive = (appId: string, sessionId: string, isStillActive: () => boolean) =>
+    loadHistoryIntoChat(appId, sessionId, MAIN_CHAT_BUCKET, isStillActive);
+
+  const remove = async (
+    method: 'kivoagentSessionArchive' | 'kivoagentSessionDelete',
+    appId: string,
+    sessionId: string,
+  ) => {
+    const answer = await desktopAPI()?.[method]?.(appId, sessionId);
+    if (!answer?.ok) return;
+    if (get().activeSessionId === sessionId) {
+      set({ activeSessionId: null });
+      chat().clearMessages(MAIN_CHAT_BUCKET);
+    }
+    await get().fetchSessions(appId);
+  };
+
+  return {
+    sessions: [],
+    activeSessionId: null,
+    loading: false,
+    currentAppId: null,
+
+    async fetchSessions(appId) {
+      const previousAppId = get().currentAppId;
+      set({ loading: true, currentAppId: appId });
+      let listed: Awaited<ReturnType<typeof listSessions>>;
+      try {
+        listed = await listSessions(appId);
+      } catch {
+        set({ loading: false });
+        return;
+      }
+      const { activeSessionId } = listed;
+      set({ ...listed, loading: false });
+      const isEmpty = chat().getMessages(MAIN_CHAT_BUCKET).length === 0;
+      if (activeSessionId && (appId !== previousAppId || isEmpty)) {
+        await replayIfActive(appId, activeSessionId, () => {
+          const now = get();
+          return now.currentAppId === appId && now.activeSessionId === activeSessionId;
+        });
+      }
+    },
+
+    async ensureActiveSession(appId, title) {
+      const { sessions, activeSessionId, currentAppId } = get();
+      if (currentAppId === appId && activeSessionId) return activeSessionId;
+      set({ loading: true, currentAppId: appId });
+      try {
+        const listed = await listSessions(appId);
+        if (listed.activeSessionId) {
+          set({ ...listed, loading: false });
+          return listed.activeSessionId;
+        }
+        const answer = await desktopAPI()?.kivoagentSessionCreate?.(appId, title);
+        const sessionId = answer?.ok ? answer.sessionId : undefined;
+        if (!sessionId) {
+          set({ ...listed, loading: false });
+          return null;
+        }
+        const now = new Date().toISOString();
+        const created = {
+          sessionId,
+          title: title ?? '',
+          created: now,
+          updated: now,
+          messageCount: 0,
+          archived: false,
+        };
+        const others = listed.sessions.filter((session) => session.sessionId !== sessionId);
+        set({
+          sessions: normalizeSessions([created, ...others]),
+          activeSessionId: sessionId,
+          loading: false,
+        });
+        return sessionId;
+      } catch {
+        set({ sessions, activeSessionId, currentAppId, loading: false });
+        return null;
+      }
+    },
+
+    async createSession(appId, title) {
+      const answer = await desktopAPI()?.kivoagentSessionCreate?.(appId, title);
+      const sessionId = answer?.ok ? answer.sessionId : undefined;
+      if (!sessionId) return null;
+      desktopAPI()
+        ?.trackEvent?.('session_start', { appId, sessionId })
+        .catch(() => {});
+      set({ activeSessionId: sessionId });
+      chat().clearMessages(MAIN_CHAT_BUCKET);
+      await get().fetchSessions(appId);
+      return sessionId;
+    },
+
+    async switchSession(appId, sessionId) {
+      const answer = await desktopAPI()?.kivoagentSessionSwitch?.(appId, sessionId);
+      if (!answer?.ok) return;
+      set({ activeSessionId: sessionId });
+      await replayIfActive(appId, sessionId, () => get().activeSessionId === sessionId);
+      await get().fetchSessions(appId);
+    },
+
+    async renameSession(appId, sessionId, title) {
+      const answer = await desktopAPI()?.kivoagentSessionRename?.(appId, sessionId, title);
+      if (!answer?.ok) return get().fetchSessions(appId);
+      set(({ sessions }) => ({
+        sessions: sessions.map((session) =>
+          session.sessionId === sessionId ? { ...session, title } : session,
+        ),
+      }));
+    },
+
+    archiveSession: (appId, sessionId) => remove('kivoagentSessionArchive', appId, sessionId),
+    deleteSession: (appId, sessionId) => remove('kivoagentSessionDelete', appId, sessionId),
+  };
+});
+
+/** Replays a session into any chat; the engine's active one when none is named. */
+export async function hydrateSessionHistoryIntoChat(options: {
+  appId: string;
+  sessionId?: string;
+  agentId: string;
+  isStillActive?: () => boolean;
+}): Promise<boolean> {
+  const { appId, agentId, isStillActive = () => true } = options;
+  const sessionId = options.sessionId ?? (await listSessions(appId)).activeSessionId;
+  if (!sessionId) return false;
+  await loadHistoryIntoChat(appId, sessionId, agentId, isStillActive);
+  return true;
+}
+
+async function listSessions(appId: string) {
+  const answer = await desktopAPI()?.kivoagentSessionList?.(appId);
+  return {
+    sessions: normalizeSessions(answer?.sessions),
+    activeSessionId: answer?.activeSessionId ?? null,
+  };
+}
+
+function normalizeSessions(sessions: SessionEntry[] = []): SessionEntry[] {
+  return sessions
+    .filter(({ archived }) => !archived)
+    .sort((a, b) => Date.parse(b.updated) - Date.parse(a.updated));
+}
+
+async function loadHistoryIntoChat(
+  appId: string,
+  sessionId: string,
+  bucketId: string,
+  isStillActive: () => boolean,
+): Promise<void> {
+  let messages: RawLLMMessage[] | undefined;
+  try {
+    const answer = await desktopAPI()?.kivoagentSessionHistory?.(appId, sessionId);
+    if (answer?.ok) messages = answer.messages;
+  } catch {
+    // An unreadable history shows as an empty chat, like a missing one.
+  }
+  if (!isStillActive()) return;
+  if (messages) {
+    chat().setMessages(bucketId, mapLLMMessagesToChatMessages(messages, sessionId));
+  } else {
+    chat().clearMessages(bucketId);
+  }
+}

@@ -1,0 +1,117 @@
+// The one decision that covers the chat's input, and the two questions that open a dialog.
+import type { StateCreator } from 'zustand';
+import type { UIState } from './ui-store.ts';
+
+export interface ActiveGateOption {
+  id: string;
+  label: string;
+  hasInput?: boolean;
+  inputPlaceholder?: string;
+  variant?: 'default' | 'danger';
+}
+
+export interface ActiveGateData {
+  id: string;
+  type: 'pause' | 'confirm' | 'permission' | 'command-approval';
+  title: string;
+  detail?: string[];
+  options: ActiveGateOption[];
+  defaultIndex?: number;
+  /** Seconds until the default option is answered by itself. */
+  countdown?: number;
+  meta?: Record<string, unknown>;
+}
+
+export interface CustomLibRequest {
+  appId: string;
+  appName: string;
+  libs: readonly { id: string; version: string; [field: string]: unknown }[];
+}
+
+export interface CapabilityConsentRequest {
+  appId?: string;
+  appName: string;
+  appVersion: string;
+  source: 'file-import' | 'ai-generated' | 'preset' | 'unknown';
+  capabilities: readonly {
+    id: string;
+    description: string;
+    tier: string;
+    auditRequired: boolean;
+    preventBatchGrant?: boolean;
+    confirmRationale?: string;
+    knownByEngine: boolean;
+  }[];
+}
+
+export interface CapabilityConsentResult {
+  approved: boolean;
+  grants: string[];
+}
+
+type Pending<Request, Result> = (Request & { resolve: (result: Result) => void }) | null;
+
+export interface GateSlice {
+  activeGate: ActiveGateData | null;
+  /** How each answered or cancelled decision reads once it is collapsed. */
+  respondedGates: Record<string, string>;
+  pendingCustomLibDownload: Pending<CustomLibRequest, boolean>;
+  pendingCapabilityConsent: Pending<CapabilityConsentRequest, CapabilityConsentResult>;
+
+  setActiveGate(gate: ActiveGateData): void;
+  clearActiveGate(): void;
+  markGateResponded(id: string, label: string): void;
+  clearRespondedGate(id: string): void;
+  requestCustomLibDownload(request: CustomLibRequest): Promise<boolean>;
+  clearCustomLibDownload(): void;
+  requestCapabilityConsent(request: CapabilityConsentRequest): Promise<CapabilityConsentResult>;
+  clearCapabilityConsent(): void;
+}
+
+export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, get) => ({
+  activeGate: null,
+  respondedGates: {},
+  pendingCustomLibDownload: null,
+  pendingCapabilityConsent: null,
+
+  setActiveGate: (gate) =>
+    set((state) => ({
+      activeGate: gate,
+      respondedGates:
+        state.activeGate?.id === gate.id ? state.respondedGates : cancelledUnlessAnswered(state),
+    })),
+  clearActiveGate: () =>
+    set((state) => ({ activeGate: null, respondedGates: cancelledUnlessAnswered(state) })),
+
+  markGateResponded: (id, label) =>
+    set(({ respondedGates }) => ({ respondedGates: { ...respondedGates, [id]: label } })),
+  clearRespondedGate: (id) =>
+    set((state) => {
+      if (!(id in state.respondedGates)) return state;
+      const { [id]: _label, ...respondedGates } = state.respondedGates;
+      return { respondedGates };
+    }),
+
+  requestCustomLibDownload(request) {
+    get().clearCustomLibDownload();
+    return new Promise((resolve) => set({ pendingCustomLibDownload: { ...request, resolve } }));
+  },
+  clearCustomLibDownload() {
+    get().pendingCustomLibDownload?.resolve(false);
+    set({ pendingCustomLibDownload: null });
+  },
+
+  requestCapabilityConsent(request) {
+    get().clearCapabilityConsent();
+    return new Promise((resolve) => set({ pendingCapabilityConsent: { ...request, resolve } }));
+  },
+  clearCapabilityConsent() {
+    get().pendingCapabilityConsent?.resolve({ approved: false, grants: [] });
+    set({ pendingCapabilityConsent: null });
+  },
+});
+
+function cancelledUnlessAnswered({ activeGate, respondedGates, locale }: UIState) {
+  if (!activeGate || activeGate.id in respondedGates) return respondedGates;
+  return { ...respondedGates, [activeGate.id]: locale === 'zh' ? '已取消' : 'Cancelled' };
+}

@@ -1,0 +1,7 @@
+// Values that pages of the shell find on their window.
+declare global {
+  /** True while the top frame itself draws the main chat. */
+  var __KIVOSTRELL_MAIN_CHAT_INLINE__: boolean | undefined;
+}
+
+export {};
