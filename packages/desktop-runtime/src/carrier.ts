@@ -106,6 +106,11 @@ export class Carrier {
     const targets = this.#targets as NewTargets;
     const url = `isolated-app://${this.#appId}/?window=${compositor.windowId}`;
     const { x: left, y: top, width, height } = bounds;
+    // Without it the system draws a title bar of its own.
+    browser.tell('Browser.grantPermissions', {
+      origin: `isolated-app://${this.#appId}`,
+      permissions: ['windowManagement'],
+    });
     targets.nextWindow(url).then((session) => compositor.open(session, targets));
     // The browser answers before it knows its installed sites.
     const { targetId } = await retry(

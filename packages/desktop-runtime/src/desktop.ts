@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import type { BrowserExit } from './browser/browser-process.ts';
 import type { ProtocolSession } from './browser/protocol.ts';
 import { assertDisplay, Carrier } from './carrier.ts';
-import type { Notice } from './compositor/commands.ts';
+import type { Accelerator, Notice } from './compositor/commands.ts';
 import { Compositor } from './compositor/compositor.ts';
 import { StartFailure } from './failure.ts';
 import { holdProfile } from './instance.ts';
@@ -10,27 +10,37 @@ import type {
   ApplicationEvents,
   Desktop,
   DesktopOptions,
+  MenuItem,
   PageOptions,
+  Theme,
   WindowOptions,
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { DesktopPage, greet, type PageHost } from './page.ts';
 import { PartitionSession } from './session.ts';
+import { DesktopDialogs } from './surfaces/dialogs.ts';
+import { MenuModel } from './surfaces/menu-model.ts';
 import { NativeSurfaces } from './surfaces/native-surfaces.ts';
+import { completeTheme } from './surfaces/theme.ts';
+import { useMenuItem } from './surfaces/use-menu-item.ts';
 import { PlacedPage } from './view.ts';
-import { Window } from './window.ts';
+import { Window, type WindowHost } from './window.ts';
 
 const DEFAULT_PARTITION = 'persist:main';
+
+/** The key that opens the first menu of the strip. */
+const OPEN_MENU = { id: 0, key: 'f10', control: false, alt: false, shift: false, meta: false };
 
 export function startDesktop(options: DesktopOptions): Desktop {
   return new RunningDesktop(options) as unknown as Desktop;
 }
 
-class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
+class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost, WindowHost {
   readonly ready: Promise<void>;
   readonly schemes;
   readonly receiver;
   readonly pagesByToken = new Map<string, DesktopPage>();
+  readonly dialogs: DesktopDialogs;
   isQuitting = false;
   windows: Window[] = [];
   #options: DesktopOptions;
@@ -41,6 +51,8 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
   #releaseProfile: (() => void) | undefined;
   #closeRelay: (() => void) | undefined;
   #surfaces: NativeSurfaces;
+  #menu: MenuModel;
+  #theme: Required<Theme>;
 
   constructor(options: DesktopOptions) {
     super();
@@ -50,6 +62,9 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
       typeof scheme === 'string' ? { name: scheme } : scheme,
     );
     this.receiver = options.messages;
+    this.#menu = this.readMenu([]);
+    this.#theme = completeTheme(options.theme ?? { mode: 'light' });
+    this.dialogs = new DesktopDialogs(this.#surfaces, () => this.focusedWindow ?? this.windows[0]);
     this.#carrier = new Carrier({
       name: options.name,
       icon: options.icon ?? new URL('./compositor/icon.png', import.meta.url),
@@ -100,6 +115,53 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
     }
   }
 
+  setApplicationMenu(items: readonly MenuItem[]): void {
+    this.#menu = this.readMenu(items);
+    for (const window of this.windows) this.#showMenu(window);
+    for (const page of this.pagesByToken.values()) page.tellAccelerators();
+  }
+
+  #showMenu({ compositor }: Window): void {
+    const { accelerators } = this;
+    compositor.run({ do: 'menu-bar', menus: this.#menu.menus, accelerators });
+  }
+
+  get accelerators(): Accelerator[] {
+    return [OPEN_MENU, ...this.#menu.accelerators];
+  }
+
+  readMenu(items: readonly MenuItem[]): MenuModel {
+    return new MenuModel(items, this.#options.name);
+  }
+
+  useAccelerator(page: DesktopPage | undefined, id: number, window = this.#windowOf(page)): void {
+    const item = this.#menu.find(id);
+    if (id === OPEN_MENU.id) window?.compositor.run({ do: 'open-menu-bar' });
+    else if (item) this.useMenuItem(item, window, page?.id);
+  }
+
+  useMenuItem(item: MenuItem, window: Window | undefined, focusedPageId?: number): void {
+    const page = focusedPageId === undefined ? window?.page : this.findPage(focusedPageId);
+    const { name, version } = this.#options;
+    useMenuItem(item, {
+      window,
+      page,
+      about: () => this.dialogs.message({ message: name, detail: version }, window),
+      quit: () => this.quit(),
+    }).catch((error) => console.error('[desktop-runtime] a menu entry failed:', error));
+  }
+
+  #windowOf(page: DesktopPage | undefined): Window | undefined {
+    return this.windows.find(
+      (window) => window.page === page || window.views.some((view) => view.page === page),
+    );
+  }
+
+  setTheme(theme: Theme): void {
+    this.#theme = completeTheme(theme);
+    for (const { compositor } of this.windows) compositor.run({ do: 'theme', theme: this.#theme });
+  }
+
   get defaultSession(): PartitionSession {
     return this.session(DEFAULT_PARTITION);
   }
@@ -133,7 +195,18 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost {
   createWindow(options: WindowOptions): Window {
     const compositor = this.#createCompositor();
     const page = this.#createPage(options.page);
-    const window = new Window(compositor, page, options);
+    const window = new Window(this, compositor, page, { title: this.#options.name, ...options });
+    compositor.run({ do: 'theme', theme: this.#theme });
+    this.#showMenu(window);
+    compositor.on('notice', (notice) => {
+      if (notice.tell === 'key') page.emit('key', notice.input);
+      else if (notice.tell === 'accelerator')
+        this.useAccelerator(undefined, notice.accelerator, window);
+      else if (notice.tell === 'menu' && notice.request === 0) {
+        const item = this.#menu.find(notice.item);
+        if (item) this.useMenuItem(item, window, notice.focusedView);
+      }
+    });
     this.windows.push(window);
     window.on('focus', () => this.emit('window-focused', window));
     window.on('closed', () => {

@@ -26,6 +26,8 @@ export interface Rectangle {
 export interface DesktopOptions {
   /** Shown in the title strip, in notifications and by the system. */
   name: string;
+  /** Shown by the menu entry About. */
+  version?: string;
   /** Everything the pages store lives here. One running desktop holds it at a time. */
   profileFolder: string;
   /** Runs while this process holds the profile and before anything opens it. */

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { domainOf, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
-import type { Notice, PlacedView } from './compositor/commands.ts';
+import type { Accelerator, Notice, PlacedView } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import type {
   Bridge,
@@ -29,6 +29,9 @@ export interface PageHost {
   /** By the token with which a page's frames say who they are. */
   pagesByToken: Map<string, DesktopPage>;
   entranceTo(address: string, partition: string): string;
+  /** The keys that the application menu takes. */
+  accelerators: readonly Accelerator[];
+  useAccelerator(page: DesktopPage, id: number): void;
   attach(sessionId: string): ProtocolSession;
   attachTo(targetId: string): Promise<ProtocolSession>;
 }
@@ -50,6 +53,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   isDevToolsOpen = false;
   title = '';
   zoomFactor = 1;
+  /** Told where in the page the person asked for a menu, before anybody else hears of it. */
+  onPointer: ((x: number, y: number) => void) | undefined;
+  onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
   #host: PageHost;
   #bridges: readonly Bridge[];
   #url = '';
@@ -180,6 +186,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     );
   }
 
+  /** Does what the keys of Copy, Paste and their like do, at the page's own selection. */
+  async edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): Promise<void> {
+    await this.#send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
   async insertText(text: string): Promise<void> {
     await this.#send('Input.insertText', { text });
   }
@@ -273,15 +284,26 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   addFrame(frame: PageFrame): void {
     this.#frames.add(frame);
+    frame.tell(this.#host.accelerators);
   }
 
   removeFrame(frame: PageFrame): void {
     this.#frames.delete(frame);
   }
 
-  hear(_frame: PageFrame, { kind, detail }: FrameNotice): void {
-    if (kind === 'key') this.emit('key', detail);
-    else if (kind === 'bridge-failed') this.emit('bridge-failed', detail);
+  /** The keys of the application menu have changed. */
+  tellAccelerators(): void {
+    for (const frame of this.#frames) frame.tell(this.#host.accelerators);
+  }
+
+  hear(frame: PageFrame, { kind, detail }: FrameNotice): void {
+    if (kind === 'focus') this.onFocus?.(frame, detail);
+    else if (kind === 'key') this.emit('key', detail);
+    else if (kind === 'accelerator') this.#host.useAccelerator(this, detail);
+    else if (kind === 'context-menu') {
+      this.onPointer?.(detail.x * this.zoomFactor, detail.y * this.zoomFactor);
+      this.emit('context-menu', detail);
+    } else if (kind === 'bridge-failed') this.emit('bridge-failed', detail);
     else if (kind === 'title') {
       this.title = detail;
       this.emit('title-changed', detail);

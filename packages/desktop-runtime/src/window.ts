@@ -10,7 +10,14 @@ import type {
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import type { DesktopPage } from './page.ts';
+import type { MenuModel } from './surfaces/menu-model.ts';
 import type { PlacedPage } from './view.ts';
+
+/** What windows ask of the program that they belong to. */
+export interface WindowHost {
+  readMenu(items: readonly MenuItem[]): MenuModel;
+  useMenuItem(item: MenuItem, window: Window | undefined, focusedPageId?: number): void;
+}
 
 export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   readonly id: number;
@@ -25,25 +32,39 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   isMaximized = false;
   isMinimized = false;
   #browser: ProtocolSession | undefined;
+  #host: WindowHost;
+  #title: string;
+  #hasTitleStrip: boolean;
+  #pointer = { x: 0, y: 0 };
+  #isClosing = false;
+  #focusHolders = new Set<object>();
+  #focusTimer: NodeJS.Timeout | undefined;
   #windowId = Promise.withResolvers<number>();
 
-  constructor(compositor: Compositor, page: DesktopPage, options: WindowOptions) {
+  constructor(host: WindowHost, compositor: Compositor, page: DesktopPage, options: WindowOptions) {
     super();
+    this.#host = host;
+    this.#title = options.title ?? '';
+    this.#hasTitleStrip = options.hasTitleStrip ?? false;
+    this.#listenTo(page, () => ({ x: 0, y: 0 }));
     this.id = compositor.windowId;
     this.compositor = compositor;
     this.page = page;
+    this.setTitle(this.#title);
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
     this.#windowId.promise.catch(() => {});
     compositor.on('notice', (notice) => {
       if (notice.tell === 'resized') {
         this.contentSize = { width: notice.width, height: notice.height };
+        this.buttonArea = notice.buttons;
         this.#readBounds();
-      } else if (notice.tell === 'focus' && notice.isFocused !== this.isFocused) {
-        this.isFocused = notice.isFocused;
-        this.emit(notice.isFocused ? 'focus' : 'blur', undefined);
+      } else if (notice.tell === 'focus') {
+        this.#focusMoved(this, notice.isFocused);
       }
     });
     compositor.on('closed', () => {
+      // The person has closed it; there is nothing left to cancel.
+      if (!this.#isClosing) this.ask('close');
       this.isDestroyed = true;
       this.#windowId.reject(new Error('WINDOW_CLOSED: the window is gone'));
       for (const view of this.views) view.page.forget();
@@ -64,6 +85,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     placed.window?.removeView(placed);
     placed.window = this;
     this.views.push(placed);
+    this.#listenTo(placed.page, () => placed.bounds);
     this.#placeAll();
   }
 
@@ -74,13 +96,39 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.#placeAll();
   }
 
+  #listenTo(page: DesktopPage, corner: () => { x: number; y: number }): void {
+    page.onPointer = (x, y) => {
+      this.#pointer = { x: corner().x + x, y: corner().y + y };
+    };
+    page.onFocus = (frame, isFocused) => {
+      this.#focusMoved(frame, isFocused);
+      frame.onGone(() => this.#focusMoved(frame, false));
+    };
+  }
+
+  /** Between two pages of the window the focus is nowhere for a moment. */
+  #focusMoved(holder: object, isFocused: boolean): void {
+    if (isFocused) this.#focusHolders.add(holder);
+    else this.#focusHolders.delete(holder);
+    clearTimeout(this.#focusTimer);
+    this.#focusTimer = setTimeout(() => {
+      const hasFocus = this.#focusHolders.size > 0;
+      if (hasFocus === this.isFocused || this.isDestroyed) return;
+      this.isFocused = hasFocus;
+      this.emit(hasFocus ? 'focus' : 'blur', undefined);
+    }, 30);
+  }
+
   #placeAll(): void {
     for (const view of this.views) {
       this.compositor.run({ do: 'place-view', id: view.page.id, place: view.place() });
     }
   }
 
-  setTitle(_title: string): void {}
+  setTitle(title: string): void {
+    this.#title = title;
+    this.compositor.run({ do: 'title', text: title, hasStrip: this.#hasTitleStrip });
+  }
 
   async setBounds(bounds: Partial<Rectangle>): Promise<void> {
     const { x, y, width, height } = bounds;
@@ -108,12 +156,18 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   async close(): Promise<void> {
-    if (this.isDestroyed || this.ask('close')) return;
+    if (this.isDestroyed) return;
+    this.#isClosing = true;
+    if (this.ask('close')) {
+      this.#isClosing = false;
+      return;
+    }
     await this.destroy();
   }
 
   async destroy(): Promise<void> {
     if (this.isDestroyed) return;
+    this.#isClosing = true;
     const closed = new Promise<void>((resolve) => this.once('closed', () => resolve()));
     await this.#browser?.send('Target.closeTarget', {
       targetId: this.compositor.targetId,
@@ -121,8 +175,21 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     await closed;
   }
 
-  setDragAreas(_areas: readonly Rectangle[]): void {}
-  async popUpMenu(_items: readonly MenuItem[], _at?: { x: number; y: number }): Promise<void> {}
+  setDragAreas(areas: readonly Rectangle[]): void {
+    this.compositor.run({ do: 'drag-areas', areas });
+  }
+
+  async popUpMenu(items: readonly MenuItem[], at = this.#pointer): Promise<void> {
+    const model = this.#host.readMenu(items);
+    const answer = await this.compositor.askPerson<'menu'>((request) => ({
+      do: 'open-menu',
+      request,
+      items: model.items,
+      ...at,
+    }));
+    const chosen = model.find(answer?.item);
+    if (chosen) this.#host.useMenuItem(chosen, this, answer?.focusedView);
+  }
 
   async #setWindow(bounds: Params): Promise<void> {
     const windowId = await this.#windowId.promise;

@@ -2,6 +2,7 @@
 import type { Readable, Writable } from 'node:stream';
 import type { Remove } from '../interface.ts';
 
+// biome-ignore lint/suspicious/noExplicitAny: every command and event has a shape of its own
 export type Params = Record<string, any>;
 type Listener = (params: Params) => void;
 
@@ -36,8 +37,7 @@ export class Connection {
     return new Promise((resolve, reject) => {
       if (this.#isClosed) return reject(new ProtocolError(`${method}: the browser is gone`));
       const id = ++this.#lastId;
-      if (process.env.TRACE)
-        console.log('>', id, method, sessionId, JSON.stringify(params)?.slice(0, 200));
+      console.log('>', id, method, sessionId, JSON.stringify(params)?.slice(0, 200));
       this.#waiting.set(id, { method, resolve, reject });
       this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
@@ -86,7 +86,6 @@ export class Connection {
   }
 
   #receive(message: Params): void {
-    if (process.env.TRACE) console.log('<', JSON.stringify(message).slice(0, 300));
     if (message.id !== undefined) {
       const waiting = this.#waiting.get(message.id);
       this.#waiting.delete(message.id);

@@ -4,6 +4,8 @@ import { Listeners } from '../listeners.ts';
 import type { Command, Notice, PlacedView } from './commands.ts';
 import { TELL } from './site.ts';
 
+type Answer = Extract<Notice, { tell: 'menu' | 'message-box' }>;
+
 /** The main process's end of the page that draws one window. */
 export class Compositor extends Listeners<{ notice: Notice; closed: undefined }> {
   readonly windowId: number;
@@ -12,6 +14,7 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
   #targets: NewTargets | undefined;
   #waiting: Command[] = [];
   #hasBegun = false;
+  #lastRequest = 0;
   #opened = Promise.withResolvers<void>();
 
   constructor(windowId: number) {
@@ -63,6 +66,23 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
     await this.#opened.promise;
     const targets = this.#targets as NewTargets;
     return targets.nextView(() => this.run({ do: 'add-view', id, partition, address, place }));
+  }
+
+  /** For what waits for the person. Answers undefined when the window closes over it. */
+  askPerson<T extends Answer['tell']>(
+    make: (request: number) => Command,
+  ): Promise<Extract<Answer, { tell: T }> | undefined> {
+    const request = ++this.#lastRequest;
+    return new Promise((resolve) => {
+      const off = this.on('notice', (notice) => {
+        if (!('request' in notice) || notice.request !== request || notice.tell === 'permission')
+          return;
+        off();
+        resolve(notice as Extract<Answer, { tell: T }>);
+      });
+      this.once('closed', () => resolve(undefined));
+      this.run(make(request));
+    });
   }
 
   close(): void {

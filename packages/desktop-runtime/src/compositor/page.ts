@@ -1,4 +1,8 @@
+import type { Rectangle, Theme } from '../interface.ts';
 import type { Command, Notice, PlacedView } from './commands.ts';
+import type { createMenus } from './menus.ts';
+import type { showMessageBox } from './message-box.ts';
+import type { watchKeys } from './watch-keys.ts';
 
 /** The element that embeds a page of its own process. */
 interface ViewElement extends HTMLElement {
@@ -8,22 +12,36 @@ interface ViewElement extends HTMLElement {
   setAudioMuted(isMuted: boolean): void;
 }
 
+export interface CompositorParts {
+  createMenus: typeof createMenus;
+  showMessageBox: typeof showMessageBox;
+  watchKeys: typeof watchKeys;
+}
+
 /**
  * Runs inside the page that draws a window. Its text is sent there, so it may use nothing from
  * outside of itself.
  */
-export function runCompositor(tellName: string, first: Command[]): void {
+export function runCompositor(tellName: string, first: Command[], parts: CompositorParts): void {
   const views = new Map<number, ViewElement>();
   const permissions = new Map<number, { allow(): void; deny(): void }>();
   let lastPermission = 0;
-  const stage = document.querySelector('#stage') as HTMLElement;
+  const find = (selector: string) => document.querySelector(selector) as HTMLElement;
+  const stage = find('#stage');
+  const root = document.documentElement;
 
   const tell = (notice: Notice) => {
-    const binding = (window as unknown as Record<string, (text: string) => void>)[tellName];
-    // The main process listens a moment after the page has begun.
-    if (binding) binding(JSON.stringify(notice));
-    else setTimeout(tell, 5, notice);
+    const scope = window as unknown as Record<string, (text: string) => void>;
+    scope[tellName]?.(JSON.stringify(notice));
   };
+  const menus = parts.createMenus(find('#menu-bar'), (request, item) => {
+    const [focusedView] = [...views].find(([, view]) => view === document.activeElement) ?? [];
+    tell({ tell: 'menu', request, item, focusedView });
+  });
+  const setAccelerators = parts.watchKeys(
+    (input) => tell({ tell: 'key', input }),
+    (accelerator) => tell({ tell: 'accelerator', accelerator }),
+  );
 
   function place(view: ViewElement, { bounds, isVisible, layer, background }: PlacedView): void {
     const { style } = view;
@@ -31,57 +49,123 @@ export function runCompositor(tellName: string, first: Command[]): void {
       style.inset = '0';
       style.width = style.height = '100%';
     } else if (bounds) {
-      style.left = `${bounds.x}px`;
-      style.top = `${bounds.y}px`;
-      style.width = `${bounds.width}px`;
-      style.height = `${bounds.height}px`;
+      moveTo(view, bounds);
     }
     if (isVisible !== undefined) style.visibility = isVisible ? 'visible' : 'hidden';
     if (layer !== undefined) style.zIndex = String(layer);
     if (background !== undefined) style.background = background;
   }
 
+  function moveTo({ style }: HTMLElement, { x, y, width, height }: Rectangle): void {
+    style.left = `${x}px`;
+    style.top = `${y}px`;
+    style.width = `${width}px`;
+    style.height = `${height}px`;
+  }
+
   function addView(id: number, partition: string, address: string): ViewElement {
     const view = document.createElement('controlledframe') as ViewElement;
     view.className = 'view';
     view.partition = partition;
-    view.addEventListener('newwindow', (event: any) => {
+    // biome-ignore lint/suspicious/noExplicitAny: the element's events have no types anywhere
+    const on = (type: string, listener: (event: any) => void) =>
+      view.addEventListener(type, listener);
+    on('newwindow', (event) => {
       event.preventDefault();
-      tell({ tell: 'popup', id, url: event.targetUrl, features: event.name ?? '' });
+      tell({
+        tell: 'popup',
+        id,
+        url: event.targetUrl,
+        features: event.windowOpenDisposition ?? '',
+      });
       event.window.discard();
     });
-    view.addEventListener('permissionrequest', (event: any) => {
+    on('permissionrequest', (event) => {
       event.preventDefault();
       const request = ++lastPermission;
       permissions.set(request, event.request);
       const url = event.request.url ?? event.url ?? '';
       tell({ tell: 'permission', id, request, permission: event.permission, url });
     });
-    view.addEventListener('consolemessage', (event: any) => {
+    on('dialog', async (event) => {
+      event.preventDefault();
+      const isPrompt = event.messageType === 'prompt';
+      const { button, text } = await parts.showMessageBox({
+        message: event.messageText,
+        buttons: event.messageType === 'alert' ? ['OK'] : ['Cancel', 'OK'],
+        defaultButton: event.messageType === 'alert' ? 0 : 1,
+        cancelButton: 0,
+        input: isPrompt ? (event.defaultPromptText ?? '') : undefined,
+      });
+      if (button === 0 && event.messageType !== 'alert') event.dialog.cancel();
+      else event.dialog.ok(text);
+    });
+    on('consolemessage', (event) => {
       const { level, message, sourceId, line } = event.consoleMessage ?? event;
       tell({ tell: 'console', id, level, text: message, source: sourceId, line });
     });
-    view.addEventListener('unresponsive', () => tell({ tell: 'unresponsive', id }));
-    view.addEventListener('responsive', () => tell({ tell: 'responsive', id }));
-    view.addEventListener('exit', (event: any) => tell({ tell: 'gone', id, reason: event.reason }));
+    on('unresponsive', () => tell({ tell: 'unresponsive', id }));
+    on('responsive', () => tell({ tell: 'responsive', id }));
+    on('exit', (event) => tell({ tell: 'gone', id, reason: event.reason }));
     view.src = address;
     views.set(id, view);
     return view;
   }
 
-  function run(command: Command): unknown {
-    if (command.do === 'add-view') {
-      const view = addView(command.id, command.partition, command.address);
-      place(view, command.place);
-      stage.append(view);
-      return;
+  function setTheme(theme: Required<Theme>): void {
+    const { mode, ...colours } = theme;
+    root.dataset.mode = mode;
+    for (const [name, colour] of Object.entries(colours))
+      root.style.setProperty(`--${name}`, colour);
+    // The system draws its own buttons to match.
+    find('meta[name=theme-color]').setAttribute('content', theme.surface);
+  }
+
+  function setDragAreas(areas: readonly Rectangle[]): void {
+    for (const old of stage.querySelectorAll('.drag-area')) old.remove();
+    for (const area of areas) {
+      const made = document.createElement('div');
+      made.className = 'drag-area';
+      moveTo(made, area);
+      stage.append(made);
     }
-    if (command.do === 'answer-permission') {
-      const request = permissions.get(command.request);
-      permissions.delete(command.request);
-      if (command.isAllowed) request?.allow();
-      else request?.deny();
-      return;
+  }
+
+  function run(command: Command): unknown {
+    switch (command.do) {
+      case 'add-view': {
+        const view = addView(command.id, command.partition, command.address);
+        place(view, command.place);
+        return stage.append(view);
+      }
+      case 'answer-permission': {
+        const request = permissions.get(command.request);
+        permissions.delete(command.request);
+        return command.isAllowed ? request?.allow() : request?.deny();
+      }
+      case 'title':
+        document.title = find('#title').textContent = command.text;
+        root.classList.toggle('has-strip', command.hasStrip);
+        return;
+      case 'theme':
+        return setTheme(command.theme);
+      case 'menu-bar':
+        setAccelerators(command.accelerators);
+        return menus.setBar(command.menus);
+      case 'open-menu-bar':
+        return menus.openBar();
+      case 'open-menu': {
+        const { left, top } = stage.getBoundingClientRect();
+        return menus.open(command.request, command.items, command.x + left, command.y + top);
+      }
+      case 'message-box': {
+        const { request, options } = command;
+        return parts.showMessageBox(options).then(({ button, isChecked }) => {
+          tell({ tell: 'message-box', request, button, isChecked });
+        });
+      }
+      case 'drag-areas':
+        return setDragAreas(command.areas);
     }
     const view = views.get(command.id);
     if (!view) return;
@@ -100,9 +184,20 @@ export function runCompositor(tellName: string, first: Command[]): void {
     }
   }
 
-  const tellSize = () =>
-    tell({ tell: 'resized', width: stage.clientWidth, height: stage.clientHeight });
-  new ResizeObserver(tellSize).observe(stage);
+  // The system's buttons lie over the page only where it has no title bar of its own.
+  const isUnframed = matchMedia('(display-mode: unframed)').matches;
+  root.classList.toggle('unframed', isUnframed);
+  const tellSize = () => {
+    const { clientWidth: width, clientHeight: height } = stage;
+    const hasStrip = root.classList.contains('has-strip');
+    const buttons = { x: width - 100, y: 0, width: 100, height: 28 };
+    tell({
+      tell: 'resized',
+      width,
+      height,
+      buttons: isUnframed && !hasStrip ? buttons : undefined,
+    });
+  };
   const tellFocus = () => tell({ tell: 'focus', isFocused: document.hasFocus() });
   addEventListener('focus', tellFocus);
   addEventListener('blur', tellFocus);
@@ -110,4 +205,6 @@ export function runCompositor(tellName: string, first: Command[]): void {
   const scope = window as unknown as Record<string, unknown>;
   scope.run = run;
   for (const command of first.concat((scope.early as Command[]) ?? [])) run(command);
+  new ResizeObserver(tellSize).observe(stage);
+  tellFocus();
 }

@@ -2,7 +2,10 @@
 import { readFileSync } from 'node:fs';
 import type { PlainAnswer } from '../server/local-server.ts';
 import type { Command } from './commands.ts';
+import { createMenus } from './menus.ts';
+import { showMessageBox } from './message-box.ts';
 import { runCompositor } from './page.ts';
+import { watchKeys } from './watch-keys.ts';
 
 export const COMPOSITOR_HOST = 'compositor.localhost';
 /** The function through which the page speaks to the main process. */
@@ -21,12 +24,12 @@ export function answerSite(site: Site, path: string): PlainAnswer | undefined {
   const windowId = Number(url.searchParams.get('window'));
   switch (url.pathname) {
     case '/':
-      return { type: 'text/html; charset=utf-8', body: html(site.name, windowId) };
+      return { type: 'text/html; charset=utf-8', body: html(site, windowId) };
     case '/window.js': {
       const first = JSON.stringify(site.firstCommands(windowId));
       return {
         type: 'text/javascript; charset=utf-8',
-        body: `(${runCompositor})(${JSON.stringify(TELL)}, ${first});`,
+        body: `(${runCompositor})(${JSON.stringify(TELL)}, ${first}, ${parts});`,
       };
     }
     case '/icon.png':
@@ -37,12 +40,17 @@ export function answerSite(site: Site, path: string): PlainAnswer | undefined {
   return undefined;
 }
 
+const parts = `{ createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, watchKeys: ${watchKeys} }`;
+
 let style: string | undefined;
-function html(name: string, windowId: number): string {
+function html({ name, color }: Site, windowId: number): string {
   style ??= readFileSync(new URL('./compositor.css', import.meta.url), 'utf8');
   const title = name.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
   return `<!doctype html><meta charset="utf-8"><title>${title}</title><style>${style}</style>
-<div id="stage"></div><script src="/window.js?window=${windowId}"></script>`;
+<meta name="theme-color" content="${color}">
+<div id="stage"></div>
+<div id="strip"><img src="/icon.png" alt=""><div id="menu-bar" role="menubar"></div><div id="title"></div></div>
+<script src="/window.js?window=${windowId}"></script>`;
 }
 
 function manifest({ name, color }: Site) {

@@ -24,7 +24,11 @@ export interface BridgeCore extends BridgeWorld {
 export function openBridge(
   config: BridgeConfig,
   link: WorldLink,
-  { address, isBridged }: { address: string; isBridged: boolean },
+  {
+    address,
+    isBridged,
+    hear,
+  }: { address: string; isBridged: boolean; hear: (detail: unknown) => void },
 ): BridgeCore {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -34,6 +38,10 @@ export function openBridge(
 
   function receive(text: string): void {
     const [id, head, body] = JSON.parse(text);
+    if (id === -1) {
+      hear(head);
+      return;
+    }
     if (id === 0) {
       for (const listener of [...(listeners.get(head) ?? [])]) {
         // One listener that throws must neither silence the others nor its own error.
@@ -59,9 +67,9 @@ export function openBridge(
   }
 
   function openPipe(): void {
-    const scope = window as unknown as Record<string, any>;
+    const scope = window as unknown as Record<string, (text: string) => void>;
     scope.receive = receive;
-    open((text) => scope[config.tellName](text));
+    open((text) => scope[config.tellName]?.(text));
   }
 
   function openSocket(): void {

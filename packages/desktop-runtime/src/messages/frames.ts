@@ -1,7 +1,20 @@
 // Frames that speak with the main process, over a socket or the debugger's pipe.
-import type { Frame, MessageReceiver, Page, Remove } from '../interface.ts';
+import type {
+  ContextMenuRequest,
+  Frame,
+  KeyInput,
+  MessageReceiver,
+  Page,
+  Remove,
+} from '../interface.ts';
 
-export type FrameNotice = { kind: string; detail: any };
+export type FrameNotice =
+  | { kind: 'focus'; detail: boolean }
+  | { kind: 'key'; detail: KeyInput }
+  | { kind: 'accelerator'; detail: number }
+  | { kind: 'context-menu'; detail: ContextMenuRequest }
+  | { kind: 'title'; detail: string }
+  | { kind: 'bridge-failed'; detail: { message: string; stack?: string } };
 
 /** A page as its frames know it. */
 export interface FrameOwner extends Page {
@@ -47,6 +60,11 @@ export class PageFrame implements Frame {
     if (this.#isGone || !this.isBridged) return false;
     this.#write(JSON.stringify([0, channel, payload]));
     return true;
+  }
+
+  /** What the runtime itself has to say to the frame. */
+  tell(detail: unknown): void {
+    if (!this.#isGone) this.#write(JSON.stringify([-1, detail]));
   }
 
   onGone(listener: () => void): Remove {

@@ -1,3 +1,4 @@
+import { watchKeys } from '../compositor/watch-keys.ts';
 import type { Bridge, BridgeWorld } from '../interface.ts';
 import { type BridgeConfig, openBridge } from './bridge-script.ts';
 import { watchPage } from './watch-page.ts';
@@ -25,7 +26,7 @@ export function pageScripts(
     page: `(${linkWorlds})(${JSON.stringify(secret)}, false);`,
     bridge: `{
 const link = (${linkWorlds})(${JSON.stringify(secret)}, true);
-(${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, [${list.join(',\n')}]);
+(${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, ${watchKeys}, [${list.join(',\n')}]);
 }`,
   };
 }
@@ -36,6 +37,7 @@ function runBridges(
   link: Parameters<typeof openBridge>[1],
   open: typeof openBridge,
   watch: typeof watchPage,
+  keys: typeof watchKeys,
   bridges: [subFrames: string[], run: (bridge: BridgeWorld) => void][],
 ): void {
   const host = config.ownDomains.find((domain) => location.host.endsWith(`.${domain}`));
@@ -46,8 +48,13 @@ function runBridges(
     .at(-1);
   const address = scheme ? `${scheme}://${lastName}${location.pathname}` : location.href;
   const mine = bridges.filter(([subFrames]) => window === top || subFrames.includes(address));
-  const { notice, ...bridge } = open(config, link, { address, isBridged: mine.length > 0 });
-  watch(notice);
+  let hear: (detail: unknown) => void = () => {};
+  const { notice, ...bridge } = open(config, link, {
+    address,
+    isBridged: mine.length > 0,
+    hear: (detail) => hear(detail),
+  });
+  hear = watch(notice, keys) as typeof hear;
   for (const [, run] of mine) {
     try {
       run(bridge);

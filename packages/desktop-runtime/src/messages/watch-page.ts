@@ -1,37 +1,91 @@
+import type { Accelerator } from '../compositor/commands.ts';
+import type { watchKeys } from '../compositor/watch-keys.ts';
 import type { TellNotice } from './bridge-script.ts';
 
-/** Tells the main process of keys, context menus and titles. Its text is sent to the page. */
-export function watchPage(notice: TellNotice): void {
-  const tellKey = (event: KeyboardEvent) => {
-    if (!event.isTrusted) return;
-    notice('key', {
-      type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
-      key: event.key,
-      code: event.code,
-      meta: event.metaKey,
-      alt: event.altKey,
-      control: event.ctrlKey,
-      shift: event.shiftKey,
-    });
-  };
-  addEventListener('keydown', tellKey, true);
-  addEventListener('keyup', tellKey, true);
+/**
+ * Tells the main process of keys, context menus and titles. Answers the function that changes the
+ * menu's keys. Its text is sent to the page.
+ */
+export function watchPage(
+  notice: TellNotice,
+  keys: typeof watchKeys,
+): (accelerators: Accelerator[]) => void {
+  const setAccelerators = keys(
+    (input) => notice('key', input),
+    (id) => notice('accelerator', id),
+  );
+  for (const type of ['focus', 'blur']) {
+    addEventListener(type, () => notice('focus', document.hasFocus()));
+  }
   addEventListener('pagehide', () => notice('gone', undefined));
-
-  if (window !== top) return;
-  let title: string | undefined;
-  const tellTitle = () => {
-    if (document.title === title) return;
-    title = document.title;
-    notice('title', title);
+  // Listening anew at each event puts this after all listeners of the page, which may have a menu of
+  // its own.
+  const ask = (event: MouseEvent) => {
+    removeEventListener('contextmenu', ask);
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    notice('context-menu', describe(event));
   };
-  addEventListener('DOMContentLoaded', () => {
-    tellTitle();
-    const watched = document.head ?? document.documentElement;
-    new MutationObserver(tellTitle).observe(watched, {
-      subtree: true,
-      childList: true,
-      characterData: true,
+  addEventListener('contextmenu', () => addEventListener('contextmenu', ask), true);
+  if (window === top) watchTitle();
+  return setAccelerators;
+
+  function describe(event: MouseEvent) {
+    const target = event.composedPath()[0] as Element;
+    const field = target.closest?.('input, textarea') as HTMLInputElement | null;
+    const isEditable = field
+      ? !field.readOnly && !field.disabled
+      : (target as HTMLElement).isContentEditable === true;
+    const selectedText = field
+      ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      : String(getSelection() ?? '');
+    const hasSelection = selectedText !== '';
+    const { x, y } = placeInPage(event);
+    return {
+      x,
+      y,
+      selectedText,
+      linkUrl: (target.closest?.('a[href]') as HTMLAnchorElement | null)?.href,
+      imageUrl: (target.closest?.('img') as HTMLImageElement | null)?.src,
+      isEditable,
+      can: {
+        cut: isEditable && hasSelection,
+        copy: hasSelection,
+        paste: isEditable,
+        selectAll: true,
+      },
+    };
+  }
+
+  /** Frames of other sites do not tell where they lie; their own place must do. */
+  function placeInPage({ clientX: x, clientY: y }: MouseEvent): { x: number; y: number } {
+    for (
+      let frame = window.frameElement;
+      frame;
+      frame = frame.ownerDocument.defaultView?.frameElement ?? null
+    ) {
+      const { left, top } = frame.getBoundingClientRect();
+      x += left;
+      y += top;
+    }
+    return { x, y };
+  }
+
+  function watchTitle(): void {
+    let title: string | undefined;
+    const tellTitle = () => {
+      if (document.title === title) return;
+      title = document.title;
+      notice('title', title);
+    };
+    addEventListener('DOMContentLoaded', () => {
+      tellTitle();
+      const watched = document.head ?? document.documentElement;
+      new MutationObserver(tellTitle).observe(watched, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+      });
     });
-  });
+  }
 }

@@ -5,6 +5,8 @@ interface Parcel {
   functions: [path: (string | number)[], id: number][];
 }
 
+type Tree = Record<string, unknown>;
+
 interface Call extends Parcel {
   id: number;
 }
@@ -27,8 +29,9 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   const { defineProperty, freeze, getPrototypeOf, keys } = Object;
   const { isArray } = Array;
   const plainPrototype = Object.prototype;
-  const getDetail = Object.getOwnPropertyDescriptor(OwnEvent.prototype, 'detail')?.get as () => any;
-  const detailOf = (event: Event) => Reflect.apply(getDetail, event, []);
+  const getDetail = Object.getOwnPropertyDescriptor(OwnEvent.prototype, 'detail')
+    ?.get as () => unknown;
+  const detailOf = <T>(event: Event) => Reflect.apply(getDetail, event, []) as T;
   const { apply } = Reflect;
 
   const mine = isBridge ? 'bridge' : 'page';
@@ -48,9 +51,9 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
 
   function pack(value: unknown): Parcel {
     const found: Parcel['functions'] = [];
-    const walk = (part: any, path: (string | number)[]): unknown => {
+    const walk = (part: unknown, path: (string | number)[]): unknown => {
       if (typeof part === 'function') {
-        functions.set(++lastId, part);
+        functions.set(++lastId, part as (...args: unknown[]) => unknown);
         found[found.length] = [path, lastId];
         return undefined;
       }
@@ -63,21 +66,21 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
       const prototype = getPrototypeOf(part);
       if (prototype !== plainPrototype && prototype !== null) return part;
       const copy: Record<string, unknown> = {};
-      for (const key of keys(part)) copy[key] = walk(part[key], [...path, key]);
+      for (const key of keys(part)) copy[key] = walk((part as Tree)[key], [...path, key]);
       return copy;
     };
     return { value: walk(value, []), functions: found };
   }
 
   function unpack({ value, functions }: Parcel): unknown {
-    let whole = value as any;
+    let whole = value;
     for (const [path, id] of functions) {
       if (path.length === 0) {
         whole = callerOf(id);
         continue;
       }
-      let parent = whole;
-      for (let i = 0; i < path.length - 1; i++) parent = parent[path[i] as string];
+      let parent = whole as Tree;
+      for (let i = 0; i < path.length - 1; i++) parent = parent[path[i] as string] as Tree;
       parent[path[path.length - 1] as string] = callerOf(id);
     }
     return whole;
@@ -101,7 +104,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return error;
   }
 
-  const describe = (error: any) => ({
+  const describe = (error: Partial<Error> | undefined) => ({
     error: { name: String(error?.name ?? 'Error'), message: String(error?.message ?? error) },
   });
 
@@ -116,13 +119,13 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
       );
       return { later };
     } catch (error) {
-      return describe(error);
+      return describe(error as Error);
     }
   }
 
-  function deepFreeze(value: any): unknown {
+  function deepFreeze(value: unknown): unknown {
     if (typeof value === 'object' && value !== null && getPrototypeOf(value) === plainPrototype) {
-      for (const key of keys(value)) deepFreeze(value[key]);
+      for (const key of keys(value)) deepFreeze((value as Tree)[key]);
       freeze(value);
     }
     return value;
@@ -132,29 +135,33 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     node = shared;
     dispatch = node.dispatchEvent;
     node.addEventListener(`${mine}-call`, (event) => {
-      const call = detailOf(event);
+      const call = detailOf<Call | null>(event);
       if (call) tell('answer', answerCall(call));
     });
     node.addEventListener(`${mine}-answer`, (event) => {
-      lastAnswer = detailOf(event);
+      lastAnswer = detailOf<Answer>(event);
     });
     node.addEventListener(`${mine}-settle`, (event) => {
-      const { later, answer } = detailOf(event);
+      const { later, answer } = detailOf<{
+        later: number;
+        answer: Exclude<Answer, { later: number }>;
+      }>(event);
       const promise = promises.get(later);
       promises.delete(later);
       if ('parcel' in answer) promise?.resolve(unpack(answer.parcel));
       else promise?.reject(errorOf(answer.error));
     });
     node.addEventListener(`${mine}-expose`, (event) => {
-      const { name, ...parcel } = detailOf(event);
+      const { name, ...parcel } = detailOf<Parcel & { name: string }>(event);
       defineProperty(window, name, { value: deepFreeze(unpack(parcel)), enumerable: true });
     });
   }
 
   if (isBridge) {
-    listen(document.createElement('i'));
     // A node is the one thing that both worlds can see as the same.
-    dispatchEvent(new MouseEvent(secret, { relatedTarget: node! }));
+    const shared = document.createElement('i');
+    listen(shared);
+    dispatchEvent(new MouseEvent(secret, { relatedTarget: shared }));
   } else {
     addEventListener(secret, (event) => listen((event as MouseEvent).relatedTarget as Element), {
       once: true,

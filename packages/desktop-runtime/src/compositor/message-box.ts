@@ -1,0 +1,71 @@
+import type { MessageBoxOptions } from '../interface.ts';
+
+export interface BoxAnswer {
+  button: number;
+  isChecked: boolean;
+  text: string;
+}
+
+/**
+ * Asks the person something over the whole window. Runs in the page that draws the window; its text
+ * is sent there.
+ */
+export function showMessageBox(
+  options: MessageBoxOptions & { input?: string },
+): Promise<BoxAnswer> {
+  const { type = 'info', message, detail, buttons = ['OK'], checkbox, input } = options;
+  const add = (parent: Element, tag: string, className = '', text = '') => {
+    const made = document.createElement(tag);
+    if (className) made.className = className;
+    made.textContent = text;
+    parent.append(made);
+    return made;
+  };
+
+  const dialog = add(document.body, 'dialog', 'message-box') as HTMLDialogElement;
+  dialog.setAttribute('role', type === 'info' ? 'dialog' : 'alertdialog');
+  dialog.setAttribute('aria-labelledby', 'box-message');
+  add(dialog, 'div', `sign ${type}`, { info: 'i', question: '?', warning: '!', error: '×' }[type]);
+  const words = add(dialog, 'div', 'words');
+  add(words, 'h1', '', message).id = 'box-message';
+  if (detail) add(words, 'p', '', detail);
+  let field: HTMLInputElement | undefined;
+  if (input !== undefined) {
+    field = add(words, 'input', 'field') as HTMLInputElement;
+    field.value = input;
+  }
+  let check: HTMLInputElement | undefined;
+  if (checkbox) {
+    const label = add(words, 'label');
+    check = add(label, 'input') as HTMLInputElement;
+    check.type = 'checkbox';
+    check.checked = checkbox.isChecked ?? false;
+    label.append(checkbox.label);
+  }
+  const row = add(dialog, 'footer');
+  const focusedBefore = document.activeElement as HTMLElement | null;
+
+  return new Promise((resolve) => {
+    const answer = (button: number) => {
+      dialog.close();
+      dialog.remove();
+      focusedBefore?.focus();
+      resolve({ button, isChecked: check?.checked ?? false, text: field?.value ?? '' });
+    };
+    const defaultButton = options.defaultButton ?? 0;
+    buttons.forEach((label, index) => {
+      const button = add(row, 'button', index === defaultButton ? 'default' : '', label);
+      button.addEventListener('click', () => answer(index));
+    });
+    dialog.addEventListener('cancel', (event) => {
+      event.preventDefault();
+      answer(options.cancelButton ?? buttons.length - 1);
+    });
+    field?.addEventListener('keydown', (event) => {
+      if (event.key === 'Enter') answer(defaultButton);
+    });
+    dialog.showModal();
+    if (field) field.select();
+    else (row.children[defaultButton] as HTMLElement | undefined)?.focus();
+  });
+}
