@@ -37,7 +37,6 @@ export class Connection {
     return new Promise((resolve, reject) => {
       if (this.#isClosed) return reject(new ProtocolError(`${method}: the browser is gone`));
       const id = ++this.#lastId;
-      console.log('>', id, method, sessionId, JSON.stringify(params)?.slice(0, 200));
       this.#waiting.set(id, { method, resolve, reject });
       this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
