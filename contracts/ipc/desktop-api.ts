@@ -58,6 +58,9 @@ export const desktopApiTable = {
   sharedLibRead: call('shared-lib:read'),
   customLibExists: call('custom-lib:exists'),
   customLibDownload: call('custom-lib:download'),
+  safeEncryptStore: call('safe:encrypt-store'),
+  safeDecryptLoad: call('safe:decrypt-load'),
+  safeDelete: call('safe:delete'),
   privacyGetConsent: call('privacy:get-consent'),
   privacyAccept: call('privacy:accept'),
 
@@ -79,6 +82,7 @@ export const desktopApiTable = {
   kivoagentSessionArchive: call('kivoagent:session-archive'),
   kivoagentSessionDelete: call('kivoagent:session-delete'),
   kivoagentDispose: call('kivoagent:dispose'),
+  fetchModels: call('kivoagent:fetch-models'),
   kivoagentUploadFile: call('kivoagent:upload-file'),
   kivoagentFindUploadedFile: call('kivoagent:find-uploaded-file'),
   kivoagentImageSniff: call('kivostrell:image-sniff'),

@@ -21,6 +21,15 @@ export interface PublicEnvModelConfig extends Omit<StartConfig, 'apiKey'> {
   hasApiKey: boolean;
 }
 
+export interface ModelListRequest {
+  baseUrl: string;
+  apiKey: string;
+  /** Speaks to the provider as Anthropic's protocol wants it. */
+  isAnthropic: boolean;
+  /** Where the provider catalog says that the list is. */
+  modelsUrl?: string;
+}
+
 export interface RuntimeMetadata {
   provider: string;
   model: string;
@@ -65,6 +74,8 @@ export interface EngineCalls {
   'kivoagent:set-config': (patch: Partial<StartConfig>) => Ok;
   'kivoagent:get-runtime-metadata': () => RuntimeMetadata | null;
   'kivoagent:get-status': () => UiEngineStatus;
+  /** Ids of the models that suit a chat with tools; empty when the provider gives none. */
+  'kivoagent:fetch-models': (request: ModelListRequest) => string[];
 
   /** Answers when the run is over; a run that could not begin or broke off fails the request. */
   'kivoagent:run': (request: KivoAgentRunRequest) => void;

@@ -7,6 +7,7 @@ import type { CommandApprovalCalls, CommandApprovalPushes } from './command-appr
 import type { EngineCalls, EnginePushes } from './engine.ts';
 import type { HostServiceCalls } from './host-services.ts';
 import type { LogCalls, LogPushes, LogSends } from './logs.ts';
+import type { SecretCalls } from './secrets.ts';
 import type { ShellWindowCalls, ShellWindowPushes, ShellWindowSends } from './shell-window.ts';
 import type { UploadCalls } from './uploads.ts';
 
@@ -20,6 +21,7 @@ export interface Calls
     EngineCalls,
     HostServiceCalls,
     LogCalls,
+    SecretCalls,
     UploadCalls {}
 
 /** One-way messages from a page to the main process. */

@@ -28,6 +28,8 @@ export interface MessageSlice {
   /** The next streamed text of these buckets starts a new bubble. */
   newTurnByAgent: Record<string, boolean>;
   pendingSuffixByAgent: Record<string, string>;
+  /** The bubble that the running turn of a bucket has begun. */
+  turnMessageByAgent: Record<string, string | undefined>;
 
   getMessages(bucketId: string): ChatMessage[];
   getDisplayedMessages(bucketId: string): ChatMessage[];
@@ -85,6 +87,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     renderWindowByAgent: {},
     newTurnByAgent: {},
     pendingSuffixByAgent: {},
+    turnMessageByAgent: {},
 
     getMessages: messagesOf,
 
@@ -113,11 +116,12 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     },
 
     appendDelta(bucketId, text) {
-      const { newTurnByAgent, pendingSuffixByAgent, messagesByAgent } = get();
+      const { newTurnByAgent, pendingSuffixByAgent, turnMessageByAgent, messagesByAgent } = get();
       const before = {
         messages: messagesOf(bucketId),
         pendingSuffix: pendingSuffixByAgent[bucketId] ?? '',
         newTurn: newTurnByAgent[bucketId] ?? false,
+        turnMessageId: turnMessageByAgent[bucketId],
       };
       const after = appendStreamedText(before, text);
       if (after === before) return;
@@ -125,6 +129,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
         messagesByAgent: { ...messagesByAgent, [bucketId]: after.messages },
         ...(after.newTurn !== before.newTurn && {
           newTurnByAgent: { ...newTurnByAgent, [bucketId]: after.newTurn },
+          turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: after.turnMessageId },
         }),
         ...(after.pendingSuffix !== before.pendingSuffix && {
           pendingSuffixByAgent: { ...pendingSuffixByAgent, [bucketId]: after.pendingSuffix },
@@ -133,12 +138,15 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     },
 
     markNewTurn(bucketId) {
-      set(({ newTurnByAgent }) => ({ newTurnByAgent: { ...newTurnByAgent, [bucketId]: true } }));
+      set(({ newTurnByAgent, turnMessageByAgent }) => ({
+        newTurnByAgent: { ...newTurnByAgent, [bucketId]: true },
+        turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: undefined },
+      }));
     },
 
     updateLastMessage(bucketId, text) {
       const messages = messagesOf(bucketId);
-      const target = findTextTarget(messages);
+      const target = findTextTarget(messages, get().turnMessageByAgent[bucketId]);
       if (target?.role === 'assistant' && !isCard(target)) {
         put(bucketId, replaceMessage(messages, target, { content: text || '' }));
       }
@@ -168,23 +176,36 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
 
     upsertActivity(bucketId, activityId, patch) {
       const messages = messagesOf(bucketId);
-      const last = messages.at(-1);
-      const target = last?.role === 'assistant' && !isCard(last) ? last : undefined;
+      const { newTurnByAgent, turnMessageByAgent } = get();
+      const turnMessageId = turnMessageByAgent[bucketId];
+      const ofTurn = messages.findLast(({ id }) => id === turnMessageId);
+      const last = newTurnByAgent[bucketId] ? undefined : messages.at(-1);
+      const target = ofTurn ?? (last?.role === 'assistant' && !isCard(last) ? last : undefined);
       const rows = target?.activities ?? [];
       const activities = rows.some(({ id }) => id === activityId)
         ? rows.map((row) => (row.id === activityId ? { ...row, ...patch } : row))
         : [...rows, newActivity(activityId, rows.length, patch)];
-      put(
-        bucketId,
-        target
-          ? replaceMessage(messages, target, { activities })
-          : [...messages, newAssistantMessage({ activities })],
-      );
+      if (target) {
+        put(bucketId, replaceMessage(messages, target, { activities }));
+        return;
+      }
+      const added = newAssistantMessage({ activities });
+      put(bucketId, [...messages, added]);
+      // The turn began with a tool: its text joins the same bubble.
+      if (newTurnByAgent[bucketId]) {
+        set({
+          newTurnByAgent: { ...newTurnByAgent, [bucketId]: false },
+          turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: added.id },
+        });
+      }
     },
 
     finishActivity(bucketId, activityId, status, summary, elapsedMs) {
       const messages = messagesOf(bucketId);
-      const target = messages.findLast(({ role }) => role === 'assistant');
+      const turnMessageId = get().turnMessageByAgent[bucketId];
+      const target =
+        messages.findLast(({ id }) => id === turnMessageId) ??
+        messages.findLast(({ role }) => role === 'assistant');
       if (!target?.activities) return;
       const finished = { status, endedAt: Date.now(), elapsedMs, ...(summary && { summary }) };
       const activities = target.activities.map((row) =>

@@ -13,13 +13,15 @@ export interface StreamState {
   /** The unfinished start of a marker, waiting for its rest. */
   pendingSuffix: string;
   newTurn: boolean;
+  /** The bubble that this turn has begun; notices and queued messages may stand below it. */
+  turnMessageId?: string;
 }
 
 const heldBackStart = /^<!--(?:$|KIVO_|KIVOSTRELL_|DRIFT_|SESSION_|V|D|Q|S)/;
 const markerWindow = 1500;
 
 export function appendStreamedText(state: StreamState, chunk: string): StreamState {
-  const target = findTextTarget(state.messages);
+  const target = findTextTarget(state.messages, state.turnMessageId);
   const before = target?.role === 'assistant' && !state.newTurn ? target.content : '';
   const fresh = before ? withoutRepetition(before, chunk) : chunk;
   if (fresh === undefined) return state;
@@ -28,11 +30,22 @@ export function appendStreamedText(state: StreamState, chunk: string): StreamSta
     stripInlineMarkers(state.pendingSuffix + fresh),
   );
   if (!text) return { ...state, pendingSuffix };
-  return { messages: joinText(state, target, text), pendingSuffix, newTurn: false };
+  const messages = joinText(state, target, text);
+  const beganBubble = state.newTurn && messages !== state.messages;
+  const turnMessageId = beganBubble ? messages.at(-1)?.id : state.turnMessageId;
+  return { messages, pendingSuffix, newTurn: false, turnMessageId };
 }
 
-/** The last message, or the nearest earlier prose of the agent when the last one is a card. */
-export function findTextTarget(messages: ChatMessage[]): ChatMessage | undefined {
+/**
+ * The bubble of the running turn; else the last message, or the nearest earlier prose of the agent
+ * when the last one is a card.
+ */
+export function findTextTarget(
+  messages: ChatMessage[],
+  turnMessageId?: string,
+): ChatMessage | undefined {
+  const ofTurn = turnMessageId && messages.findLast(({ id }) => id === turnMessageId);
+  if (ofTurn) return ofTurn;
   const last = messages.at(-1);
   if (!last || !isCard(last)) return last;
   return messages.findLast((message) => message.role === 'assistant' && !isCard(message)) ?? last;

@@ -1,0 +1,33 @@
+// A person's answer to a card or a gate, sent to the agent as a hidden message.
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { useKivoAgentBridge } from './bridge-store.ts';
+import { commentSafeJson } from './error-payload.ts';
+import { dispatchRun } from './run-dispatch.ts';
+
+export const actionResponseMarker = (payload: object) =>
+  `<!--KIVO_ACTION_RESPONSE:${commentSafeJson(payload)}-->`;
+
+export function sendActionResponse(
+  payload: object,
+  options: { appId?: string; agentId?: string } = {},
+): void {
+  const { pendingInputRequest, activeAppId } = useKivoAgentBridge.getState();
+  const appId = options.appId || pendingInputRequest?.appId || activeAppId || MAIN_CHAT_APP_ID;
+  const agentId =
+    options.agentId ||
+    pendingInputRequest?.agentId ||
+    (appId === MAIN_CHAT_APP_ID ? MAIN_CHAT_BUCKET : undefined);
+  if (!agentId) {
+    console.warn('[kivoagent-action-response] missing agentId; action response dropped');
+    return;
+  }
+  void dispatchRun({
+    message: actionResponseMarker(payload),
+    appId,
+    op: 'chat',
+    agentId,
+    source: 'system',
+    allowWhilePaused: true,
+  });
+}

@@ -1,0 +1,137 @@
+import type { KivoAgentEvent } from '@kivostrell/kivoagent/events';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+import { useKivoAgentBridge } from './bridge-store.ts';
+import { startEngine } from './engine-start.ts';
+import { feedback, getCurrentRun, sendAbort, sendMessage } from './run-dispatch.ts';
+
+const main = 'kivoagent-1';
+const runs: KivoAgentRunRequest[] = [];
+const approvals: [string, boolean][] = [];
+let speak: (event: RoutedAgentEvent) => void = () => {};
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
+vi.stubGlobal('desktopAPI', {
+  kivoagentGetEnvModelConfig: async () => ({ provider: 'openai', model: 'm', hasApiKey: true }),
+  kivoagentStart: async () => ({ ok: true }),
+  kivoagentRun: async (request: KivoAgentRunRequest) => void runs.push(request),
+  kivoagentAbort: async () => {},
+  kivoagentConfirmAction: async (id: string, yes: boolean) => void approvals.push([id, yes]),
+  onKivoAgentEvent: (listener: typeof speak) => {
+    speak = listener;
+    return () => {};
+  },
+});
+
+const texts = (bucket = main) =>
+  useChatStore
+    .getState()
+    .getMessages(bucket)
+    .map(({ role, content }) => `${role}: ${content}`);
+
+/** The engine's events of one run, as the main process routes them. */
+function tell(request: KivoAgentRunRequest | undefined, ...events: object[]): void {
+  for (const event of events) {
+    speak({
+      ...(event as KivoAgentEvent),
+      runId: request?.runId ?? null,
+      routeAgentId: request?.routeAgentId ?? null,
+      routeAppId: request?.appId ?? '',
+      routeOp: request?.op ?? 'chat',
+    } as RoutedAgentEvent);
+  }
+}
+const ended = (finalText: string, more = {}) => ({
+  type: 'run_ended',
+  reason: 'completed',
+  finalText,
+  resumable: false,
+  ...more,
+});
+
+beforeEach(async () => {
+  sendAbort();
+  runs.length = 0;
+  useUIStore.getState().setLocale('en');
+  useChatStore.getState().clearMessages(main);
+  await startEngine();
+});
+
+test('an answer streams in, and a message sent meanwhile waits for its end', async () => {
+  await sendMessage('Hi', main);
+  tell(runs[0], { type: 'delta', text: 'H' });
+  await sendMessage('And?', main);
+  expect(runs.map(({ message }) => message)).toEqual(['Hi']);
+  tell(
+    runs[0],
+    { type: 'delta', text: 'el' },
+    { type: 'tool_start', toolCallId: 't', name: 'read_file', input: { path: 'a/b.html' } },
+  );
+  expect(useKivoAgentBridge.getState()).toMatchObject({ sending: true, currentTool: 'read_file' });
+  tell(
+    runs[0],
+    { type: 'tool_end', toolCallId: 't', name: 'read_file', summary: '', durationMs: 5 },
+    { type: 'delta', text: 'lo' },
+    ended('Hello<!--KIVO_STATUS:x-->'),
+  );
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  tell(runs[1], { type: 'delta', text: 'Yes' }, ended('Yes'));
+  expect(texts()).toEqual([
+    'user: Hi',
+    'assistant: Hello',
+    'user: And?',
+    'assistant: ⏳ A task is currently running. Your request has been queued.',
+    'assistant: Yes',
+  ]);
+  await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));
+});
+
+test('what a stopped run still says changes nothing', async () => {
+  await sendMessage('One', main);
+  tell(runs[0], { type: 'delta', text: 'Begin' });
+  sendAbort();
+  await sendMessage('Two', main);
+  tell(runs[0], { type: 'error', error: 'aborted', code: 'engine_error' }, ended('Begin'));
+  expect(getCurrentRun()?.message).toBe('Two');
+  expect(texts()).toEqual(['user: One', 'assistant: Begin', 'user: Two']);
+});
+
+test('the next message answers an open question, also when its run has ended', async () => {
+  await sendMessage('Build', main);
+  tell(
+    runs[0],
+    { type: 'input_request', inputId: 'i1', appId: 'main-chat', kind: 'text', title: 'Colour?' },
+    ended('', { waitingFor: { kind: 'input', id: 'i1' } }),
+  );
+  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+  await sendMessage('Blue -- deep', main);
+  expect(runs[1]?.message).toBe(
+    '<!--KIVO_ACTION_RESPONSE:{"inputId":"i1","value":"Blue \\u002d\\u002d deep"}-->',
+  );
+});
+
+test('repairs of one app go out together before queued runs, twice at most', async () => {
+  await sendMessage('Hi', main);
+  await sendMessage('Later', main);
+  feedback.add('first', 'app.a');
+  feedback.add('second', 'app.a');
+  tell(runs[0], ended('ok'));
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  expect(runs[1]).toMatchObject({
+    appId: 'app.a',
+    op: 'debug',
+    routeAgentId: `edit:app.a:${main}`,
+  });
+  expect(runs[1]?.message).toMatch(/"skill":"kivostrell-debug"}-->\nfirst\n\nsecond$/);
+  tell(runs[1], ended('fixed'));
+  await vi.waitFor(() => expect(runs[2]?.message).toBe('Later'));
+  feedback.add('again', 'app.a');
+  tell(runs[2], ended('ok'));
+  await vi.waitFor(() => expect(runs).toHaveLength(4));
+  feedback.add('third time', 'app.a');
+  tell(runs[3], ended('ok'));
+  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+  expect(runs).toHaveLength(4);
+});

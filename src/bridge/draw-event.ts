@@ -1,0 +1,121 @@
+// What an engine event puts into a chat.
+import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
+import { engineMarker, errorMarker } from './error-payload.ts';
+import { extractToolDetail, missingRuntime } from './event-text.ts';
+import { sanitizeVisibleAssistantText } from './final-text.ts';
+
+/** Told to the model already; a person can do nothing about them. */
+export const SUPPRESSED_WARNING_CATEGORIES: ReadonlySet<string> = new Set([
+  'tool_failure_stagnation',
+  'progress_governor_startup',
+  'progress_governor_finalize',
+  'progress_governor_stagnation',
+  'context_overflow_recovery',
+  'output_tokens_recovery',
+  'stream_recovery',
+  'thinking_degradation',
+  'tool_progress_extension',
+  'browser_handoff_required',
+  'tool_name_pollution',
+  'cache_break',
+  'session_save_failed',
+  'stream_waiting',
+]);
+
+export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined): void {
+  if (!agentId) return;
+  const chat = useChatStore.getState();
+  const addCard = (content: string) => {
+    if (!hasRecentIdenticalAssistantMessage(agentId, content)) {
+      chat.addMessage(agentId, { role: 'assistant', content });
+    }
+  };
+  switch (event.type) {
+    case 'delta':
+      chat.appendDelta(agentId, event.text);
+      break;
+    case 'tool_start':
+      chat.upsertActivity(agentId, event.toolCallId, {
+        type: 'tool',
+        toolName: event.name,
+        title: event.name,
+        detail: extractToolDetail(event.input) || undefined,
+        startedAt: Date.now(),
+      });
+      break;
+    case 'tool_end': {
+      const status = event.isError ? 'error' : 'success';
+      chat.finishActivity(agentId, event.toolCallId, status, event.summary, event.durationMs);
+      const language = missingRuntime(event.summary);
+      if (language) addCard(engineMarker('RUNTIME_INSTALL', { language }));
+      break;
+    }
+    case 'confirm_request':
+      addCard(engineMarker('CONFIRM', fieldsOf(event)));
+      break;
+    case 'permission_request':
+      addCard(engineMarker('PERMISSION', { ...fieldsOf(event), agentId }));
+      break;
+    case 'input_request':
+      addCard(engineMarker('INPUT_REQUEST', fieldsOf(event)));
+      break;
+    case 'plan':
+      addCard(engineMarker('PLAN', { ...fieldsOf(event), agentId }));
+      break;
+    case 'warning':
+      if (!SUPPRESSED_WARNING_CATEGORIES.has(event.category)) {
+        addCard(engineMarker('WARNING', fieldsOf(event)));
+      }
+      break;
+    case 'error':
+      addCard(errorMarker({ ...event, appId: event.routeAppId }));
+      break;
+    case 'image_omitted':
+      chat.addBadgeToLastMessage(agentId, {
+        kind: 'image_omitted',
+        reason: event.reason,
+        model: event.model,
+        provider: event.provider,
+        omitted_count: event.omittedCount,
+      });
+      break;
+    case 'file':
+      addCard(engineMarker('FILE', { filePath: event.filePath, fileName: event.fileName }));
+      break;
+    case 'run_ended': {
+      const finalText = sanitizeVisibleAssistantText(event.finalText);
+      // An answer that was cut off keeps what has streamed in.
+      if (finalText) chat.updateLastMessage(agentId, finalText);
+      chat.finishAllRunningActivities(
+        agentId,
+        event.reason === 'completed' ? 'success' : 'cancelled',
+      );
+      break;
+    }
+    case 'thinking':
+    case 'typing':
+    case 'phase':
+    case 'tool_progress':
+    case 'api_retry':
+    case 'usage_update':
+    case 'run_cancel_requested':
+      break;
+  }
+}
+
+export function hasRecentIdenticalAssistantMessage(agentId: string, content: string): boolean {
+  if (!content) return false;
+  for (const message of useChatStore.getState().getMessages(agentId).slice(-3).reverse()) {
+    if (message.role !== 'assistant') continue;
+    if (message.content === content) return true;
+    if (message.content && !message.content.startsWith('<!--')) return false;
+  }
+  return false;
+}
+
+/** The event's own fields, without where it belongs. */
+function fieldsOf(event: RoutedAgentEvent): object {
+  const { type, runId, routeAgentId, routeAppId, routeOp, ...fields } = event;
+  return fields;
+}

@@ -1,0 +1,68 @@
+// Turns what the engine says into messages, cards and state. Every frame of the window hears every
+// event: all of them draw it, but only the one that dispatched the run acts on it.
+import type { UiEngineStatus } from '../../contracts/engine/status.ts';
+import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+import { useKivoAgentBridge } from './bridge-store.ts';
+import { drawEvent } from './draw-event.ts';
+import { actOnEvent } from './own-run-events.ts';
+import { armRunWatchdog, getCurrentRun, isAbandoned } from './run-dispatch.ts';
+
+const { setState: set, getState: get } = useKivoAgentBridge;
+
+let cleanup: (() => void) | null = null;
+
+export function initListener(): void {
+  const api = desktopAPI();
+  if (cleanup || !api?.onKivoAgentEvent) return;
+  const subscriptions = [
+    watchAppSwitch(),
+    api.onKivoAgentEvent(handleEngineEvent),
+    api.kivoagentOnStatusChanged?.(mirrorEngineStatus),
+  ];
+  cleanup = () => {
+    for (const unsubscribe of subscriptions) {
+      try {
+        unsubscribe?.();
+      } catch (error) {
+        console.warn('[KivoAgent] unsubscribe failed:', error);
+      }
+    }
+  };
+}
+
+export function teardownListener(): void {
+  cleanup?.();
+  cleanup = null;
+}
+
+export function handleEngineEvent(event: RoutedAgentEvent): void {
+  armRunWatchdog();
+  const run = getCurrentRun();
+  const isOwn = run !== null && event.runId === run.runId;
+  if (isOwn && !actOnEvent(run, event)) return;
+  if (isAbandoned(event.runId)) {
+    if (event.type === 'run_cancel_requested') set({ cancelling: true });
+    if (event.type === 'run_ended') set({ cancelling: false });
+    return;
+  }
+  drawEvent(event, event.routeAgentId || run?.agentId);
+}
+
+export function mirrorEngineStatus(status: UiEngineStatus): void {
+  if (typeof status?.state !== 'string') return;
+  set({ engineUiState: status.state, engineLastStartError: status.lastStartError ?? null });
+}
+
+/** A question of one app must not stay answerable over another app's pane. */
+function watchAppSwitch(): () => void {
+  return useUIStore.subscribe(({ selectedKivoId: next }, { selectedKivoId: previous }) => {
+    const { activeGateId, pendingInputRequest } = get();
+    if (!previous || next === previous || !(activeGateId || pendingInputRequest)) return;
+    console.log(
+      `[KivoAgent] leaving app ${previous} (→ ${next ?? 'none'}): clearing activeGateId=${activeGateId} pendingInput=${Boolean(pendingInputRequest)}`,
+    );
+    set({ activeGateId: null, activeGateAgentId: null, pendingInputRequest: null });
+  });
+}

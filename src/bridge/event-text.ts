@@ -1,0 +1,55 @@
+// Texts that are read out of engine events.
+
+/** What a tool works on, in a few words. */
+export function extractToolDetail(input: unknown): string {
+  if (typeof input === 'string') return input.slice(0, 100);
+  if (!input || typeof input !== 'object') return '';
+  const fields = input as Record<string, unknown>;
+  const path = fields.path || fields.filePath;
+  if (typeof path === 'string') return path.slice(path.lastIndexOf('/') + 1);
+  if (typeof fields.query === 'string') return fields.query.slice(0, 60);
+  if (typeof fields.url === 'string') return fields.url.slice(0, 80);
+  if (typeof fields.command === 'string') {
+    const args = Array.isArray(fields.args) ? fields.args.join(' ') : '';
+    return `${fields.command} ${args}`.slice(0, 80);
+  }
+  return '';
+}
+
+/** The language whose runtime a tool result misses. */
+export function missingRuntime(summary: string): 'python' | 'node' | undefined {
+  const start = summary.slice(0, 80);
+  if (!start.startsWith('{"status":"runtime_not_found"')) return undefined;
+  if (start.includes('"language":"python"')) return 'python';
+  return start.includes('"language":"node"') ? 'node' : undefined;
+}
+
+export interface FoundMarker {
+  name: 'KIVO_APP_READY' | 'KIVO_PAUSE';
+  payload: string;
+}
+
+/**
+ * The markers completed since `from`, and where the next search begins: at the start of a marker
+ * that is still unfinished, else at the end.
+ */
+export function findAppMarkers(
+  text: string,
+  from: number,
+): { markers: FoundMarker[]; scannedTo: number } {
+  const markers: FoundMarker[] = [];
+  let position = from;
+  for (;;) {
+    const start = text.indexOf('<!--', position);
+    // The last three characters may be the beginning of "<!--".
+    if (start < 0) return { markers, scannedTo: Math.max(position, text.length - 3) };
+    const end = text.indexOf('-->', start);
+    if (end < 0) return { markers, scannedTo: start };
+    const match = /^<!--(KIVO_APP_READY|KIVO_PAUSE):?/.exec(text.slice(start, start + 24));
+    if (match) {
+      const name = match[1] as FoundMarker['name'];
+      markers.push({ name, payload: text.slice(start + match[0].length, end) });
+    }
+    position = end + 3;
+  }
+}

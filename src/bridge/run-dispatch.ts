@@ -1,0 +1,307 @@
+// How a message becomes one run of the engine. One run at a time; the others wait their turn.
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { useAppStore } from '../store/app-store.ts';
+import { useBuildProgress } from '../store/build-progress.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+import { noRun, useKivoAgentBridge } from './bridge-store.ts';
+import { resolveMessageBucket } from './buckets.ts';
+import { startEngine } from './engine-start.ts';
+import { commentSafeJson, errorMarker } from './error-payload.ts';
+import { FeedbackQueue } from './feedback-queue.ts';
+import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
+
+export const CHAT_RUN_STALL_MS = 300_000;
+
+/** The run in flight, with what its events add up to. */
+export interface CurrentRun extends PendingRun {
+  text: string;
+  /** Up to where `text` was searched for markers. */
+  scannedTo: number;
+  eventCount: number;
+  gotAppReadyMarker: boolean;
+}
+
+const { setState: set, getState: get } = useKivoAgentBridge;
+const chat = () => useChatStore.getState();
+const inLocale = (zh: string, en: string) => (useUIStore.getState().locale === 'zh' ? zh : en);
+
+let current: CurrentRun | null = null;
+let pausedAppId = '';
+let queue: PendingRun[] = [];
+let stallTimer: ReturnType<typeof setTimeout> | undefined;
+
+export const getCurrentRun = () => current;
+
+/** Runs that were given up here; what the engine still says of them belongs to no message. */
+const abandonedRuns = new Set<string>();
+export const isAbandoned = (runId: string | null) => runId !== null && abandonedRuns.has(runId);
+
+export const feedback = new FeedbackQueue(dispatchRun, {
+  onQueued: () => {
+    if (!get().sending) feedback.drain();
+  },
+  onDrainFailed: () => startNextRun(),
+});
+
+export async function dispatchRun(request: RunRequest): Promise<{ queued: boolean }> {
+  const { appId, agentId } = request;
+  const say = (content: string) => {
+    if (agentId) chat().addMessage(agentId, { role: 'assistant', content });
+  };
+  if (!desktopAPI()?.kivoagentRun) {
+    say(
+      inLocale(
+        '⚠️ 引擎 IPC 不可用，请在桌面应用中运行。',
+        '⚠️ The engine IPC is not available. Run the shell as the desktop application.',
+      ),
+    );
+    return { queued: false };
+  }
+  if (!(await ensureEngine())) {
+    say(errorMarker({ ...startFailure(), appId: appId || MAIN_CHAT_APP_ID }));
+    return { queued: false };
+  }
+  if (get().pausedForUser && pausedAppId && appId === pausedAppId && !request.allowWhilePaused) {
+    console.warn(
+      `[KivoAgent:dispatchRun] blocked while paused: appId=${appId} source=${request.source ?? 'system'}`,
+    );
+    return { queued: false };
+  }
+  const run: PendingRun = {
+    runId: newRunId(),
+    message: request.message,
+    appId,
+    op: request.op ?? 'chat',
+    agentId: agentId ?? resolveMessageBucket({ appId, provider: MAIN_CHAT_BUCKET }),
+    source: request.source ?? 'system',
+    ...(request.runContext !== undefined && { runContext: request.runContext }),
+  };
+  if (get().sending) {
+    queue.push(run);
+    if (run.source === 'chat') {
+      const content = inLocale(
+        '⏳ 当前有任务正在执行，已加入队列，稍后自动处理。',
+        '⏳ A task is currently running. Your request has been queued.',
+      );
+      chat().addMessage(run.agentId, { role: 'assistant', content });
+    }
+    return { queued: true };
+  }
+  startRun(run);
+  return { queued: false };
+}
+
+/** What a person typed: always shown, never dropped. */
+export async function sendMessage(
+  text: string,
+  agentId: string,
+  appId = MAIN_CHAT_APP_ID,
+  op: PendingRun['op'] = 'chat',
+  images: Exclude<RunRequest['message'], string> = [],
+): Promise<void> {
+  chat().addMessage(agentId, { role: 'user', content: text });
+  feedback.resetRounds(appId);
+  const { pendingInputRequest } = get();
+  if (pendingInputRequest) {
+    const { inputId } = pendingInputRequest;
+    set({ pendingInputRequest: null, pausedForUser: false });
+    await dispatchRun({
+      message: `<!--KIVO_ACTION_RESPONSE:${commentSafeJson({ inputId, value: text })}-->`,
+      appId: pendingInputRequest.appId,
+      agentId: pendingInputRequest.agentId,
+      op: 'chat',
+      source: 'chat',
+      allowWhilePaused: true,
+    });
+    return;
+  }
+  await dispatchRun({
+    message: images.length > 0 ? [{ type: 'text', text }, ...images] : text,
+    appId,
+    op,
+    agentId,
+    source: 'chat',
+    // A person's word is the answer that a paused run waits for.
+    allowWhilePaused: true,
+    ...(appId === MAIN_CHAT_APP_ID && { runContext: { source: 'main-chat' } }),
+  });
+}
+
+export function sendAbort(): void {
+  desktopAPI()
+    ?.kivoagentAbort?.()
+    .catch(() => {});
+  const build = useBuildProgress.getState();
+  const session = build.sessions.kivoagent;
+  const isDraft = session?.op === 'create' && useAppStore.getState().isDraftApp(session.appId);
+  queue = [];
+  feedback.clear();
+  abandonCurrentRun();
+  set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
+  if (session && isDraft) {
+    build.setError('kivoagent', session.appId, inLocale('创建已取消', 'Creation cancelled'));
+  } else {
+    build.clearSession('kivoagent');
+  }
+  useUIStore.getState().clearActiveGate();
+}
+
+export function confirmAction(toolCallId: string, approved: boolean): void {
+  desktopAPI()
+    ?.kivoagentConfirmAction?.(toolCallId, approved)
+    .catch(() => {});
+  set({ activeGateId: null, activeGateAgentId: null });
+}
+
+/** Before a new chat session: the next message starts a new conversation. */
+export function resetConversationState(): void {
+  pausedAppId = '';
+  set({
+    activeAppId: null,
+    resumableAppId: null,
+    pendingInputRequest: null,
+    pausedForUser: false,
+    totalTokens: 0,
+    estimatedCostUsd: 0,
+    contextPct: 0,
+  });
+}
+
+export function pauseForUser(appId: string): void {
+  pausedAppId = appId;
+  set({ pausedForUser: true });
+}
+
+/** Every event of any run is a sign of life. */
+export function armRunWatchdog(): void {
+  clearTimeout(stallTimer);
+  const run = current;
+  if (!run || isBuildRun(run)) return;
+  stallTimer = setTimeout(() => {
+    if (current === run && get().sending) stopStalledRun(run);
+  }, CHAT_RUN_STALL_MS);
+}
+
+/** The run is over: repairs go first, then what waits. */
+export function finishRun(): void {
+  forgetCurrentRun();
+  if (!feedback.drain()) startNextRun();
+}
+
+function startRun(run: PendingRun): void {
+  useUIStore.getState().clearActiveGate();
+  current = { ...run, text: '', scannedTo: 0, eventCount: 0, gotAppReadyMarker: false };
+  const started = current;
+  if (run.appId === pausedAppId) pausedAppId = '';
+  set({
+    ...noRun,
+    sending: true,
+    typing: true,
+    errorMessage: null,
+    activeAgentId: run.agentId,
+    activeAppId: run.appId,
+    resumableAppId: null,
+    pausedForUser: Boolean(pausedAppId),
+  });
+  chat().markNewTurn(run.agentId);
+  armRunWatchdog();
+  if (run.op === 'create' || run.op === 'update') {
+    useBuildProgress
+      .getState()
+      .startSession('kivoagent', run.appId, run.appId, run.op, run.agentId);
+  }
+  const { runId, message, appId, op, agentId, runContext } = run;
+  desktopAPI()
+    ?.trackEvent?.('agent_run', {
+      appId: appId.slice(0, 64),
+      op: op.slice(0, 32),
+      agentId: agentId.slice(0, 64),
+    })
+    .catch(() => {});
+  desktopAPI()
+    ?.kivoagentRun?.({
+      message,
+      appId,
+      op,
+      routeAgentId: agentId,
+      runId,
+      locale: useUIStore.getState().locale,
+      ...(runContext !== undefined && { runContext }),
+    })
+    .catch((error) => {
+      console.error('[KivoAgent] run error:', error);
+      const text = error instanceof Error ? error.message : String(error);
+      const payload = commentSafeJson({ error: text, recoverable: true });
+      const content = `<!--KIVOAGENT_ERROR:${payload}-->`;
+      chat().addMessage(agentId, { role: 'assistant', content });
+      if (current !== started) return;
+      forgetCurrentRun();
+      startNextRun(60);
+    });
+}
+
+function startNextRun(delayMs = 0): void {
+  if (queue.length === 0) return;
+  const start = () => {
+    const next = get().sending ? undefined : queue.shift();
+    if (next) startRun(next);
+  };
+  if (delayMs > 0) setTimeout(start, delayMs);
+  else start();
+}
+
+function abandonCurrentRun(): void {
+  if (current) {
+    abandonedRuns.add(current.runId);
+    chat().finishAllRunningActivities(current.agentId, 'cancelled');
+  }
+  forgetCurrentRun();
+}
+
+function forgetCurrentRun(): void {
+  clearTimeout(stallTimer);
+  current = null;
+  set(noRun);
+}
+
+function stopStalledRun(run: CurrentRun): void {
+  console.warn(
+    `[KivoAgent] chat run stalled for ${CHAT_RUN_STALL_MS}ms — aborting runId=${run.runId}`,
+  );
+  desktopAPI()
+    ?.kivoagentAbort?.()
+    .catch(() => {});
+  const content = inLocale(
+    '这轮 AI 响应太久没有进展，已自动停止。刚才的信息已经收到，你可以直接再问一次。',
+    'This AI response stalled, so I stopped it automatically. Your last message was received; you can ask again.',
+  );
+  chat().addMessage(run.agentId, { role: 'assistant', content });
+  abandonCurrentRun();
+  set({ cancelling: false });
+  startNextRun(80);
+}
+
+async function ensureEngine(): Promise<boolean> {
+  const { engineStatus, _configVersion, _engineConfigVersion } = get();
+  const isStale = _configVersion !== _engineConfigVersion;
+  if (engineStatus === 'running' && !isStale) return true;
+  if (isStale) {
+    console.log(
+      `[KivoAgent:dispatchRun] config stale (v${_engineConfigVersion} → v${_configVersion}), restarting engine`,
+    );
+  }
+  return startEngine();
+}
+
+function startFailure() {
+  const { errorMessage, engineUiState } = get();
+  const isKeyMissing = engineUiState === 'no-apikey' || engineUiState === 'auth-failed';
+  return {
+    error: errorMessage || (isKeyMissing ? 'API key not configured' : 'Engine failed to start'),
+    code: isKeyMissing ? 'authentication_error' : undefined,
+    recoverable: false,
+  };
+}

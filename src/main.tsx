@@ -1,0 +1,9 @@
+import { createRoot } from 'react-dom/client';
+import { App } from './App.tsx';
+import './styles.css';
+
+// The main chat is drawn by this page itself; a page of its own for it isn't built yet.
+globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
+
+const root = document.getElementById('root');
+if (root) createRoot(root).render(<App />);

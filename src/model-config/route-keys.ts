@@ -1,0 +1,43 @@
+// The live model route: eight keys in local storage, and its API key in the main process.
+import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { readPreference } from '../store/ui/preferences.ts';
+
+export const CANONICAL_LS_KEYS = [
+  'kivoagent-provider-label',
+  'kivoagent-config-mode',
+  'kivoagent-connection-mode',
+  'kivoagent-provider',
+  'kivoagent-model',
+  'kivoagent-base-url',
+  'kivoagent-protocol',
+  'kivoagent-endpoint-path',
+] as const;
+
+export type EngineRouteConfig = Omit<StartConfig, 'apiKey'>;
+
+/** Nothing when no provider or model is stored. */
+export function readLiveRoute(): EngineRouteConfig | undefined {
+  const read = (key: (typeof CANONICAL_LS_KEYS)[number]) => readPreference(key) || undefined;
+  const provider = read('kivoagent-provider');
+  const model = read('kivoagent-model');
+  if (!provider || !model) return undefined;
+  return {
+    provider,
+    model,
+    baseUrl: read('kivoagent-base-url'),
+    protocol: read('kivoagent-protocol'),
+    endpointPath: read('kivoagent-endpoint-path'),
+  };
+}
+
+/** Empty when there is no key or it can't be read. */
+export async function readLiveApiKey(): Promise<string> {
+  try {
+    const answer: unknown = await desktopAPI()?.safeDecryptLoad?.('kivoagent', 'api-key');
+    const value = answer && typeof answer === 'object' && 'value' in answer ? answer.value : answer;
+    return typeof value === 'string' ? value : '';
+  } catch {
+    return '';
+  }
+}

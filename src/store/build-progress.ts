@@ -1,0 +1,51 @@
+// The progress of the one app that is being built or changed. No app can be built from the shell
+// yet, so there is never a session; whoever reports progress may do so already.
+import { create } from 'zustand';
+
+export type BuildPhase =
+  | 'idle'
+  | 'exploring'
+  | 'planning'
+  | 'coding'
+  | 'packaging'
+  | 'paused'
+  | 'awaiting_input'
+  | 'done'
+  | 'error';
+
+export interface BuildSession {
+  appId: string;
+  appName: string;
+  op: 'create' | 'update';
+  phase: BuildPhase;
+  agentId?: string;
+  progress: number;
+}
+
+type Provider = 'kivoagent';
+
+interface BuildProgressState {
+  sessions: Record<Provider, BuildSession | null>;
+  startSession(
+    provider: Provider,
+    appId: string,
+    appName: string,
+    op: BuildSession['op'],
+    agentId?: string,
+  ): void;
+  addToolActivity(provider: Provider, toolName: string, detail: string): void;
+  setPaused(provider: Provider): void;
+  setAwaitingInput(provider: Provider): void;
+  setError(provider: Provider, appId: string, message: string, agentId?: string): void;
+  clearSession(provider: Provider): void;
+}
+
+export const useBuildProgress = create<BuildProgressState>()(() => ({
+  sessions: { kivoagent: null },
+  startSession() {},
+  addToolActivity() {},
+  setPaused() {},
+  setAwaitingInput() {},
+  setError() {},
+  clearSession() {},
+}));
