@@ -21,6 +21,7 @@ import { PartitionSession } from './session.ts';
 import { DesktopDialogs } from './surfaces/dialogs.ts';
 import { MenuModel } from './surfaces/menu-model.ts';
 import { NativeSurfaces } from './surfaces/native-surfaces.ts';
+import { readFolder } from './surfaces/read-folder.ts';
 import { completeTheme } from './surfaces/theme.ts';
 import { useMenuItem } from './surfaces/use-menu-item.ts';
 import { PlacedPage } from './view.ts';
@@ -199,7 +200,9 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost, W
     compositor.run({ do: 'theme', theme: this.#theme });
     this.#showMenu(window);
     compositor.on('notice', (notice) => {
-      if (notice.tell === 'key') page.emit('key', notice.input);
+      if (notice.tell === 'read-folder') {
+        readFolder(notice.path).then((listing) => compositor.run({ do: 'show-folder', listing }));
+      } else if (notice.tell === 'key') page.emit('key', notice.input);
       else if (notice.tell === 'accelerator')
         this.useAccelerator(undefined, notice.accelerator, window);
       else if (notice.tell === 'menu' && notice.request === 0) {

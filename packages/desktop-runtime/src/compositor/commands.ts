@@ -1,5 +1,6 @@
 // What the main process tells the page that draws one window, and what it hears back.
 import type { KeyInput, MessageBoxOptions, Rectangle, Theme } from '../interface.ts';
+import type { FileDialogOptions, FolderListing } from './file-dialog.ts';
 
 export interface PlacedView {
   /** `all` fills the stage whatever its size. */
@@ -52,6 +53,8 @@ export type Command =
   | { do: 'open-menu-bar' }
   | { do: 'open-menu'; request: number; items: ShownItem[]; x: number; y: number }
   | { do: 'message-box'; request: number; options: MessageBoxOptions }
+  | { do: 'file-dialog'; request: number; options: FileDialogOptions }
+  | { do: 'show-folder'; listing: FolderListing }
   | { do: 'drag-areas'; areas: readonly Rectangle[] };
 
 export type Notice =
@@ -65,5 +68,7 @@ export type Notice =
   /** `request` 0 is the menu bar; without an item the menu has closed. */
   | { tell: 'menu'; request: number; item?: number; focusedView?: number }
   | { tell: 'message-box'; request: number; button: number; isChecked: boolean }
+  | { tell: 'file-dialog'; request: number; paths: string[] }
+  | { tell: 'read-folder'; path: string }
   | { tell: 'key'; input: KeyInput }
   | { tell: 'accelerator'; accelerator: number };

@@ -4,7 +4,7 @@ import { Listeners } from '../listeners.ts';
 import type { Command, Notice, PlacedView } from './commands.ts';
 import { TELL } from './site.ts';
 
-type Answer = Extract<Notice, { tell: 'menu' | 'message-box' }>;
+type Answer = Extract<Notice, { tell: 'menu' | 'message-box' | 'file-dialog' }>;
 
 /** The main process's end of the page that draws one window. */
 export class Compositor extends Listeners<{ notice: Notice; closed: undefined }> {

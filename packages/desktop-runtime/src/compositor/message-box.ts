@@ -22,13 +22,13 @@ export function showMessageBox(
     return made;
   };
 
-  const dialog = add(document.body, 'dialog', 'message-box') as HTMLDialogElement;
+  const dialog = add(document.body, 'dialog', 'dialog message-box') as HTMLDialogElement;
   dialog.setAttribute('role', type === 'info' ? 'dialog' : 'alertdialog');
   dialog.setAttribute('aria-labelledby', 'box-message');
   add(dialog, 'div', `sign ${type}`, { info: 'i', question: '?', warning: '!', error: '×' }[type]);
   const words = add(dialog, 'div', 'words');
-  add(words, 'h1', '', message).id = 'box-message';
-  if (detail) add(words, 'p', '', detail);
+  add(words, 'h1', 'headline', message).id = 'box-message';
+  if (detail) add(words, 'p', 'detail', detail);
   let field: HTMLInputElement | undefined;
   if (input !== undefined) {
     field = add(words, 'input', 'field') as HTMLInputElement;
@@ -36,13 +36,13 @@ export function showMessageBox(
   }
   let check: HTMLInputElement | undefined;
   if (checkbox) {
-    const label = add(words, 'label');
+    const label = add(words, 'label', 'check');
     check = add(label, 'input') as HTMLInputElement;
     check.type = 'checkbox';
     check.checked = checkbox.isChecked ?? false;
     label.append(checkbox.label);
   }
-  const row = add(dialog, 'footer');
+  const row = add(dialog, 'footer', 'dialog-end');
   const focusedBefore = document.activeElement as HTMLElement | null;
 
   return new Promise((resolve) => {
@@ -54,7 +54,12 @@ export function showMessageBox(
     };
     const defaultButton = options.defaultButton ?? 0;
     buttons.forEach((label, index) => {
-      const button = add(row, 'button', index === defaultButton ? 'default' : '', label);
+      const button = add(
+        row,
+        'button',
+        index === defaultButton ? 'button default' : 'button',
+        label,
+      );
       button.addEventListener('click', () => answer(index));
     });
     dialog.addEventListener('cancel', (event) => {

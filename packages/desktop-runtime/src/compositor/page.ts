@@ -1,5 +1,6 @@
 import type { Rectangle, Theme } from '../interface.ts';
 import type { Command, Notice, PlacedView } from './commands.ts';
+import type { FolderListing, showFileDialog } from './file-dialog.ts';
 import type { createMenus } from './menus.ts';
 import type { showMessageBox } from './message-box.ts';
 import type { watchKeys } from './watch-keys.ts';
@@ -14,6 +15,7 @@ interface ViewElement extends HTMLElement {
 
 export interface CompositorParts {
   createMenus: typeof createMenus;
+  showFileDialog: typeof showFileDialog;
   showMessageBox: typeof showMessageBox;
   watchKeys: typeof watchKeys;
 }
@@ -131,6 +133,14 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
     }
   }
 
+  let showFolder: ((listing: FolderListing) => void) | undefined;
+  const readFolder = (path: string) => {
+    tell({ tell: 'read-folder', path });
+    return new Promise<FolderListing>((resolve) => {
+      showFolder = resolve;
+    });
+  };
+
   function run(command: Command): unknown {
     switch (command.do) {
       case 'add-view': {
@@ -164,6 +174,14 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
           tell({ tell: 'message-box', request, button, isChecked });
         });
       }
+      case 'file-dialog': {
+        const { request, options } = command;
+        return parts.showFileDialog(options, readFolder, parts.showMessageBox).then((paths) => {
+          tell({ tell: 'file-dialog', request, paths });
+        });
+      }
+      case 'show-folder':
+        return showFolder?.(command.listing);
       case 'drag-areas':
         return setDragAreas(command.areas);
     }

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import type { PlainAnswer } from '../server/local-server.ts';
 import type { Command } from './commands.ts';
+import { showFileDialog } from './file-dialog.ts';
 import { createMenus } from './menus.ts';
 import { showMessageBox } from './message-box.ts';
 import { runCompositor } from './page.ts';
@@ -40,11 +41,13 @@ export function answerSite(site: Site, path: string): PlainAnswer | undefined {
   return undefined;
 }
 
-const parts = `{ createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, watchKeys: ${watchKeys} }`;
+const parts = `{ createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, showFileDialog: ${showFileDialog}, watchKeys: ${watchKeys} }`;
 
 let style: string | undefined;
 function html({ name, color }: Site, windowId: number): string {
-  style ??= readFileSync(new URL('./compositor.css', import.meta.url), 'utf8');
+  style ??= ['compositor', 'menus', 'dialogs']
+    .map((file) => readFileSync(new URL(`./${file}.css`, import.meta.url), 'utf8'))
+    .join('');
   const title = name.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
   return `<!doctype html><meta charset="utf-8"><title>${title}</title><style>${style}</style>
 <meta name="theme-color" content="${color}">

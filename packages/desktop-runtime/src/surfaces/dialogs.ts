@@ -1,5 +1,8 @@
+import { homedir } from 'node:os';
+import { basename, dirname, resolve, sep } from 'node:path';
 import type {
   Dialogs,
+  FileFilter,
   MessageBoxAnswer,
   MessageBoxOptions,
   OpenDialogOptions,
@@ -8,9 +11,17 @@ import type {
 import type { Window } from '../window.ts';
 import type { NativeSurfaces } from './native-surfaces.ts';
 
+interface ChooseOptions {
+  kind: 'file' | 'files' | 'folder' | 'save';
+  title: string;
+  defaultPath?: string;
+  filters?: readonly FileFilter[];
+}
+
 export class DesktopDialogs implements Dialogs {
   #surfaces: NativeSurfaces;
   #findWindow: () => Window | undefined;
+  #lastFolder = homedir();
 
   constructor(surfaces: NativeSurfaces, findWindow: () => Window | undefined) {
     this.#surfaces = surfaces;
@@ -31,11 +42,42 @@ export class DesktopDialogs implements Dialogs {
     return { button: answer.button, isChecked: answer.isChecked ?? false };
   }
 
-  async open(options: OpenDialogOptions, _over?: Window): Promise<string[]> {
-    return this.#surfaces.show('open-dialog', options, () => []);
+  async open(options: OpenDialogOptions, over?: Window): Promise<string[]> {
+    const { kind = 'file' } = options;
+    const title = { file: 'Open File', files: 'Open Files', folder: 'Choose a Folder' }[kind];
+    return this.#surfaces.show('open-dialog', options, () =>
+      this.#chooseFiles({ title, ...options, kind }, over),
+    );
   }
 
-  async save(options: SaveDialogOptions, _over?: Window): Promise<string | undefined> {
-    return (await this.#surfaces.show('save-dialog', options, () => null)) ?? undefined;
+  async save(options: SaveDialogOptions, over?: Window): Promise<string | undefined> {
+    const path = await this.#surfaces.show('save-dialog', options, async () => {
+      const [chosen] = await this.#chooseFiles(
+        { title: 'Save File', ...options, kind: 'save' },
+        over,
+      );
+      return chosen ?? null;
+    });
+    return path ?? undefined;
+  }
+
+  async #chooseFiles(
+    { kind, title, defaultPath = '', filters = [] }: ChooseOptions,
+    over?: Window,
+  ): Promise<string[]> {
+    const window = over ?? this.#findWindow();
+    const isSave = kind === 'save';
+    const startPath = isSave
+      ? dirname(resolve(this.#lastFolder, defaultPath || 'file'))
+      : resolve(this.#lastFolder, defaultPath);
+    const name = isSave ? basename(defaultPath) : '';
+    const answer = await window?.compositor.askPerson<'file-dialog'>((request) => ({
+      do: 'file-dialog',
+      request,
+      options: { kind, title, filters, startPath, name, separator: sep },
+    }));
+    const paths = answer?.paths ?? [];
+    if (paths[0]) this.#lastFolder = dirname(paths[0]);
+    return paths;
   }
 }

@@ -1,0 +1,255 @@
+import type { FileFilter } from '../interface.ts';
+import type { showMessageBox } from './message-box.ts';
+
+export interface FolderEntry {
+  name: string;
+  isFolder: boolean;
+  size: number;
+  modifiedMs: number;
+}
+
+export interface FolderListing {
+  path: string;
+  entries: FolderEntry[];
+  /** The usual places, the same at every call. */
+  places: { label: string; path: string }[];
+  /** When a file was asked for: its name in this folder. */
+  selected?: string;
+  error?: string;
+}
+
+export interface FileDialogOptions {
+  kind: 'file' | 'files' | 'folder' | 'save';
+  title: string;
+  filters: readonly FileFilter[];
+  /** A folder or a file. */
+  startPath: string;
+  /** Proposed when saving. */
+  name: string;
+  separator: string;
+}
+
+/**
+ * Lets the person choose files. Answers whole paths, none when cancelled. Runs in the page that
+ * draws the window; its text is sent there.
+ */
+export function showFileDialog(
+  options: FileDialogOptions,
+  readFolder: (path: string) => Promise<FolderListing>,
+  ask: typeof showMessageBox,
+): Promise<string[]> {
+  const { kind, separator } = options;
+  const isSave = kind === 'save';
+  const add = <K extends keyof HTMLElementTagNameMap>(
+    parent: Element,
+    tag: K,
+    className = '',
+    text = '',
+  ): HTMLElementTagNameMap[K] => {
+    const made = document.createElement(tag);
+    if (className) made.className = className;
+    made.textContent = text;
+    parent.append(made);
+    return made;
+  };
+
+  const dialog = add(document.body, 'dialog', 'dialog file-dialog');
+  dialog.ariaLabel = options.title;
+  add(dialog, 'h1', 'headline', options.title);
+  const top = add(dialog, 'div', 'path');
+  const up = add(top, 'button', 'button', '↑');
+  up.title = 'Parent folder';
+  const pathField = add(top, 'input', 'field');
+  pathField.ariaLabel = 'Folder';
+  const places = add(dialog, 'nav', 'places');
+  const list = add(dialog, 'div', 'files');
+  list.setAttribute('role', 'listbox');
+  list.tabIndex = 0;
+  if (kind === 'files') list.ariaMultiSelectable = 'true';
+  const footer = add(dialog, 'footer', 'dialog-end');
+  const nameField = add(footer, 'input', 'field');
+  nameField.ariaLabel = 'File name';
+  nameField.value = options.name;
+  nameField.hidden = !isSave;
+  const filterField = add(footer, 'select', 'field');
+  filterField.ariaLabel = 'File type';
+  for (const { name } of options.filters) add(filterField, 'option', '', name);
+  filterField.hidden = options.filters.length < 2 || kind === 'folder';
+  const cancel = add(footer, 'button', 'button', 'Cancel');
+  const accept = add(footer, 'button', 'button default', isSave ? 'Save' : 'Open');
+
+  let folder: FolderListing | undefined;
+  let showsHidden = false;
+  const focusedBefore = document.activeElement as HTMLElement | null;
+  const pathOf = (name: string) => {
+    const base = folder?.path ?? '';
+    return base.endsWith(separator) ? base + name : base + separator + name;
+  };
+
+  const isWanted = ({ name, isFolder }: FolderEntry) => {
+    if (name.startsWith('.') && !showsHidden) return false;
+    if (isFolder) return true;
+    if (kind === 'folder') return false;
+    const { extensions } = options.filters[filterField.selectedIndex] ?? { extensions: ['*'] };
+    const lowerName = name.toLowerCase();
+    return extensions.some((one) => one === '*' || lowerName.endsWith(`.${one.toLowerCase()}`));
+  };
+
+  function draw(): void {
+    if (!folder) return;
+    pathField.value = folder.path;
+    list.replaceChildren();
+    for (const entry of folder.entries.filter(isWanted)) drawEntry(entry);
+    const note = folder.error ?? (list.childElementCount ? '' : 'Nothing here to choose from.');
+    if (note) add(list, 'p', 'note', note);
+    for (const place of places.children) {
+      place.ariaCurrent = place.getAttribute('data-path') === folder.path ? 'true' : null;
+    }
+    if (folder.selected) select(find(folder.selected));
+    tellChoice();
+  }
+
+  function drawEntry({ name, isFolder, size, modifiedMs }: FolderEntry): void {
+    const row = add(list, 'div', isFolder ? 'row folder' : 'row');
+    row.setAttribute('role', 'option');
+    row.dataset.name = name;
+    row.ariaSelected = 'false';
+    add(row, 'span', 'name', name);
+    add(row, 'span', 'size', isFolder ? '' : sizeText(size));
+    add(row, 'span', 'time', new Date(modifiedMs).toLocaleDateString());
+    row.addEventListener('click', (event) => select(row, event.ctrlKey || event.metaKey));
+    row.addEventListener('dblclick', () => (isFolder ? go(pathOf(name)) : choose()));
+  }
+
+  function sizeText(bytes: number): string {
+    const step = Math.min(3, Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1000)));
+    return `${(bytes / 1000 ** step).toFixed(step && bytes / 1000 ** step < 10 ? 1 : 0)} ${['B', 'kB', 'MB', 'GB'][step]}`;
+  }
+
+  const rows = () => [...list.querySelectorAll<HTMLElement>('.row')];
+  const selected = () => rows().filter((row) => row.ariaSelected === 'true');
+  const find = (name: string) => rows().find((row) => row.dataset.name === name);
+
+  function select(row: HTMLElement | undefined, isAdded = false): void {
+    if (!row) return;
+    const keepsOthers = isAdded && kind === 'files';
+    for (const other of rows()) if (!keepsOthers && other !== row) other.ariaSelected = 'false';
+    row.ariaSelected = keepsOthers && row.ariaSelected === 'true' ? 'false' : 'true';
+    row.scrollIntoView({ block: 'nearest' });
+    if (isSave && !row.classList.contains('folder')) nameField.value = row.dataset.name ?? '';
+    tellChoice();
+  }
+
+  /** A folder is entered first, unless a folder is what is wanted. */
+  function tellChoice(): void {
+    accept.disabled = isSave ? !nameField.value.trim() : kind !== 'folder' && !selected().length;
+  }
+
+  async function go(path: string): Promise<void> {
+    const found = await readFolder(path);
+    const left = folder?.path;
+    folder = found;
+    draw();
+    if (!selected().length) select(rows().find((row) => pathOf(row.dataset.name ?? '') === left));
+    if (document.activeElement !== nameField) list.focus();
+  }
+
+  return new Promise((resolve) => {
+    const end = (paths: string[]) => {
+      dialog.close();
+      dialog.remove();
+      focusedBefore?.focus();
+      resolve(paths);
+    };
+    dialog.addEventListener('accept', async () => {
+      const chosen = selected();
+      const [first] = chosen;
+      const name = nameField.value.trim();
+      if (isSave && name && document.activeElement !== list) {
+        const exists = folder?.entries.some((entry) => entry.name === name && !entry.isFolder);
+        const mayReplace = !exists || (await askToReplace(name));
+        if (mayReplace) end([pathOf(name)]);
+      } else if (kind === 'folder') {
+        end([first ? pathOf(first.dataset.name ?? '') : (folder?.path ?? '')]);
+      } else if (first?.classList.contains('folder')) {
+        go(pathOf(first.dataset.name ?? ''));
+      } else if (first) {
+        end(chosen.map((row) => pathOf(row.dataset.name ?? '')));
+      }
+    });
+    dialog.addEventListener('cancel', (event) => {
+      event.preventDefault();
+      end([]);
+    });
+    cancel.addEventListener('click', () => end([]));
+    dialog.showModal();
+    go(options.startPath).then(() => {
+      for (const { label, path } of folder?.places ?? []) {
+        const place = add(places, 'button', 'place', label);
+        place.dataset.path = path;
+        place.addEventListener('click', () => go(path));
+      }
+      draw();
+      if (isSave) nameField.focus();
+      // The ending is seldom what changes.
+      nameField.setSelectionRange(0, nameField.value.replace(/\.[^.]*$/, '').length);
+    });
+    accept.addEventListener('click', choose);
+    up.addEventListener('click', goUp);
+    filterField.addEventListener('change', draw);
+    nameField.addEventListener('input', tellChoice);
+    pathField.addEventListener('keydown', (event) => {
+      if (event.key === 'Enter') go(pathField.value);
+    });
+    nameField.addEventListener('keydown', (event) => {
+      if (event.key === 'Enter') choose();
+    });
+    list.addEventListener('keydown', steer);
+  });
+
+  function choose(): void {
+    dialog.dispatchEvent(new Event('accept'));
+  }
+
+  function goUp(): void {
+    if (!folder) return;
+    const cut = folder.path.lastIndexOf(separator, folder.path.length - 2);
+    go(folder.path.slice(0, Math.max(cut, 0)) || folder.path.slice(0, cut + 1) || separator);
+  }
+
+  async function askToReplace(name: string): Promise<boolean> {
+    const { button } = await ask({
+      type: 'warning',
+      message: `“${name}” already exists. Replace it?`,
+      buttons: ['Cancel', 'Replace'],
+      cancelButton: 0,
+    });
+    return button === 1;
+  }
+
+  function steer(event: KeyboardEvent): void {
+    const all = rows();
+    const at = all.indexOf(selected().at(-1) as HTMLElement);
+    const last = all.length - 1;
+    const steps: Record<string, number> = {
+      ArrowDown: Math.min(at + 1, last),
+      ArrowUp: Math.max(at - 1, 0),
+      Home: 0,
+      End: last,
+    };
+    if (event.key in steps) select(all[steps[event.key] as number], event.shiftKey);
+    else if (event.key === 'Enter' && kind === 'folder' && selected()[0]) {
+      go(pathOf(selected()[0]?.dataset.name ?? ''));
+    } else if (event.key === 'Enter') choose();
+    else if (event.key === 'Backspace') goUp();
+    else if (event.key === 'h' && event.ctrlKey) {
+      showsHidden = !showsHidden;
+      draw();
+    } else if (event.key.length === 1 && !event.ctrlKey) {
+      const letter = event.key.toLowerCase();
+      const next = [...all.slice(at + 1), ...all];
+      select(next.find((row) => row.dataset.name?.toLowerCase().startsWith(letter)));
+    } else return;
+    event.preventDefault();
+  }
+}

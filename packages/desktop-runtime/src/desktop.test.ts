@@ -1,0 +1,171 @@
+// Everything here runs in a real browser, unseen.
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page as TestPage } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { bridgeSource, type Desktop, type DesktopWindow, startDesktop } from './index.ts';
+import { type DesktopRemote, readRelay } from './testing.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'desktop-runtime-'));
+const files = join(folder, 'files');
+let desktop: Desktop;
+let window: DesktopWindow;
+let remote: DesktopRemote;
+let browser: Browser;
+const sent: unknown[] = [];
+
+const page = (body: string) =>
+  new Response(`<!doctype html><title>A page</title>${body}`, {
+    headers: { 'content-type': 'text/html' },
+  });
+
+beforeAll(async () => {
+  mkdirSync(join(files, 'inside'), { recursive: true });
+  for (const name of ['a.txt', 'b.png']) writeFileSync(join(files, name), name);
+  const relayFile = join(folder, 'relay.json');
+  desktop = startDesktop({
+    name: 'Test',
+    profileFolder: join(folder, 'profile'),
+    schemes: [{ name: 'kivostrell', foldersApart: ['apps'] }],
+    unseen: true,
+    testRelayFile: relayFile,
+    exit: () => {},
+    messages: {
+      call: (frame, channel, args) => {
+        if (channel === 'fail') throw new Error('BAD: it failed');
+        return { types: args.map((arg) => typeof arg), last: args.at(-1), isTop: frame.isTop };
+      },
+      send: (frame, channel, args) => void sent.push([frame.url, channel, ...args]),
+    },
+  });
+  desktop.defaultSession.handleScheme('kivostrell', (request) => {
+    const { pathname } = new URL(request.url);
+    if (pathname === '/frames.html') {
+      return page('<iframe src="/known.html"></iframe><iframe src="/other.html"></iframe>');
+    }
+    return page(`<p>${request.url}</p><input value="some words">`);
+  });
+  window = desktop.createWindow({
+    hasTitleStrip: true,
+    page: { bridges: [{ source: bridge, subFrames: ['kivostrell://shell/known.html'] }] },
+  });
+  await window.page.load('kivostrell://shell/index.html');
+  remote = readRelay(relayFile);
+  browser = await chromium.connectOverCDP(remote.address);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await desktop?.quit();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const bridge = bridgeSource(
+  (bridge, { answer }) => {
+    bridge.expose('api', {
+      answer,
+      ask: (...args: unknown[]) => bridge.call('ask', ...args),
+      fail: () => bridge.call('fail'),
+      tell: (word: string) => bridge.send('tell', word),
+      on: (listener: (payload: unknown) => void) => bridge.on('news', listener),
+    });
+  },
+  { answer: 42 },
+);
+
+/** The page that draws the window: menus, message boxes and file dialogs lie there. */
+function surface(): TestPage {
+  const pages = browser.contexts()[0]?.pages() ?? [];
+  return pages.find((one) => one.url().startsWith('isolated-app:')) as TestPage;
+}
+
+test('a page reaches the main process through its bridge, and nothing else of it', async () => {
+  const { page } = window;
+  expect(await page.run('[api.answer, typeof bridge, typeof receive, isSecureContext]')).toEqual([
+    42,
+    'undefined',
+    'undefined',
+    true,
+  ]);
+  const asked = await page.run('api.ask(1, undefined, { a: [true] })');
+  const types = ['number', 'undefined', 'object'];
+  expect(asked).toEqual({ types, last: { a: [true] }, isTop: true });
+  expect(await page.run('api.fail().catch((error) => error.message)')).toBe('BAD: it failed');
+  await page.run('window.heard = []; window.off = api.on((news) => heard.push(news)); 0');
+  expect(page.send('news', { n: 1 })).toBe(true);
+  await expect.poll(() => page.run('heard')).toEqual([{ n: 1 }]);
+  await page.run('off()');
+  page.send('news', { n: 2 });
+  await page.run("api.tell('done')");
+  await expect.poll(() => sent).toEqual([['kivostrell://shell/index.html', 'tell', 'done']]);
+  expect(await page.run('heard.length')).toBe(1);
+  await expect(page.run('api = 1; api.answer = 2; api.answer')).resolves.toBe(42);
+});
+
+test('only sub-frames at the named addresses get the bridge', async () => {
+  await window.page.load('kivostrell://shell/frames.html');
+  const found = '[...document.querySelectorAll("iframe")].map((f) => typeof f.contentWindow.api)';
+  expect(await window.page.run(found)).toEqual(['object', 'undefined']);
+  await expect
+    .poll(() => window.page.frames.map(({ url, isTop }) => [url, isTop]).sort())
+    .toEqual([
+      ['kivostrell://shell/frames.html', true],
+      ['kivostrell://shell/known.html', false],
+    ]);
+});
+
+test('a menu is chosen with the keyboard, a message box answered with the pointer', async () => {
+  const chosen: string[] = [];
+  desktop.setApplicationMenu([
+    { label: 'First', items: [{ role: 'hide' }, { type: 'separator' }, { role: 'about' }] },
+    {
+      label: 'Second',
+      items: [
+        { label: 'Off', isEnabled: false },
+        { label: 'More', items: [{ label: 'Deep', click: () => chosen.push('deep') }] },
+        { label: 'Keys', accelerator: 'CmdOrCtrl+Shift+K', click: () => chosen.push('keys') },
+      ],
+    },
+  ]);
+  const { keyboard } = surface();
+  await surface().getByRole('button', { name: 'First' }).click();
+  // What this system lacks is left out, also the line below it.
+  expect(await surface().getByRole('menu').ariaSnapshot()).toBe(
+    '- menu:\n  - menuitem "About Test"',
+  );
+  for (const key of ['ArrowRight', 'ArrowRight', 'Enter']) await keyboard.press(key);
+  await expect.poll(() => chosen).toEqual(['deep']);
+  await keyboard.press('Control+Shift+K');
+  await expect.poll(() => chosen).toEqual(['deep', 'keys']);
+
+  const answer = desktop.dialogs.message({
+    message: 'Sure?',
+    buttons: ['No', 'Yes'],
+    checkbox: { label: 'Always' },
+  });
+  await surface().getByLabel('Always').check();
+  await surface().getByRole('button', { name: 'Yes' }).click();
+  expect(await answer).toEqual({ button: 1, isChecked: true });
+});
+
+test('file dialogs show what fits, and a script can answer in their place', async () => {
+  const filters = [{ name: 'Pictures', extensions: ['png'] }];
+  const opened = desktop.dialogs.open({ defaultPath: files, filters });
+  const rows = surface().getByRole('option').locator('.name');
+  await expect.poll(() => rows.allInnerTexts()).toEqual(['inside', 'b.png']);
+  await rows.getByText('b.png').dblclick();
+  expect(await opened).toEqual([join(files, 'b.png')]);
+
+  const saved = desktop.dialogs.save({ defaultPath: join(files, 'a.txt') });
+  await surface().getByRole('button', { name: 'Save' }).click();
+  await surface().getByRole('button', { name: 'Replace' }).click();
+  expect(await saved).toBe(join(files, 'a.txt'));
+
+  await remote.answer('open-dialog', ['/chosen']);
+  expect(await desktop.dialogs.open({ kind: 'folder' })).toEqual(['/chosen']);
+  expect((await remote.asked()).at(-1)).toEqual({
+    surface: 'open-dialog',
+    options: { kind: 'folder' },
+  });
+});

@@ -1,0 +1,52 @@
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join, parse, resolve } from 'node:path';
+import type { FolderEntry, FolderListing } from '../compositor/file-dialog.ts';
+
+/** What the file dialog shows of a folder, or of the folder around a file. */
+export async function readFolder(path: string): Promise<FolderListing> {
+  const asked = resolve(path.replace(/^~(?=$|\/)/, homedir()));
+  const info = await stat(asked).catch(() => undefined);
+  const isFolder = info?.isDirectory() ?? false;
+  const folder = isFolder ? asked : dirname(asked);
+  const listing = { path: folder, places: await findPlaces() };
+  try {
+    const entries = await Promise.all(
+      (await readdir(folder)).map((name) => readEntry(folder, name)),
+    );
+    return {
+      ...listing,
+      entries: entries.filter((entry) => entry !== undefined).sort(foldersFirst),
+      selected: isFolder ? undefined : basename(asked),
+    };
+  } catch (error) {
+    const isDenied = (error as NodeJS.ErrnoException).code === 'EACCES';
+    const reason = isDenied ? 'You may not read this folder.' : 'There is no such folder.';
+    return { ...listing, entries: [], error: reason };
+  }
+}
+
+async function readEntry(folder: string, name: string): Promise<FolderEntry | undefined> {
+  // A link that leads nowhere can't be chosen.
+  const info = await stat(join(folder, name)).catch(() => undefined);
+  return info && { name, isFolder: info.isDirectory(), size: info.size, modifiedMs: info.mtimeMs };
+}
+
+function foldersFirst(a: FolderEntry, b: FolderEntry): number {
+  if (a.isFolder !== b.isFolder) return a.isFolder ? -1 : 1;
+  return a.name.localeCompare(b.name, undefined, { numeric: true });
+}
+
+async function findPlaces(): Promise<FolderListing['places']> {
+  const home = homedir();
+  const own = ['Desktop', 'Documents', 'Downloads', 'Pictures'].map((label) => ({
+    label,
+    path: join(home, label),
+  }));
+  const exist = await Promise.all(own.map(({ path }) => stat(path).catch(() => undefined)));
+  return [
+    { label: 'Home', path: home },
+    ...own.filter((_, index) => exist[index]?.isDirectory()),
+    { label: 'Computer', path: parse(home).root },
+  ];
+}
