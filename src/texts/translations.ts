@@ -1,12 +1,13 @@
 // All texts behind keys. Each area has a file of its own and joins here; some texts hold one "%s"
 // for a name that the caller fills in.
+import { bridgeTexts } from './bridge.ts';
 import { chatTexts } from './chat.ts';
-import { welcomeTexts } from './welcome.ts';
+import { shellTexts } from './shell.ts';
 
 export type Locale = 'en' | 'zh';
 
-const en = { ...chatTexts.en, ...welcomeTexts.en };
-const zh: Translations = { ...chatTexts.zh, ...welcomeTexts.zh };
+const en = { ...bridgeTexts.en, ...chatTexts.en, ...shellTexts.en };
+const zh: Translations = { ...bridgeTexts.zh, ...chatTexts.zh, ...shellTexts.zh };
 
 export type Translations = Record<keyof typeof en, string>;
 export const translations: Record<Locale, Translations> = { en, zh };

@@ -1,0 +1,22 @@
+// Brings the shell to its working state once its first picture is drawn.
+import { startEngine } from './bridge/engine-start.ts';
+import { desktopAPI } from './desktop-api.ts';
+import { useAppStore } from './store/app-store.ts';
+import { useChatStore } from './store/chat/chat-store.ts';
+import { useUIStore } from './store/ui/ui-store.ts';
+
+export function startShell(): void {
+  void useUIStore.getState().syncPrivacyConsent();
+  // Every start begins at 100 %.
+  desktopAPI()
+    ?.zoomInit?.(0)
+    .catch(() => {});
+  setTimeout(() => {
+    useChatStore.getState().hydrateFromStorage();
+    const ui = useUIStore.getState();
+    if (ui.onboardingPhase !== 'working' && useAppStore.getState().apps.length > 0) {
+      ui.setOnboardingPhase('working');
+    }
+    if (useUIStore.getState().onboardingPhase === 'working') void startEngine();
+  });
+}
