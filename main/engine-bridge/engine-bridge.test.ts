@@ -10,7 +10,8 @@ import { getUserDataDir } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import * as push from '../ipc/push.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
-import { disposeKivoAgent, registerKivoAgentIPC } from './engine-bridge.ts';
+import { disposeKivoAgent } from './engine-bridge.ts';
+import { registerKivoAgentIPC } from './engine-ipc.ts';
 
 let turns: ModelTurn[] = [];
 const server = await startModelServer({ turns: () => turns.shift() ?? { text: 'Nothing more.' } });
@@ -110,4 +111,21 @@ test('stop works at once and undoes the run; one that waited finds the app as it
   await next;
   expect(events.at(-1)).toMatchObject({ runId: 'r3', reason: 'completed' });
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('<h1>Tea</h1>');
+});
+
+test('the main chat works in a folder of its own, which is no app', async () => {
+  turns = [
+    { tools: [write('note.txt', 'milk')] },
+    { tools: [{ name: 'exec', input: { command: 'cat', args: ['note.txt'] } }] },
+    { text: 'Written down.' },
+  ];
+  const request = { message: 'Remember the milk', appId: 'main-chat', op: 'chat', locale: 'en' };
+  await call('kivoagent:run', request);
+  expect(events.at(-1)).toMatchObject({
+    reason: 'completed',
+    finalText: 'Written down.',
+    runId: null,
+  });
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('milk\\n[exit 0]');
+  expect(existsSync(resolveAppDir('main-chat'))).toBe(false);
 });

@@ -2,23 +2,16 @@
 import type { KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { handle, handleFrom, handleOrReject } from '../ipc/registry.ts';
-import { registerCommandApprovalIPC } from './command-approval.ts';
-import { createEngine, getKivoAgentModule } from './engine-factory.ts';
+import { createEngine } from './engine-factory.ts';
 import { EngineHost } from './engine-host.ts';
-import { registerEngineSessions } from './engine-sessions.ts';
 import { messageOf } from './engine-status.ts';
-import { readImages, sniffImage } from './image-ingress.ts';
-import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-route.ts';
 import { endAllTrees } from './process-tree.ts';
 import { wrapEngineForSdkRunScope } from './run-scope.ts';
-import { abortRunsOf, runForShell } from './shell-runs.ts';
-import { findUpload, storeUpload } from './uploads.ts';
-import { undoRunsOfLastProcess } from './writing-run.ts';
 
 let host: EngineHost | undefined;
 
-function getEngineHost(): EngineHost {
+/** Starts, exchanges and ends the engine. */
+export function getEngineHost(): EngineHost {
   host ??= new EngineHost({
     createEngine,
     onStatus: (status) => pushToShell('kivoagent:status-changed', status),
@@ -42,9 +35,11 @@ export const setFeishuToolRouter = (router: ToolRouter | undefined): void =>
   getEngineHost().setToolRouter('feishu', router);
 
 /** Resolves when the engine has released its databases and all its programs have ended. */
-export function disposeKivoAgent(): Promise<void> {
+export async function disposeKivoAgent(): Promise<void> {
   endAllTrees();
-  return getEngineHost().close();
+  await getEngineHost().close();
+  // A run may have started one more on its way out.
+  endAllTrees();
 }
 
 /** The live model route with its key, for model calls of this process only. */
@@ -73,81 +68,4 @@ export function emitAppEvent(event: {
   } catch (error) {
     return { ok: false, error: messageOf(error) || 'emit failed' };
   }
-}
-
-export function registerKivoAgentIPC(): void {
-  void undoRunsOfLastProcess();
-  registerEngineSessions(getKivoAgentEngine);
-  registerCommandApprovalIPC();
-  registerUploads();
-
-  handle('kivoagent:start', async (config) => {
-    await getEngineHost().start(config);
-    return { ok: true };
-  });
-  handle('kivoagent:dispose', async () => {
-    await getEngineHost().dispose();
-    return { ok: true };
-  });
-  handleOrReject('kivoagent:get-status', () => getEngineHost().getStatus());
-  handleOrReject('kivoagent:get-env-model-config', () => publicEnvModelConfig() ?? null);
-  handleOrReject('kivoagent:get-runtime-metadata', readRuntimeMetadata);
-  handle('kivoagent:configure', (patch) =>
-    patchConfig(patch, 'Engine not started. Call kivoagent:start first.'),
-  );
-  handle('kivoagent:set-config', (patch) => patchConfig(patch, 'Engine not started'));
-
-  handleFrom('kivoagent:run', ['shell'], async (caller, request) => {
-    const engine = getKivoAgentEngine();
-    if (!engine) throw new Error('Engine not started');
-    try {
-      await runForShell(engine, caller, request, (event) => pushToShell('kivoagent:event', event));
-    } finally {
-      getEngineHost().pushStatus();
-    }
-  });
-  handleFrom('kivoagent:abort', ['shell'], abortRunsOf);
-  handle('kivoagent:confirm-action', (toolCallId, approved) => {
-    const engine = getKivoAgentEngine();
-    if (!engine) throw new Error('Engine not started');
-    engine.confirmAction(toolCallId, approved);
-    return { ok: true };
-  });
-}
-
-function registerUploads(): void {
-  handle('kivoagent:upload-file', async (fileName, content) => ({
-    ok: true,
-    ...(await storeUpload(fileName, content)),
-  }));
-  handle('kivoagent:find-uploaded-file', async (fileName, sizeBytes) => ({
-    ok: true,
-    ...(await findUpload(fileName, sizeBytes)),
-  }));
-  handleOrReject('kivostrell:image-sniff', sniffImage);
-  handleOrReject('kivostrell:image-to-base64', readImages);
-}
-
-function patchConfig(patch: Partial<StartConfig>, notStarted: string): { ok: true } {
-  const engine = getKivoAgentEngine();
-  if (!engine) throw new Error(notStarted);
-  const refusal = validateKivoAgentConfigPatch(engine.getConfig(), patch);
-  if (refusal) throw new Error(refusal);
-  engine.setConfig(patch);
-  return { ok: true };
-}
-
-async function readRuntimeMetadata() {
-  const config = getKivoAgentEngine()?.getConfig();
-  const model = config?.model.trim();
-  if (!config || !model) return null;
-  const { getContextLength, getEffectiveMaxTokens } = await getKivoAgentModule();
-  return {
-    provider: config.provider,
-    model,
-    maxContextTokens: config.maxContextTokens,
-    // Providers cap the same model differently, so the address counts too.
-    modelContextTokens: getContextLength(model, undefined, config.baseUrl),
-    maxOutputTokens: getEffectiveMaxTokens(model, undefined, config.baseUrl),
-  };
 }

@@ -1,4 +1,5 @@
 // One chat message of the shell is one run of the engine, whose events go to every frame.
+import { mkdir } from 'node:fs/promises';
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
@@ -77,6 +78,8 @@ async function run(
   let hasEnded = false;
   let hasFailed = false;
   try {
+    // Programs start in this folder.
+    await mkdir(appDir, { recursive: true });
     const events = engine.run({
       ...request,
       message: await withUploadsNearby(request.message, appDir),

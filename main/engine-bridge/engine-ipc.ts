@@ -1,0 +1,92 @@
+// The channels on which the shell reaches the agent engine.
+import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import { pushToShell } from '../ipc/push.ts';
+import { handle, handleFrom, handleOrReject } from '../ipc/registry.ts';
+import { registerCommandApprovalIPC } from './command-approval.ts';
+import { getEngineHost, getKivoAgentEngine } from './engine-bridge.ts';
+import { getKivoAgentModule } from './engine-factory.ts';
+import { registerEngineSessions } from './engine-sessions.ts';
+import { readImages, sniffImage } from './image-ingress.ts';
+import { fetchModels } from './model-list.ts';
+import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-route.ts';
+import { abortRunsOf, runForShell } from './shell-runs.ts';
+import { findUpload, storeUpload } from './uploads.ts';
+import { undoRunsOfLastProcess } from './writing-run.ts';
+
+export function registerKivoAgentIPC(): void {
+  void undoRunsOfLastProcess();
+  registerEngineSessions(getKivoAgentEngine);
+  registerCommandApprovalIPC();
+  registerUploads();
+
+  handle('kivoagent:start', async (config) => {
+    await getEngineHost().start(config);
+    return { ok: true };
+  });
+  handle('kivoagent:dispose', async () => {
+    await getEngineHost().dispose();
+    return { ok: true };
+  });
+  handleOrReject('kivoagent:get-status', () => getEngineHost().getStatus());
+  handleOrReject('kivoagent:get-env-model-config', () => publicEnvModelConfig() ?? null);
+  handleOrReject('kivoagent:get-runtime-metadata', readRuntimeMetadata);
+  handleOrReject('kivoagent:fetch-models', fetchModels);
+  handle('kivoagent:configure', (patch) =>
+    patchConfig(patch, 'Engine not started. Call kivoagent:start first.'),
+  );
+  handle('kivoagent:set-config', (patch) => patchConfig(patch, 'Engine not started'));
+
+  handleFrom('kivoagent:run', ['shell'], async (caller, request) => {
+    const engine = getKivoAgentEngine();
+    if (!engine) throw new Error('Engine not started');
+    try {
+      await runForShell(engine, caller, request, (event) => pushToShell('kivoagent:event', event));
+    } finally {
+      getEngineHost().pushStatus();
+    }
+  });
+  handleFrom('kivoagent:abort', ['shell'], abortRunsOf);
+  handle('kivoagent:confirm-action', (toolCallId, approved) => {
+    const engine = getKivoAgentEngine();
+    if (!engine) throw new Error('Engine not started');
+    engine.confirmAction(toolCallId, approved);
+    return { ok: true };
+  });
+}
+
+function registerUploads(): void {
+  handle('kivoagent:upload-file', async (fileName, content) => ({
+    ok: true,
+    ...(await storeUpload(fileName, content)),
+  }));
+  handle('kivoagent:find-uploaded-file', async (fileName, sizeBytes) => ({
+    ok: true,
+    ...(await findUpload(fileName, sizeBytes)),
+  }));
+  handleOrReject('kivostrell:image-sniff', sniffImage);
+  handleOrReject('kivostrell:image-to-base64', readImages);
+}
+
+function patchConfig(patch: Partial<StartConfig>, notStarted: string): { ok: true } {
+  const engine = getKivoAgentEngine();
+  if (!engine) throw new Error(notStarted);
+  const refusal = validateKivoAgentConfigPatch(engine.getConfig(), patch);
+  if (refusal) throw new Error(refusal);
+  engine.setConfig(patch);
+  return { ok: true };
+}
+
+async function readRuntimeMetadata() {
+  const config = getKivoAgentEngine()?.getConfig();
+  const model = config?.model.trim();
+  if (!config || !model) return null;
+  const { getContextLength, getEffectiveMaxTokens } = await getKivoAgentModule();
+  return {
+    provider: config.provider,
+    model,
+    maxContextTokens: config.maxContextTokens,
+    // Providers cap the same model differently, so the address counts too.
+    modelContextTokens: getContextLength(model, undefined, config.baseUrl),
+    maxOutputTokens: getEffectiveMaxTokens(model, undefined, config.baseUrl),
+  };
+}
