@@ -91,6 +91,7 @@ export async function runAppUpdate(
       }
       if (event.type === 'run_ended') {
         hasEnded = true;
+        hasFailed ||= event.reason === 'aborted';
         recordRunEndedToLedger(event, { appId, runId });
         await work.settle(hasFailed);
       } else if (count >= MAX_EVENTS) {

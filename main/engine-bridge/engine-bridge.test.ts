@@ -10,7 +10,8 @@ import { getUserDataDir } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import * as push from '../ipc/push.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
-import { disposeKivoAgent } from './engine-bridge.ts';
+import { runAppChat, runAppUpdate } from './app-runs.ts';
+import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-ipc.ts';
 
 let turns: ModelTurn[] = [];
@@ -128,4 +129,27 @@ test('the main chat works in a folder of its own, which is no app', async () => 
   });
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('milk\\n[exit 0]');
   expect(existsSync(resolveAppDir('main-chat'))).toBe(false);
+});
+
+test('the desktop itself can ask an app’s agent and have an app changed', async () => {
+  const engine = getKivoAgentEngine();
+  turns = [{ text: 'Green tea' }, { status: 401, error: 'invalid key' }];
+  const question = { appId, message: 'Which tea?', systemContext: 'It is morning.' };
+  expect(await runAppChat(engine, question)).toMatchObject({
+    text: 'Green tea',
+    usage: { inputTokens: 100 },
+  });
+  await expect(runAppChat(engine, question)).rejects.toThrow(/key/i);
+
+  turns = [
+    { tools: [write('index.html', '<h1>Coffee</h1>')] },
+    { text: 'Changed.' },
+    { tools: [write('index.html', 'half')] },
+    { status: 401, error: 'invalid key' },
+  ];
+  const change = { appId, message: 'Coffee instead' };
+  expect(await runAppUpdate(engine, change)).toEqual({ ok: true, text: 'Changed.' });
+  expect(await runAppUpdate(engine, change)).toMatchObject({ ok: false });
+  expect(readFileSync(inApp('index.html'), 'utf8')).toBe('<h1>Coffee</h1>');
+  expect(events).toEqual([]);
 });

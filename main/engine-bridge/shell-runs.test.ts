@@ -1,0 +1,85 @@
+import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { resolveAppDir } from '../app-branch/app-paths.ts';
+import type { Caller } from '../ipc/registry.ts';
+import { MAX_EVENTS, runForShell } from './shell-runs.ts';
+
+const appId = 'app.local.notes';
+const made = () => join(resolveAppDir(appId), 'made.txt');
+const heard: RoutedAgentEvent[] = [];
+beforeEach(async () => {
+  await useTemporaryUserData();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  heard.length = 0;
+});
+
+const ended = { type: 'run_ended', reason: 'completed', stats: {} } as KivoAgentEvent;
+
+/** Runs an engine that writes a file and then says these events. */
+async function hear(say: (signal?: AbortSignal) => Iterable<KivoAgentEvent>, onEvent = () => {}) {
+  const engine = {
+    async *run({ signal }: { signal: AbortSignal }) {
+      await writeFile(made(), 'x');
+      yield* say(signal);
+    },
+  } as unknown as KivoAgentEngine;
+  const request = {
+    message: 'Go',
+    appId,
+    op: 'create' as const,
+    runId: 'r',
+    locale: 'en' as const,
+  };
+  await runForShell(engine, { frameId: 'top' } as Caller, request, (event) => {
+    heard.push(event);
+    onEvent();
+  });
+}
+
+test('an answer in very many pieces arrives whole and in its order', async () => {
+  const count = MAX_EVENTS + 10_000;
+  await hear(function* () {
+    for (let i = 0; i < count; i++) yield { type: 'delta', text: `${i % 10}` };
+    yield { type: 'typing', active: false };
+    yield ended;
+  });
+  const text = heard.map((event) => (event.type === 'delta' ? event.text : '')).join('');
+  expect(text).toBe('0123456789'.repeat(count / 10));
+  expect(heard.slice(-2).map(({ type }) => type)).toEqual(['typing', 'run_ended']);
+  expect(existsSync(made())).toBe(true);
+});
+
+test('a run that never stops telling is stopped and undone', async () => {
+  let signal: AbortSignal | undefined;
+  await hear(function* (given) {
+    signal = given;
+    for (;;) yield { type: 'typing', active: true };
+  });
+  expect(signal?.aborted).toBe(true);
+  expect(heard).toHaveLength(MAX_EVENTS + 1);
+  expect(heard.at(-1)).toMatchObject({
+    type: 'error',
+    error: 'Response too long — stopped to prevent flooding',
+    recoverable: true,
+    runId: 'r',
+    routeAppId: appId,
+  });
+  expect(existsSync(made())).toBe(false);
+});
+
+test('a run is settled before the shell hears of its end, and says nothing after it', async () => {
+  const failure = { type: 'error', error: 'no key', recoverable: false } as KivoAgentEvent;
+  const wasThere: boolean[] = [];
+  await hear(
+    () => [failure, ended, { type: 'typing', active: true }],
+    () => wasThere.push(existsSync(made())),
+  );
+  expect(heard.map(({ type }) => type)).toEqual(['error', 'run_ended']);
+  expect(wasThere).toEqual([true, false]);
+});
