@@ -31,6 +31,7 @@ import { SessionStore } from './sessions/session-store.ts';
 import { findShellProfile } from './shell-profile.ts';
 import { InstalledAppTools } from './tools/installed-apps.ts';
 import { memoryOwners } from './tools/memory.ts';
+import { mainChatId } from './tools/places.ts';
 import type { ConfirmAsk } from './tools/tool.ts';
 import { toolsFor } from './tools/toolbox.ts';
 
@@ -123,7 +124,9 @@ class Engine implements KivoAgentEngine {
       end();
     });
     try {
-      yield* events.read();
+      for (let next = await events.take(); next.length > 0; next = await events.take()) {
+        for (const event of next) yield event;
+      }
     } finally {
       // A reader that leaves early wants no more of it.
       stop.abort();
@@ -137,7 +140,7 @@ class Engine implements KivoAgentEngine {
     let sessionId = '';
     try {
       if (this.#isDisposed) throw new ModelError('engine_error', 'The engine has ended.');
-      const { transcript, note } = await this.#openTalk(request, live, emit);
+      const { transcript, note, work } = await this.#openTalk(request, live, emit);
       sessionId = transcript.sessionId;
       const route = { ...this.#config };
       const context = {
@@ -160,7 +163,7 @@ class Engine implements KivoAgentEngine {
         runId,
         route,
         model: createModel(route, this.#limits),
-        instructions: await systemInstructions(request, this.#host.systemPrompt),
+        instructions: await systemInstructions({ ...request, op: work }, this.#host.systemPrompt),
         tools: await toolsFor(this.#host, this.#installedApps, context),
         transcript,
         limits: this.#limits,
@@ -188,7 +191,11 @@ class Engine implements KivoAgentEngine {
     // An app's own chat is asked afresh each time, unless it names a talk.
     if (request.op === 'app-chat' && !request.sessionId) {
       const nowhere = { append: async () => {}, replace: async () => {} };
-      return { transcript: { sessionId: '', messages: [], ...nowhere }, note: '' };
+      return {
+        transcript: { sessionId: '', messages: [], ...nowhere },
+        note: '',
+        work: request.op,
+      };
     }
     const sessions = this.#sessions;
     const sessionId = sessions.open(appId, request.sessionId);
@@ -208,7 +215,10 @@ class Engine implements KivoAgentEngine {
       append: (added, isPartial) => sessions.append(appId, sessionId, added, isPartial),
       replace: (kept) => sessions.replaceContext(appId, sessionId, kept),
     };
-    return { transcript, note: this.#noteFor(request) };
+    // The main chat goes from one thing to the next; an app's chat is about its app.
+    const { op } = request;
+    const work = appId === mainChatId ? op : sessions.workOf(appId, sessionId, op);
+    return { transcript, note: this.#noteFor(request), work };
   }
 
   /** What the model should know beside the user's word. */

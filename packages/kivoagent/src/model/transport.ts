@@ -44,9 +44,10 @@ function heard(body: ReadableStream<Uint8Array>, watch: SilenceWatch, silenceMs:
     async pull(controller) {
       watch.expect(silenceMs, 'The model stopped in the middle of its answer');
       const { done, value } = await reader.read();
+      watch.heard();
+      if (!done) return controller.enqueue(value);
       watch.stop();
-      if (done) controller.close();
-      else controller.enqueue(value);
+      controller.close();
     },
     cancel(reason) {
       watch.stop();
@@ -59,15 +60,38 @@ type SilenceWatch = ReturnType<typeof watchSilence>;
 
 function watchSilence(controller: AbortController) {
   let timer: NodeJS.Timeout | undefined;
+  let deadline = Number.POSITIVE_INFINITY;
+  let looksAt = 0;
+  let waitMs = 0;
+  let otherwise = '';
+  // Chunks come by the thousand: they only move the deadline, and the timer looks after it.
+  const lookIn = (ms: number) => {
+    clearTimeout(timer);
+    looksAt = performance.now() + ms;
+    timer = setTimeout(look, ms);
+  };
+  const look = () => {
+    timer = undefined;
+    const left = deadline - performance.now();
+    if (left === Number.POSITIVE_INFINITY) return;
+    if (left > 0) return lookIn(left);
+    const message = `${otherwise}: nothing came for ${waitMs / 1000} s.`;
+    controller.abort(new ModelError('upstream_timeout', message));
+  };
   return {
-    expect(waitMs: number, otherwise: string) {
-      clearTimeout(timer);
-      timer = setTimeout(() => {
-        const message = `${otherwise}: nothing came for ${waitMs / 1000} s.`;
-        controller.abort(new ModelError('upstream_timeout', message));
-      }, waitMs);
+    expect(ms: number, message: string) {
+      deadline = performance.now() + ms;
+      waitMs = ms;
+      otherwise = message;
+      if (!timer || looksAt > deadline) lookIn(ms);
     },
-    stop: () => clearTimeout(timer),
+    heard() {
+      deadline = Number.POSITIVE_INFINITY;
+    },
+    stop() {
+      clearTimeout(timer);
+      deadline = Number.POSITIVE_INFINITY;
+    },
   };
 }
 

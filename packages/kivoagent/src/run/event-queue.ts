@@ -17,17 +17,16 @@ export class EventQueue<T> {
     this.#wake?.();
   }
 
-  async *read(): AsyncGenerator<T, void, undefined> {
-    while (true) {
-      const events = this.#waiting;
-      this.#waiting = [];
-      yield* events;
-      if (this.#waiting.length > 0) continue;
-      if (this.#isClosed) return;
+  /** The next events, as many as there are; none at the end. */
+  async take(): Promise<T[]> {
+    if (this.#waiting.length === 0 && !this.#isClosed) {
       await new Promise<void>((resolve) => {
         this.#wake = resolve;
       });
       this.#wake = undefined;
     }
+    const events = this.#waiting;
+    this.#waiting = [];
+    return events;
   }
 }

@@ -18,6 +18,8 @@ interface StoredEntry extends SessionEntry {
   contextAt?: number;
   /** Belongs to a caller that names its own sessions; it never becomes the active one. */
   isNamed?: true;
+  /** The last operation that was more than talk. */
+  work?: string;
 }
 
 interface SessionList {
@@ -113,6 +115,16 @@ export class SessionStore {
       entry.messageCount = 0;
       delete entry.contextAt;
     });
+  }
+
+  /** What a run works on: a mere word in between (`chat`) goes on with the work before it. */
+  workOf(appId: string, sessionId: string, op: string): string {
+    const entry = this.#read(appId).sessions.find((one) => one.sessionId === sessionId);
+    if (op === 'chat' || op === entry?.work) return entry?.work ?? op;
+    this.#changeEntry(appId, sessionId, (changed) => {
+      changed.work = op;
+    });
+    return op;
   }
 
   has(appId: string, sessionId: string): boolean {

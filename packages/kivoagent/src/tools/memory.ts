@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { type MemoryKind, memoryKinds } from '../memory/memory-store.ts';
+import { mainChatId } from './places.ts';
 import { defineTool } from './tool.ts';
 
 export const memoryTools = [
@@ -32,4 +33,4 @@ export const memoryTools = [
 ];
 
 /** Whose memories a run may see: an app’s own and those of the main chat. */
-export const memoryOwners = (appId: string) => [appId, 'main-chat'];
+export const memoryOwners = (appId: string) => [appId, mainChatId];

@@ -10,7 +10,8 @@ export interface Place {
   app?: { appId: string; relativePath: string; appDir: string };
 }
 
-const mainChat = 'main-chat';
+/** Stands for the main chat, which is no app. */
+export const mainChatId = 'main-chat';
 
 export async function locate(path: string, run: ToolRun): Promise<Place> {
   const { appId, appDir, workspaceDir } = run.request;
@@ -19,7 +20,7 @@ export async function locate(path: string, run: ToolRun): Promise<Place> {
   // The agent knows an app's folder as `apps/<app id>` of its workspace.
   const named = /^(?:\.\/)?apps\/([^/\\]+)(?:[/\\](.*))?$/.exec(asked);
   if (named?.[1] === appId) return inApp(appDir, appId, named[2] ?? '');
-  if (named?.[1] && appId === mainChat) {
+  if (named?.[1] && appId === mainChatId) {
     const container = await run.host.appDataProvider?.resolveAppDir(named[1]);
     if (container) return inApp(join(container, 'branch'), named[1], named[2] ?? '');
   }

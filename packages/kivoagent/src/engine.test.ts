@@ -1,0 +1,303 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import {
+  answerOf,
+  type EngineHome,
+  endOf,
+  only,
+  openEngine,
+} from '../../../testing/engine-home.ts';
+import type { ModelTurn } from '../../../testing/model-server.ts';
+import type { ExecResult, TerminalProvider } from './interface.ts';
+
+const homes: EngineHome[] = [];
+const open: typeof openEngine = async (...given) => {
+  const home = await openEngine(...given);
+  homes.push(home);
+  return home;
+};
+afterEach(async () => {
+  for (const home of homes.splice(0)) await home.close();
+});
+
+const ready = '<!--KIVO_APP_READY:{"appId":"app.local.try","op":"create"}-->';
+const page = '<!doctype html><h1>计数器 👩‍👩‍👧‍👦🎉</h1>';
+
+test.each(['anthropic', 'openai-chat', 'openai-responses'])(
+  'one conversation in %s builds an app by tool calls and says that it is ready',
+  async (protocol) => {
+    const { say, appDir, server } = await open(
+      [
+        {
+          thinking: '先写页面 🤔',
+          text: '好的，我来做 🚀🚀',
+          tools: [
+            { name: 'write_file', input: { path: 'index.html', content: page } },
+            {
+              name: 'write_file',
+              input: { path: 'apps/app.local.try/manifest.json', content: '{}' },
+            },
+          ],
+        },
+        {
+          tools: [
+            {
+              name: 'edit_file',
+              input: { path: 'manifest.json', old_text: '{}', new_text: '{"schema_version":2}' },
+            },
+            { name: 'read_file', input: { path: 'manifest.json' } },
+          ],
+        },
+        { text: `完成了 ✅ ${ready}` },
+      ],
+      { protocol },
+    );
+    const events = await say('做一个计数器', { op: 'create' });
+
+    expect(answerOf(events)).toBe(`好的，我来做 🚀🚀\n\n完成了 ✅ ${ready}`);
+    expect(endOf(events)).toMatchObject({ reason: 'completed', finalText: answerOf(events) });
+    expect(
+      only(events, 'thinking')
+        .map((event) => event.text)
+        .join(''),
+    ).toBe('先写页面 🤔');
+    expect(readFileSync(join(appDir, 'index.html'), 'utf8')).toBe(page);
+    expect(readFileSync(join(appDir, 'manifest.json'), 'utf8')).toBe('{"schema_version":2}');
+    // The model hears what came of its calls, in its own protocol.
+    expect(JSON.stringify(server.requests[2]?.body)).toContain('Wrote manifest.json');
+  },
+);
+
+const halfWritten = {
+  tools: [{ name: 'write_file', input: { path: 'a.txt', content: 'new'.repeat(99) } }],
+};
+test.each<[string, ModelTurn[], object, object]>([
+  [
+    'a cut answer',
+    [{ text: 'Half', end: 'cut' }],
+    { code: 'api_connection_error', recoverable: true },
+    { reason: 'error' },
+  ],
+  [
+    'an answer closed early',
+    [{ text: 'Half', end: 'early' }],
+    { recoverable: true },
+    { reason: 'error' },
+  ],
+  [
+    'a cut tool call',
+    [{ ...halfWritten, end: 'cut' }],
+    { code: 'api_connection_error' },
+    { reason: 'error' },
+  ],
+  [
+    'a stalled answer',
+    [{ text: 'Half', end: 'stall' }],
+    { code: 'upstream_timeout' },
+    { reason: 'timeout' },
+  ],
+  ['a silent provider', [{ end: 'stall' }], { code: 'upstream_timeout' }, { reason: 'timeout' }],
+  [
+    'a web page',
+    [{ page: '<html>Sign in</html>' }],
+    { code: 'upstream_error' },
+    { reason: 'error' },
+  ],
+  [
+    'a wrong key',
+    [{ status: 401, error: 'test-key-1234 is no key' }],
+    { code: 'authentication_error', recoverable: false, error: '[key] is no key' },
+    { reason: 'error' },
+  ],
+  [
+    'a long wait',
+    [{ status: 429, retryAfterMs: 3_600_000 }],
+    { code: 'rate_limit_error', resetAfterSec: 3600 },
+    { reason: 'error' },
+  ],
+])(
+  '%s ends the run with its reason and leaves every file whole',
+  async (_name, turns, error, end) => {
+    for (const protocol of ['anthropic', 'openai-chat', 'openai-responses']) {
+      const limits = { answerStartMs: 200, silenceMs: 200, retries: 0 };
+      const { say, appDir } = await open([...turns, { text: 'Well again' }], { protocol, limits });
+      writeFileSync(join(appDir, 'a.txt'), 'old');
+      const events = await say('Write a.txt');
+
+      expect(only(events, 'error'), protocol).toMatchObject([error]);
+      expect(endOf(events)).toMatchObject({ ...end, resumable: true });
+      expect(readFileSync(join(appDir, 'a.txt'), 'utf8')).toBe('old');
+      expect(readdirSync(appDir)).toEqual(['a.txt']);
+      expect(answerOf(await say('Continue'))).toBe('Well again');
+    }
+  },
+);
+
+test('a provider that is busy is asked again after the wait that it names', async () => {
+  const { say } = await open([
+    { end: 'cut' },
+    { status: 429, retryAfterMs: 60 },
+    { status: 503, retryAfterMs: 20 },
+    { text: 'Here' },
+  ]);
+  const events = await say('Hello');
+  expect(only(events, 'api_retry').map(({ waitMs, code }) => [waitMs, code])).toEqual([
+    [1000, 'api_connection_error'],
+    [60, 'rate_limit_error'],
+    [20, 'service_unavailable'],
+  ]);
+  expect([answerOf(events), only(events, 'error')]).toEqual(['Here', []]);
+});
+
+test('a run stops at once by its id, and the others go on', async () => {
+  const { engine, start, say } = await open((request) =>
+    JSON.stringify(request.body).includes('slow')
+      ? { text: 'So far', end: 'stall' }
+      : { text: 'Done' },
+  );
+  const slow = start('slow', { runId: 'slow', sessionId: 'one' });
+  const events = [];
+  for await (const event of slow) {
+    events.push(event);
+    if (event.type === 'delta' && answerOf(events) === 'So far') {
+      expect(endOf(await say('Hi', { sessionId: 'one' })).reason).toBe('error');
+      expect(answerOf(await say('Hi', { sessionId: 'two' }))).toBe('Done');
+      engine.abort('other');
+      engine.abort('slow');
+    }
+  }
+  expect(endOf(events)).toMatchObject({ reason: 'aborted', finalText: 'So far' });
+  expect(await engine.getSessionHistory('app.local.try', 'one')).toMatchObject([
+    { role: 'user' },
+    { role: 'assistant', content: [{ text: 'So far' }], partial: true },
+  ]);
+  expect(engine.getEngineStatus().loopActive).toBe(false);
+});
+
+test('a question ends the run, and the answer goes on from there', async () => {
+  const { say, server } = await open([
+    {
+      tools: [
+        { id: 'q1', name: 'ask_user', input: { question: 'Which colour?', choices: ['red'] } },
+      ],
+    },
+    { text: 'Red it is' },
+  ]);
+  const asked = await say('Paint it');
+  expect(only(asked, 'input_request')).toMatchObject([{ inputId: 'q1', title: 'Which colour?' }]);
+  expect(endOf(asked)).toMatchObject({
+    reason: 'completed',
+    waitingFor: { kind: 'input', id: 'q1' },
+  });
+
+  const answer = '<!--KIVO_ACTION_RESPONSE:{"inputId":"q1","text":"red"}-->';
+  expect(answerOf(await say(answer, { op: 'chat' }))).toBe('Red it is');
+  expect(server.requests[1]?.body.messages.at(-1).content).toMatchObject([
+    { type: 'tool_result', tool_use_id: 'q1', content: 'red' },
+  ]);
+});
+
+test('an app’s chat keeps the skill of the work that it goes on with', async () => {
+  const { say, server, home } = await open([{ text: 'Plan' }, { text: 'Built' }]);
+  mkdirSync(join(home, 'skills/kivostrell-build'), { recursive: true });
+  writeFileSync(join(home, 'skills/kivostrell-build/SKILL.md'), '---\nname: b\n---\nHow to build.');
+  await say('Make a counter', { op: 'create' });
+  await say('Continue', { op: 'chat' });
+  for (const { body } of server.requests) expect(body.system[0].text).toContain('\nHow to build.');
+});
+
+test('work on an app reads outside of it only with the user’s leave', async () => {
+  const read = { tools: [{ id: 'r1', name: 'read_file', input: { path: '/etc/hostname' } }] };
+  const { say, server } = await open([read, { text: 'Read' }, read, { text: 'Refused' }, read]);
+  const answers = [];
+  for (const grant of ['once', 'deny']) {
+    const asked = await say('Look there');
+    expect(endOf(asked).waitingFor).toEqual({ kind: 'permission', id: 'r1' });
+    await say(`<!--KIVO_ACTION_RESPONSE:{"permissionId":"r1","grant":"${grant}"}-->`);
+    answers.push(server.requests.at(-1)?.body.messages.at(-1).content[0].content);
+  }
+  expect(answers).toEqual([readFileSync('/etc/hostname', 'utf8'), 'The user did not allow this.']);
+  const unseen = await say('Look there', { canConfirm: false });
+  expect(only(unseen, 'tool_end')).toMatchObject([{ isError: true }]);
+});
+
+test('a risky command waits for a yes, and runs without one nowhere', async () => {
+  const execute = vi.fn(async (): Promise<ExecResult & { durationMs: number }> => {
+    return { stdout: 'gone', stderr: '', exitCode: 0, durationMs: 1 };
+  });
+  const terminalProvider = { execute } as unknown as TerminalProvider;
+  const remove = { tools: [{ id: 't1', name: 'terminal', input: { command: 'rm -r build' } }] };
+  const { engine, start, say } = await open(
+    (_request, index) => (index % 2 === 0 ? remove : { text: 'ok' }),
+    { terminalProvider },
+  );
+  const runs: [boolean, number][] = [
+    [false, 0],
+    [true, 1],
+  ];
+  for (const [approved, calls] of runs) {
+    for await (const event of start('Clean up')) {
+      if (event.type === 'confirm_request') {
+        expect(event).not.toHaveProperty('timeoutMs');
+        expect(engine.confirmAction(event.toolUseId, approved)).toBe(true);
+      }
+    }
+    expect(execute).toHaveBeenCalledTimes(calls);
+  }
+  await say('Clean up', { canConfirm: false });
+  expect(execute).toHaveBeenCalledTimes(1);
+});
+
+test('a long talk is summed up and stays within the working context', async () => {
+  const { say, server, engine } = await open(
+    (request) =>
+      JSON.stringify(request.body.messages).includes('Write down what has to be known')
+        ? { text: 'They like blue.' }
+        : { text: 'x'.repeat(2_000), usage: { input: 0 } },
+    { maxContextTokens: 8_000 },
+  );
+  for (let turn = 1; turn <= 20; turn++) await say(`Turn ${turn} ${'y'.repeat(1_000)}`);
+
+  const sizes = server.requests.map(({ body }) => JSON.stringify(body.messages).length / 4);
+  expect(Math.max(...sizes)).toBeLessThan(8_000);
+  const last = JSON.stringify(server.requests.at(-1)?.body.messages);
+  expect(last).toContain('They like blue.');
+  expect(last).toContain('Turn 20 ');
+  const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
+  expect(await engine.getSessionHistory('app.local.try', sessionId)).toHaveLength(40);
+});
+
+test('an app’s own chat gets the app’s tools and no others', async () => {
+  const { say, server } = await open([{ text: 'Hi' }], {
+    execProvider: { exec: async () => ({ stdout: '', stderr: '', exitCode: 0 }) },
+    toolRouter: {
+      listTools: () => [{ name: 'exportCSV', description: '', inputSchema: { type: 'object' } }],
+      invokeTool: () => ({ content: '' }),
+    },
+  });
+  await say('Hi', { op: 'app-chat', systemContext: 'Expenses' });
+  expect(server.requests[0]?.body.tools.map(({ name }: { name: string }) => name)).toEqual([
+    'exportCSV',
+  ]);
+  expect(existsSync(join(homes[0]?.home ?? '', 'sessions'))).toBe(false);
+});
+
+test('scheduled work leaves its result for the app', async () => {
+  const waiting = Promise.withResolvers<string>();
+  const { openPushStore } = await import('./jobs/push-store.ts');
+  const pushStore = openPushStore(':memory:');
+  const { engine } = await open([{ text: '3 items' }], {
+    pushStore,
+    onPushWaiting: waiting.resolve,
+  });
+  const fireAt = new Date(Date.now() + 1_200).toISOString();
+  const job = { fireAt, prompt: 'Count', responseMode: 'kivoapp_push' as const };
+  expect(await engine.scheduleJob(job, 'app.local.try')).toMatchObject({ ok: true });
+  expect(await waiting.promise).toBe('app.local.try');
+
+  const [row] = pushStore.getPendingPayloads('app.local.try');
+  expect(JSON.parse(row?.payload_json ?? '')).toMatchObject({ status: 'success', text: '3 items' });
+  expect(pushStore.markDelivered([row?.id ?? ''])).toBe(1);
+  expect(pushStore.getPendingPayloads('app.local.try')).toEqual([]);
+});
