@@ -4,9 +4,9 @@ import { dirname, join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import type { QueriedRows } from '../../../contracts/ipc/host-services.ts';
 import { DB_MAX_QUOTA_BYTES } from '../../../contracts/limits.ts';
+import { validateAppDatabaseSql } from '../../../contracts/requests/sql.ts';
 import { skipSqlBlanks } from '../../../contracts/sql-text.ts';
 import { getAppContainerDir, sanitizeAppId } from '../../app-branch/app-paths.ts';
-import { assertSqlStaysInside } from './sql-gate.ts';
 
 export const MAX_QUERY_ROWS = 50_000;
 
@@ -91,6 +91,11 @@ export class AppDatabases {
     this.#open.set(scope, database);
     return database;
   }
+}
+
+function assertSqlStaysInside(sql: string): void {
+  const { valid, error } = validateAppDatabaseSql(sql);
+  if (!valid) throw new Error(error);
 }
 
 // Numbers beyond what JavaScript holds exactly would otherwise fail the whole query.

@@ -1,0 +1,62 @@
+// The one gate for SQL that comes from outside: from the shell, from app pages and from agents.
+import { skipSqlBlanks, sqlWordAt } from '../sql-text.ts';
+
+export interface SqlVerdict {
+  valid: boolean;
+  error?: string;
+}
+
+const forbiddenOperations = ['ATTACH', 'DETACH'];
+const allowedPragmas = ['table_info', 'table_list'];
+const blockedWords =
+  /\b(?:ATTACH|DETACH|LOAD_EXTENSION)\b|\bPRAGMA\s+(?!\s|(?:table_info|table_list)\b)/i;
+
+/** Refuses what reaches another file or changes how the database works. */
+export function validateSql(sql: unknown): SqlVerdict {
+  if (typeof sql !== 'string' || sql === '') return refuse('SQL statement is required');
+  if (sql.trim() === '') return refuse('SQL statement is empty');
+  const forbidden = findForbidden(sql);
+  return forbidden ? refuse(forbidden) : { valid: true };
+}
+
+/** The stricter gate of an app's own database, which also looks at words inside the statement. */
+export function validateAppDatabaseSql(sql: string): SqlVerdict {
+  if (blockedWords.test(sql) || findForbidden(sql)) {
+    return refuse('SQL statement contains blocked keywords (ATTACH/DETACH/LOAD_EXTENSION)');
+  }
+  return { valid: true };
+}
+
+// Only the first word decides what a statement does, but blanks, comments and semicolons may stand
+// before it and EXPLAIN in front of it.
+function findForbidden(sql: string): string | undefined {
+  let at = skipSqlBlanks(sql);
+  let word = sqlWordAt(sql, at);
+  while (['EXPLAIN', 'QUERY', 'PLAN'].includes(word)) {
+    at = skipSqlBlanks(sql, at + word.length);
+    word = sqlWordAt(sql, at);
+  }
+  if (forbiddenOperations.includes(word)) return `Forbidden SQL operation: ${word}`;
+  // Writes a copy to any path.
+  if (word === 'VACUUM' && /\bINTO\b/i.test(sql)) return 'Forbidden SQL operation: VACUUM INTO';
+  if (word !== 'PRAGMA') return undefined;
+  const pragma = readPragmaName(sql, at + word.length);
+  return allowedPragmas.includes(pragma) ? undefined : `Forbidden PRAGMA: ${pragma}`;
+}
+
+/** Without its schema and its quotes. */
+function readPragmaName(sql: string, from: number): string {
+  let at = from;
+  for (;;) {
+    at = skipSqlBlanks(sql, at);
+    const quotes = /["'`[]/.test(sql.charAt(at)) ? 1 : 0;
+    const name = sqlWordAt(sql, at + quotes);
+    at = skipSqlBlanks(sql, at + name.length + 2 * quotes);
+    if (sql[at] !== '.') return name.toLowerCase();
+    at++;
+  }
+}
+
+function refuse(error: string): SqlVerdict {
+  return { valid: false, error };
+}
