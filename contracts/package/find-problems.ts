@@ -4,6 +4,7 @@ import { isRecord } from '../records.ts';
 import { validateV2PackageFiles } from './check-files.ts';
 import { validateInstallBlobs } from './check-install.ts';
 import type { PackageBlob, PackageFileMap, PackageIssue } from './files.ts';
+import { findGaps } from './find-gaps.ts';
 import { hasRepeatedToolName, parseHandlersJson } from './handlers.ts';
 import { detectManifestKind } from './manifest-kind.ts';
 import { parseServerConfigJson } from './server-config.ts';
@@ -24,6 +25,7 @@ export function findPackageProblems(
     ...problems,
     ...errorsOf(validateV2PackageFiles(app, found.manifest)),
     ...findWrongHashes(app, found.manifest, sha256),
+    ...findGaps(app, found.manifest),
   ];
 }
 

@@ -208,6 +208,18 @@ const fileRefusals: [path: string, content: string | undefined, problems: string
   ],
   ['notes.txt', 'x', ['package file not declared in manifest.entries[]: notes.txt']],
   ['dna.json', '{}', []],
+  [
+    'manifest.json',
+    JSON.stringify({
+      ...manifest,
+      capabilities: ['ui', 'constructor'],
+      shared_libs: ['dayjs', 'left-pad'],
+    }),
+    [
+      'capabilities[1] "constructor" is not a capability and has no effect',
+      '"left-pad" is not a library that ships with the desktop',
+    ],
+  ],
 ];
 
 test('a wrong file is named, and every field of a manifest has its say', () => {
