@@ -1,0 +1,33 @@
+import type { AppBranchStatus } from '../../contracts/ipc/branch.ts';
+import { buildAppLayoutForBranchOps } from './branch-deps.ts';
+import { hashComparableAppFiles } from './hash.ts';
+
+export interface BranchFreshness {
+  hasBranchChanges: boolean;
+  branchStatus: Exclude<AppBranchStatus, 'branch-only'>;
+}
+
+/** Compares an app's two copies; `meta` is its record as far as it could be read. */
+export async function getAppBranchFreshnessState(
+  appId: string,
+  meta?: { branchBaseHash?: unknown } | null,
+): Promise<BranchFreshness> {
+  const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
+  const [mainHash, branchHash] = await Promise.all([
+    hashComparableAppFiles(mainPath),
+    hashComparableAppFiles(branchPath),
+  ]);
+  return compareCopies(mainHash, branchHash, meta?.branchBaseHash);
+}
+
+/** `baseHash` is that of the stable copy when the branch copy was made from it. */
+export function compareCopies(
+  mainHash: string | undefined,
+  branchHash: string | undefined,
+  baseHash: unknown,
+): BranchFreshness {
+  if (!branchHash) return { hasBranchChanges: false, branchStatus: 'unknown' };
+  if (branchHash === mainHash) return { hasBranchChanges: false, branchStatus: 'clean' };
+  if (branchHash === baseHash) return { hasBranchChanges: false, branchStatus: 'stale' };
+  return { hasBranchChanges: true, branchStatus: 'dirty' };
+}
