@@ -1,0 +1,174 @@
+import { once } from 'node:events';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ErrorSample } from '../../contracts/log-events.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { resolveAppDir, resolveAppLogPath } from '../app-branch/app-paths.ts';
+import { type Caller, dispatchCall, dispatchSend } from '../ipc/registry.ts';
+import { AppHealthMonitor } from './app-health.ts';
+import { registerDiagnosticUploadIPC } from './diagnostics.ts';
+import {
+  followShellConsole,
+  registerAppHealthIPC,
+  registerFlagsIPC,
+  registerLogIPC,
+} from './log-channels.ts';
+import { createLogFacade } from './log-facade.ts';
+import { readJsonlTail } from './log-reader.ts';
+import { classifyRuntimeSample } from './runtime-category.ts';
+import { AppSeqAllocator } from './sequence.ts';
+
+const flags = vi.hoisted(() => ({ LIFECYCLE_LOG_WRITER: true, RUNTIME_MONITOR: false }));
+vi.mock('../core/flags.ts', () => ({ getFlags: () => flags }));
+const pushToShell = vi.hoisted(() => vi.fn());
+vi.mock('../ipc/push.ts', () => ({ pushToShell }));
+
+const appId = 'app.local.notes';
+const shell: Caller = {
+  kind: 'shell',
+  frameId: 'main',
+  send: () => true,
+  isAlive: () => true,
+  onGone: () => () => {},
+};
+const ask = (channel: string, ...args: unknown[]) => dispatchCall(shell, channel, args);
+
+const health = new AppHealthMonitor();
+registerDiagnosticUploadIPC();
+registerLogIPC(createLogFacade(new AppSeqAllocator()));
+registerAppHealthIPC(health);
+registerFlagsIPC();
+
+/** Takes diagnostic reports and gives these answers; without one it never answers. */
+async function startIntake(...answers: [status: number, body: string][]): Promise<unknown[]> {
+  const reports: unknown[] = [];
+  const server = createServer(async (request, response) => {
+    reports.push(await json(request));
+    const answer = answers.shift();
+    if (answer) response.writeHead(answer[0]).end(answer[1]);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.closeAllConnections());
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  vi.stubEnv('KIVOSTRELL_DIAGNOSTIC_URL', `http://127.0.0.1:${port}/reports`);
+  return reports;
+}
+
+test('a runtime error is sorted, logged as it came, and reported without secrets', async () => {
+  await useTemporaryUserData();
+  const reports = await startIntake();
+  const report = (sample: Partial<ErrorSample>) =>
+    ask('log:runtime-error', appId, { kind: 'js_error', ...sample });
+  const message = 'fetch failed for ann@example.com';
+  expect(await report({ message })).toEqual({ ok: true });
+  expect(await report({ message, category: 'own', severity: 'error', url: 'x' })).toEqual({
+    ok: true,
+  });
+  await report({
+    message: 'Failed to fetch dynamically imported module: http://localhost:5173/src/a.ts',
+  });
+  await report({});
+  expect(await ask('log:runtime-error', appId)).toMatchObject({ ok: false });
+  await ask('log:flush-errors');
+
+  const logged = await readJsonlTail(appId, 'runtime-errors');
+  expect(logged.map(({ count, sample }) => ({ count, sample }))).toMatchObject([
+    { count: 2, sample: { message, category: 'network', severity: 'warning' } },
+    { count: 1, sample: { category: 'development_noise', severity: 'info' } },
+    { count: 1, sample: { message: '', category: 'runtime', severity: 'error' } },
+  ]);
+  await vi.waitFor(() => expect(reports).toHaveLength(3));
+  const redacted = 'fetch failed for [EMAIL]';
+  expect(reports).toContainEqual(
+    expect.objectContaining({ appId, code: 'js_error', message: redacted, diagnostic: redacted }),
+  );
+  expect(reports).toContainEqual(expect.objectContaining({ message: redacted, diagnostic: 'x' }));
+  expect(reports).toContainEqual(
+    expect.objectContaining({ message: 'Runtime error', diagnostic: '' }),
+  );
+});
+
+test("an uploaded report gets the service's answer", async () => {
+  vi.stubEnv('KIVOSTRELL_DIAGNOSTIC_URL', '');
+  expect(await ask('diagnostic:upload', {})).toMatchObject({ ok: false });
+  const reports = await startIntake(
+    [200, '{"report_id":"r1"}'],
+    [201, '{"report_id":7}'],
+    [500, '{"message":"full"}'],
+    [502, 'bad gateway'],
+  );
+  const report = { appId: 'a', code: 7, message: 'ann@example.com' };
+  const replies = [];
+  for (let i = 0; i < 4; i++) replies.push(await ask('diagnostic:upload', report));
+  expect(replies).toEqual([
+    { ok: true, status: 200, reportId: 'r1' },
+    { ok: true, status: 201 },
+    { ok: false, status: 500, error: 'full' },
+    { ok: false, status: 502, error: 'HTTP 502' },
+  ]);
+  expect(reports[0]).toMatchObject({ appId: 'a', code: '', message: '[EMAIL]', diagnostic: '' });
+  vi.unstubAllEnvs();
+});
+
+test('the words of an error tell its category', () => {
+  const cases: [string, string][] = [
+    ['at http://localhost:5100/src/a.ts: dynamically imported module', 'development_noise'],
+    ['http://localhost:5200/src/a.ts dynamically imported module', 'runtime'],
+    ['Clipboard: Write permission denied', 'user_action'],
+    ['clipboard\nwrite permission denied', 'runtime'],
+    ['upstream_timeout: fetch failed', 'agent_timeout'],
+    ['INVALID API KEY', 'user_config'],
+    ['read ECONNRESET', 'network'],
+    ['Cannot convert to ByteString', 'product_error'],
+  ];
+  for (const [message, category] of cases) {
+    expect(classifyRuntimeSample({ message }).category, message).toBe(category);
+  }
+});
+
+test('the shell reads revision, health and flags, and hears of changes only with the monitor on', async () => {
+  await useTemporaryUserData();
+  expect(await ask('log:app-rev', appId)).toBe(0);
+  expect(await ask('app-health:read', appId)).toBeNull();
+  expect(await ask('flags:get')).toEqual(flags);
+
+  await mkdir(resolveAppDir(appId), { recursive: true });
+  for (const [isOn, count] of [
+    [false, 12],
+    [true, 4],
+  ] as const) {
+    flags.RUNTIME_MONITOR = isOn;
+    const now = new Date().toISOString();
+    await writeFile(
+      resolveAppLogPath(appId, 'runtime-errors'),
+      JSON.stringify({ count, first_seen: now, last_seen: now }),
+    );
+    await health.recomputeNow(appId);
+    expect(pushToShell).toHaveBeenCalledTimes(isOn ? 1 : 0);
+  }
+  const snapshot = await ask('app-health:read', appId);
+  expect(pushToShell).toHaveBeenCalledWith('kivo:app-health-changed', {
+    appId,
+    previous: 'crashed',
+    current: 'degraded',
+    snapshot,
+  });
+});
+
+test('console lines of the shell reach who follows them', () => {
+  const heard: unknown[] = [];
+  const stop = followShellConsole((call) => heard.push(call));
+  dispatchSend(shell, 'log:console-capture', [3, ['x']]);
+  dispatchSend(shell, 'log:console-capture', ['warn', 'x']);
+  dispatchSend(shell, 'log:console-capture', ['log', ['x']]);
+  stop();
+  dispatchSend(shell, 'log:console-capture', ['log', ['y']]);
+  expect(heard).toMatchObject([
+    { level: 'warn', args: [] },
+    { level: 'log', args: ['x'] },
+  ]);
+});

@@ -1,0 +1,98 @@
+import type { ErrorSample } from '../../contracts/log-events.ts';
+import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { getFlags } from '../core/flags.ts';
+import { pushToShell } from '../ipc/push.ts';
+import { handle, handleOrReject, receive } from '../ipc/registry.ts';
+import { trackEvent } from './analytics.ts';
+import type { AppHealthMonitor } from './app-health.ts';
+import { uploadDiagnostic } from './diagnostics.ts';
+import type { LogFacade } from './log-facade.ts';
+import { classifyRuntimeSample } from './runtime-category.ts';
+
+/** What the shell's console said; it is shown to whoever follows, and kept nowhere. */
+export interface CapturedConsoleCall {
+  level: string;
+  args: unknown[];
+  ts: string;
+}
+
+export type ConsoleFollower = (call: CapturedConsoleCall) => void;
+
+const followers = new Set<ConsoleFollower>();
+
+/** Answers what ends it. */
+export function followShellConsole(follower: ConsoleFollower): () => void {
+  followers.add(follower);
+  return () => followers.delete(follower);
+}
+
+export function registerLogIPC(log: LogFacade): void {
+  const ok = { ok: true } as const;
+  handle('log:lifecycle', (appId, event) => {
+    log.lifecycle(appId, event, 'renderer');
+    return ok;
+  });
+  handle('log:feedback', (appId, event) => {
+    log.feedback(appId, event, 'renderer');
+    return ok;
+  });
+  handle('log:runtime-error', (appId, sample) => {
+    reportRuntimeError(log, appId, sample);
+    return ok;
+  });
+  handle('log:violations', (appId, contentHash, violations) => {
+    log.violations(appId, contentHash, violations);
+    return ok;
+  });
+  handle('log:flush-errors', () => {
+    log.flushErrors();
+    return ok;
+  });
+  handleOrReject('log:app-rev', (appId) => log.getAppRevSnapshot(appId));
+  receive('log:console-capture', (_caller, level, args) => {
+    if (typeof level !== 'string') return;
+    const ts = new Date().toISOString();
+    for (const follow of followers) follow({ level, args: Array.isArray(args) ? args : [], ts });
+  });
+}
+
+export function registerAppHealthIPC(monitor: AppHealthMonitor): void {
+  handleOrReject('app-health:read', (appId) => monitor.read(appId));
+  monitor.onStatusChange((event) => {
+    if (getFlags().RUNTIME_MONITOR) pushToShell('kivo:app-health-changed', event);
+  });
+}
+
+export function registerFlagsIPC(): void {
+  handleOrReject('flags:get', () => ({ ...getFlags() }));
+}
+
+function reportRuntimeError(log: LogFacade, appId: string, raw: ErrorSample): void {
+  if (!isRecord(raw)) throw new Error('INVALID_SAMPLE: a runtime error must be a record');
+  // Pages throw anything, also what has no message.
+  const sample: ErrorSample = { ...raw, message: String(raw.message ?? '') };
+  const { category, severity, isRemote } = classifyRuntimeSample(sample);
+  const enriched = {
+    ...sample,
+    category: sample.category ?? category,
+    severity: sample.severity ?? severity,
+  };
+  log.runtimeError(appId, enriched);
+  if (!isRemote) return;
+
+  trackEvent('error_runtime', {
+    appId,
+    kind: sample.kind,
+    message: sanitizeLogContent(sample.message).slice(0, 200),
+    category: enriched.category,
+    severity: enriched.severity,
+  });
+  // In the background: the local log is the record, whatever becomes of the report.
+  void uploadDiagnostic({
+    appId,
+    code: sample.kind,
+    message: sample.message || 'Runtime error',
+    diagnostic: sample.stack || sample.url || sample.message,
+  });
+}
