@@ -27,12 +27,13 @@ test('faults are recorded and do not end the process; quit requests name their c
   const run = runProgram(`
     boot.initializeBootDiagnostics();
     const listeners = {};
-    const app = { quit() {}, exit() {}, on(name, listener) { listeners[name] = listener; } };
+    const app = { async quit() {}, on(name, listener) { listeners[name] = listener; } };
     boot.installQuitTracing(app);
     boot.installQuitTracing(app);
     function menuQuit() { app.quit(); }
     menuQuit();
-    listeners['before-quit']({ defaultPrevented: false });
+    listeners['before-quit']({ isCancelled: false });
+    listeners['will-quit']();
     setTimeout(() => { throw new TypeError('thrown late'); });
     setTimeout(() => Promise.reject({ code: 7 }), 5);
     setTimeout(() => boot.bootLog('still alive'), 20);
@@ -42,12 +43,14 @@ test('faults are recorded and do not end the process; quit requests name their c
   const entries = log.split(/^\[[^\]]+Z\] /m).slice(1);
   const expected = [
     /^\[INFO\] boot-diagnostics initialized — \{"pid":\d+,/,
-    /^\[WARN\] app\.quit\(\) requested\n.*\n +at menuQuit/,
+    /^\[WARN\] quit requested, code 0\n.*\n +at menuQuit/,
     /^\[WARN\] event: before-quit \(defaultPrevented=false\)/,
+    /^\[WARN\] event: will-quit/,
     /^\[ERROR\] uncaughtException — TypeError: thrown late\n/,
     /^\[ERROR\] unhandledRejection — \{"code":7\}/,
     /^\[INFO\] still alive/,
     /^\[ERROR\] process exit, code 0/,
+    /^\[WARN\] event: quit exitCode=0/,
   ];
   expect(entries).toHaveLength(expected.length);
   for (const [index, pattern] of expected.entries()) expect(entries[index]).toMatch(pattern);

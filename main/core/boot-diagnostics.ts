@@ -7,15 +7,11 @@ import { getUserDataDir } from './paths.ts';
 
 export type BootLogLevel = 'INFO' | 'WARN' | 'ERROR';
 
-/** What quit tracing needs of the windowing runtime's application object. */
-export interface QuittableApplication {
-  quit(): void;
-  exit(code?: number): void;
-  on(
-    event: 'before-quit' | 'will-quit',
-    listener: (event: { readonly defaultPrevented: boolean }) => void,
-  ): unknown;
-  on(event: 'quit', listener: (exitCode: number) => void): unknown;
+/** What quit tracing needs of the desktop. */
+export interface QuittableDesktop {
+  quit(exitCode?: number): Promise<void>;
+  on(event: 'before-quit', listener: (request: { isCancelled: boolean }) => void): unknown;
+  on(event: 'will-quit', listener: () => void): unknown;
 }
 
 const MAX_LOG_BYTES = 2 * 1024 * 1024;
@@ -78,32 +74,28 @@ export function getBootLogPath(): string {
 }
 
 /** Records who asks the program to end: each request is logged with its caller's stack. */
-export function installQuitTracing(app: QuittableApplication): void {
+export function installQuitTracing(desktop: QuittableDesktop): void {
   if (quitTracingInstalled) return;
   quitTracingInstalled = true;
 
-  const quit = app.quit.bind(app);
-  app.quit = () => {
-    bootLog(`app.quit() requested\n${callerStack()}`, 'WARN');
-    quit();
+  const quit = desktop.quit.bind(desktop);
+  desktop.quit = (exitCode) => {
+    bootLog(`quit requested, code ${exitCode ?? 0}\n${callerStack()}`, 'WARN');
+    return quit(exitCode);
   };
-  const exit = app.exit.bind(app);
-  app.exit = (code) => {
-    bootLog(`app.exit(${code ?? 0}) requested\n${callerStack()}`, 'WARN');
-    exit(code);
-  };
-  const processExit = process.exit.bind(process);
+  const exit = process.exit.bind(process);
   process.exit = (code) => {
-    bootLog(`process.exit(${code ?? 0}) requested\n${callerStack()}`, 'WARN');
-    return processExit(code);
+    bootLog(`process.exit requested, code ${code ?? 0}\n${callerStack()}`, 'WARN');
+    return exit(code);
   };
 
-  for (const name of ['before-quit', 'will-quit'] as const) {
-    app.on(name, (event) =>
-      bootLog(`event: ${name} (defaultPrevented=${event.defaultPrevented})`, 'WARN'),
-    );
-  }
-  app.on('quit', (exitCode) => bootLog(`event: quit exitCode=${exitCode}`, 'WARN'));
+  desktop.on('before-quit', ({ isCancelled }) =>
+    bootLog(`event: before-quit (defaultPrevented=${isCancelled})`, 'WARN'),
+  );
+  desktop.on('will-quit', () => {
+    bootLog('event: will-quit (defaultPrevented=false)', 'WARN');
+    process.once('exit', (code) => bootLog(`event: quit exitCode=${code}`, 'WARN'));
+  });
 }
 
 function startLogger(): void {
@@ -139,7 +131,7 @@ function moveIfThere(from: string, to: string): void {
   }
 }
 
-function describeError(value: unknown): string {
+export function describeError(value: unknown): string {
   if (value instanceof Error) {
     return `${value.name}: ${value.message}\n${value.stack ?? '(no stack)'}`;
   }

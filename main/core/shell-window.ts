@@ -1,8 +1,100 @@
-// The window of the shell page.
+// The window of the shell page, with everything that belongs to it from its first show to its end.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import { findAppViewManager } from './app-view-access.ts';
+import { getDesktop } from './desktop.ts';
+import { findDesktopUpdate } from './desktop-update-access.ts';
+import {
+  DEVTOOLS_AUTO_OPEN_DELAY_MS,
+  isDevToolsToggleInput,
+  shouldAutoOpenDevTools,
+  toggleDevTools,
+} from './dev-tools.ts';
+import { showEditMenu } from './edit-menu.ts';
+import { getMainWindow, setMainWindow } from './main-window.ts';
+import { isQuitting, setQuitting } from './quitting.ts';
+import { buildShellBridge } from './shell-bridge.ts';
+import { getDevServerUrl, isShellAddress, SHELL_PAGE } from './shell-page.ts';
+import { closeHides } from './window-rules.ts';
+import { readWindowState, saveWindowState } from './window-state.ts';
 
-let mainWindow: DesktopWindow | undefined;
+export { getMainWindow };
 
-export function getMainWindow(): DesktopWindow | undefined {
-  return mainWindow?.isDestroyed ? undefined : mainWindow;
+export function createShellWindow(): DesktopWindow {
+  const state = readWindowState();
+  const window = getDesktop().createWindow({
+    title: 'KivoStrell',
+    bounds: state?.bounds ?? { width: 1280, height: 820 },
+    isMaximized: state?.isMaximized,
+    minWidth: 760,
+    minHeight: 520,
+    hasTitleStrip: true,
+    page: { bridges: [buildShellBridge()] },
+  });
+  setMainWindow(window);
+  attachListeners(window);
+  window.page
+    .load(SHELL_PAGE)
+    .catch((error) => console.error('[main] the shell page did not load:', error));
+  return window;
+}
+
+/** Brings the window back to the person, from the dock, a tray or another launch. */
+export function showMainWindow(): void {
+  const window = getMainWindow();
+  if (!window) {
+    createShellWindow();
+    return;
+  }
+  const show = async () => {
+    if (window.isMinimized) await window.restore();
+    await window.show();
+    await window.focus();
+  };
+  show().catch((error) => console.warn('[main] the window could not be shown:', error));
+}
+
+function attachListeners(window: DesktopWindow): void {
+  const { page } = window;
+  // The page of this window stays ours: links out of it open in the person's browser.
+  page.decideNavigation(isShellAddress);
+  page.on('context-menu', (ask) => void showEditMenu(window, ask).catch(() => {}));
+  page.on('key', (input) => {
+    if (isDevToolsToggleInput(input)) toggleDevTools(window);
+    const isAltF4 = input.type === 'keyDown' && input.alt && input.key.toLowerCase() === 'f4';
+    if (process.platform === 'win32' && isAltF4) setQuitting();
+  });
+  window.once('ready-to-show', () => openDevToolsIfWanted(window));
+  window.on('close', (request) => {
+    const hides = closeHides({
+      platform: process.platform,
+      hasTray: false,
+      isQuitting: isQuitting(),
+      hasPendingUpdate: Boolean(findDesktopUpdate()?.pendingVersion),
+    });
+    saveWindowState(window);
+    if (hides) {
+      request.cancel();
+      void window.hide();
+      return;
+    }
+    try {
+      findAppViewManager()?.destroyAll();
+    } catch (error) {
+      console.error('[main] App view cleanup on window close failed:', (error as Error).message);
+    }
+  });
+}
+
+function openDevToolsIfWanted(window: DesktopWindow): void {
+  const wanted = shouldAutoOpenDevTools({
+    devServerUrl: getDevServerUrl(),
+    isPackaged: false,
+    isOptedIn: process.env.KIVOSTRELL_OPEN_DEVTOOLS === '1',
+  });
+  if (!wanted) return;
+  setTimeout(() => {
+    if (window.isDestroyed || window.page.isDevToolsOpen) return;
+    window.page.openDevTools();
+    console.log('[devtools] opened docked right');
+  }, DEVTOOLS_AUTO_OPEN_DELAY_MS);
 }

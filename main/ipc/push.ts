@@ -1,5 +1,5 @@
 import type { Pushes } from '../../contracts/ipc/index.ts';
-import { getMainWindow } from '../core/shell-window.ts';
+import { getMainWindow } from '../core/main-window.ts';
 
 /** Tells every frame of the shell page. Without a window nobody is told; it never throws. */
 export function pushToShell<C extends keyof Pushes>(channel: C, payload: Pushes[C]): void {

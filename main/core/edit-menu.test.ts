@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { chooseLocale } from './edit-menu.ts';
+
+test('the menu speaks the language chosen in the page, else the one of its reader', () => {
+  const cases: [string | null, string[], string][] = [
+    ['zh', ['en-US'], 'zh'],
+    ['en', ['zh-CN'], 'en'],
+    ['fr', ['zh_TW'], 'zh'],
+    [null, ['fr', 'ZH'], 'zh'],
+    [null, ['zhx'], 'en'],
+    [null, [], 'en'],
+  ];
+  for (const [stored, languages, locale] of cases) {
+    expect(chooseLocale(stored, languages), `${stored} ${languages}`).toBe(locale);
+  }
+});

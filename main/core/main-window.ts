@@ -1,0 +1,16 @@
+// Which window is the shell's. Ask at the moment of use: it can close and come back.
+import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+
+let mainWindow: DesktopWindow | undefined;
+let everCreated = false;
+
+export function getMainWindow(): DesktopWindow | undefined {
+  return mainWindow?.isDestroyed ? undefined : mainWindow;
+}
+
+export function setMainWindow(window: DesktopWindow): void {
+  mainWindow = window;
+  everCreated = true;
+}
+
+export const wasMainWindowEverCreated = () => everCreated;

@@ -1,0 +1,12 @@
+import { handleOrReject, receive } from '../ipc/registry.ts';
+import { getDesktop } from './desktop.ts';
+import { runtimeInstancePayload } from './developer-instance.ts';
+import { getUserDataDir } from './paths.ts';
+import { initializeZoom } from './shell-zoom.ts';
+
+export function registerShellIPC(): void {
+  handleOrReject('kivostrell:zoom-init', initializeZoom);
+  handleOrReject('get-system-theme', () => getDesktop().systemTheme);
+  handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
+  receive('kivostrell:quit', () => void getDesktop().quit());
+}

@@ -1,0 +1,29 @@
+// What closing a window means, on each platform and with an update waiting.
+
+/** What a close request does, so that nobody loses the program or gets stuck in it. */
+export function closeHides(facts: {
+  platform: NodeJS.Platform;
+  hasTray: boolean;
+  isQuitting: boolean;
+  hasPendingUpdate: boolean;
+}): boolean {
+  if (facts.isQuitting || facts.hasPendingUpdate) return false;
+  return facts.platform === 'darwin' || (facts.platform === 'win32' && facts.hasTray);
+}
+
+export interface LastWindowFacts {
+  wasMainWindowEverCreated: boolean;
+  needsManualInstallation: boolean;
+  hasPendingUpdate: boolean;
+  isAuthoringServerRunning: boolean;
+  platform: NodeJS.Platform;
+}
+
+export function afterLastWindow(facts: LastWindowFacts): 'stay' | 'quit' | 'install-update' {
+  // Start-up may open and close hidden windows before the first real one.
+  if (!facts.wasMainWindowEverCreated) return 'stay';
+  if (facts.hasPendingUpdate && !facts.needsManualInstallation) {
+    return facts.isAuthoringServerRunning ? 'stay' : 'install-update';
+  }
+  return facts.platform === 'darwin' ? 'stay' : 'quit';
+}
