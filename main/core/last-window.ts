@@ -3,6 +3,7 @@ import { bootLog } from './boot-diagnostics.ts';
 import { getDesktop } from './desktop.ts';
 import { findDesktopUpdate } from './desktop-update-access.ts';
 import { getMainWindow, wasMainWindowEverCreated } from './main-window.ts';
+import { isQuitting } from './quitting.ts';
 import { createShellWindow, showMainWindow } from './shell-window.ts';
 import { afterLastWindow, type LastWindowFacts } from './window-rules.ts';
 
@@ -14,6 +15,8 @@ export function onAllWindowsClosed(isAuthoringServerRunning: () => boolean): voi
     bootLog('window-all-closed before main window — ignoring (startup transient)', 'WARN');
     return;
   }
+  // Quitting closes the windows too.
+  if (isQuitting()) return;
   const facts: LastWindowFacts = {
     wasMainWindowEverCreated: everCreated,
     needsManualInstallation: Boolean(update?.needsManualInstallation),
