@@ -16,10 +16,10 @@ import type {
   SyntheticToolTurnReply,
   ToolRouter,
 } from './interface.ts';
-import { Scheduler } from './jobs/scheduler.ts';
+import { type DueJob, Scheduler } from './jobs/scheduler.ts';
 import { MemoryStore } from './memory/memory-store.ts';
 import { getContextLength } from './model/catalog.ts';
-import { errorEvent, ModelError, toModelError } from './model/errors.ts';
+import { errorEvent, ModelError, toRunError } from './model/errors.ts';
 import { createModel } from './model/route.ts';
 import { EventQueue } from './run/event-queue.ts';
 import { Grants } from './run/grants.ts';
@@ -179,8 +179,8 @@ class Engine implements KivoAgentEngine {
       live.session = undefined;
       emit(ended);
     } catch (error) {
-      const known = toModelError(error);
-      emit(errorEvent(known));
+      live.session = undefined;
+      emit(errorEvent(toRunError(error)));
       emit(this.#unstarted(runId, sessionId));
     }
   }
@@ -224,7 +224,9 @@ class Engine implements KivoAgentEngine {
   /** What the model should know beside the user's word. */
   #noteFor({ appId, message }: RunRequest): string {
     const text = typeof message === 'string' ? message : '';
-    const remembered = this.#memory.search(text, { limit: 8, appIds: memoryOwners(appId) });
+    const found = this.#memory.search(text, { limit: 12, appIds: memoryOwners(appId) });
+    // What the talks were called says nothing that helps.
+    const remembered = found.filter((entry) => entry.source !== 'run').slice(0, 8);
     const news = this.#news.get(appId) ?? [];
     this.#news.delete(appId);
     return [
@@ -251,7 +253,6 @@ class Engine implements KivoAgentEngine {
     };
     this.#confirms.set(toolCallId, settle);
     signal.addEventListener('abort', () => settle(false), { once: true });
-    emit({ type: 'phase', phase: 'awaiting-confirmation', elapsedMs: 0 });
     emit({
       type: 'confirm_request',
       confirmationId: randomUUID(),
@@ -285,7 +286,7 @@ class Engine implements KivoAgentEngine {
     this.#turnsToAdd.delete(key);
     if (reason !== 'completed') return;
     const { title } = this.#sessions.list(appId).find((one) => one.sessionId === sessionId) ?? {};
-    if (title) this.#memory.noteRun(appId, title);
+    if (title) this.#memory.noteTalk(appId, title);
   }
 
   #noteHealth(error: ModelError | undefined) {
@@ -432,7 +433,12 @@ class Engine implements KivoAgentEngine {
     this.#scheduler.remove(scheduleId, appId);
 
   /** The prompt is the app's, so it gets no more than the app's own chat. */
-  async #runJob({ appId, prompt, context }: { appId: string; prompt: string; context: unknown }) {
+  async #runJob({ appId, prompt, context, preauth }: DueJob) {
+    const preauthorizedTools: string[] = [];
+    for (const fingerprint of preauth) {
+      const isUnchanged = await this.#host.isPreauthorized?.(appId, fingerprint);
+      if (isUnchanged) preauthorizedTools.push(fingerprint.tool_name);
+    }
     const request: RunRequest = {
       message: prompt,
       appId,
@@ -440,6 +446,7 @@ class Engine implements KivoAgentEngine {
       appDir: this.#host.memoryDir,
       workspaceDir: this.#host.memoryDir,
       runContext: { source: 'schedule' },
+      preauthorizedTools,
       ...(context !== undefined && { appData: { context } }),
     };
     let failure = '';

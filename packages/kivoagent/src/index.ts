@@ -1,7 +1,17 @@
+import type { LLMToolDefinition } from './interface.ts';
+import { ownTools } from './tools/toolbox.ts';
+
 export { createKivoAgentEngine } from './engine.ts';
 export type * from './events.ts';
 export { type ImageSniff, sniffImageMime } from './images.ts';
 export type * from './interface.ts';
 export { openPushStore } from './jobs/push-store.ts';
 export { getContextLength, getEffectiveMaxTokens } from './model/catalog.ts';
+export { createProvider } from './model/provider.ts';
+export { setSystemProxyOverride } from './model/proxy.ts';
 export { endpointUrl, protocolOf } from './model/route.ts';
+export { codeRuntimeDir, RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/code.ts';
+
+/** Every tool that the engine has when its host offers everything. */
+export const createDefaultTools = (): LLMToolDefinition[] =>
+  ownTools.map(({ definition }) => definition);

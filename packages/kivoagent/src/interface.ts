@@ -61,6 +61,8 @@ export interface RunRequest {
   locale?: string;
   /** Somebody sees this run's gates and can answer. Otherwise what needs a yes is refused. */
   canConfirm?: boolean;
+  /** Scheduled work asks nobody: these tools of the app may write, the others may only read. */
+  preauthorizedTools?: string[];
   signal?: AbortSignal;
 }
 
@@ -368,8 +370,14 @@ export interface ScheduleJobRequest {
   responseMode: 'kivoapp_push';
   idempotencyKey?: string;
   context?: Record<string, unknown>;
-  preauth?: { tool_name: string; schema_hash: string; side_effect_tag: string }[];
+  preauth?: ToolFingerprint[];
   [field: string]: unknown;
+}
+
+export interface ToolFingerprint {
+  tool_name: string;
+  schema_hash: string;
+  side_effect_tag: string;
 }
 
 export type JobReply = { ok: true; scheduleId: string } | { ok: false; error: string };
@@ -476,6 +484,8 @@ export interface EngineOptions extends ModelRoute {
   pushStore?: PushStore;
   /** A result for this app has just joined the push store. */
   onPushWaiting?: (appId: string) => void;
+  /** Whether an app still declares a tool as it was when the user signed it off for a schedule. */
+  isPreauthorized?: (appId: string, fingerprint: ToolFingerprint) => Awaitable<boolean>;
 
   limits?: Partial<EngineLimits>;
 }

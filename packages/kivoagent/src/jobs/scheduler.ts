@@ -4,14 +4,14 @@ import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import { Cron } from 'croner';
 import { openDatabase } from '../files/database.ts';
-import type { JobReply, PushStore, ScheduleJobRequest } from '../interface.ts';
+import type { JobReply, PushStore, ScheduleJobRequest, ToolFingerprint } from '../interface.ts';
 
 const schema = `CREATE TABLE IF NOT EXISTS cron_jobs (id TEXT PRIMARY KEY, name TEXT, prompt TEXT NOT NULL,
   skills TEXT, schedule_json TEXT NOT NULL, schedule_display TEXT, repeat_json TEXT,
   enabled INTEGER NOT NULL DEFAULT 1, state TEXT NOT NULL DEFAULT 'scheduled', created_at TEXT NOT NULL,
   next_run_at TEXT, last_run_at TEXT, last_status TEXT, last_error TEXT, last_delivery_error TEXT,
   deliver TEXT, app_id TEXT NOT NULL, response_mode TEXT, target_app_id TEXT,
-  idempotency_key TEXT, context_json TEXT);`;
+  idempotency_key TEXT, context_json TEXT, preauth_json TEXT);`;
 
 interface Job {
   id: string;
@@ -21,12 +21,20 @@ interface Job {
   next_run_at: string | null;
   idempotency_key: string | null;
   context_json: string | null;
+  preauth_json: string | null;
+}
+
+export interface DueJob {
+  appId: string;
+  prompt: string;
+  context: unknown;
+  preauth: ToolFingerprint[];
 }
 
 export interface SchedulerOptions {
   path: string;
   /** Does the work and answers its text. */
-  runJob(job: { appId: string; prompt: string; context: unknown }): Promise<string>;
+  runJob(job: DueJob): Promise<string>;
   pushStore: PushStore | undefined;
   onPushWaiting: ((appId: string) => void) | undefined;
 }
@@ -51,7 +59,7 @@ export class Scheduler {
   }
 
   schedule(request: ScheduleJobRequest, appId: string): JobReply {
-    const { cron, fireAt, prompt, idempotencyKey, context } = request;
+    const { cron, fireAt, prompt, idempotencyKey, context, preauth } = request;
     const known = idempotencyKey && this.#byKey(appId, idempotencyKey);
     if (known) return { ok: true, scheduleId: known.id };
     const schedule = cron ? { kind: 'cron', expression: cron } : { kind: 'once', at: fireAt };
@@ -63,6 +71,7 @@ export class Scheduler {
       next_run_at: null,
       idempotency_key: idempotencyKey ?? null,
       context_json: context ? JSON.stringify(context) : null,
+      preauth_json: preauth ? JSON.stringify(preauth) : null,
     };
     try {
       job.next_run_at = nextRun(job)?.toISOString() ?? null;
@@ -73,13 +82,14 @@ export class Scheduler {
     this.#database
       .prepare(
         `INSERT INTO cron_jobs (id, prompt, schedule_json, schedule_display, created_at, next_run_at,
-           deliver, app_id, response_mode, target_app_id, idempotency_key, context_json)
-         VALUES (?, ?, ?, ?, ?, ?, 'app', ?, ?, ?, ?, ?)`,
+           deliver, app_id, response_mode, target_app_id, idempotency_key, context_json,
+           preauth_json)
+         VALUES (?, ?, ?, ?, ?, ?, 'app', ?, ?, ?, ?, ?, ?)`,
       )
       .run(
         ...[job.id, prompt, job.schedule_json, cron ?? fireAt ?? '', new Date().toISOString()],
         ...[job.next_run_at, appId, request.responseMode, appId],
-        ...[job.idempotency_key, job.context_json],
+        ...[job.idempotency_key, job.context_json, job.preauth_json],
       );
     this.#arm(job);
     return { ok: true, scheduleId: job.id };
@@ -116,7 +126,9 @@ export class Scheduler {
     if (!this.#timers.has(job.id)) return;
     const firedAt = new Date().toISOString();
     const context = job.context_json ? JSON.parse(job.context_json) : undefined;
-    const work = this.#options.runJob({ appId: job.app_id, prompt: job.prompt, context });
+    const preauth = job.preauth_json ? JSON.parse(job.preauth_json) : [];
+    const { app_id: appId, prompt } = job;
+    const work = this.#options.runJob({ appId, prompt, context, preauth });
     const outcome = await work.then(
       (text) => ({ status: 'success', text }),
       (error) => ({

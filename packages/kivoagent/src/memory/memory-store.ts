@@ -75,9 +75,13 @@ export class MemoryStore {
     });
   }
 
-  /** Notes what a run was about. */
-  noteRun(appId: string, title: string): void {
-    const entry = { appId, text: title, carrier: 'conversation', actor: 'user', tags: [] };
+  /** Notes that there was a talk about something. */
+  noteTalk(appId: string, title: string): void {
+    const known = this.#database.prepare(
+      'SELECT 1 FROM l3_timeline WHERE app_id = ? AND summary = ?',
+    );
+    if (known.get(appId, title)) return;
+    const entry = { appId, text: title, carrier: 'run', actor: 'user', tags: [] };
     this.#insert('l3_timeline', entry);
   }
 

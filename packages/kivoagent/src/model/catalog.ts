@@ -61,6 +61,8 @@ const unknownModel: ModelFacts = { context: 128_000, output: 8_192 };
 const factsOf = (model: string): ModelFacts =>
   models.find(([pattern]) => pattern.test(model.toLowerCase()))?.[1] ?? unknownModel;
 
+export const isKnownModel = (model: string) => factsOf(model) !== unknownModel;
+
 /** Some hosts cut the models that they serve. */
 const hostCaps: [RegExp, Partial<ModelFacts>][] = [
   [/\/\/(localhost|127\.0\.0\.1|\[::1\]):11434/, { context: 32_768 }],

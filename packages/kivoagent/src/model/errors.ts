@@ -82,6 +82,12 @@ export function toModelError(error: unknown): ModelError {
   return new ModelError('upstream_error', chain[0]?.message || describe(error));
 }
 
+/** Whatever broke a run outside of the model call. */
+export const toRunError = (error: unknown): ModelError =>
+  error instanceof ModelError
+    ? error
+    : new ModelError('engine_error', error instanceof Error ? error.message : String(error));
+
 /** An error that the provider reports inside a stream that had begun well: its own trouble. */
 export const brokenOff = (error: unknown) => {
   const known = toModelError(error);

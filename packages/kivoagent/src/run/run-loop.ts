@@ -2,9 +2,15 @@
 import type { LanguageModelV4 } from '@ai-sdk/provider';
 import type { OpPhase, PermissionGrant, RunEndedEvent, RunStats } from '../events.ts';
 import type { EngineLimits, LLMContentBlock, ModelRoute } from '../interface.ts';
-import { estimateCostUsd, getEffectiveMaxTokens, seesImages } from '../model/catalog.ts';
-import { errorEvent, ModelError, toModelError } from '../model/errors.ts';
+import {
+  estimateCostUsd,
+  getEffectiveMaxTokens,
+  isKnownModel,
+  seesImages,
+} from '../model/catalog.ts';
+import { errorEvent, ModelError, toRunError } from '../model/errors.ts';
 import { callModel, type ModelStep, type ModelToolCall } from '../model/model-step.ts';
+import { protocolOf } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
 import type { ConfirmAsk, EngineTool, ToolRun } from '../tools/tool.ts';
 import {
@@ -48,6 +54,8 @@ export interface RunSettings {
 type Outcome = Pick<RunEndedEvent, 'reason' | 'waitingFor'> & { error?: ModelError };
 
 const lifeSignMs = 15_000;
+/** How often an answer that is too long is taken up again. */
+const mostContinued = 3;
 const continueText = 'Go on exactly where you stopped.';
 
 export const emptyStats: Omit<RunStats, 'elapsedMs' | 'toolCalls'> = {
@@ -87,7 +95,7 @@ export class RunLoop {
     try {
       outcome = await this.#work();
     } catch (error) {
-      outcome = { reason: 'error', error: toModelError(error) };
+      outcome = { reason: 'error', error: toRunError(error) };
     }
     clearInterval(lifeSign);
     if (run.signal.aborted) outcome = { reason: 'aborted' };
@@ -102,6 +110,7 @@ export class RunLoop {
     const parkedAgain = await this.#takeMessage();
     if (parkedAgain) return parkedAgain;
 
+    let continued = 0;
     for (let round = 1; round <= limits.rounds; round++) {
       await this.#makeRoom();
       const step = await this.#think();
@@ -114,7 +123,7 @@ export class RunLoop {
         const waitingFor = await this.#useTools(step.toolCalls);
         if (run.signal.aborted) return { reason: 'aborted' };
         if (waitingFor) return { reason: 'completed', waitingFor };
-      } else if (step.wasTruncated) {
+      } else if (step.wasTruncated && continued++ < mostContinued) {
         run.emit({ type: 'warning', category: 'output_tokens_recovery', message: continueText });
         await this.#say({
           role: 'user',
@@ -220,7 +229,7 @@ export class RunLoop {
           ...prompt.slice(0, -1),
           ...prompt.slice(-1).map((last) => ({ ...last, providerOptions: cached })),
         ],
-        maxOutputTokens: getEffectiveMaxTokens(route.model, undefined, route.baseUrl),
+        ...outputLimit(route),
         tools: [...tools.values()].map(({ definition }) => ({ type: 'function', ...definition })),
         // Nothing of a talk stays with the provider.
         providerOptions: { openai: { store: false } },
@@ -380,6 +389,12 @@ export class RunLoop {
       resumable: reason !== 'completed' && run.sessionId !== '',
     };
   }
+}
+
+/** A provider knows its own limit better than we know that of a model we have never heard of. */
+function outputLimit(route: ModelRoute): { maxOutputTokens?: number } {
+  if (!isKnownModel(route.model) && protocolOf(route) !== 'anthropic') return {};
+  return { maxOutputTokens: getEffectiveMaxTokens(route.model, undefined, route.baseUrl) };
 }
 
 /** Only Anthropic's protocol wants to be told how far a prompt repeats itself. */

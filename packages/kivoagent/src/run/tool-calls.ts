@@ -87,7 +87,12 @@ export class ToolCalls {
     return {
       ...run,
       toolCallId,
-      confirm: (ask) => confirm(toolCallId, name, ask),
+      confirm: async (ask) => {
+        this.#enter('awaiting-confirmation');
+        const isApproved = await confirm(toolCallId, name, ask);
+        this.#enter('executing');
+        return isApproved;
+      },
       isGranted: (scope, target) => {
         if (this.#allowed?.toolCallId !== toolCallId) return grants.isGranted(appId, scope, target);
         grants.add(this.#allowed.grant, appId, scope, target);

@@ -56,7 +56,6 @@ export class SessionStore {
   create(appId: string, title = '', name?: string): string {
     const sessionId = name ?? randomUUID();
     const now = new Date().toISOString();
-    startLog(this.#logPath(appId, sessionId), sessionId);
     this.#change(appId, (list) => {
       list.sessions.push({
         sessionId,
@@ -69,6 +68,7 @@ export class SessionStore {
       });
       if (name === undefined) list.activeSessionId = sessionId;
     });
+    startLog(this.#logPath(appId, sessionId), sessionId);
     return sessionId;
   }
 

@@ -23,7 +23,7 @@ export const execTool = defineTool({
       cwd: resolve(request.appDir, cwd ?? '.'),
       ...(timeout_ms && { timeout: timeout_ms }),
     });
-    return describe(result);
+    return describeResult(result);
   },
 });
 
@@ -51,7 +51,7 @@ export const terminalTools = [
         return `Started as ${sessionId} (process ${pid}).`;
       }
       const options = { workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-      return describe(await terminal.execute(command, options));
+      return describeResult(await terminal.execute(command, options));
     },
   }),
 
@@ -102,7 +102,7 @@ async function whyNot(command: string, call: ToolCall): Promise<string | undefin
   return isApproved ? undefined : `The user did not allow this command: ${verdict.reason}.`;
 }
 
-function describe({ stdout, stderr, exitCode }: ExecResult): ToolOutput {
+export function describeResult({ stdout, stderr, exitCode }: ExecResult): ToolOutput {
   const parts = [stdout.trimEnd(), stderr && `[stderr]\n${stderr.trimEnd()}`, `[exit ${exitCode}]`];
   return { content: shorten(parts.filter(Boolean).join('\n')), isError: exitCode !== 0 };
 }

@@ -97,8 +97,10 @@ export class InstalledAppTools {
     const kind = tool.kind ?? 'write';
     if (kind === 'read') return undefined;
     const handle = this.#host.inlineConfirmHandle;
-    const { canConfirm, op } = call.request;
-    if (!handle || !(canConfirm || op === 'app-chat')) {
+    const { canConfirm, op, preauthorizedTools } = call.request;
+    if (preauthorizedTools?.includes(tool.tool_name)) return undefined;
+    const isSeen = canConfirm || (op === 'app-chat' && !preauthorizedTools);
+    if (!handle || !isSeen) {
       return `${tool.tool_name} changes something, and nobody is there to allow it.`;
     }
     const decision = await handle.request(

@@ -1,6 +1,7 @@
 // Which tools a run has: those whose host objects are there, and what comes from outside.
 import type { EngineOptions, ToolRouterContext } from '../interface.ts';
 import { askTools } from './ask.ts';
+import { codeTool } from './code.ts';
 import { execTool, terminalTools } from './commands.ts';
 import { appDataTools, browserTools, debugTools, probeTools } from './desktop.ts';
 import { delegateTools, routedTools } from './external.ts';
@@ -11,7 +12,15 @@ import type { EngineTool } from './tool.ts';
 
 /** Every tool that the engine itself has, whatever the host offers. */
 export const ownTools: readonly EngineTool[] = [
-  ...[...fileTools, ...writingTools, execTool, ...terminalTools, ...askTools, ...memoryTools],
+  ...[
+    ...fileTools,
+    ...writingTools,
+    execTool,
+    codeTool,
+    ...terminalTools,
+    ...askTools,
+    ...memoryTools,
+  ],
   ...[...browserTools, ...appDataTools, ...debugTools, ...probeTools],
 ];
 
@@ -31,7 +40,7 @@ export async function toolsFor(
     : [
         ...[...fileTools, ...askTools, ...memoryTools],
         ...(host.fileBroker ? writingTools : []),
-        ...(host.execProvider ? [execTool] : []),
+        ...(host.execProvider ? [execTool, codeTool] : []),
         ...(host.terminalProvider ? terminalTools : []),
         ...(host.browserProvider ? browserTools : []),
         ...(host.appDataProvider ? appDataTools : []),

@@ -1,0 +1,48 @@
+// Single questions to a model, outside of any run.
+import type { LanguageModelV4Message } from '@ai-sdk/provider';
+import type { ModelRoute } from '../interface.ts';
+import { toModelError } from './errors.ts';
+import { createModel } from './route.ts';
+
+export interface ChatRequest {
+  model: string;
+  messages: { role: 'system' | 'user' | 'assistant'; content: string }[];
+  temperature?: number;
+  maxTokens?: number;
+  /** There are no tools here, so `none` is all that makes sense. */
+  toolChoice?: 'none';
+  signal?: AbortSignal;
+}
+
+export interface ModelProvider {
+  provider: { chat(request: ChatRequest): AsyncIterable<{ type: 'text'; text: string }> };
+  dispose(): Promise<void>;
+}
+
+export async function createProvider(route: Omit<ModelRoute, 'model'>): Promise<ModelProvider> {
+  async function* chat({ model, messages, temperature, maxTokens, signal }: ChatRequest) {
+    const patience = { answerStartMs: 300_000, silenceMs: 90_000 };
+    try {
+      const { stream } = await createModel({ ...route, model }, patience).doStream({
+        prompt: messages.map(
+          ({ role, content }): LanguageModelV4Message =>
+            role === 'system'
+              ? { role, content }
+              : { role, content: [{ type: 'text', text: content }] },
+        ),
+        ...(temperature !== undefined && { temperature }),
+        ...(maxTokens !== undefined && { maxOutputTokens: maxTokens }),
+        ...(signal && { abortSignal: signal }),
+      });
+      const reader = stream.getReader();
+      for (let next = await reader.read(); !next.done; next = await reader.read()) {
+        const part = next.value;
+        if (part.type === 'error') throw part.error;
+        if (part.type === 'text-delta') yield { type: 'text' as const, text: part.delta };
+      }
+    } catch (error) {
+      throw signal?.aborted ? error : toModelError(error);
+    }
+  }
+  return { provider: { chat }, dispose: async () => {} };
+}

@@ -1,0 +1,77 @@
+// Runs code that the model writes, with an interpreter of the machine or one of our own.
+import { existsSync } from 'node:fs';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { findProgram } from '../shell-profile.ts';
+import { describeResult } from './commands.ts';
+import { defineTool, failed } from './tool.ts';
+
+export type CodeLanguage = 'python' | 'node';
+
+/** What makes office documents readable and writable; installed with our own Python. */
+export const RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE: readonly string[] = [
+  'openpyxl',
+  'python-docx',
+  'pypdf',
+  'python-pptx',
+  'reportlab',
+];
+
+/** Where an installer puts our own interpreter, `bin` or the Windows program at its top. */
+export const codeRuntimeDir = (workspaceDir: string, language: CodeLanguage) =>
+  join(workspaceDir, 'code-runtimes', language);
+
+const programs: Readonly<Record<CodeLanguage, { own: string[]; onPath: string[]; file: string }>> =
+  {
+    python: { own: ['bin/python3', 'python.exe'], onPath: ['python3', 'python'], file: 'code.py' },
+    node: { own: ['bin/node', 'node.exe'], onPath: ['node'], file: 'code.mjs' },
+  };
+
+function findInterpreter(workspaceDir: string, language: CodeLanguage): string | undefined {
+  const { own, onPath } = programs[language];
+  const dir = codeRuntimeDir(workspaceDir, language);
+  const suffix = process.platform === 'win32' ? '.exe' : '';
+  const known = own.map((path) => join(dir, path)).find((path) => existsSync(path));
+  return known ?? onPath.map((name) => findProgram(name + suffix)).find(Boolean);
+}
+
+export const codeTool = defineTool({
+  name: 'execute_code',
+  description:
+    'Runs a Python or Node script in the app’s folder and answers what it prints. Good for calculations and for office documents.',
+  phase: 'executing',
+  input: z.object({
+    language: z.enum(['python', 'node']),
+    code: z.string().min(1),
+    timeout_ms: z.int().min(1).max(600_000).default(120_000),
+  }),
+  async run({ language, code, timeout_ms }, { host, request }) {
+    if (!host.execProvider) return failed('Programs cannot be run here.');
+    const interpreter = findInterpreter(request.workspaceDir, language);
+    if (!interpreter) return failed(missingRuntime(request.workspaceDir, language));
+    const dir = await mkdtemp(join(tmpdir(), 'agent-code-'));
+    try {
+      const file = join(dir, programs[language].file);
+      await writeFile(file, code);
+      const options = { cwd: request.appDir, timeout: timeout_ms };
+      return describeResult(await host.execProvider.exec(interpreter, [file], options));
+    } finally {
+      await rm(dir, { recursive: true, force: true });
+    }
+  },
+});
+
+/** The shell knows this by its beginning and offers to install the runtime: keep the keys' order. */
+const missingRuntime = (workspaceDir: string, language: CodeLanguage) =>
+  JSON.stringify({
+    status: 'runtime_not_found',
+    language,
+    stdout: '',
+    stderr: '',
+    exitCode: null,
+    durationMs: 0,
+    hint: `No ${language} was found on this machine. The program can install one.`,
+    runtimeInstallDir: codeRuntimeDir(workspaceDir, language),
+  });
