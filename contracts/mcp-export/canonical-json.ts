@@ -1,0 +1,40 @@
+export class CanonicalJsonError extends Error {}
+
+/**
+ * The one JSON text of a value, whatever the order of its members: every hash of an app's tools is
+ * taken over it. In a list, what JSON can't carry becomes null.
+ */
+export function canonicalJson(value: unknown): string {
+  if (value === undefined) {
+    throw new CanonicalJsonError('top-level undefined is not JSON-serialisable');
+  }
+  if (isLeftOut(value)) throw new CanonicalJsonError(`unsupported value type: ${typeof value}`);
+  return write(value, new Set());
+}
+
+function write(value: unknown, path: Set<object>): string {
+  if (typeof value === 'bigint') throw new CanonicalJsonError('bigint is not JSON-serialisable');
+  if (typeof value === 'number' && !Number.isFinite(value)) {
+    throw new CanonicalJsonError(`non-finite number: ${value}`);
+  }
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value);
+  if (path.has(value)) throw new CanonicalJsonError('circular reference');
+  path.add(value);
+  const text = Array.isArray(value)
+    ? `[${Array.from(value, (element) => write(isLeftOut(element) ? null : element, path)).join(',')}]`
+    : `{${writeMembers(value as Record<string, unknown>, path)}}`;
+  path.delete(value);
+  return text;
+}
+
+function writeMembers(record: Record<string, unknown>, path: Set<object>): string {
+  return Object.keys(record)
+    .sort()
+    .filter((key) => !isLeftOut(record[key]))
+    .map((key) => `${JSON.stringify(key)}:${write(record[key], path)}`)
+    .join(',');
+}
+
+function isLeftOut(value: unknown): boolean {
+  return ['undefined', 'function', 'symbol'].includes(typeof value);
+}
