@@ -254,7 +254,7 @@ test('a long talk is summed up and stays within the working context', async () =
     (request) =>
       JSON.stringify(request.body.messages).includes('Write down what has to be known')
         ? { text: 'They like blue.' }
-        : { text: 'x'.repeat(2_000), usage: { input: 0 } },
+        : { text: 'x'.repeat(2_000) },
     { maxContextTokens: 8_000 },
   );
   for (let turn = 1; turn <= 20; turn++) await say(`Turn ${turn} ${'y'.repeat(1_000)}`);

@@ -329,8 +329,11 @@ export class RunLoop {
 
   async #makeRoom() {
     const { route, transcript, instructions } = this.#settings;
-    const since = guessTokens(transcript.messages.slice(this.#knownMessages));
-    const tokens = (this.#knownTokens || tokensOfText(instructions)) + since;
+    const { messages } = transcript;
+    const guessed = tokensOfText(instructions) + guessTokens(messages);
+    const counted = this.#knownTokens + guessTokens(messages.slice(this.#knownMessages));
+    // Some relays count badly, so a count far below our guess is not believed.
+    const tokens = this.#knownTokens ? Math.max(counted, guessed / 2) : guessed;
     if (tokens > route.maxContextTokens * compactAt) await this.#compact();
   }
 
