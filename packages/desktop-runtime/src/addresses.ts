@@ -35,6 +35,12 @@ export function isOwnAddress(address: string, schemes: readonly Scheme[]): boole
   return schemes.some(({ name }) => address.startsWith(`${name}://`));
 }
 
+/** Whether the address lies in a folder that is an origin of its own. */
+export function standsApart(address: string, schemes: readonly Scheme[]): boolean {
+  const scheme = schemes.find(({ name }) => address.startsWith(`${name}://`));
+  return scheme !== undefined && isApart(scheme, new URL(address).host);
+}
+
 function isApart(scheme: Scheme, host: string): boolean {
   return scheme.foldersApart?.includes(host) ?? false;
 }

@@ -5,7 +5,7 @@ import { type BrowserExit, BrowserProcess } from './browser/browser-process.ts';
 import { findBrowser } from './browser/find-browser.ts';
 import { browserFlags } from './browser/flags.ts';
 import { NewTargets } from './browser/new-targets.ts';
-import type { Connection } from './browser/protocol.ts';
+import type { Connection, ProtocolSession } from './browser/protocol.ts';
 import type { Command } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import { findCompositor } from './compositor/install.ts';
@@ -19,11 +19,14 @@ export interface CarrierOptions {
   name: string;
   icon: string | URL;
   profileFolder: string;
+  crashFolder: string;
   browserPath?: string;
   isUnseen: boolean;
   schemes: readonly Scheme[];
   server: ServerUser;
   firstCommands(windowId: number): Command[];
+  /** The browser has loaded the profile only now. */
+  onFirstWindow(browser: ProtocolSession): Promise<void>;
   onExit(exit: BrowserExit): void;
 }
 
@@ -34,6 +37,7 @@ export class Carrier {
   #browser: BrowserProcess | undefined;
   #targets: NewTargets | undefined;
   #appId = '';
+  #hasWindow = false;
   #started: Promise<void> | undefined;
 
   constructor(options: CarrierOptions) {
@@ -50,6 +54,11 @@ export class Carrier {
 
   get pid(): number | undefined {
     return this.#browser?.pid;
+  }
+
+  /** What the browser calls itself on the web, seen or unseen. */
+  get userAgent(): string {
+    return this.#browser?.userAgent.replace('Headless', '') ?? '';
   }
 
   /** Starts the browser, or starts it again after its loss. */
@@ -91,11 +100,17 @@ export class Carrier {
   }
 
   async #launch(mustInstall: boolean): Promise<BrowserProcess> {
-    const { profileFolder, browserPath, isUnseen } = this.#options;
+    const { profileFolder, crashFolder, browserPath, isUnseen } = this.#options;
     const sitePort = await this.#site.port;
     const server = await this.server.browserFlags();
     const flags = browserFlags({ profileFolder, isUnseen, mustInstall, sitePort, ...server });
-    this.#browser = new BrowserProcess(findBrowser(browserPath), flags, process.env);
+    this.#hasWindow = false;
+    this.#browser = new BrowserProcess(findBrowser(browserPath), flags, {
+      ...process.env,
+      BREAKPAD_DUMP_LOCATION: crashFolder,
+      // The browser puts an icon and a start menu entry of its own there for what it installs.
+      ...(mustInstall ? { XDG_DATA_HOME: join(profileFolder, 'installed') } : {}),
+    });
     return this.#browser;
   }
 
@@ -109,7 +124,12 @@ export class Carrier {
     // Without it the system draws a title bar of its own.
     browser.tell('Browser.grantPermissions', {
       origin: `isolated-app://${this.#appId}`,
-      permissions: ['windowManagement'],
+      permissions: [
+        'windowManagement',
+        'clipboardReadWrite',
+        'clipboardSanitizedWrite',
+        'notifications',
+      ],
     });
     targets.nextWindow(url).then((session) => compositor.open(session, targets));
     // The browser answers before it knows its installed sites.
@@ -117,7 +137,19 @@ export class Carrier {
       () => browser.send('Target.createTarget', { url, newWindow: true, left, top, width, height }),
       10_000,
     );
+    if (!this.#hasWindow) {
+      this.#hasWindow = true;
+      await this.#options.onFirstWindow(browser);
+    }
     return targetId;
+  }
+
+  async openDevTools(targetId: string, onClosed: () => void): Promise<() => void> {
+    const { connection } = this;
+    const tools = await connection.browser.send('Target.openDevTools', { targetId });
+    const session = await connection.attachTo(tools.targetId);
+    session.onEnd(onClosed);
+    return () => connection.browser.tell('Target.closeTarget', { targetId: tools.targetId });
   }
 
   async end(): Promise<void> {

@@ -1,90 +1,108 @@
 import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { BrowserExit } from './browser/browser-process.ts';
-import type { ProtocolSession } from './browser/protocol.ts';
+import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { assertDisplay, Carrier } from './carrier.ts';
-import type { Accelerator, Notice } from './compositor/commands.ts';
+import type { Notice } from './compositor/commands.ts';
 import { Compositor } from './compositor/compositor.ts';
+import { watchDownloads } from './downloads.ts';
 import { StartFailure } from './failure.ts';
 import { holdProfile } from './instance.ts';
 import type {
   ApplicationEvents,
   Desktop,
   DesktopOptions,
+  GpuInfo,
   MenuItem,
+  NotificationOptions,
   PageOptions,
+  ProcessInfo,
+  Remove,
   Theme,
   WindowOptions,
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { DesktopPage, greet, type PageHost } from './page.ts';
-import { PartitionSession } from './session.ts';
+import { PowerWatch } from './power.ts';
+import { ProcessList, readGpuInfo } from './processes.ts';
+import { PartitionSession, type SessionHost } from './session.ts';
+import { ApplicationMenu } from './surfaces/application-menu.ts';
+import { DesktopClipboard } from './surfaces/clipboard.ts';
 import { DesktopDialogs } from './surfaces/dialogs.ts';
-import { MenuModel } from './surfaces/menu-model.ts';
 import { NativeSurfaces } from './surfaces/native-surfaces.ts';
-import { readFolder } from './surfaces/read-folder.ts';
+import { openOutside, showInFolder } from './surfaces/open-outside.ts';
 import { completeTheme } from './surfaces/theme.ts';
-import { useMenuItem } from './surfaces/use-menu-item.ts';
 import { PlacedPage } from './view.ts';
-import { Window, type WindowHost } from './window.ts';
+import { Window } from './window.ts';
 
 const DEFAULT_PARTITION = 'persist:main';
 
-/** The key that opens the first menu of the strip. */
-const OPEN_MENU = { id: 0, key: 'f10', control: false, alt: false, shift: false, meta: false };
-
 export function startDesktop(options: DesktopOptions): Desktop {
-  return new RunningDesktop(options) as unknown as Desktop;
+  return new RunningDesktop(options);
 }
 
-class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost, WindowHost {
+class RunningDesktop
+  extends Listeners<ApplicationEvents>
+  implements Desktop, PageHost, SessionHost
+{
   readonly ready: Promise<void>;
   readonly schemes;
   readonly receiver;
   readonly pagesByToken = new Map<string, DesktopPage>();
+  readonly clipboard: DesktopClipboard;
   readonly dialogs: DesktopDialogs;
+  readonly power = new PowerWatch();
+  readonly crashFolder: string;
   isQuitting = false;
+  systemTheme: 'light' | 'dark' = 'light';
   windows: Window[] = [];
   #options: DesktopOptions;
   #sessions = new Map<string, PartitionSession>();
   #carrier: Carrier;
   #compositors = new Map<number, Compositor>();
   #lastWindowId = 0;
-  #releaseProfile: (() => void) | undefined;
-  #closeRelay: (() => void) | undefined;
-  #surfaces: NativeSurfaces;
-  #menu: MenuModel;
+  #menu: ApplicationMenu;
   #theme: Required<Theme>;
+  #surfaces: NativeSurfaces;
+  #processes = new ProcessList();
+  /** Undone in turn when the program ends. */
+  #releases: (() => void)[] = [];
 
   constructor(options: DesktopOptions) {
     super();
     this.#options = options;
-    this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
     this.schemes = (options.schemes ?? []).map((scheme) =>
       typeof scheme === 'string' ? { name: scheme } : scheme,
     );
     this.receiver = options.messages;
-    this.#menu = this.readMenu([]);
+    this.crashFolder = join(options.profileFolder, 'crashes');
+    const frontWindow = () => this.focusedWindow ?? this.windows[0];
+    this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
+    this.dialogs = new DesktopDialogs(this.#surfaces, frontWindow);
+    this.clipboard = new DesktopClipboard(frontWindow);
     this.#theme = completeTheme(options.theme ?? { mode: 'light' });
-    this.dialogs = new DesktopDialogs(this.#surfaces, () => this.focusedWindow ?? this.windows[0]);
+    const { name, version } = options;
+    this.#menu = new ApplicationMenu({
+      name,
+      showAbout: (window) => this.dialogs.message({ message: name, detail: version }, window),
+      quit: () => this.quit(),
+      findPage: (id) => this.findPage(id),
+    });
     this.#carrier = new Carrier({
-      name: options.name,
+      ...options,
       icon: options.icon ?? new URL('./compositor/icon.png', import.meta.url),
-      profileFolder: options.profileFolder,
-      browserPath: options.browserPath,
+      crashFolder: this.crashFolder,
       isUnseen: options.unseen ?? false,
       schemes: this.schemes,
       server: {
         answer: (request, partition) => this.session(partition).answer(request),
-        connect: (socket) => {
-          socket.once('message', (hello) => {
-            const frame = greet(this, String(hello), (text) => socket.send(text));
-            if (!frame) return socket.terminate();
-            socket.on('message', (text) => frame.receive(String(text)));
-            socket.on('close', () => frame.end());
-          });
-        },
+        greet: (hello, write) => greet(this, hello, write),
       },
       firstCommands: (windowId) => this.#compositors.get(windowId)?.begin() ?? [],
+      onFirstWindow: (browser) =>
+        watchDownloads(browser, join(options.profileFolder, 'downloads'), (frameId) =>
+          [...this.pagesByToken.values()].find((page) => page.hasFrame(frameId)),
+        ),
       onExit: (exit) => this.#browserGone(exit),
     });
     this.ready = this.#start();
@@ -95,160 +113,21 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost, W
   }
 
   async #start(): Promise<void> {
-    const { profileFolder, prepareProfile, unseen = false, testRelayFile } = this.#options;
+    const { name, profileFolder, prepareProfile, unseen = false, testRelayFile } = this.#options;
     assertDisplay(unseen);
     mkdirSync(profileFolder, { recursive: true, mode: 0o700 });
-    this.#releaseProfile = await holdProfile(profileFolder, (launch) => {
-      this.emit('second-launch', launch);
-    });
-    if (!this.#releaseProfile) {
-      throw new StartFailure('ALREADY_RUNNING', `${this.#options.name} is already running.`);
-    }
+    const release = await holdProfile(profileFolder, (launch) =>
+      this.emit('second-launch', launch),
+    );
+    if (!release) throw new StartFailure('ALREADY_RUNNING', `${name} is already running.`);
+    this.#releases.push(release);
     prepareProfile?.();
     await this.#carrier.start();
     if (testRelayFile) {
       const { openRelay } = await import('./relay.ts');
-      this.#closeRelay = await openRelay(
-        testRelayFile,
-        () => this.#carrier.connection,
-        this.#surfaces,
-      );
+      const getConnection = () => this.#carrier.connection;
+      this.#releases.push(await openRelay(testRelayFile, getConnection, this.#surfaces));
     }
-  }
-
-  setApplicationMenu(items: readonly MenuItem[]): void {
-    this.#menu = this.readMenu(items);
-    for (const window of this.windows) this.#showMenu(window);
-    for (const page of this.pagesByToken.values()) page.tellAccelerators();
-  }
-
-  #showMenu({ compositor }: Window): void {
-    const { accelerators } = this;
-    compositor.run({ do: 'menu-bar', menus: this.#menu.menus, accelerators });
-  }
-
-  get accelerators(): Accelerator[] {
-    return [OPEN_MENU, ...this.#menu.accelerators];
-  }
-
-  readMenu(items: readonly MenuItem[]): MenuModel {
-    return new MenuModel(items, this.#options.name);
-  }
-
-  useAccelerator(page: DesktopPage | undefined, id: number, window = this.#windowOf(page)): void {
-    const item = this.#menu.find(id);
-    if (id === OPEN_MENU.id) window?.compositor.run({ do: 'open-menu-bar' });
-    else if (item) this.useMenuItem(item, window, page?.id);
-  }
-
-  useMenuItem(item: MenuItem, window: Window | undefined, focusedPageId?: number): void {
-    const page = focusedPageId === undefined ? window?.page : this.findPage(focusedPageId);
-    const { name, version } = this.#options;
-    useMenuItem(item, {
-      window,
-      page,
-      about: () => this.dialogs.message({ message: name, detail: version }, window),
-      quit: () => this.quit(),
-    }).catch((error) => console.error('[desktop-runtime] a menu entry failed:', error));
-  }
-
-  #windowOf(page: DesktopPage | undefined): Window | undefined {
-    return this.windows.find(
-      (window) => window.page === page || window.views.some((view) => view.page === page),
-    );
-  }
-
-  setTheme(theme: Theme): void {
-    this.#theme = completeTheme(theme);
-    for (const { compositor } of this.windows) compositor.run({ do: 'theme', theme: this.#theme });
-  }
-
-  get defaultSession(): PartitionSession {
-    return this.session(DEFAULT_PARTITION);
-  }
-
-  get focusedWindow(): Window | undefined {
-    return this.windows.find(({ isFocused }) => isFocused);
-  }
-
-  session(partition: string): PartitionSession {
-    const session = this.#sessions.get(partition) ?? new PartitionSession(partition);
-    this.#sessions.set(partition, session);
-    return session;
-  }
-
-  findPage(pageId: number): DesktopPage | undefined {
-    return [...this.pagesByToken.values()].find(({ id }) => id === pageId);
-  }
-
-  entranceTo(address: string, partition: string): string {
-    return this.#carrier.server.entranceTo(address, partition);
-  }
-
-  attach(sessionId: string): ProtocolSession {
-    return this.#carrier.connection.session(sessionId);
-  }
-
-  attachTo(targetId: string): Promise<ProtocolSession> {
-    return this.#carrier.connection.attachTo(targetId);
-  }
-
-  createWindow(options: WindowOptions): Window {
-    const compositor = this.#createCompositor();
-    const page = this.#createPage(options.page);
-    const window = new Window(this, compositor, page, { title: this.#options.name, ...options });
-    compositor.run({ do: 'theme', theme: this.#theme });
-    this.#showMenu(window);
-    compositor.on('notice', (notice) => {
-      if (notice.tell === 'read-folder') {
-        readFolder(notice.path).then((listing) => compositor.run({ do: 'show-folder', listing }));
-      } else if (notice.tell === 'key') page.emit('key', notice.input);
-      else if (notice.tell === 'accelerator')
-        this.useAccelerator(undefined, notice.accelerator, window);
-      else if (notice.tell === 'menu' && notice.request === 0) {
-        const item = this.#menu.find(notice.item);
-        if (item) this.useMenuItem(item, window, notice.focusedView);
-      }
-    });
-    this.windows.push(window);
-    window.on('focus', () => this.emit('window-focused', window));
-    window.on('closed', () => {
-      this.windows = this.windows.filter((other) => other !== window);
-      if (this.windows.length === 0) this.emit('window-all-closed', undefined);
-    });
-    const place = { bounds: 'all', layer: 0, background: options.page?.background } as const;
-    // The caller may name the first address right after this call.
-    queueMicrotask(() => page.begin(compositor, place));
-    this.#open(window, options);
-    return window;
-  }
-
-  async #open(window: Window, options: WindowOptions): Promise<void> {
-    try {
-      await this.ready;
-      const targetId = await this.#carrier.open(window.compositor, {
-        width: 1280,
-        height: 800,
-        ...options.bounds,
-      });
-      await window.opened(this.#carrier.connection.browser, targetId);
-    } catch (error) {
-      if (!(error instanceof StartFailure)) {
-        console.error('[desktop-runtime] a window could not open:', error);
-      }
-      window.compositor.close();
-    }
-  }
-
-  createView(options: PageOptions = {}): PlacedPage {
-    const page = this.#createPage(options);
-    const compositor = this.windows[0]?.compositor;
-    if (!compositor) throw new Error('NO_WINDOW: a view needs a window');
-    const view = new PlacedPage(page, options.background, (place) =>
-      compositor.run({ do: 'place-view', id: page.id, place }),
-    );
-    queueMicrotask(() => page.begin(compositor, view.place()));
-    return view;
   }
 
   async quit(exitCode = 0): Promise<void> {
@@ -263,9 +142,72 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost, W
     }
     this.emit('will-quit', undefined);
     await this.#carrier.end();
-    this.#closeRelay?.();
-    this.#releaseProfile?.();
+    for (const release of this.#releases) release();
     (this.#options.exit ?? process.exit)(exitCode);
+  }
+
+  /** All windows went with it. The next one starts it again. */
+  #browserGone({ code, signal }: BrowserExit): void {
+    if (!this.isQuitting) {
+      const reason = signal === 'SIGKILL' || signal === 'SIGTERM' ? 'killed' : 'crashed';
+      this.emit('child-process-gone', { type: 'browser', reason, exitCode: code ?? 0 });
+    }
+    for (const compositor of [...this.#compositors.values()]) compositor.close();
+  }
+
+  // Windows and views
+
+  get focusedWindow(): Window | undefined {
+    return this.windows.find(({ isFocused }) => isFocused);
+  }
+
+  createWindow(options: WindowOptions): Window {
+    const compositor = this.#createCompositor();
+    const page = this.#createPage(options.page);
+    const window = new Window(compositor, page, this.#menu, {
+      title: this.#options.name,
+      ...options,
+    });
+    compositor.run({ do: 'theme', theme: this.#theme });
+    this.#menu.show(window);
+    this.windows.push(window);
+    window.on('focus', () => this.emit('window-focused', window));
+    window.on('closed', () => {
+      this.windows = this.windows.filter((other) => other !== window);
+      if (this.windows.length === 0) this.emit('window-all-closed', undefined);
+    });
+    const place = { bounds: 'all', layer: 0, background: options.page?.background } as const;
+    // The caller may name the first address right after this call.
+    queueMicrotask(() => page.begin(compositor, place));
+    this.#open(window);
+    return window;
+  }
+
+  async #open(window: Window): Promise<void> {
+    try {
+      await this.ready;
+      const targetId = await this.#carrier.open(window.compositor, window.bounds);
+      await window.opened(this.#carrier.connection.browser, targetId);
+    } catch (error) {
+      // A failed start has been told already.
+      if (!(error instanceof StartFailure) && !window.isDestroyed) {
+        console.error('[desktop-runtime] a window could not open:', error);
+      }
+      window.compositor.close();
+    }
+  }
+
+  createView(options: PageOptions = {}): PlacedPage {
+    const [first] = this.windows;
+    if (!first) throw new Error('NO_WINDOW: a view needs a window that carries it');
+    return new PlacedPage(this.#createPage(options), first.compositor, options.background);
+  }
+
+  createHiddenPage(options: PageOptions & { width?: number; height?: number } = {}): DesktopPage {
+    const view = this.createView(options);
+    const { width = 1280, height = 800 } = options;
+    view.coverBehind({ x: 0, y: 0, width, height });
+    return view.page;
   }
 
   #createPage(options: PageOptions = {}): DesktopPage {
@@ -278,6 +220,7 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost, W
     this.#compositors.set(compositor.windowId, compositor);
     compositor.on('notice', (notice) => {
       if (notice.tell === 'permission') this.#decidePermission(compositor, notice);
+      else if (notice.tell === 'system-theme') this.systemTheme = notice.mode;
       else if ('id' in notice) this.findPage(notice.id)?.hearCompositor(notice);
     });
     compositor.on('closed', () => this.#compositors.delete(compositor.windowId));
@@ -289,17 +232,120 @@ class RunningDesktop extends Listeners<ApplicationEvents> implements PageHost, W
     { id, request, permission, url }: Extract<Notice, { tell: 'permission' }>,
   ): Promise<void> {
     const page = this.findPage(id);
-    const session = page?.session as PartitionSession | undefined;
-    const isAllowed = page && (await session?.decidePermission({ page, permission, url }));
-    compositor.run({ do: 'answer-permission', request, isAllowed: isAllowed ?? false });
+    const isAllowed = (await page?.session.decidePermission({ page, permission, url })) ?? false;
+    compositor.run({ do: 'answer-permission', request, isAllowed });
   }
 
-  /** All windows went with it. The next one starts it again. */
-  #browserGone({ code, signal }: BrowserExit): void {
-    if (!this.isQuitting && !(code === 0 && this.windows.length === 0)) {
-      const reason = signal === 'SIGKILL' || signal === 'SIGTERM' ? 'killed' : 'crashed';
-      this.emit('child-process-gone', { type: 'browser', reason, exitCode: code ?? 0 });
-    }
-    for (const compositor of [...this.#compositors.values()]) compositor.close();
+  // Pages and sessions
+
+  findPage(pageId: number): DesktopPage | undefined {
+    return [...this.pagesByToken.values()].find(({ id }) => id === pageId);
+  }
+
+  get defaultSession(): PartitionSession {
+    return this.session(DEFAULT_PARTITION);
+  }
+
+  session(partition: string): PartitionSession {
+    const session = this.#sessions.get(partition) ?? new PartitionSession(partition, this);
+    this.#sessions.set(partition, session);
+    return session;
+  }
+
+  get userAgent(): string {
+    return this.#carrier.userAgent;
+  }
+
+  ownCookies(partition: string): Params[] {
+    return this.#carrier.server.ownCookies(partition);
+  }
+
+  entranceTo(address: string, partition: string): string {
+    return this.#carrier.server.entranceTo(address, partition);
+  }
+
+  attach(sessionId: string): ProtocolSession {
+    return this.#carrier.connection.session(sessionId);
+  }
+
+  attachTo(targetId: string): Promise<ProtocolSession> {
+    return this.#carrier.connection.attachTo(targetId);
+  }
+
+  openDevTools(targetId: string, onClosed: () => void): Promise<() => void> {
+    return this.#carrier.openDevTools(targetId, onClosed);
+  }
+
+  // What is drawn around the pages
+
+  setApplicationMenu(items: readonly MenuItem[]): void {
+    this.#menu.set(items);
+    for (const window of this.windows) this.#menu.show(window);
+    for (const page of this.pagesByToken.values()) page.tellAccelerators();
+  }
+
+  get accelerators() {
+    return this.#menu.accelerators;
+  }
+
+  useAccelerator(page: DesktopPage, id: number): void {
+    const window = this.windows.find((one) => one.shows(page));
+    this.#menu.choose(id, window, page.id);
+  }
+
+  setTheme(theme: Theme): void {
+    this.#theme = completeTheme(theme);
+    for (const { compositor } of this.windows) compositor.run({ do: 'theme', theme: this.#theme });
+  }
+
+  // The system outside
+
+  notify({ title, body, onClick }: NotificationOptions): Remove {
+    let isWanted = true;
+    const compositor = this.windows[0]?.compositor;
+    const show = async () => {
+      const answer = await compositor?.askPerson<'notification'>((request) => ({
+        do: 'notify',
+        request,
+        title,
+        body,
+      }));
+      return answer?.isClicked ? 'click' : null;
+    };
+    this.#surfaces.show('notification', { title, body }, show).then((answer) => {
+      if (answer === 'click' && isWanted) onClick?.();
+    });
+    return () => {
+      isWanted = false;
+    };
+  }
+
+  async openExternal(url: string): Promise<void> {
+    await this.#surfaces.show('open-external', url, async () => {
+      const failure = await openOutside(url);
+      if (failure) throw new Error(`OPEN_FAILED: ${failure}`);
+      return null;
+    });
+  }
+
+  openPath(path: string): Promise<string> {
+    return this.#surfaces.show('open-path', path, () => openOutside(path));
+  }
+
+  showInFolder(path: string): void {
+    this.#surfaces.show('show-in-folder', path, async () => {
+      await showInFolder(path);
+      return null;
+    });
+  }
+
+  async processes(): Promise<ProcessInfo[]> {
+    await this.ready;
+    return this.#processes.read(this.#carrier.connection.browser);
+  }
+
+  async gpuInfo(): Promise<GpuInfo> {
+    await this.ready;
+    return readGpuInfo(this.#carrier.connection.browser);
   }
 }

@@ -150,7 +150,6 @@ export interface ProcessInfo {
   /** Share of one processor since the last call, in percent. */
   cpuPercent: number;
   memoryBytes: number;
-  pageIds: number[];
 }
 
 export interface GpuInfo {
@@ -433,7 +432,7 @@ export interface Session {
   setUserAgent(userAgent: string, acceptLanguages?: string): void;
   readonly cookies: Cookies;
   /** In the form of proxy scripts: `DIRECT` or `PROXY host:port; …`. */
-  resolveProxy(url: string): Promise<string>;
+  resolveProxy?(url: string): Promise<string>;
   clearData(): Promise<void>;
 }
 
@@ -472,8 +471,8 @@ export interface Cookies {
   get(url?: string): Promise<Cookie[]>;
   set(cookie: Cookie): Promise<void>;
   remove(name: string, url: string): Promise<void>;
-  /** Resolves when everything is on disk. */
-  flush(): Promise<void>;
+  /** Resolves when everything is on disk; in any case they are after `quit`. */
+  flush?(): Promise<void>;
 }
 
 // ---- Menus, dialogs and what else the system offers ----

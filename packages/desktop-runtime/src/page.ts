@@ -12,15 +12,14 @@ import type {
   PageDebugger,
   PageEvents,
   Scheme,
-  Session,
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
+import { installScripts, TELL } from './messages/install-scripts.ts';
 import { pageScripts } from './messages/page-script.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
-
-const WORLD = 'bridge';
-const TELL = 'tellDesktop';
+import { PageRequests } from './page-requests.ts';
+import type { PartitionSession } from './session.ts';
 
 /** What all pages share. */
 export interface PageHost {
@@ -32,6 +31,8 @@ export interface PageHost {
   /** The keys that the application menu takes. */
   accelerators: readonly Accelerator[];
   useAccelerator(page: DesktopPage, id: number): void;
+  /** Answers what closes them again. */
+  openDevTools(targetId: string, onClosed: () => void): Promise<() => void>;
   attach(sessionId: string): ProtocolSession;
   attachTo(targetId: string): Promise<ProtocolSession>;
 }
@@ -45,7 +46,7 @@ let lastPageId = 0;
 
 export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwner {
   readonly id = ++lastPageId;
-  readonly session: Session;
+  readonly session: PartitionSession;
   readonly debugger: PageDebugger;
   readonly token = randomBytes(18).toString('base64url');
   isDestroyed = false;
@@ -57,10 +58,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   onPointer: ((x: number, y: number) => void) | undefined;
   onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
   #host: PageHost;
+  #requests: PageRequests;
   #bridges: readonly Bridge[];
   #url = '';
   #history: History = { currentIndex: 0, entries: [] };
   #frames = new Set<PageFrame>();
+  #frameIds = new Set<string>();
   #compositor: Compositor | undefined;
   #protocol = Promise.withResolvers<ProtocolSession>();
   #current: ProtocolSession | undefined;
@@ -68,9 +71,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #firstAddress = 'about:blank';
   #hasBegun = false;
   #load: PromiseWithResolvers<void> | undefined;
+  #devTools: Promise<() => void> | undefined;
   #hasFailed = false;
 
-  constructor(host: PageHost, session: Session, bridges: readonly Bridge[]) {
+  constructor(host: PageHost, session: PartitionSession, bridges: readonly Bridge[]) {
     super();
     this.#host = host;
     this.session = session;
@@ -79,7 +83,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.debugger = new DebuggerAttachment(async () =>
       host.attachTo((await this.#protocol.promise).targetId),
     );
+    this.#requests = new PageRequests(host.schemes);
     host.pagesByToken.set(this.token, this);
+    session.pages.add(this);
   }
 
   get url(): string {
@@ -102,7 +108,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   async begin(compositor: Compositor, place: PlacedView): Promise<void> {
     this.#hasBegun = true;
     this.#compositor = compositor;
-    const address = this.#host.entranceTo(this.#firstAddress, this.session.partition);
+    const address = this.#entranceTo(this.#firstAddress);
     try {
       const protocol = await compositor.addView(this.id, this.session.partition, address, place);
       this.#install(protocol);
@@ -117,6 +123,17 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     }
   }
 
+  /** Pages cannot change windows; this one begins anew there, at the same address. */
+  moveTo(compositor: Compositor, place: PlacedView): void {
+    this.#compositor?.run({ do: 'remove-view', id: this.id });
+    this.#current = undefined;
+    this.#protocol = Promise.withResolvers();
+    this.#protocol.promise.catch(() => {});
+    for (const frame of [...this.#frames]) frame.end();
+    if (this.#url) this.#firstAddress = this.#url;
+    this.begin(compositor, place);
+  }
+
   async load(url: string): Promise<void> {
     this.#assertAlive();
     this.#load?.reject(new Error('LOAD_FAILED: ERR_ABORTED'));
@@ -125,12 +142,16 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#hasFailed = false;
     this.isLoading = true;
     if (this.#hasBegun) {
-      const address = this.#host.entranceTo(url, this.session.partition);
-      this.#navigate(address).catch((error) => load.reject(error));
+      this.#navigate(this.#entranceTo(url)).catch((error) => load.reject(error));
     } else {
       this.#firstAddress = url;
     }
     return load.promise;
+  }
+
+  #entranceTo(url: string): string {
+    this.#requests.expectedAddress = this.#host.entranceTo(url, this.session.partition);
+    return this.#requests.expectedAddress;
   }
 
   async #navigate(url: string): Promise<void> {
@@ -253,10 +274,28 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.run('new Promise(requestAnimationFrame).then(() => {})').catch(() => {});
   }
 
-  openDevTools(): void {}
-  closeDevTools(): void {}
+  openDevTools(): void {
+    if (this.isDevToolsOpen) return;
+    this.isDevToolsOpen = true;
+    this.#devTools = this.#protocol.promise.then(({ targetId }) =>
+      this.#host.openDevTools(targetId, () => {
+        this.isDevToolsOpen = false;
+      }),
+    );
+    this.#devTools.catch((error) => {
+      this.isDevToolsOpen = false;
+      console.warn('[desktop-runtime] developer tools did not open:', error.message);
+    });
+  }
 
-  decideNavigation(): void {}
+  closeDevTools(): void {
+    this.#devTools?.then((close) => close()).catch(() => {});
+  }
+
+  decideNavigation(decide: (url: string) => boolean): void {
+    this.#requests.decideNavigation(decide);
+  }
+
   handlePopup(handler: (popup: { url: string; features: string }) => void): void {
     this.#onPopup = handler;
   }
@@ -279,6 +318,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#load?.reject(new Error('LOAD_FAILED: the page is gone'));
     this.#protocol.reject(new Error('PAGE_GONE: the page is gone'));
     this.#host.pagesByToken.delete(this.token);
+    this.session.pages.delete(this);
+    this.closeDevTools();
     for (const frame of [...this.#frames]) frame.end();
   }
 
@@ -331,62 +372,27 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** Everything that must be there before the first script of any document. */
   #install(protocol: ProtocolSession): void {
     this.#watch(protocol);
+    const { userAgentOverride } = this.session;
+    if (userAgentOverride) protocol.tell('Emulation.setUserAgentOverride', userAgentOverride);
     const scripts = pageScripts(this.#bridges, randomBytes(12).toString('hex'), {
       token: this.token,
       ownDomains: this.#host.schemes.map(({ name }) => domainOf(name)),
       tellName: TELL,
     });
-    this.#prepare(protocol, scripts);
-  }
-
-  #prepare(protocol: ProtocolSession, scripts: { page: string; bridge: string }): void {
-    const pipes = new Map<number, PageFrame>();
-    protocol.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
-      if (name !== TELL) return;
-      const frame = pipes.get(contextId);
-      if (frame) return frame.receive(payload);
-      const write = (text: string) =>
-        protocol.tell('Runtime.evaluate', {
-          contextId,
-          expression: `receive(${JSON.stringify(text)})`,
-        });
-      const known = this.#greet(payload, write);
-      if (!known) return;
-      pipes.set(contextId, known);
-      known.onGone(() => pipes.delete(contextId));
+    installScripts(protocol, scripts, {
+      greet: (hello, write) => greet(this.#host, hello, write),
+      attach: (sessionId) => this.#host.attach(sessionId),
+      onProtocol: (one) => this.#requests.watch(one),
     });
-    // Frames of other sites live in processes of their own and need the same.
-    protocol.on('Target.attachedToTarget', ({ sessionId }) => {
-      this.#prepare(this.#host.attach(sessionId), scripts);
-    });
-    protocol.onEnd(() => {
-      for (const frame of [...pipes.values()]) frame.end();
-    });
-    protocol.tell('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'iframe' }],
-    });
-    protocol.tell('Page.enable');
-    protocol.tell('Runtime.enable');
-    protocol.tell('Runtime.addBinding', { name: TELL, executionContextName: WORLD });
-    protocol.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page });
-    protocol.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: scripts.bridge,
-      worldName: WORLD,
-    });
-    protocol.tell('Runtime.runIfWaitingForDebugger');
-  }
-
-  /** A frame's first message says who it is: [token, address, is top, has a bridge]. */
-  #greet(text: string, write: (text: string) => void): PageFrame | undefined {
-    return greet(this.#host, text, write);
   }
 
   #watch(protocol: ProtocolSession): void {
     const isTop = ({ frameId }: Params) => frameId === protocol.targetId;
     const own = (address: string) => toOwnAddress(address, this.#host.schemes);
+    protocol.on('Page.frameAttached', ({ frameId }) => this.#frameIds.add(frameId));
+    protocol.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.#frameIds.delete(frameId);
+    });
     protocol.on('Page.frameStartedNavigating', (event) => {
       if (!isTop(event)) return;
       this.isLoading = true;
@@ -441,6 +447,20 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       },
       () => {},
     );
+  }
+
+  /** Frames of this page, for events that only name a frame. */
+  hasFrame(frameId: string): boolean {
+    return this.#frameIds.has(frameId) || this.#current?.targetId === frameId;
+  }
+
+  applyUserAgent(): void {
+    const { userAgentOverride } = this.session;
+    if (userAgentOverride) this.#tell('Emulation.setUserAgentOverride', userAgentOverride);
+  }
+
+  command(method: string, params?: Params): Promise<Params> {
+    return this.#send(method, params);
   }
 
   async #send(method: string, params?: Params): Promise<Params> {

@@ -63,14 +63,12 @@ async function passOn(socket: WebSocket, connection: Connection): Promise<void> 
   };
   follow(root.id as string);
 
-  const receive = async (text: unknown) => {
+  const receive = (text: unknown) => {
     const { id, method, params, sessionId } = JSON.parse(String(text));
-    const session = sessionId ? connection.session(sessionId) : root;
-    try {
-      write({ id, sessionId, result: asPages(await session.send(method, params)) });
-    } catch (error) {
-      write({ id, sessionId, error: { code: -32000, message: (error as Error).message } });
-    }
+    const resolve = (result: Params) => write({ id, sessionId, result: asPages(result) });
+    const reject = ({ message }: Error) =>
+      write({ id, sessionId, error: { code: -32000, message } });
+    connection.ask({ method, resolve, reject }, params, sessionId ?? root.id);
   };
   socket.off('message', keep);
   socket.on('message', receive);

@@ -1,14 +1,39 @@
-import type { Cookies, Download, PermissionRequest, SchemeHandler, Session } from './interface.ts';
+import type { Params } from './browser/protocol.ts';
+import type {
+  Cookie,
+  Cookies,
+  Download,
+  PermissionRequest,
+  SchemeHandler,
+  Session,
+} from './interface.ts';
+import type { DesktopPage } from './page.ts';
+
+type DownloadHandler = (download: Download) => string | undefined | Promise<string | undefined>;
+type PermissionHandler = (ask: PermissionRequest) => boolean | Promise<boolean>;
+
+export interface SessionHost {
+  /** The browser's own name for itself. */
+  userAgent: string;
+  /** The cookies with which pages prove that they are ours. */
+  ownCookies(partition: string): Params[];
+  /** A page that nobody sees, for a session that has none. */
+  createHiddenPage(options: { session: Session }): DesktopPage;
+}
 
 /** What pages of one partition share. */
 export class PartitionSession implements Session {
   readonly partition: string;
-  userAgent = '';
+  readonly pages = new Set<DesktopPage>();
+  userAgentOverride: { userAgent: string; acceptLanguage?: string } | undefined;
+  #host: SessionHost;
   #schemeHandlers = new Map<string, SchemeHandler>();
-  #decidePermission: ((ask: PermissionRequest) => boolean | Promise<boolean>) | undefined;
+  #decidePermission: PermissionHandler | undefined;
+  #placeDownload: DownloadHandler | undefined;
 
-  constructor(partition: string) {
+  constructor(partition: string, host: SessionHost) {
     this.partition = partition;
+    this.#host = host;
   }
 
   handleScheme(scheme: string, handler: SchemeHandler): void {
@@ -20,11 +45,13 @@ export class PartitionSession implements Session {
     return handler?.(request, this) ?? new Response('Not found', { status: 404 });
   }
 
-  handlePermissions(handler: (ask: PermissionRequest) => boolean | Promise<boolean>): void {
+  handlePermissions(handler: PermissionHandler): void {
     this.#decidePermission = handler;
   }
 
   async decidePermission(ask: PermissionRequest): Promise<boolean> {
+    // Where a download goes is decided when it begins.
+    if (ask.permission === 'download') return this.#placeDownload !== undefined;
     try {
       return (await this.#decidePermission?.(ask)) ?? false;
     } catch (error) {
@@ -33,15 +60,84 @@ export class PartitionSession implements Session {
     }
   }
 
-  handleDownloads(
-    _handler: (download: Download) => string | undefined | Promise<string | undefined>,
-  ): void {}
-  setUserAgent(_userAgent: string, _acceptLanguages?: string): void {}
-  get cookies(): Cookies {
-    throw new Error('later');
+  handleDownloads(handler: DownloadHandler): void {
+    this.#placeDownload = handler;
   }
-  async resolveProxy(_url: string): Promise<string> {
-    return 'DIRECT';
+
+  async placeDownload(download: Download): Promise<string | undefined> {
+    try {
+      return await this.#placeDownload?.(download);
+    } catch (error) {
+      console.error('[desktop-runtime] a download could not be placed:', error);
+      return undefined;
+    }
   }
-  async clearData(): Promise<void> {}
+
+  get userAgent(): string {
+    return this.userAgentOverride?.userAgent ?? this.#host.userAgent;
+  }
+
+  setUserAgent(userAgent: string, acceptLanguage?: string): void {
+    this.userAgentOverride = { userAgent, acceptLanguage };
+    for (const page of this.pages) page.applyUserAgent();
+  }
+
+  readonly cookies: Cookies = {
+    get: async (url) => {
+      const { cookies } = url
+        ? await this.#send('Network.getCookies', { urls: [url] })
+        : await this.#send('Storage.getCookies');
+      const own = this.#host.ownCookies(this.partition);
+      return cookies
+        .filter(
+          ({ name, value }: Params) => !own.some((one) => one.name === name && one.value === value),
+        )
+        .map(readCookie);
+    },
+    set: async ({ isSecure, isHttpOnly, sameSite, ...cookie }) => {
+      const { success } = await this.#send('Network.setCookie', {
+        ...cookie,
+        secure: isSecure,
+        httpOnly: isHttpOnly,
+        sameSite: sameSite && sameSite[0]?.toUpperCase() + sameSite.slice(1),
+      });
+      if (!success) throw new Error(`COOKIE_REFUSED: ${cookie.name} of ${cookie.domain}`);
+    },
+    remove: async (name, url) => {
+      await this.#send('Network.deleteCookies', { name, url });
+    },
+  };
+
+  async clearData(): Promise<void> {
+    await this.#send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
+    await this.#send('Network.clearBrowserCookies');
+    // Without it the open pages would be strangers to us.
+    for (const cookie of this.#host.ownCookies(this.partition)) {
+      await this.#send('Network.setCookie', cookie);
+    }
+  }
+
+  async #send(method: string, params?: Params): Promise<Params> {
+    const [page] = this.pages;
+    if (page) return page.command(method, params);
+    const hidden = this.#host.createHiddenPage({ session: this });
+    try {
+      return await hidden.command(method, params);
+    } finally {
+      hidden.destroy();
+    }
+  }
+}
+
+function readCookie(cookie: Params): Cookie {
+  return {
+    name: cookie.name,
+    value: cookie.value,
+    domain: cookie.domain,
+    path: cookie.path,
+    isSecure: cookie.secure,
+    isHttpOnly: cookie.httpOnly,
+    sameSite: cookie.sameSite?.toLowerCase(),
+    expires: cookie.expires > 0 ? cookie.expires : undefined,
+  };
 }

@@ -1,4 +1,5 @@
 import type { PlacedView } from './compositor/commands.ts';
+import type { Compositor } from './compositor/compositor.ts';
 import type { Rectangle, View } from './interface.ts';
 import type { DesktopPage } from './page.ts';
 import type { Window } from './window.ts';
@@ -8,27 +9,41 @@ export class PlacedPage implements View {
   window: Window | undefined;
   bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   isVisible = true;
+  #compositor: Compositor;
   #background: string | undefined;
-  #tell: (place: PlacedView) => void;
+  /** Draws although nobody sees it. */
+  #isBehind = false;
 
-  constructor(
-    page: DesktopPage,
-    background: string | undefined,
-    tell: (place: PlacedView) => void,
-  ) {
+  constructor(page: DesktopPage, compositor: Compositor, background: string | undefined) {
     this.page = page;
+    this.#compositor = compositor;
     this.#background = background;
-    this.#tell = tell;
+    // The caller may name the first address and the place right after this call.
+    queueMicrotask(() => page.begin(this.#compositor, this.#place()));
   }
 
   /** Everything about its place, for an element that is new. */
-  place(): PlacedView {
+  #place(): PlacedView {
     return {
       bounds: this.bounds,
-      isVisible: this.window !== undefined && this.isVisible,
-      layer: (this.window?.views.indexOf(this) ?? 0) + 1,
+      isVisible: this.#isBehind || (this.window !== undefined && this.isVisible),
+      layer: this.#isBehind ? -1 : (this.window?.views.indexOf(this) ?? 0) + 1,
       background: this.#background,
     };
+  }
+
+  /** After a change of windows or of the order in one. */
+  placeAnew(): void {
+    const compositor = this.window?.compositor ?? this.#compositor;
+    const isMoved = compositor !== this.#compositor;
+    this.#compositor = compositor;
+    if (isMoved) this.page.moveTo(compositor, this.#place());
+    else this.#tell(this.#place());
+  }
+
+  coverBehind(bounds: Rectangle): void {
+    this.#isBehind = true;
+    this.bounds = bounds;
   }
 
   setBounds(bounds: Rectangle): void {
@@ -49,5 +64,9 @@ export class PlacedPage implements View {
   destroy(): void {
     this.window?.removeView(this);
     this.page.destroy();
+  }
+
+  #tell(place: PlacedView): void {
+    this.#compositor.run({ do: 'place-view', id: this.page.id, place });
   }
 }

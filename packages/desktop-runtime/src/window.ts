@@ -10,14 +10,9 @@ import type {
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import type { DesktopPage } from './page.ts';
-import type { MenuModel } from './surfaces/menu-model.ts';
+import type { ApplicationMenu } from './surfaces/application-menu.ts';
+import { readFolder } from './surfaces/read-folder.ts';
 import type { PlacedPage } from './view.ts';
-
-/** What windows ask of the program that they belong to. */
-export interface WindowHost {
-  readMenu(items: readonly MenuItem[]): MenuModel;
-  useMenuItem(item: MenuItem, window: Window | undefined, focusedPageId?: number): void;
-}
 
 export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   readonly id: number;
@@ -32,18 +27,24 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   isMaximized = false;
   isMinimized = false;
   #browser: ProtocolSession | undefined;
-  #host: WindowHost;
+  #menu: ApplicationMenu;
   #title: string;
   #hasTitleStrip: boolean;
   #pointer = { x: 0, y: 0 };
   #isClosing = false;
+  #ignoresFocus = false;
   #focusHolders = new Set<object>();
   #focusTimer: NodeJS.Timeout | undefined;
   #windowId = Promise.withResolvers<number>();
 
-  constructor(host: WindowHost, compositor: Compositor, page: DesktopPage, options: WindowOptions) {
+  constructor(
+    compositor: Compositor,
+    page: DesktopPage,
+    menu: ApplicationMenu,
+    options: WindowOptions,
+  ) {
     super();
-    this.#host = host;
+    this.#menu = menu;
     this.#title = options.title ?? '';
     this.#hasTitleStrip = options.hasTitleStrip ?? false;
     this.#listenTo(page, () => ({ x: 0, y: 0 }));
@@ -59,11 +60,23 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
         this.buttonArea = notice.buttons;
         this.#readBounds();
       } else if (notice.tell === 'focus') {
-        this.#focusMoved(this, notice.isFocused);
+        if (!this.#ignoresFocus) this.#focusMoved(this, notice.isFocused);
+      } else if (notice.tell === 'read-folder') {
+        readFolder(notice.path).then((listing) => compositor.run({ do: 'show-folder', listing }));
+      } else if (notice.tell === 'key') {
+        page.emit('key', notice.input);
+      } else if (notice.tell === 'accelerator') {
+        menu.choose(notice.accelerator, this);
+      } else if (notice.tell === 'menu' && notice.request === 0) {
+        menu.choose(notice.item, this, notice.focusedView);
       }
     });
+    compositor.mayClose = () => {
+      this.#isClosing ||= !this.ask('close');
+      return this.#isClosing;
+    };
     compositor.on('closed', () => {
-      // The person has closed it; there is nothing left to cancel.
+      // Lost with the browser: nobody can cancel that.
       if (!this.#isClosing) this.ask('close');
       this.isDestroyed = true;
       this.#windowId.reject(new Error('WINDOW_CLOSED: the window is gone'));
@@ -91,9 +104,14 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
 
   removeView(view: View): void {
     this.views = this.views.filter((other) => other !== view);
-    (view as PlacedPage).window = undefined;
-    (view as PlacedPage).setVisible(view.isVisible);
+    const removed = view as PlacedPage;
+    removed.window = undefined;
+    removed.placeAnew();
     this.#placeAll();
+  }
+
+  shows(page: DesktopPage): boolean {
+    return this.page === page || this.views.some((view) => view.page === page);
   }
 
   #listenTo(page: DesktopPage, corner: () => { x: number; y: number }): void {
@@ -120,9 +138,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   #placeAll(): void {
-    for (const view of this.views) {
-      this.compositor.run({ do: 'place-view', id: view.page.id, place: view.place() });
-    }
+    for (const view of this.views) view.placeAnew();
   }
 
   setTitle(title: string): void {
@@ -175,12 +191,24 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     await closed;
   }
 
+  /** Emulated focus is none that anybody should hear of. */
+  async runFocused<T>(expression: string): Promise<T> {
+    this.#ignoresFocus = true;
+    try {
+      return await this.compositor.runFocused<T>(expression);
+    } finally {
+      setTimeout(() => {
+        this.#ignoresFocus = false;
+      }, 50);
+    }
+  }
+
   setDragAreas(areas: readonly Rectangle[]): void {
     this.compositor.run({ do: 'drag-areas', areas });
   }
 
   async popUpMenu(items: readonly MenuItem[], at = this.#pointer): Promise<void> {
-    const model = this.#host.readMenu(items);
+    const model = this.#menu.read(items);
     const answer = await this.compositor.askPerson<'menu'>((request) => ({
       do: 'open-menu',
       request,
@@ -188,7 +216,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
       ...at,
     }));
     const chosen = model.find(answer?.item);
-    if (chosen) this.#host.useMenuItem(chosen, this, answer?.focusedView);
+    if (chosen) this.#menu.use(chosen, this, answer?.focusedView);
   }
 
   async #setWindow(bounds: Params): Promise<void> {

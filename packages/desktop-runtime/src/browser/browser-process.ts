@@ -14,6 +14,7 @@ export class BrowserProcess {
   readonly exited: Promise<BrowserExit>;
   /** Rejects when the browser ends before it has ever answered. */
   readonly answered: Promise<void>;
+  userAgent = '';
   #child: ChildProcess;
   #lastLines = '';
 
@@ -36,7 +37,9 @@ export class BrowserProcess {
     this.exited.then(() => this.connection.close());
     this.answered = Promise.race([
       this.connection.browser.send('Browser.getVersion').then(
-        () => {},
+        ({ userAgent }) => {
+          this.userAgent = userAgent;
+        },
         () => this.#failure(),
       ),
       this.#failure(),

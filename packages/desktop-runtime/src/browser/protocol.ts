@@ -34,12 +34,21 @@ export class Connection {
   }
 
   send(method: string, params: Params | undefined, sessionId?: string): Promise<Params> {
-    return new Promise((resolve, reject) => {
-      if (this.#isClosed) return reject(new ProtocolError(`${method}: the browser is gone`));
-      const id = ++this.#lastId;
-      this.#waiting.set(id, { method, resolve, reject });
-      this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
-    });
+    return new Promise((resolve, reject) =>
+      this.ask({ method, resolve, reject }, params, sessionId),
+    );
+  }
+
+  /** Answers before any later message is read; a promise would let events overtake the answer. */
+  ask(waiting: Waiting, params: Params | undefined, sessionId?: string): void {
+    const { method, reject } = waiting;
+    if (this.#isClosed) {
+      reject(new ProtocolError(`${method}: the browser is gone`));
+      return;
+    }
+    const id = ++this.#lastId;
+    this.#waiting.set(id, waiting);
+    this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
   }
 
   session(id: string): ProtocolSession {

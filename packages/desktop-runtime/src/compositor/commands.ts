@@ -54,6 +54,7 @@ export type Command =
   | { do: 'open-menu'; request: number; items: ShownItem[]; x: number; y: number }
   | { do: 'message-box'; request: number; options: MessageBoxOptions }
   | { do: 'file-dialog'; request: number; options: FileDialogOptions }
+  | { do: 'notify'; request: number; title: string; body?: string }
   | { do: 'show-folder'; listing: FolderListing }
   | { do: 'drag-areas'; areas: readonly Rectangle[] };
 
@@ -69,6 +70,8 @@ export type Notice =
   | { tell: 'menu'; request: number; item?: number; focusedView?: number }
   | { tell: 'message-box'; request: number; button: number; isChecked: boolean }
   | { tell: 'file-dialog'; request: number; paths: string[] }
+  | { tell: 'notification'; request: number; isClicked: boolean }
+  | { tell: 'system-theme'; mode: 'light' | 'dark' }
   | { tell: 'read-folder'; path: string }
   | { tell: 'key'; input: KeyInput }
   | { tell: 'accelerator'; accelerator: number };

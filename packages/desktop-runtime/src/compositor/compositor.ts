@@ -4,12 +4,14 @@ import { Listeners } from '../listeners.ts';
 import type { Command, Notice, PlacedView } from './commands.ts';
 import { TELL } from './site.ts';
 
-type Answer = Extract<Notice, { tell: 'menu' | 'message-box' | 'file-dialog' }>;
+type Answer = Extract<Notice, { tell: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
 
 /** The main process's end of the page that draws one window. */
 export class Compositor extends Listeners<{ notice: Notice; closed: undefined }> {
   readonly windowId: number;
   isClosed = false;
+  /** Asked when the person wants to close the window. */
+  mayClose = () => true;
   #session: ProtocolSession | undefined;
   #targets: NewTargets | undefined;
   #waiting: Command[] = [];
@@ -38,6 +40,12 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
     // Without it the binding would not outlive the page's move into its own process.
     session.tell('Runtime.enable');
     session.tell('Runtime.addBinding', { name: TELL });
+    session.tell('Page.enable');
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      // The only dialog of this page is the browser's question whether it may go.
+      const accept = type === 'beforeunload' && this.mayClose();
+      session.tell('Page.handleJavaScriptDialog', { accept });
+    });
     session.tell('Runtime.runIfWaitingForDebugger');
     this.#opened.resolve();
   }
@@ -83,6 +91,25 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
       this.once('closed', () => resolve(undefined));
       this.run(make(request));
     });
+  }
+
+  /** Runs a script that the browser allows only to the page that has the focus. */
+  async runFocused<T>(expression: string): Promise<T> {
+    await this.#opened.promise;
+    const session = this.#session as ProtocolSession;
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    try {
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+      return result.value;
+    } finally {
+      session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+    }
   }
 
   close(): void {

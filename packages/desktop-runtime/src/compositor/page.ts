@@ -9,6 +9,7 @@ import type { watchKeys } from './watch-keys.ts';
 interface ViewElement extends HTMLElement {
   partition: string;
   src: string;
+  setZoomMode(mode: string): Promise<void>;
   setZoom(factor: number): Promise<void>;
   setAudioMuted(isMuted: boolean): void;
 }
@@ -109,6 +110,8 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
     on('unresponsive', () => tell({ tell: 'unresponsive', id }));
     on('responsive', () => tell({ tell: 'responsive', id }));
     on('exit', (event) => tell({ tell: 'gone', id, reason: event.reason }));
+    // Else all views of one site would share it, and keep it for the next start.
+    view.setZoomMode('per-view');
     view.src = address;
     views.set(id, view);
     return view;
@@ -180,6 +183,14 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
           tell({ tell: 'file-dialog', request, paths });
         });
       }
+      case 'notify': {
+        const { request, title, body } = command;
+        const made = new Notification(title, { body, icon: '/icon.png' });
+        const answer = (isClicked: boolean) => tell({ tell: 'notification', request, isClicked });
+        made.onclick = () => answer(true);
+        made.onclose = made.onerror = () => answer(false);
+        return;
+      }
       case 'show-folder':
         return showFolder?.(command.listing);
       case 'drag-areas':
@@ -220,9 +231,16 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
   addEventListener('focus', tellFocus);
   addEventListener('blur', tellFocus);
 
+  const darkMode = matchMedia('(prefers-color-scheme: dark)');
+  const tellTheme = () => tell({ tell: 'system-theme', mode: darkMode.matches ? 'dark' : 'light' });
+  darkMode.addEventListener('change', tellTheme);
+  // The main process decides whether the window may close.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+
   const scope = window as unknown as Record<string, unknown>;
   scope.run = run;
   for (const command of first.concat((scope.early as Command[]) ?? [])) run(command);
   new ResizeObserver(tellSize).observe(stage);
   tellFocus();
+  tellTheme();
 }

@@ -1,5 +1,6 @@
 import { watchKeys } from '../compositor/watch-keys.ts';
 import type { Bridge, BridgeWorld } from '../interface.ts';
+import { useSiblingPaths } from '../server/sibling-path.ts';
 import { type BridgeConfig, openBridge } from './bridge-script.ts';
 import { watchPage } from './watch-page.ts';
 import { linkWorlds } from './world-link.ts';
@@ -23,7 +24,9 @@ export function pageScripts(
   }));
   const list = started.map((one) => `[${JSON.stringify(one.subFrames)}, ${one.text}]`);
   return {
-    page: `(${linkWorlds})(${JSON.stringify(secret)}, false);`,
+    page: `(${linkWorlds})(${JSON.stringify(secret)}, false);
+if (${JSON.stringify(config.ownDomains)}.some((domain) => location.host.endsWith('.' + domain)))
+  (${useSiblingPaths})(${JSON.stringify(config.ownDomains.map((domain) => domain.split('.')[0]))});`,
     bridge: `{
 const link = (${linkWorlds})(${JSON.stringify(secret)}, true);
 (${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, ${watchKeys}, [${list.join(',\n')}]);

@@ -13,9 +13,12 @@ import type { Duplex } from 'node:stream';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { domainOf, isOwnAddress, toOwnAddress, toWebAddress } from '../addresses.ts';
+import { domainOf, isOwnAddress, standsApart, toOwnAddress, toWebAddress } from '../addresses.ts';
+import type { Params } from '../browser/protocol.ts';
 import type { Scheme } from '../interface.ts';
+import type { PageFrame } from '../messages/frames.ts';
 import { createCertificate } from './certificate.ts';
+import { fromSiblingPath } from './sibling-path.ts';
 
 const COOKIE = 'desktop';
 const ENTER = '/.enter/';
@@ -23,7 +26,8 @@ const ENTER = '/.enter/';
 export interface ServerUser {
   /** The partition is that of the page that asks. */
   answer(request: Request, partition: string): Response | Promise<Response>;
-  connect(socket: WebSocket): void;
+  /** Makes a frame of the first message that a socket brings; undefined for a stranger. */
+  greet(hello: string, write: (text: string) => void): PageFrame | undefined;
 }
 
 export class LocalServer {
@@ -51,7 +55,7 @@ export class LocalServer {
       });
     });
     this.#server.on('upgrade', (request, socket: Duplex, head) => {
-      this.#sockets.handleUpgrade(request, socket, head, (socket) => this.#user.connect(socket));
+      this.#sockets.handleUpgrade(request, socket, head, (socket) => this.#connect(socket));
     });
     this.port = listen(this.#server);
   }
@@ -75,6 +79,33 @@ export class LocalServer {
     return `${origin}${ENTER}${secret}?${encodeURIComponent(target.slice(origin.length))}`;
   }
 
+  #connect(socket: WebSocket): void {
+    socket.on('error', () => {});
+    socket.once('message', (hello) => {
+      const frame = this.#user.greet(String(hello), (text) => socket.send(text));
+      if (!frame) return socket.terminate();
+      socket.on('message', (text) => frame.receive(String(text)));
+      socket.on('close', () => frame.end());
+    });
+  }
+
+  /** What the gate has left with the pages of a partition. */
+  ownCookies(partition: string): Params[] {
+    const value = this.#secretOf.get(partition);
+    return this.#schemes
+      .map(({ name }) => domainOf(name))
+      .filter((domain) => this.#entered.has(`${partition} ${domain}`))
+      .map((domain) => ({
+        name: COOKIE,
+        value,
+        domain,
+        path: '/',
+        secure: true,
+        httpOnly: true,
+        sameSite: 'None',
+      }));
+  }
+
   close(): void {
     this.#server.close();
     for (const socket of this.#sockets.clients) socket.terminate();
@@ -86,9 +117,17 @@ export class LocalServer {
     if (url.startsWith(ENTER)) return this.#enter(host, url, response);
     const secret = new RegExp(`(?:^|; )${COOKIE}=([^;]+)`).exec(request.headers.cookie ?? '')?.[1];
     const partition = this.#partitionOf.get(secret ?? '');
-    const address = toOwnAddress(`https://${host}${url}`, this.#schemes);
+    const sibling = fromSiblingPath(url);
+    const address = sibling ?? toOwnAddress(`https://${host}${url}`, this.#schemes);
     if (partition === undefined || !isOwnAddress(address, this.#schemes)) {
       response.writeHead(partition === undefined ? 403 : 404);
+      response.end();
+      return;
+    }
+    // What has an origin of its own, as every document does, answers only under its own name.
+    const isDocument = /document|frame/.test(String(request.headers['sec-fetch-dest']));
+    if (sibling && (isDocument || standsApart(sibling, this.#schemes))) {
+      response.writeHead(307, { location: toWebAddress(sibling, this.#schemes) });
       response.end();
       return;
     }

@@ -1,0 +1,79 @@
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { ProtocolSession } from './browser/protocol.ts';
+import type { Download, DownloadEvents, Page } from './interface.ts';
+import { Listeners } from './listeners.ts';
+import type { PartitionSession } from './session.ts';
+
+class RunningDownload extends Listeners<DownloadEvents> implements Download {
+  readonly page: Page | undefined;
+  readonly url: string;
+  readonly suggestedName: string;
+  readonly cancel: () => void;
+
+  constructor(page: Page | undefined, url: string, suggestedName: string, cancel: () => void) {
+    super();
+    this.page = page;
+    this.url = url;
+    this.suggestedName = suggestedName;
+    this.cancel = cancel;
+  }
+}
+
+/** Files arrive in a folder of their own and move to their place when they are whole. */
+export async function watchDownloads(
+  browser: ProtocolSession,
+  folder: string,
+  findPage: (frameId: string) => Page | undefined,
+): Promise<void> {
+  const running = new Map<string, RunningDownload>();
+  const targets = new Map<string, Promise<string | undefined>>();
+
+  browser.on('Browser.downloadWillBegin', ({ guid, url, frameId, suggestedFilename }) => {
+    const page = findPage(frameId);
+    const cancel = () => browser.tell('Browser.cancelDownload', { guid });
+    const download = new RunningDownload(page, url, suggestedFilename, cancel);
+    running.set(guid, download);
+    const session = page?.session as PartitionSession | undefined;
+    const target = session?.placeDownload(download) ?? Promise.resolve(undefined);
+    targets.set(guid, target);
+    target.then((path) => path ?? cancel());
+  });
+  browser.on('Browser.downloadProgress', async ({ guid, state, receivedBytes, totalBytes }) => {
+    const download = running.get(guid);
+    if (!download) return;
+    if (state === 'inProgress') return download.emit('progress', { receivedBytes, totalBytes });
+    running.delete(guid);
+    const path = await targets.get(guid);
+    targets.delete(guid);
+    const arrived = join(folder, guid);
+    if (state === 'completed' && path) {
+      try {
+        await move(arrived, path);
+        return download.emit('done', { state: 'completed', path });
+      } catch (error) {
+        console.error('[desktop-runtime] a download could not be saved:', error);
+      }
+    }
+    await rm(arrived, { force: true });
+    download.emit('done', { state: state === 'canceled' ? 'cancelled' : 'failed' });
+  });
+
+  await rm(folder, { recursive: true, force: true });
+  await browser.send('Browser.setDownloadBehavior', {
+    behavior: 'allowAndName',
+    downloadPath: folder,
+    eventsEnabled: true,
+  });
+}
+
+async function move(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  try {
+    await rename(from, to);
+  } catch {
+    // The place may lie on another disk.
+    await copyFile(from, to);
+    await rm(from);
+  }
+}

@@ -1,0 +1,72 @@
+import type { ProtocolSession } from '../browser/protocol.ts';
+import type { PageFrame } from './frames.ts';
+import type { PageScripts } from './page-script.ts';
+
+const WORLD = 'bridge';
+/** The function through which a page speaks that may not open a socket. */
+export const TELL = 'tellDesktop';
+
+export interface ScriptHost {
+  /** Makes a frame of its first message; undefined for a stranger. */
+  greet(hello: string, write: (text: string) => void): PageFrame | undefined;
+  attach(sessionId: string): ProtocolSession;
+  /** Called for the page and for each frame that has a process of its own. */
+  onProtocol(protocol: ProtocolSession): void;
+}
+
+/** Puts the scripts before those of the page, which still waits, and then lets it run. */
+export function installScripts(
+  protocol: ProtocolSession,
+  scripts: PageScripts,
+  host: ScriptHost,
+): void {
+  const pipes = new Map<number, PageFrame>();
+  protocol.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
+    if (name !== TELL) return;
+    const known = pipes.get(contextId);
+    if (known) return known.receive(payload);
+    const frame = host.greet(payload, (text) => {
+      const expression = `receive(${JSON.stringify(text)})`;
+      protocol.tell('Runtime.evaluate', { contextId, expression });
+    });
+    if (!frame) return;
+    pipes.set(contextId, frame);
+    frame.onGone(() => pipes.delete(contextId));
+  });
+  protocol.on('Target.attachedToTarget', ({ sessionId }) => {
+    installScripts(host.attach(sessionId), scripts, host);
+  });
+  protocol.onEnd(() => {
+    for (const frame of [...pipes.values()]) frame.end();
+  });
+  forgetConsole(protocol);
+  host.onProtocol(protocol);
+
+  protocol.tell('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'iframe' }],
+  });
+  protocol.tell('Page.enable');
+  protocol.tell('Runtime.enable');
+  protocol.tell('Runtime.addBinding', { name: TELL, executionContextName: WORLD });
+  protocol.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page });
+  protocol.tell('Page.addScriptToEvaluateOnNewDocument', {
+    source: scripts.bridge,
+    worldName: WORLD,
+  });
+  protocol.tell('Runtime.runIfWaitingForDebugger');
+}
+
+/** Everything that a page logs would otherwise stay in its memory for us to look at. */
+function forgetConsole(protocol: ProtocolSession): void {
+  let timer: NodeJS.Timeout | undefined;
+  protocol.on('Runtime.consoleAPICalled', () => {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      protocol.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' });
+    }, 1000);
+  });
+  protocol.onEnd(() => clearTimeout(timer));
+}

@@ -1,0 +1,64 @@
+import { isOwnAddress, toOwnAddress } from './addresses.ts';
+import type { Params, ProtocolSession } from './browser/protocol.ts';
+import type { Scheme } from './interface.ts';
+import { siblingPath } from './server/sibling-path.ts';
+
+/** Stands between a page and the network: leads our own schemes home and asks before navigation. */
+export class PageRequests {
+  #schemes: readonly Scheme[];
+  #decide: ((url: string) => boolean) | undefined;
+  #protocols = new Set<ProtocolSession>();
+  /** Where the program itself sends the page, which nobody needs to allow. */
+  expectedAddress = '';
+
+  constructor(schemes: readonly Scheme[]) {
+    this.#schemes = schemes;
+  }
+
+  decideNavigation(decide: (url: string) => boolean): void {
+    this.#decide = decide;
+    for (const protocol of this.#protocols) this.#enable(protocol);
+  }
+
+  watch(protocol: ProtocolSession): void {
+    this.#protocols.add(protocol);
+    protocol.onEnd(() => this.#protocols.delete(protocol));
+    protocol.on('Fetch.requestPaused', (event) => this.#answer(protocol, event));
+    this.#enable(protocol);
+  }
+
+  #enable(protocol: ProtocolSession): void {
+    const patterns: Params[] = this.#schemes.map(({ name }) => ({ urlPattern: `${name}://*` }));
+    if (this.#decide) patterns.push({ resourceType: 'Document' });
+    if (patterns.length > 0) protocol.tell('Fetch.enable', { patterns });
+  }
+
+  #answer(protocol: ProtocolSession, { requestId, request, frameId, resourceType }: Params): void {
+    const { url } = request;
+    if (isOwnAddress(url, this.#schemes)) {
+      const location = {
+        name: 'Location',
+        value: new URL(siblingPath(url), this.expectedAddress).href,
+      };
+      protocol.tell('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 307,
+        responseHeaders: [location],
+      });
+      return;
+    }
+    const isAsked = resourceType === 'Document' && frameId === protocol.targetId;
+    const isAllowed = !isAsked || url === this.expectedAddress || this.#allows(url);
+    if (isAllowed) protocol.tell('Fetch.continueRequest', { requestId });
+    else protocol.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  #allows(url: string): boolean {
+    try {
+      return this.#decide?.(toOwnAddress(url, this.#schemes)) ?? true;
+    } catch (error) {
+      console.error('[desktop-runtime] a navigation could not be decided:', error);
+      return false;
+    }
+  }
+}

@@ -1,0 +1,33 @@
+const FOLDER = '/.own/';
+
+/**
+ * Where any page of ours finds an address of our schemes under its own name: `kivostrell://libs/x.js`
+ * is `/.own/kivostrell/libs/x.js`. Scripts and requests then need no rules for other sites.
+ */
+export const siblingPath = (address: string) => FOLDER + address.replace('://', '/');
+
+export function fromSiblingPath(path: string): string | undefined {
+  if (!path.startsWith(FOLDER)) return undefined;
+  return path.slice(FOLDER.length).replace('/', '://');
+}
+
+/**
+ * Lets scripts of a page ask for addresses of our schemes. Runs in the page's own world; its text is
+ * sent there.
+ */
+export function useSiblingPaths(schemes: string[], folder = '/.own/'): void {
+  const lead = (address: unknown) => {
+    const text = address instanceof URL ? address.href : address;
+    const isOwn =
+      typeof text === 'string' && schemes.some((scheme) => text.startsWith(`${scheme}://`));
+    return isOwn ? folder + (text as string).replace('://', '/') : address;
+  };
+  const { fetch } = window;
+  window.fetch = function (this: unknown, input, ...rest) {
+    return Reflect.apply(fetch, this, [lead(input), ...rest]);
+  };
+  const { open } = XMLHttpRequest.prototype;
+  XMLHttpRequest.prototype.open = function (...[method, address, ...rest]: unknown[]) {
+    return Reflect.apply(open, this, [method, lead(address), ...rest]);
+  };
+}

@@ -1,0 +1,40 @@
+import type { Clipboard } from '../interface.ts';
+import type { Window } from '../window.ts';
+
+/** The page that draws a window may use the system's clipboard. */
+export class DesktopClipboard implements Clipboard {
+  #findWindow: () => Window | undefined;
+
+  constructor(findWindow: () => Window | undefined) {
+    this.#findWindow = findWindow;
+  }
+
+  readText(): Promise<string> {
+    return this.#run('navigator.clipboard.readText()');
+  }
+
+  async writeText(text: string): Promise<void> {
+    await this.#run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  }
+
+  async readImage(): Promise<Uint8Array | undefined> {
+    const data = await this.#run<string | null>(`navigator.clipboard.read().then(async (items) => {
+      const item = items.find(({ types }) => types.includes('image/png'));
+      return item ? new Uint8Array(await (await item.getType('image/png')).arrayBuffer()).toBase64() : null;
+    })`);
+    return data === null ? undefined : Buffer.from(data, 'base64');
+  }
+
+  async writeImage(png: Uint8Array): Promise<void> {
+    const data = JSON.stringify(Buffer.from(png).toString('base64'));
+    await this.#run(`navigator.clipboard.write([new ClipboardItem({
+      'image/png': new Blob([Uint8Array.fromBase64(${data})], { type: 'image/png' }),
+    })])`);
+  }
+
+  async #run<T>(expression: string): Promise<T> {
+    const window = this.#findWindow();
+    if (!window) throw new Error('NO_WINDOW: the clipboard needs a window');
+    return window.runFocused<T>(expression);
+  }
+}

@@ -1,0 +1,46 @@
+// Hands addresses and files to the system's own programs.
+import { spawn } from 'node:child_process';
+import { dirname } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+/** Opens an address or a file; answers an empty text or what went wrong. */
+export function openOutside(target: string): Promise<string> {
+  if (process.platform === 'darwin') return run('open', [target]);
+  if (process.platform === 'win32') return run('explorer.exe', [target], [0, 1]);
+  return run('xdg-open', [target]);
+}
+
+export async function showInFolder(path: string): Promise<void> {
+  if (process.platform === 'darwin') await run('open', ['-R', path]);
+  else if (process.platform === 'win32') await run('explorer.exe', [`/select,${path}`], [0, 1]);
+  else if (await run('dbus-send', showItems(path))) await openOutside(dirname(path));
+}
+
+/** File managers that can show the folder with the file selected. */
+const showItems = (path: string) => [
+  '--session',
+  '--print-reply',
+  '--dest=org.freedesktop.FileManager1',
+  '/org/freedesktop/FileManager1',
+  'org.freedesktop.FileManager1.ShowItems',
+  `array:string:${pathToFileURL(path).href}`,
+  'string:',
+];
+
+function run(program: string, args: string[], goodCodes = [0]): Promise<string> {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe'], detached: true });
+    let errors = '';
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      errors = (errors + text).slice(-500);
+    });
+    child.once('error', () => resolve(`${program} is not installed`));
+    child.once('exit', (code) => {
+      const isGood = goodCodes.includes(code ?? -1);
+      resolve(isGood ? '' : errors.trim() || `${program} ended with code ${code}`);
+    });
+    // Some openers live as long as the program that they start.
+    setTimeout(resolve, 5000, '').unref();
+    child.unref();
+  });
+}
