@@ -32,7 +32,7 @@ export function buildShellBridge(): Bridge {
 export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): void {
   type Listener = (...args: unknown[]) => unknown;
   // Whatever else comes to lie in this window, an app's page for one, gets nothing.
-  if (!data.addresses.includes(location.href.replace(/[?#].*$/s, ''))) return;
+  if (!data.addresses.includes(bridge.address)) return;
 
   bridge.expose('desktopAPI', buildMembers(data.table, ''));
   bridge.expose('__KIVOSTRELL_INSTANCE__', data.instanceId);
