@@ -1,5 +1,6 @@
 // Moves and copies of whole app copies that a power loss cannot undo: every rename is followed by a
 // flush of the folders that gained and lost the entry.
+import { statSync, utimesSync } from 'node:fs';
 import {
   constants,
   copyFile,
@@ -9,9 +10,7 @@ import {
   readlink,
   rename,
   rm,
-  stat,
   symlink,
-  utimes,
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
@@ -46,9 +45,9 @@ export async function atomicClone(source: string, destination: string): Promise<
   await cloneFolder(source, destination, '', files, folders);
   await inParallel(files, async (path) => {
     await copyFile(join(source, path), join(destination, path), constants.COPYFILE_FICLONE);
-    await copyTimes(join(source, path), join(destination, path));
+    copyTimes(join(source, path), join(destination, path));
   });
-  for (const path of folders) await copyTimes(join(source, path), join(destination, path));
+  for (const path of folders) copyTimes(join(source, path), join(destination, path));
   await fsyncDir(dirname(destination));
 }
 
@@ -77,10 +76,11 @@ async function cloneFolder(
   }
 }
 
-async function copyTimes(source: string, destination: string): Promise<void> {
-  const { atimeMs, mtimeMs } = await stat(source);
+/** Both have just been in use, so this touches memory and not the disk. */
+function copyTimes(source: string, destination: string): void {
+  const { atimeMs, mtimeMs } = statSync(source);
   // Half a millisecond keeps the whole milliseconds the same when seconds are rounded.
-  await utimes(destination, atimeMs / 1000, (Math.floor(mtimeMs) + 0.5) / 1000);
+  utimesSync(destination, atimeMs / 1000, (Math.floor(mtimeMs) + 0.5) / 1000);
 }
 
 async function inParallel<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {

@@ -1,7 +1,7 @@
 // Tells whether two copies hold the same app. Left out is what changes without an edit: databases,
 // files of the operating system, and what publishing and the system itself write into one copy.
 import { createHash, type Hash } from 'node:crypto';
-import { readFile } from 'node:fs';
+import { closeSync, fstatSync, open, read } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -138,11 +138,8 @@ async function readRecord(folder: string, { kind, path }: ScanItem): Promise<Has
     return { head: `dir:${path}\0depth-capped${time}\0` };
   }
 
-  const { size, mtimeMs } = await stat(join(folder, path));
-  if (size > MAX_BRANCH_HASH_FILE_BYTES) {
-    return { head: `file:${path}\0size:${size}\0large:${Math.trunc(mtimeMs)}\0\0` };
-  }
-  const bytes = await readBytes(join(folder, path));
+  const { size, mtimeMs, bytes } = await readComparable(join(folder, path));
+  if (!bytes) return { head: `file:${path}\0size:${size}\0large:${Math.trunc(mtimeMs)}\0\0` };
   const manifest = path === 'manifest.json' ? normaliseManifest(bytes) : undefined;
   if (manifest !== undefined) return { head: `file:${path}\0norm-manifest:${manifest}\0` };
   return { head: `file:${path}\0size:${bytes.length}\0`, bytes, tail: '\0' };
@@ -185,11 +182,25 @@ async function* readInOrder<T, R>(
   yield* running;
 }
 
-/** The callback form costs half as much as the promise one, and this runs for every file. */
-function readBytes(path: string): Promise<Buffer> {
-  return new Promise((resolve, reject) => {
-    readFile(path, (error, bytes) => (error ? reject(error) : resolve(bytes)));
+/** Without `bytes` for a large file. Runs for every file, so it takes the shortest way. */
+async function readComparable(
+  path: string,
+): Promise<{ size: number; mtimeMs: number; bytes?: Buffer }> {
+  const file = await new Promise<number>((resolve, reject) => {
+    open(path, (error, fd) => (error ? reject(error) : resolve(fd)));
   });
+  try {
+    // An open file's size and end need no disk, so they need not wait for one.
+    const { size, mtimeMs } = fstatSync(file);
+    if (size > MAX_BRANCH_HASH_FILE_BYTES) return { size, mtimeMs };
+    const bytes = Buffer.allocUnsafeSlow(size);
+    const length = await new Promise<number>((resolve, reject) => {
+      read(file, bytes, 0, size, 0, (error, count) => (error ? reject(error) : resolve(count)));
+    });
+    return { size, mtimeMs, bytes: bytes.subarray(0, length) };
+  } finally {
+    closeSync(file);
+  }
 }
 
 function compare(a: string, b: string): number {
