@@ -76,10 +76,9 @@ class RunningDesktop
     );
     this.receiver = options.messages;
     this.crashFolder = join(options.profileFolder, 'crashes');
-    const frontWindow = () => this.focusedWindow ?? this.windows[0];
     this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
-    this.dialogs = new DesktopDialogs(this.#surfaces, frontWindow);
-    this.clipboard = new DesktopClipboard(frontWindow);
+    this.dialogs = new DesktopDialogs(this.#surfaces, () => this.#frontWindow());
+    this.clipboard = new DesktopClipboard(() => this.#frontWindow());
     this.#theme = completeTheme(options.theme ?? { mode: 'light' });
     const { name, version } = options;
     this.#menu = new ApplicationMenu({
@@ -125,8 +124,12 @@ class RunningDesktop
     await this.#carrier.start();
     if (testRelayFile) {
       const { openRelay } = await import('./relay.ts');
-      const getConnection = () => this.#carrier.connection;
-      this.#releases.push(await openRelay(testRelayFile, getConnection, this.#surfaces));
+      const closeRelay = await openRelay(testRelayFile, {
+        getConnection: () => this.#carrier.connection,
+        surfaces: this.#surfaces,
+        capture: () => this.#frontWindow().capture(),
+      });
+      this.#releases.push(closeRelay);
     }
   }
 
@@ -159,6 +162,13 @@ class RunningDesktop
 
   get focusedWindow(): Window | undefined {
     return this.windows.find(({ isFocused }) => isFocused);
+  }
+
+  /** What belongs to no window shows here. */
+  #frontWindow(): Window {
+    const window = this.focusedWindow ?? this.windows[0];
+    if (!window) throw new Error('NO_WINDOW: this needs an open window');
+    return window;
   }
 
   createWindow(options: WindowOptions): Window {

@@ -223,6 +223,9 @@ export interface DesktopWindow extends Listens<WindowEvents> {
   /** The view lives on unseen, and its page stands still. */
   removeView(view: View): void;
 
+  /** The window as the person sees it, with all its views. */
+  capture(options?: CaptureOptions): Promise<Uint8Array>;
+
   /** Parts of the page that move the window when dragged. They take the clicks there. */
   setDragAreas(areas: readonly Rectangle[]): void;
   /** Where the system's buttons lie over the page, if they do. */

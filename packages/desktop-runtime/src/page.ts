@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { domainOf, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
+import { capturePage } from './capture.ts';
 import type { Accelerator, Notice, PlacedView } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import type {
@@ -240,29 +241,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#compositor?.run({ do: 'focus-view', id: this.id });
   }
 
-  async capture({
-    area,
-    format = 'png',
-    quality,
-    maxWidth,
-  }: CaptureOptions = {}): Promise<Uint8Array> {
-    let clip: Params | undefined;
-    if (area || maxWidth) {
-      const whole = area ?? (await this.#size());
-      const scale = Math.min(1, (maxWidth ?? whole.width) / whole.width);
-      clip = { x: whole.x, y: whole.y, width: whole.width, height: whole.height, scale };
-    }
-    // A page that does not draw never answers.
-    const limit = new Promise<never>((_, reject) => {
-      setTimeout(reject, 5000, new Error('CAPTURE_FAILED: the page does not draw')).unref();
-    });
-    const picture = this.#send('Page.captureScreenshot', { format, quality, clip });
-    return Buffer.from((await Promise.race([picture, limit])).data, 'base64');
-  }
-
-  async #size(): Promise<{ x: number; y: number; width: number; height: number }> {
-    const { cssVisualViewport: view } = await this.#send('Page.getLayoutMetrics');
-    return { x: view.pageX, y: view.pageY, width: view.clientWidth, height: view.clientHeight };
+  capture(options?: CaptureOptions): Promise<Uint8Array> {
+    return capturePage((method, params) => this.#send(method, params), options);
   }
 
   async printToPdf(): Promise<Uint8Array> {

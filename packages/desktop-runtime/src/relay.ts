@@ -8,19 +8,26 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { Connection, Params } from './browser/protocol.ts';
 import type { NativeSurfaces } from './surfaces/native-surfaces.ts';
 
-export async function openRelay(
-  file: string,
-  getConnection: () => Connection,
-  surfaces: NativeSurfaces,
-): Promise<() => void> {
+export interface RelayHost {
+  getConnection(): Connection;
+  surfaces: NativeSurfaces;
+  capture(): Promise<Uint8Array>;
+}
+
+export async function openRelay(file: string, host: RelayHost): Promise<() => void> {
   // The whole profile lies open to whoever knows this address.
   const path = `/${randomBytes(24).toString('base64url')}`;
   const server = createServer((request, response) => {
-    if (request.url === `${path}/surfaces`) answerSurfaces(request, response, surfaces);
-    else response.writeHead(404).end();
+    if (request.url === `${path}/surfaces`) answerSurfaces(request, response, host.surfaces);
+    else if (request.url === `${path}/picture`) {
+      host.capture().then(
+        (picture) => response.end(picture),
+        (error) => response.writeHead(500).end(String(error)),
+      );
+    } else response.writeHead(404).end();
   });
   const sockets = new WebSocketServer({ server, path });
-  sockets.on('connection', (socket) => passOn(socket, getConnection()));
+  sockets.on('connection', (socket) => passOn(socket, host.getConnection()));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
   writeFileSync(file, JSON.stringify({ address }), { mode: 0o600 });

@@ -1,6 +1,8 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
+import { capturePage } from './capture.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import type {
+  CaptureOptions,
   DesktopWindow,
   MenuItem,
   Rectangle,
@@ -201,6 +203,10 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
         this.#ignoresFocus = false;
       }, 50);
     }
+  }
+
+  capture(options?: CaptureOptions): Promise<Uint8Array> {
+    return capturePage((method, params) => this.compositor.command(method, params), options);
   }
 
   setDragAreas(areas: readonly Rectangle[]): void {

@@ -1,5 +1,5 @@
 import type { NewTargets } from '../browser/new-targets.ts';
-import type { ProtocolSession } from '../browser/protocol.ts';
+import type { Params, ProtocolSession } from '../browser/protocol.ts';
 import { Listeners } from '../listeners.ts';
 import type { Command, Notice, PlacedView } from './commands.ts';
 import { TELL } from './site.ts';
@@ -93,13 +93,16 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
     });
   }
 
+  async command(method: string, params?: Params): Promise<Params> {
+    await this.#opened.promise;
+    return (this.#session as ProtocolSession).send(method, params);
+  }
+
   /** Runs a script that the browser allows only to the page that has the focus. */
   async runFocused<T>(expression: string): Promise<T> {
-    await this.#opened.promise;
-    const session = this.#session as ProtocolSession;
-    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    await this.command('Emulation.setFocusEmulationEnabled', { enabled: true });
     try {
-      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      const { result, exceptionDetails } = await this.command('Runtime.evaluate', {
         expression,
         awaitPromise: true,
         returnByValue: true,
@@ -108,7 +111,7 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
       return result.value;
     } finally {
-      session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+      this.#session?.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
     }
   }
 

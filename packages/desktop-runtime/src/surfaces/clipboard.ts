@@ -3,9 +3,9 @@ import type { Window } from '../window.ts';
 
 /** The page that draws a window may use the system's clipboard. */
 export class DesktopClipboard implements Clipboard {
-  #findWindow: () => Window | undefined;
+  #findWindow: () => Window;
 
-  constructor(findWindow: () => Window | undefined) {
+  constructor(findWindow: () => Window) {
     this.#findWindow = findWindow;
   }
 
@@ -33,8 +33,6 @@ export class DesktopClipboard implements Clipboard {
   }
 
   async #run<T>(expression: string): Promise<T> {
-    const window = this.#findWindow();
-    if (!window) throw new Error('NO_WINDOW: the clipboard needs a window');
-    return window.runFocused<T>(expression);
+    return this.#findWindow().runFocused<T>(expression);
   }
 }

@@ -20,10 +20,10 @@ interface ChooseOptions {
 
 export class DesktopDialogs implements Dialogs {
   #surfaces: NativeSurfaces;
-  #findWindow: () => Window | undefined;
+  #findWindow: () => Window;
   #lastFolder = homedir();
 
-  constructor(surfaces: NativeSurfaces, findWindow: () => Window | undefined) {
+  constructor(surfaces: NativeSurfaces, findWindow: () => Window) {
     this.#surfaces = surfaces;
     this.#findWindow = findWindow;
   }
@@ -32,7 +32,7 @@ export class DesktopDialogs implements Dialogs {
     const window = over ?? this.#findWindow();
     const cancelled = options.cancelButton ?? (options.buttons?.length ?? 1) - 1;
     const answer = await this.#surfaces.show('message-box', options, async () => {
-      const given = await window?.compositor.askPerson<'message-box'>((request) => ({
+      const given = await window.compositor.askPerson<'message-box'>((request) => ({
         do: 'message-box',
         request,
         options,
@@ -71,7 +71,7 @@ export class DesktopDialogs implements Dialogs {
       ? dirname(resolve(this.#lastFolder, defaultPath || 'file'))
       : resolve(this.#lastFolder, defaultPath);
     const name = isSave ? basename(defaultPath) : '';
-    const answer = await window?.compositor.askPerson<'file-dialog'>((request) => ({
+    const answer = await window.compositor.askPerson<'file-dialog'>((request) => ({
       do: 'file-dialog',
       request,
       options: { kind, title, filters, startPath, name, separator: sep },
