@@ -4,6 +4,8 @@ import { findRawTextEnd, readAttribute, TagReader } from './tags.ts';
 export interface CodeRegion {
   start: number;
   end: number;
+  /** How many braces are open where it starts. */
+  depth: number;
 }
 
 const executableTypes = new Set([
@@ -57,64 +59,66 @@ export function scanScriptCode(
   // Brace depths at which a template's substitutions were opened.
   const substitutions: number[] = [];
   let depth = 0;
-  let codeStart = start;
+  let code = { start, depth };
   let at = start;
+  const startCode = (position: number) => {
+    at = Math.min(position, end);
+    code = { start: at, depth };
+  };
   const endCode = (position: number) => {
-    if (position > codeStart) regions.push({ start: codeStart, end: position });
+    if (position > code.start) regions.push({ ...code, end: position });
+  };
+  /** Passes over a template's text; code goes on after it or in its next substitution. */
+  const skipTemplate = (from: number) => {
+    let position = from;
+    while (position < end && text[position] !== '`') {
+      if (text.startsWith('${', position)) {
+        substitutions.push(++depth);
+        startCode(position + 2);
+        return;
+      }
+      position += text[position] === '\\' ? 2 : 1;
+    }
+    startCode(position + 1);
   };
   while (at < end) {
     const character = text[at];
     if (character === "'" || character === '"') {
       endCode(at);
-      at = codeStart = skipString(text, at + 1, end, character);
+      startCode(skipString(text, at + 1, end, character));
     } else if (character === '`') {
       endCode(at);
-      at = readTemplate(at + 1);
+      skipTemplate(at + 1);
     } else if (character === '/' && text[at + 1] === '/') {
       endCode(at);
-      at = codeStart = after(text, '\n', at + 2, end);
+      startCode(after(text, '\n', at + 2, end));
     } else if (character === '/' && text[at + 1] === '*') {
       endCode(at);
-      at = codeStart = after(text, '*/', at + 2, end);
+      startCode(after(text, '*/', at + 2, end));
     } else {
       at++;
       if (character === '{') depth++;
       else if (character === '}' && substitutions.at(-1) === depth--) {
         substitutions.pop();
         endCode(at);
-        at = readTemplate(at);
+        skipTemplate(at);
       }
     }
   }
   endCode(end);
   return end;
-
-  /** Passes over a template's text; code goes on after it or in its next substitution. */
-  function readTemplate(from: number): number {
-    let position = from;
-    while (position < end && text[position] !== '`') {
-      if (text.startsWith('${', position)) {
-        substitutions.push(++depth);
-        codeStart = position + 2;
-        return codeStart;
-      }
-      position += text[position] === '\\' ? 2 : 1;
-    }
-    codeStart = Math.min(position + 1, end);
-    return codeStart;
-  }
 }
 
 function skipString(text: string, from: number, end: number, quote: string): number {
   let position = from;
   while (position < end && text[position] !== quote) position += text[position] === '\\' ? 2 : 1;
-  return Math.min(position + 1, end);
+  return position + 1;
 }
 
 function after(text: string, mark: string, from: number, end: number): number {
   let position = from;
   while (position < end && !text.startsWith(mark, position)) position++;
-  return Math.min(position + mark.length, end);
+  return position + mark.length;
 }
 
 const functionPattern = /\bfunction\s+([A-Za-z_$][\w$]*)\s*\(/g;

@@ -1,0 +1,58 @@
+import { createContext, runInContext } from 'node:vm';
+import { expect, test } from 'vitest';
+import { stripReservedIdentifiers } from './reserved-identifiers.ts';
+import { generateRuntimeScriptBlock } from './state-runtime.ts';
+
+/** A page with the runtime in it; gives what a script in it answers. */
+function openPage(globals: object = {}): (script: string) => unknown {
+  const page = createContext({ ...globals });
+  const run = (script: string) => runInContext(script, page);
+  run('window = globalThis');
+  run(generateRuntimeScriptBlock().replace(/^<script>|<\/script>$/g, ''));
+  return run;
+}
+
+test('the state of a page is there at its next start, and later changes win over it', async () => {
+  const kept = new Map<string, unknown>();
+  const kivostrell = {
+    storage: {
+      get: async (key: string) => ({ ok: true, value: structuredClone(kept.get(key)) }),
+      set: async (key: string, value: unknown) => void kept.set(key, structuredClone(value)),
+    },
+  };
+  const first = openPage({ kivostrell });
+  expect(first('typeof state')).toBe('undefined');
+  await first('initState({ count: 0, name: "a" })');
+  await first('mutateState({ count: 1 }); mutateState((state) => ({ count: state.count + 1 }))');
+  expect(kept.get('__appState')).toEqual({ count: 2, name: 'a' });
+
+  const second = openPage({ kivostrell });
+  second('drawn = []; function render(state) { drawn.push({ ...state }) }');
+  second('initState({ count: 0, isNew: true }); changed = mutateState({ name: "b" })');
+  expect(second('state.count')).toBe(0);
+  await second('changed');
+  expect(second('drawn')).toEqual([
+    { count: 0, isNew: true, name: 'b' },
+    { count: 2, isNew: true, name: 'b' },
+  ]);
+  expect(second('initState = 1; typeof initState')).toBe('function');
+});
+
+test('without a bridge the state lasts as long as the page', async () => {
+  const page = openPage();
+  await page('initState({ a: 1 }); mutateState({ a: 2 })');
+  expect(await page('loadData()')).toEqual({ a: 2 });
+});
+
+test("a page's own outermost state becomes the runtime's, and nothing else changes", async () => {
+  const page = `<p>let state = 1</p><script>"let state = 1"; const state = { a: \`\${"}"}\` };
+    let __qvX, other; function f() { let state = 2; return state } const stateful = 3</script>
+    <script>'{'; { let state = 4 }</script>`;
+  const stripped = stripReservedIdentifiers(page);
+  expect(stripped).toBe(
+    page.replace('const state', 'var   state').replace('let __qvX', 'var __qvX'),
+  );
+  const run = openPage();
+  run(/<script>(.*?)<\/script>/s.exec(stripped)?.[1] ?? '');
+  expect(run('window.state.a')).toBe('}');
+});
