@@ -32,6 +32,7 @@ import { registerDiagnosticUploadIPC } from './logs/diagnostics.ts';
 import { getLeaseManager, startLeaseGcTimer } from './logs/leases.ts';
 import { registerAppHealthIPC, registerFlagsIPC, registerLogIPC } from './logs/log-channels.ts';
 import { startSystemLogs, stopAgentErrorCapture } from './logs/system-streams.ts';
+import { registerSecretIPC } from './secrets/secret-channels.ts';
 
 /** Once, while the browser is still starting. */
 export const loadSteps: readonly Step[] = [
@@ -54,7 +55,7 @@ export const loadSteps: readonly Step[] = [
     run: registerHostServicesIPC,
   },
   { name: 'app updates' },
-  { name: 'secrets of apps' },
+  { name: 'secrets of apps', run: registerSecretIPC },
   { name: 'agent engine', run: registerKivoAgentIPC },
   { name: 'agent-to-agent bus' },
   { name: 'replay of agent pushes when a view is shown' },

@@ -1,0 +1,100 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import {
+  deleteAppSecret,
+  hasAppSecret,
+  hasLegacyEncryptedSecret,
+  migrateLegacyEncryptedSecret,
+  readAppSecret,
+  writeAppSecret,
+} from './app-secret-store.ts';
+
+let root = '';
+let folder = '';
+const warnings: string[] = [];
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'secrets-'));
+  folder = join(root, 'app', 'secrets');
+  mkdirSync(folder, { recursive: true });
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  warnings.length = 0;
+  vi.spyOn(console, 'warn').mockImplementation((text) => void warnings.push(text));
+});
+
+test('a secret comes back as it was, and its files tell nothing to others', () => {
+  for (const value of ['sk-key ✓\n', '']) {
+    writeAppSecret(root, 'app', 'oauth.token', value);
+    expect(readAppSecret(root, 'app', 'oauth.token')).toBe(value);
+  }
+  writeAppSecret(root, 'app', '..', 'above');
+  expect(readAppSecret(root, 'app', '..')).toBe('above');
+  expect(readdirSync(folder).sort()).toEqual(['_.v2.json', 'oauth.token.v2.json']);
+  expect(readdirSync(root).sort()).toEqual(['.secret-store-key', 'app']);
+  for (const file of [join(folder, '_.v2.json'), join(root, '.secret-store-key')]) {
+    expect(statSync(file).mode & 0o777, file).toBe(0o600);
+    expect(readFileSync(file, 'utf8')).not.toContain('above');
+  }
+  deleteAppSecret(root, 'app', '..');
+  expect([readAppSecret(root, 'app', '..'), hasAppSecret(root, 'app', '..')]).toEqual([
+    null,
+    false,
+  ]);
+});
+
+test('secrets of earlier versions move over and leave no plain text behind', () => {
+  writeFileSync(join(folder, 'read.txt'), ' plain\n');
+  writeFileSync(join(folder, 'written.txt'), 'old');
+  writeFileSync(join(folder, 'system.enc'), 'sealed');
+  expect(readAppSecret(root, 'app', 'read')).toBe(' plain\n');
+  writeAppSecret(root, 'app', 'written', 'new');
+  const hasSystem = () => [
+    readAppSecret(root, 'app', 'system'),
+    hasAppSecret(root, 'app', 'system'),
+    hasLegacyEncryptedSecret(root, 'app', 'system'),
+  ];
+  expect(hasSystem()).toEqual([null, false, true]);
+  const open = (bytes: Buffer) => `${bytes} opened`;
+  expect(migrateLegacyEncryptedSecret(root, 'app', 'system', open)).toBe('sealed opened');
+  expect(hasSystem()).toEqual(['sealed opened', true, false]);
+  expect(readAppSecret(root, 'app', 'read')).toBe(' plain\n');
+  expect(readdirSync(folder).every((name) => name.endsWith('.v2.json'))).toBe(true);
+});
+
+test('a changed envelope reads as nothing, also beside an older plain text', () => {
+  writeAppSecret(root, 'app', 'key', 'secret');
+  const file = join(folder, 'key.v2.json');
+  const envelope = JSON.parse(readFileSync(file, 'utf8'));
+  const tag = Buffer.from(envelope.tag, 'base64');
+  tag[0] = (tag[0] ?? 0) ^ 1;
+  writeFileSync(file, JSON.stringify({ ...envelope, tag: tag.toString('base64') }));
+  writeFileSync(join(folder, 'key.txt'), 'older');
+  expect(readAppSecret(root, 'app', 'key')).toBeNull();
+  expect(warnings).toHaveLength(1);
+  expect(warnings[0]).toMatch(/^\[app-secret-store\] decrypt failed for app\/key: /);
+});
+
+test('a damaged master key is never replaced', () => {
+  const key = Buffer.alloc(32, 7).toString('base64');
+  const keyFile = join(root, '.secret-store-key');
+  for (const damaged of [key.slice(0, -1), Buffer.alloc(31).toString('base64'), '']) {
+    writeFileSync(keyFile, damaged);
+    expect(() => writeAppSecret(root, 'app', 'key', 'value'), damaged).toThrow('EEXIST');
+    expect(readFileSync(keyFile, 'utf8')).toBe(damaged);
+  }
+  expect(existsSync(join(folder, 'key.v2.json'))).toBe(false);
+  writeFileSync(keyFile, `${key}\n`);
+  writeAppSecret(root, 'app', 'key', 'value');
+  expect(readAppSecret(root, 'app', 'key')).toBe('value');
+});

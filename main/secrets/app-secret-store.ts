@@ -1,0 +1,215 @@
+// Small secrets on the local disk: API keys, tokens, lists that hold keys. Each is encrypted under
+// one master key that lies beside them. The system's own credential store is never asked: it could
+// raise a password prompt after every upgrade.
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { isRecord } from '../../contracts/records.ts';
+import { randomSuffix } from '../core/atomic-write.ts';
+import { getDotFolder } from '../core/paths.ts';
+
+interface SecretEnvelope {
+  version: 2;
+  alg: 'aes-256-gcm';
+  /** All three in base64. */
+  iv: string;
+  tag: string;
+  ciphertext: string;
+}
+
+export const getSecretRoot = () => join(getDotFolder(), 'app-data');
+
+/** Fails with the file system's error. */
+export function writeAppSecret(root: string, appId: string, key: string, value: string): void {
+  mkdirSync(join(root, sanitizeSegment(appId), 'secrets'), { recursive: true });
+  const masterKey = getMasterKey(root);
+  const iv = randomBytes(12);
+  const cipher = createCipheriv('aes-256-gcm', masterKey, iv);
+  const ciphertext = Buffer.concat([cipher.update(value, 'utf8'), cipher.final()]);
+  const envelope: SecretEnvelope = {
+    version: 2,
+    alg: 'aes-256-gcm',
+    iv: iv.toString('base64'),
+    tag: cipher.getAuthTag().toString('base64'),
+    ciphertext: ciphertext.toString('base64'),
+  };
+  replaceOwnerOnly(fileOf(root, appId, key, 'v2.json'), JSON.stringify(envelope));
+  // The plain text of an earlier version must not outlive its successor.
+  removeQuietly(fileOf(root, appId, key, 'txt'));
+}
+
+/** Null when there is none or it can't be decrypted. Never fails. */
+export function readAppSecret(root: string, appId: string, key: string): string | null {
+  const envelope = readEnvelope(fileOf(root, appId, key, 'v2.json'));
+  if (!envelope) return readPlainSecret(root, appId, key);
+  try {
+    return decrypt(envelope, getMasterKey(root));
+  } catch (error) {
+    warn(`decrypt failed for ${appId}/${key}`, error);
+    return null;
+  }
+}
+
+/** Whether something is stored, readable or not. */
+export const hasAppSecret = (root: string, appId: string, key: string): boolean =>
+  existsSync(fileOf(root, appId, key, 'v2.json')) || existsSync(fileOf(root, appId, key, 'txt'));
+
+export const hasLegacyEncryptedSecret = (root: string, appId: string, key: string): boolean =>
+  existsSync(fileOf(root, appId, key, 'enc'));
+
+/** Only after the person agreed: `decryptLegacy` may raise the system's password prompt. */
+export function migrateLegacyEncryptedSecret(
+  root: string,
+  appId: string,
+  key: string,
+  decryptLegacy: (bytes: Buffer) => string,
+): string | null {
+  const file = fileOf(root, appId, key, 'enc');
+  try {
+    const value = decryptLegacy(readFileSync(file));
+    writeAppSecret(root, appId, key, value);
+    removeQuietly(file);
+    return value;
+  } catch (error) {
+    warn(`legacy .enc migration failed for ${appId}/${key}`, error);
+    return null;
+  }
+}
+
+export function deleteAppSecret(root: string, appId: string, key: string): void {
+  for (const ending of ['v2.json', 'txt', 'enc'] as const) {
+    removeQuietly(fileOf(root, appId, key, ending));
+  }
+}
+
+/** Secrets of versions that wrote plain text; the first read encrypts them. */
+function readPlainSecret(root: string, appId: string, key: string): string | null {
+  let value: string;
+  try {
+    value = readFileSync(fileOf(root, appId, key, 'txt'), 'utf8');
+  } catch {
+    return null;
+  }
+  try {
+    writeAppSecret(root, appId, key, value);
+  } catch (error) {
+    warn(`auto-migrate plaintext to v2 failed for ${appId}/${key}`, error);
+  }
+  return value;
+}
+
+function readEnvelope(file: string): SecretEnvelope | undefined {
+  try {
+    const read: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    const isEnvelope =
+      isRecord(read) &&
+      read.version === 2 &&
+      read.alg === 'aes-256-gcm' &&
+      [read.iv, read.tag, read.ciphertext].every((part) => typeof part === 'string');
+    return isEnvelope ? (read as unknown as SecretEnvelope) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function decrypt({ iv, tag, ciphertext }: SecretEnvelope, masterKey: Buffer): string {
+  const decipher = createDecipheriv('aes-256-gcm', masterKey, Buffer.from(iv, 'base64'), {
+    authTagLength: 16,
+  });
+  decipher.setAuthTag(Buffer.from(tag, 'base64'));
+  const plain = [decipher.update(Buffer.from(ciphertext, 'base64')), decipher.final()];
+  return Buffer.concat(plain).toString('utf8');
+}
+
+let known: { root: string; masterKey: Buffer } | undefined;
+
+/** A damaged key file stays as it is, and writes fail: a new key would lose every secret. */
+function getMasterKey(root: string): Buffer {
+  if (known?.root === root) return known.masterKey;
+  mkdirSync(root, { recursive: true });
+  const masterKey = readMasterKey(root) ?? createMasterKey(root);
+  known = { root, masterKey };
+  return masterKey;
+}
+
+const masterKeyFile = (root: string) => join(root, '.secret-store-key');
+
+function readMasterKey(root: string): Buffer | undefined {
+  try {
+    const text = readFileSync(masterKeyFile(root), 'utf8').trim();
+    const bytes = Buffer.from(text, 'base64');
+    return bytes.length === 32 && bytes.toString('base64') === text ? bytes : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function createMasterKey(root: string): Buffer {
+  const masterKey = randomBytes(32);
+  const file = masterKeyFile(root);
+  try {
+    writeFileSync(file, masterKey.toString('base64'), { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    // Another process may have been faster.
+    const theirs = readMasterKey(root);
+    if (theirs) return theirs;
+    throw error;
+  }
+  chmodOwnerOnly(file);
+  return masterKey;
+}
+
+function replaceOwnerOnly(file: string, text: string): void {
+  const temporary = `${file}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`;
+  try {
+    writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
+    chmodOwnerOnly(temporary);
+    renameSync(temporary, file);
+  } catch (error) {
+    removeQuietly(temporary);
+    throw error;
+  }
+}
+
+let hasToldOfWindows = false;
+
+function chmodOwnerOnly(file: string): void {
+  try {
+    chmodSync(file, 0o600);
+  } catch {
+    if (process.platform !== 'win32' || hasToldOfWindows) return;
+    hasToldOfWindows = true;
+    console.warn(
+      '[app-secret-store] chmod 0o600 unsupported on Windows; secret file inherits parent ACL',
+    );
+  }
+}
+
+function fileOf(root: string, appId: string, key: string, ending: 'v2.json' | 'txt' | 'enc') {
+  return join(root, sanitizeSegment(appId), 'secrets', `${sanitizeSegment(key)}.${ending}`);
+}
+
+function sanitizeSegment(name: string): string {
+  const safe = name.replace(/[^A-Za-z0-9@._-]/g, '_');
+  return safe === '' || safe === '.' || safe === '..' ? '_' : safe;
+}
+
+function removeQuietly(file: string): void {
+  try {
+    rmSync(file, { force: true });
+  } catch {
+    // It is gone or will be found again.
+  }
+}
+
+function warn(what: string, error: unknown): void {
+  console.warn(`[app-secret-store] ${what}: ${error instanceof Error ? error.message : error}`);
+}
