@@ -1,0 +1,14 @@
+import { SHARED_LIBRARY_REGISTRY } from './registry.ts';
+import { sharedLibraryUrl } from './script-tags.ts';
+
+/** What pages find in their global `runtime`: addresses of files that a library asks them for. */
+export function buildRuntimeBindings(): Record<string, string> {
+  const bindings: Record<string, string> = {};
+  for (const entry of Object.values(SHARED_LIBRARY_REGISTRY)) {
+    for (const [name, field] of Object.entries(entry.runtimeBindings ?? {})) {
+      const path = entry[field];
+      if (path) bindings[name] = sharedLibraryUrl(path);
+    }
+  }
+  return bindings;
+}
