@@ -9,7 +9,7 @@ import {
   openEngine,
 } from '../../../testing/engine-home.ts';
 import type { ModelTurn } from '../../../testing/model-server.ts';
-import type { ExecResult, TerminalProvider } from './interface.ts';
+import type { ExecResult, McpIpcTransport, TerminalProvider } from './interface.ts';
 
 const homes: EngineHome[] = [];
 const open: typeof openEngine = async (...given) => {
@@ -281,6 +281,58 @@ test('an app’s own chat gets the app’s tools and no others', async () => {
     'exportCSV',
   ]);
   expect(existsSync(join(homes[0]?.home ?? '', 'sessions'))).toBe(false);
+});
+
+test('an installed app’s tool is called through the desktop, and changes nothing without a yes', async () => {
+  const tools = ['list', 'remove'].map((tool_name) => ({
+    tool_name,
+    description: '',
+    input_schema: { type: 'object' },
+    kind: tool_name === 'list' ? ('read' as const) : ('write' as const),
+  }));
+  const called: string[] = [];
+  const listed = Promise.withResolvers<void>();
+  const { say } = await open(
+    [
+      {
+        tools: [
+          { name: 'notes__list', input: {} },
+          { name: 'notes__remove', input: { id: 1 } },
+        ],
+      },
+      { text: 'Kept' },
+    ],
+    {
+      mcpIpcTransport: {
+        onEvent: (handler) => {
+          handler({ v: 1, id: '', ts: '', channel: 'app:installed', app_id: 'app.local.notes' });
+          return () => {};
+        },
+        sendAppsGetTools: async ({ app_id }) => {
+          setTimeout(listed.resolve);
+          return { app_id, registry_rev: 1, tools };
+        },
+        close: () => {},
+      } as Partial<McpIpcTransport> as McpIpcTransport,
+      invokeTransport: {
+        onHeartbeat: () => () => {},
+        async sendInvoke({ invokeId, toolName }) {
+          called.push(toolName);
+          return { invokeId, state: 'ok', result: { notes: ['milk'] } };
+        },
+      },
+      inlineConfirmHandle: {
+        request: async () => ({ outcome: 'rejected', reason: 'user_denied' }),
+      },
+    },
+  );
+  await listed.promise;
+  const events = await say('Tidy my notes', { op: 'chat' });
+  expect(called).toEqual(['app.local.notes.list']);
+  expect(only(events, 'tool_end').map(({ summary }) => summary)).toEqual([
+    '{"notes":["milk"]}',
+    'The user did not allow remove: user_denied.',
+  ]);
 });
 
 test('scheduled work leaves its result for the app', async () => {

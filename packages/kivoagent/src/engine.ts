@@ -1,6 +1,7 @@
 // The engine as its host sees it: runs, sessions, memory and jobs behind one object.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { firstConfig, patchConfig } from './engine-config.ts';
 import type { KivoAgentEvent, RunEndedEvent } from './events.ts';
 import type {
   CreateKivoAgentEngine,
@@ -18,21 +19,20 @@ import type {
 } from './interface.ts';
 import { type DueJob, Scheduler } from './jobs/scheduler.ts';
 import { MemoryStore } from './memory/memory-store.ts';
-import { getContextLength } from './model/catalog.ts';
 import { errorEvent, ModelError, toRunError } from './model/errors.ts';
 import { createModel } from './model/route.ts';
+import { Confirms } from './run/confirms.ts';
 import { EventQueue } from './run/event-queue.ts';
 import { Grants } from './run/grants.ts';
 import { systemInstructions } from './run/instructions.ts';
-import { resultMessage } from './run/open-calls.ts';
-import { emptyStats, RunLoop, type Transcript } from './run/run-loop.ts';
-import type { Message } from './sessions/session-log.ts';
+import { noteFor } from './run/note.ts';
+import { emptyStats, RunLoop } from './run/run-loop.ts';
+import type { Transcript } from './run/talk.ts';
 import { SessionStore } from './sessions/session-store.ts';
+import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findShellProfile } from './shell-profile.ts';
 import { InstalledAppTools } from './tools/installed-apps.ts';
-import { memoryOwners } from './tools/memory.ts';
 import { mainChatId } from './tools/places.ts';
-import type { ConfirmAsk } from './tools/tool.ts';
 import { toolsFor } from './tools/toolbox.ts';
 
 const usualLimits: EngineLimits = {
@@ -42,8 +42,6 @@ const usualLimits: EngineLimits = {
   longestWaitMs: 60_000,
   rounds: 200,
 };
-/** More than this makes a model slow and dear, whatever it could take. */
-const usualContextTokens = 200_000;
 const mostNews = 20;
 
 export const createKivoAgentEngine: CreateKivoAgentEngine = async (options) => new Engine(options);
@@ -57,7 +55,7 @@ interface LiveRun {
 
 class Engine implements KivoAgentEngine {
   readonly #host: EngineOptions;
-  readonly #config: EngineConfig;
+  #config: EngineConfig;
   readonly #limits: EngineLimits;
   readonly #sessions: SessionStore;
   readonly #memory: MemoryStore;
@@ -65,29 +63,20 @@ class Engine implements KivoAgentEngine {
   readonly #scheduler: Scheduler;
   readonly #installedApps: InstalledAppTools;
   readonly #runs = new Set<LiveRun>();
-  readonly #confirms = new Map<string, (approved: boolean) => void>();
+  readonly #confirms = new Confirms();
+  readonly #syntheticTurns: SyntheticTurns;
   /** What apps have told since the last run of each. */
   readonly #news = new Map<string, string[]>();
-  /** Tool turns that wait for their session's run to end. */
-  readonly #turnsToAdd = new Map<string, (() => Promise<void>)[]>();
   #shell = findShellProfile();
   #lastError: EngineStatus['lastStartError'];
   #isDisposed = false;
 
   constructor(options: EngineOptions) {
     this.#host = { ...options };
-    const { provider, model, apiKey, baseUrl, protocol, endpointPath } = options;
-    this.#config = {
-      provider,
-      model,
-      apiKey,
-      ...(baseUrl && { baseUrl }),
-      ...(protocol && { protocol }),
-      ...(endpointPath && { endpointPath }),
-      maxContextTokens: options.maxContextTokens ?? workingContext(model, baseUrl),
-    };
+    this.#config = firstConfig(options);
     this.#limits = { ...usualLimits, ...options.limits };
     this.#sessions = new SessionStore(options.sessionDir);
+    this.#syntheticTurns = new SyntheticTurns(this.#sessions);
     const { memoryDir } = options;
     this.#memory = new MemoryStore(options.memoryDbPath ?? join(memoryDir, 'memory-agent.db'));
     this.#grants = new Grants(memoryDir);
@@ -170,7 +159,7 @@ class Engine implements KivoAgentEngine {
         note,
         grants: this.#grants,
         confirm: (toolCallId, toolName, ask) =>
-          this.#confirm(request, stop.signal, emit, { toolCallId, toolName, ask }),
+          this.#confirms.ask(request, stop.signal, emit, { toolCallId, toolName, ask }),
         onAnswered: (error) => this.#noteHealth(error),
       });
       const ended = await loop.run();
@@ -199,11 +188,10 @@ class Engine implements KivoAgentEngine {
     }
     const sessions = this.#sessions;
     const sessionId = sessions.open(appId, request.sessionId);
-    const key = sessionKey(appId, sessionId);
-    if ([...this.#runs].some((run) => run.session === key)) {
+    if (this.#runIn(appId, sessionId)) {
       throw new ModelError('run_in_progress', 'The agent loop is already running in this session.');
     }
-    live.session = key;
+    live.session = sessionKey(appId, sessionId);
     const { messages, wasDamaged } = await sessions.context(appId, sessionId);
     if (wasDamaged) {
       const message = 'A part of this talk was damaged. What could be read is kept.';
@@ -217,76 +205,31 @@ class Engine implements KivoAgentEngine {
     };
     // The main chat goes from one thing to the next; an app's chat is about its app.
     const { op } = request;
-    const work = appId === mainChatId ? op : sessions.workOf(appId, sessionId, op);
-    return { transcript, note: this.#noteFor(request), work };
-  }
-
-  /** What the model should know beside the user's word. */
-  #noteFor({ appId, message }: RunRequest): string {
-    const text = typeof message === 'string' ? message : '';
-    const found = this.#memory.search(text, { limit: 12, appIds: memoryOwners(appId) });
-    // What the talks were called says nothing that helps.
-    const remembered = found.filter((entry) => entry.source !== 'run').slice(0, 8);
+    const begun = sessions.begin(appId, sessionId, op);
+    const work = appId === mainChatId ? op : begun.work;
     const news = this.#news.get(appId) ?? [];
     this.#news.delete(appId);
-    return [
-      `It is ${new Date().toString()}.`,
-      remembered.length > 0 &&
-        `You remember:\n${remembered.map((entry) => `- ${entry.text}`).join('\n')}`,
-      news.length > 0 && `The app has told since then:\n${news.join('\n')}`,
-    ]
-      .filter(Boolean)
-      .join('\n\n');
-  }
-
-  #confirm(
-    request: RunRequest,
-    signal: AbortSignal,
-    emit: (event: KivoAgentEvent) => void,
-    { toolCallId, toolName, ask }: { toolCallId: string; toolName: string; ask: ConfirmAsk },
-  ): Promise<boolean> {
-    if (!request.canConfirm || signal.aborted) return Promise.resolve(false);
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    const settle = (approved: boolean) => {
-      this.#confirms.delete(toolCallId);
-      resolve(approved);
-    };
-    this.#confirms.set(toolCallId, settle);
-    signal.addEventListener('abort', () => settle(false), { once: true });
-    emit({
-      type: 'confirm_request',
-      confirmationId: randomUUID(),
-      toolUseId: toolCallId,
-      toolName,
-      title: ask.title,
-      description: ask.description,
-      severity: ask.risk === 'high' ? 'danger' : 'warning',
-      risk: ask.risk,
-      options: [
-        { id: 'approve', label: request.locale?.startsWith('zh') ? '允许' : 'Allow' },
-        { id: 'deny', label: request.locale?.startsWith('zh') ? '拒绝' : 'Deny', style: 'danger' },
-      ],
-    });
-    return promise;
+    return { transcript, note: noteFor(request, this.#memory, { ...begun, news }), work };
   }
 
   confirmAction(toolUseId: string, approved: boolean): boolean {
-    const settle = this.#confirms.get(toolUseId);
-    settle?.(approved);
-    return settle !== undefined;
+    return this.#confirms.answer(toolUseId, approved);
   }
 
   abort(runId?: string): void {
     for (const run of this.#runs) if (!runId || run.runId === runId) run.stop.abort();
   }
 
+  /** What is left to do once a run has said all. Its failure is not the run's. */
   async #tidyUp(appId: string, sessionId: string, reason: RunEndedEvent['reason']) {
-    const key = sessionKey(appId, sessionId);
-    for (const add of this.#turnsToAdd.get(key) ?? []) await add();
-    this.#turnsToAdd.delete(key);
-    if (reason !== 'completed') return;
-    const { title } = this.#sessions.list(appId).find((one) => one.sessionId === sessionId) ?? {};
-    if (title) this.#memory.noteTalk(appId, title);
+    try {
+      this.#sessions.end(appId, sessionId, reason === 'completed');
+      await this.#syntheticTurns.release(appId, sessionId);
+      const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
+      if (reason === 'completed' && entry?.title) this.#memory.noteTalk(appId, entry.title);
+    } catch (error) {
+      console.warn('[kivoagent] a run could not be tidied up:', error);
+    }
   }
 
   #noteHealth(error: ModelError | undefined) {
@@ -321,10 +264,7 @@ class Engine implements KivoAgentEngine {
   }
 
   setConfig(patch: Partial<EngineConfig>): void {
-    Object.assign(this.#config, patch);
-    if (patch.model && !patch.maxContextTokens) {
-      this.#config.maxContextTokens = workingContext(patch.model, this.#config.baseUrl);
-    }
+    this.#config = patchConfig(this.#config, patch);
     this.#lastError = undefined;
   }
 
@@ -385,40 +325,24 @@ class Engine implements KivoAgentEngine {
     this.#sessions.clear(appId);
   }
 
+  #runIn(appId: string, sessionId: string): LiveRun | undefined {
+    const key = sessionKey(appId, sessionId);
+    return [...this.#runs].find(({ session }) => session === key);
+  }
+
   async #endRunIn(appId: string, sessionId: string) {
-    const run = [...this.#runs].find(({ session }) => session === sessionKey(appId, sessionId));
+    const run = this.#runIn(appId, sessionId);
     run?.stop.abort();
     await run?.over;
   }
 
-  async injectSyntheticToolTurn(
-    ownerAppId: string,
+  injectSyntheticToolTurn(
+    appId: string,
     sessionId: string,
-    { toolName, input, result }: SyntheticToolTurn,
+    turn: SyntheticToolTurn,
   ): Promise<SyntheticToolTurnReply> {
-    const toolCallId = `synthetic-${randomUUID()}`;
-    const messageUids: [string, string] = [randomUUID(), randomUUID()];
-    const reply = { toolUseId: toolCallId, messageUids };
-    if (!this.#sessions.has(ownerAppId, sessionId)) {
-      return { ...reply, status: 'rejected', reason: 'session_not_found' };
-    }
-    const call = { toolCallId, toolName, input };
-    const turn: Message[] = [
-      { role: 'assistant', content: [{ type: 'tool-call', ...call }] },
-      resultMessage([{ call, content: result }]),
-    ];
-    const add = () => this.#sessions.append(ownerAppId, sessionId, turn);
-    const key = sessionKey(ownerAppId, sessionId);
-    if (![...this.#runs].some((run) => run.session === key)) {
-      await add();
-      return { ...reply, status: 'applied' };
-    }
-    const waiting = this.#turnsToAdd.get(key) ?? [];
-    if (waiting.length >= mostNews) {
-      return { ...reply, status: 'rejected', reason: 'injection_queue_full' };
-    }
-    this.#turnsToAdd.set(key, [...waiting, add]);
-    return { ...reply, status: 'queued' };
+    const isSpeaking = this.#runIn(appId, sessionId) !== undefined;
+    return this.#syntheticTurns.add(appId, sessionId, turn, isSpeaking);
   }
 
   // -------------------------------------------------------------- memory and jobs
@@ -469,6 +393,3 @@ class Engine implements KivoAgentEngine {
 }
 
 const sessionKey = (appId: string, sessionId: string) => JSON.stringify([appId, sessionId]);
-
-const workingContext = (model: string, baseUrl?: string) =>
-  Math.min(getContextLength(model, undefined, baseUrl), usualContextTokens);

@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startModelServer } from '../../../testing/model-server.ts';
+import { firstConfig, patchConfig } from './engine-config.ts';
 import { MemoryStore } from './memory/memory-store.ts';
 import { createProvider } from './model/provider.ts';
 import { setSystemProxyOverride } from './model/proxy.ts';
@@ -55,6 +56,32 @@ test('a model is called at its base address and endpoint path, none of it twice'
     });
     expect(url.href).toBe(expected);
   }
+});
+
+test('a new route takes nothing of the old one with it, least of all the key', () => {
+  const old = firstConfig({
+    provider: 'custom',
+    model: 'a',
+    apiKey: 'secret',
+    baseUrl: 'https://a.test',
+    endpointPath: '/x',
+  });
+  const cases: [Parameters<typeof patchConfig>[1], object][] = [
+    [{ model: 'b' }, { model: 'b', apiKey: 'secret', endpointPath: '/x' }],
+    [{ baseUrl: 'https://b.test' }, { apiKey: '', baseUrl: 'https://b.test' }],
+    [
+      { provider: 'openai', model: 'gpt-5' },
+      { apiKey: '', maxContextTokens: 200_000 },
+    ],
+    [
+      { provider: 'custom', baseUrl: 'https://a.test', model: 'c' },
+      { model: 'c', apiKey: 'secret' },
+    ],
+  ];
+  for (const [patch, expected] of cases) expect(patchConfig(old, patch)).toMatchObject(expected);
+  expect(patchConfig(old, { provider: 'openai', model: 'gpt-5' })).not.toHaveProperty(
+    'endpointPath',
+  );
 });
 
 test('command lines run, wait for a yes or are refused by what their programs do', () => {

@@ -126,7 +126,8 @@ class StepBuilder {
           })
         : undefined);
     return {
-      content: this.#parts.filter((part) => !('text' in part) || part.text !== ''),
+      // Providers refuse blank texts when they come back.
+      content: this.#parts.filter((part) => part.type !== 'text' || part.text.trim() !== ''),
       text: this.#text,
       toolCalls: failure ? [] : this.#toolCalls,
       tokens: tokensOf(this.#end?.usage),

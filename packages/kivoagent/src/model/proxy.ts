@@ -11,8 +11,18 @@ export function setSystemProxyOverride(resolver: ProxyResolver | undefined): voi
   resolveProxy = resolver;
 }
 
+/** Sends a request that holds a key. It follows no redirect: the key would go with it. */
+export async function fetchThroughProxy(url: URL, init: RequestInit): Promise<Response> {
+  const request = { ...init, redirect: 'manual' as const };
+  const dispatcher = await proxyFor(url);
+  if (!dispatcher) return fetch(url, request);
+  // The built-in client takes no proxy of another copy of the library.
+  const { fetch: fetchThrough } = await import('undici');
+  return fetchThrough(url, { ...request, dispatcher } as object) as unknown as Promise<Response>;
+}
+
 /** Undefined: the request goes out directly. */
-export async function proxyFor(url: URL): Promise<Dispatcher | undefined> {
+async function proxyFor(url: URL): Promise<Dispatcher | undefined> {
   // Models on this machine are never behind a proxy.
   if (/^(localhost|127\.[\d.]+|\[::1\])$/.test(url.hostname)) return undefined;
   const proxy = resolveProxy ? await resolveProxy(url.href) : environmentKey();

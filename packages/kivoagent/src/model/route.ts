@@ -3,14 +3,10 @@ import { createAnthropic } from '@ai-sdk/anthropic';
 import { createOpenAI } from '@ai-sdk/openai';
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible';
 import type { LanguageModelV4 } from '@ai-sdk/provider';
+import { endpointUrl as joinEndpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
+import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import type { EngineLimits, ModelRoute, WireProtocol } from '../interface.ts';
 import { createTransport } from './transport.ts';
-
-const defaultPaths: Readonly<Record<WireProtocol, string>> = {
-  anthropic: '/messages',
-  'openai-chat': '/chat/completions',
-  'openai-responses': '/responses',
-};
 
 /** Where a provider lives when the route names no address. */
 const defaultBaseUrls: Readonly<Record<string, string>> = {
@@ -24,26 +20,17 @@ const defaultBaseUrls: Readonly<Record<string, string>> = {
 
 export function protocolOf(route: ModelRoute): WireProtocol {
   const { protocol } = route;
-  if (protocol && Object.hasOwn(defaultPaths, protocol)) return protocol as WireProtocol;
+  if (protocol && Object.hasOwn(endpointSuffixes, protocol)) return protocol as WireProtocol;
   return route.provider === 'anthropic' ? 'anthropic' : 'openai-chat';
 }
 
-/**
- * The address that a model call goes to: the base address and the endpoint path, or the protocol's
- * own path. A path that repeats the base address's own path is not doubled.
- */
+/** The address that a model call goes to. */
 export function endpointUrl(route: ModelRoute): URL {
-  const base = (route.baseUrl || defaultBaseUrls[route.provider] || '').trim().replace(/\/+$/, '');
+  const base = (route.baseUrl || defaultBaseUrls[route.provider] || '').trim();
   if (!URL.canParse(base)) {
     throw new Error(`INVALID_ROUTE: the model route has no usable base address: "${base}"`);
   }
-  let path = route.endpointPath?.trim();
-  if (!path) return new URL(base + defaultPaths[protocolOf(route)]);
-  if (!path.startsWith('/')) path = `/${path}`;
-  const { origin, pathname } = new URL(base);
-  const basePath = pathname.replace(/\/+$/, '');
-  const repeatsBase = basePath && path.toLowerCase().startsWith(`${basePath.toLowerCase()}/`);
-  return new URL(repeatsBase ? origin + path : base + path);
+  return joinEndpointUrl(base, protocolOf(route), route.endpointPath);
 }
 
 export function createModel(

@@ -1,7 +1,7 @@
 // The HTTP half of a model call: the exact address, the patience, and what counts as an answer.
 import type { EngineLimits, ModelRoute } from '../interface.ts';
 import { ModelError, refusalFrom } from './errors.ts';
-import { proxyFor } from './proxy.ts';
+import { fetchThroughProxy } from './proxy.ts';
 import { endpointUrl } from './route.ts';
 
 type Patience = Pick<EngineLimits, 'answerStartMs' | 'silenceMs'>;
@@ -17,7 +17,7 @@ export function createTransport(route: ModelRoute, patience: Patience): typeof f
 
     watch.expect(patience.answerStartMs, 'The model did not begin to answer');
     try {
-      const response = await send(url, { ...init, signal });
+      const response = await fetchThroughProxy(url, { ...init, signal });
       if (!response.ok) {
         const body = await response.text();
         throw refusalFrom(response.status, response.headers, withoutKey(body, route.apiKey));
@@ -36,14 +36,6 @@ export function createTransport(route: ModelRoute, patience: Patience): typeof f
       throw silence.signal.aborted ? silence.signal.reason : error;
     }
   };
-}
-
-async function send(url: URL, init: RequestInit): Promise<Response> {
-  const dispatcher = await proxyFor(url);
-  if (!dispatcher) return fetch(url, init);
-  // The built-in client takes no proxy of another copy of the library.
-  const { fetch: fetchThrough } = await import('undici');
-  return fetchThrough(url, { ...init, dispatcher } as object) as unknown as Promise<Response>;
 }
 
 /** The same bytes; every chunk counts as a sign of life. */

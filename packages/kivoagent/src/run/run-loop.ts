@@ -13,26 +13,11 @@ import { callModel, type ModelStep, type ModelToolCall } from '../model/model-st
 import { protocolOf } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
 import type { ConfirmAsk, EngineTool, ToolRun } from '../tools/tool.ts';
-import {
-  compactAt,
-  guessTokens,
-  splitForSummary,
-  summaryMessage,
-  summaryRequest,
-  systemNote,
-  tokensOfText,
-  transcriptOf,
-} from './compaction.ts';
+import { systemNote, tokensOfText } from './compaction.ts';
 import type { Grants } from './grants.ts';
 import { describeAnswer, openCallsOf, parseActionResponse, resultMessage } from './open-calls.ts';
+import { Talk, type Transcript } from './talk.ts';
 import { ToolCalls } from './tool-calls.ts';
-
-/** Where a run keeps what is said. */
-export interface Transcript {
-  messages: Message[];
-  append(messages: Message[], isPartial?: boolean): Promise<void>;
-  replace(messages: Message[]): Promise<void>;
-}
 
 export interface RunSettings {
   run: ToolRun;
@@ -72,15 +57,15 @@ export class RunLoop {
   readonly #settings: RunSettings;
   readonly #startedAt = Date.now();
   #phase: OpPhase = 'starting';
-  /** What the last model call said of the size of the talk. */
-  #knownTokens = 0;
-  #knownMessages = 0;
   #text = '';
+  readonly #talk: Talk;
   readonly #tools: ToolCalls;
   readonly #stats = { ...emptyStats };
 
   constructor(settings: RunSettings) {
     this.#settings = settings;
+    const { transcript, route, run } = settings;
+    this.#talk = new Talk(transcript, route.maxContextTokens, run.emit);
     this.#tools = new ToolCalls(settings, (phase) => this.#enter(phase));
   }
 
@@ -112,25 +97,29 @@ export class RunLoop {
 
     let continued = 0;
     for (let round = 1; round <= limits.rounds; round++) {
-      await this.#makeRoom();
+      if (this.#talk.isTooLong(tokensOfText(this.#settings.instructions))) await this.#compact();
       const step = await this.#think();
       if (run.signal.aborted || step.error) {
         await this.#keepBrokenOff(step);
         return { reason: 'error', ...(step.error && { error: step.error }) };
       }
-      if (step.content.length > 0) await this.#say({ role: 'assistant', content: step.content });
+      if (step.content.length > 0)
+        await this.#talk.say({ role: 'assistant', content: step.content });
       if (step.toolCalls.length > 0) {
         const waitingFor = await this.#useTools(step.toolCalls);
         if (run.signal.aborted) return { reason: 'aborted' };
         if (waitingFor) return { reason: 'completed', waitingFor };
       } else if (step.wasTruncated && continued++ < mostContinued) {
         run.emit({ type: 'warning', category: 'output_tokens_recovery', message: continueText });
-        await this.#say({
+        await this.#talk.say({
           role: 'user',
           content: [{ type: 'text', text: systemNote(continueText) }],
         });
-      } else {
+      } else if (this.#text || this.#tools.count > 0) {
         return { reason: 'completed' };
+      } else {
+        const error = new ModelError('upstream_error', 'The model gave an empty answer.');
+        return { reason: 'error', error };
       }
     }
     const message = `The work took more than ${limits.rounds} rounds. Say “continue” to go on.`;
@@ -141,29 +130,28 @@ export class RunLoop {
 
   /** Joins the message to the talk, or answers with it the call that waits for it. */
   async #takeMessage(): Promise<Outcome | undefined> {
-    const { run, transcript } = this.#settings;
-    const { message } = run.request;
-    const open = openCallsOf(transcript.messages);
+    const { message } = this.#settings.run.request;
+    const open = openCallsOf(this.#talk.messages);
     const response = parseActionResponse(message);
     const answered = response && open.find((call) => call.toolCallId === response.id);
 
     const others = open.filter((call) => call !== answered);
     if (others.length > 0) {
       const content = 'Not finished. What the user says next comes first.';
-      await this.#say(resultMessage(others.map((call) => ({ call, content, isError: true }))));
+      await this.#talk.say(resultMessage(others.map((call) => ({ call, content, isError: true }))));
     }
     if (!answered) {
-      await this.#say({ role: 'user', content: this.#contentOf(message) });
+      await this.#talk.say({ role: 'user', content: this.#contentOf(message) });
       return undefined;
     }
     if (!('grant' in response.answer)) {
       const content = describeAnswer(response);
-      await this.#say(resultMessage([{ call: answered, content }]));
+      await this.#talk.say(resultMessage([{ call: answered, content }]));
       return undefined;
     }
     if (response.answer.grant === 'deny') {
       const content = 'The user did not allow this.';
-      await this.#say(resultMessage([{ call: answered, content, isError: true }]));
+      await this.#talk.say(resultMessage([{ call: answered, content, isError: true }]));
       return undefined;
     }
     this.#tools.allow(answered.toolCallId, response.answer.grant as PermissionGrant);
@@ -196,16 +184,19 @@ export class RunLoop {
 
   /** One answer of the model, asked for again while that can help. */
   async #think(): Promise<ModelStep> {
-    const { run, limits, transcript } = this.#settings;
+    const { run, limits } = this.#settings;
     for (let attempt = 1; ; attempt++) {
       this.#enter('thinking');
-      const step = await this.#call(transcript.messages, true);
+      const step = await this.#call(this.#talk.messages, true);
+      if (step.tokens.input > 0) this.#talk.count(step.tokens.input);
       const { error } = step;
       // What the reader has seen cannot be taken back, so only a silent failure is tried again.
       const isLost = !error?.isTransient || step.text !== '' || attempt > limits.retries;
       if (isLost || run.signal.aborted) {
         if (error?.code !== 'context_length_exceeded' || attempt > 1) return step;
-        await this.#compact('context_overflow_recovery');
+        const message = 'The talk was too long for the model and was shortened.';
+        run.emit({ type: 'warning', category: 'context_overflow_recovery', message });
+        await this.#compact();
         continue;
       }
       const waitMs =
@@ -221,6 +212,9 @@ export class RunLoop {
 
   async #call(prompt: Message[], isAloud: boolean): Promise<ModelStep> {
     const { run, route, model, tools, instructions } = this.#settings;
+    const offer = [...tools.values()].map(({ definition }) => {
+      return { type: 'function' as const, ...definition };
+    });
     const step = await callModel(
       model,
       {
@@ -230,7 +224,7 @@ export class RunLoop {
           ...prompt.slice(-1).map((last) => ({ ...last, providerOptions: cached })),
         ],
         ...outputLimit(route),
-        tools: [...tools.values()].map(({ definition }) => ({ type: 'function', ...definition })),
+        ...(isAloud && { tools: offer }),
         // Nothing of a talk stays with the provider.
         providerOptions: { openai: { store: false } },
         abortSignal: run.signal,
@@ -238,7 +232,7 @@ export class RunLoop {
       isAloud ? this.#speaker() : () => {},
     );
     if (!run.signal.aborted) this.#settings.onAnswered(step.error);
-    this.#count(step, prompt.length);
+    this.#count(step);
     return step;
   }
 
@@ -255,7 +249,7 @@ export class RunLoop {
     };
   }
 
-  #count({ tokens }: ModelStep, promptLength: number) {
+  #count({ tokens }: ModelStep) {
     const { run, route } = this.#settings;
     const stats = this.#stats;
     stats.modelCalls += 1;
@@ -267,8 +261,6 @@ export class RunLoop {
     const cost = estimateCostUsd(route.model, tokens);
     if (cost !== null) stats.estimatedCostUsd = (stats.estimatedCostUsd ?? 0) + cost;
     if (tokens.input === 0) return;
-    this.#knownTokens = tokens.input;
-    this.#knownMessages = promptLength;
     const { inputTokens, outputTokens, estimatedCostUsd } = stats;
     const contextTokens = tokens.input + tokens.output;
     run.emit({
@@ -281,9 +273,21 @@ export class RunLoop {
     });
   }
 
+  async #compact() {
+    this.#enter('compacting');
+    await this.#talk.compact(async (request) => {
+      const step = await this.#call(
+        [{ role: 'user', content: [{ type: 'text', text: request }] }],
+        false,
+      );
+      this.#settings.run.signal.throwIfAborted();
+      return step.text;
+    });
+  }
+
   /** Keeps what the reader has seen of an answer that broke off. */
   async #keepBrokenOff({ text }: ModelStep) {
-    if (text) await this.#say({ role: 'assistant', content: [{ type: 'text', text }] }, true);
+    if (text) await this.#talk.say({ role: 'assistant', content: [{ type: 'text', text }] }, true);
   }
 
   // -------------------------------------------------------------- the tools
@@ -291,11 +295,11 @@ export class RunLoop {
   /** Answers with the gate at which the run has to wait. */
   async #useTools(calls: ModelToolCall[]): Promise<RunEndedEvent['waitingFor']> {
     const { results, images, gate } = await this.#tools.use(calls);
-    if (results.length > 0) await this.#say(resultMessage(results));
+    if (results.length > 0) await this.#talk.say(resultMessage(results));
     // Not every protocol takes images inside a result; all take them from the user.
     const visible = seesImages(this.#settings.route.model) ? images : [];
     const content = visible.map((image) => imagePart(image.mediaType, image.data));
-    if (content.length > 0) await this.#say({ role: 'user', content });
+    if (content.length > 0) await this.#talk.say({ role: 'user', content });
     if (!gate) return undefined;
     this.#enter('waiting-user');
     this.#settings.run.emit(gate);
@@ -303,65 +307,6 @@ export class RunLoop {
     return gate.type === 'plan'
       ? { kind: 'plan', id: gate.planId }
       : { kind: 'input', id: gate.inputId };
-  }
-
-  // -------------------------------------------------------------- the talk
-
-  #say(message: Message, isPartial = false) {
-    const { transcript } = this.#settings;
-    transcript.messages.push(message);
-    return this.#save(transcript.append([message], isPartial));
-  }
-
-  /** A full disk ends no talk. */
-  async #save(writing: Promise<void>) {
-    await writing.catch((error) => {
-      const detail = error instanceof Error ? error.message : String(error);
-      const message = 'This talk could not be saved.';
-      this.#settings.run.emit({
-        type: 'warning',
-        category: 'session_save_failed',
-        message,
-        detail,
-      });
-    });
-  }
-
-  async #makeRoom() {
-    const { route, transcript, instructions } = this.#settings;
-    const { messages } = transcript;
-    const guessed = tokensOfText(instructions) + guessTokens(messages);
-    const counted = this.#knownTokens + guessTokens(messages.slice(this.#knownMessages));
-    // Some relays count badly, so a count far below our guess is not believed.
-    const tokens = this.#knownTokens ? Math.max(counted, guessed / 2) : guessed;
-    if (tokens > route.maxContextTokens * compactAt) await this.#compact();
-  }
-
-  /** Puts a summary in the place of the older part. */
-  async #compact(warning?: 'context_overflow_recovery') {
-    const { run, route, transcript } = this.#settings;
-    const { older, kept } = splitForSummary(transcript.messages, route.maxContextTokens);
-    if (older.length === 0) return;
-    this.#enter('compacting');
-    if (warning)
-      run.emit({ type: 'warning', category: warning, message: 'The talk was shortened.' });
-
-    // Half the context leaves room for the notes, whatever the text is made of.
-    const longest = route.maxContextTokens / 2;
-    const transcriptText = transcriptOf(older, 2_000).slice(-longest);
-    const request = `${transcriptText}\n\n${summaryRequest}`;
-    const step = await this.#call(
-      [{ role: 'user', content: [{ type: 'text', text: request }] }],
-      false,
-    );
-    run.signal.throwIfAborted();
-    // Without the model's notes the bare course of events has to do.
-    const summary = step.text || transcriptOf(older, 200).slice(-longest / 8);
-    const messages = [summaryMessage(summary), ...kept];
-    await this.#save(transcript.replace(messages));
-    transcript.messages.splice(0, transcript.messages.length, ...messages);
-    this.#knownTokens = 0;
-    this.#knownMessages = 0;
   }
 
   // -------------------------------------------------------------- what the reader hears

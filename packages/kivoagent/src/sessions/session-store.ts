@@ -20,6 +20,8 @@ interface StoredEntry extends SessionEntry {
   isNamed?: true;
   /** The last operation that was more than talk. */
   work?: string;
+  /** A run is at work, or was when it broke off. */
+  isOpen?: boolean;
 }
 
 interface SessionList {
@@ -117,14 +119,24 @@ export class SessionStore {
     });
   }
 
-  /** What a run works on: a mere word in between (`chat`) goes on with the work before it. */
-  workOf(appId: string, sessionId: string, op: string): string {
-    const entry = this.#read(appId).sessions.find((one) => one.sessionId === sessionId);
-    if (op === 'chat' || op === entry?.work) return entry?.work ?? op;
-    this.#changeEntry(appId, sessionId, (changed) => {
-      changed.work = op;
+  /**
+   * A run begins. It goes on with the work before it when it is mere talk (`chat`), and it may
+   * find that the last run never came to a good end.
+   */
+  begin(appId: string, sessionId: string, op: string) {
+    let begun = { work: op, didBreakOff: false };
+    this.#changeEntry(appId, sessionId, (entry) => {
+      begun = { work: op === 'chat' ? (entry.work ?? op) : op, didBreakOff: entry.isOpen ?? false };
+      if (op !== 'chat') entry.work = op;
+      entry.isOpen = true;
     });
-    return op;
+    return begun;
+  }
+
+  end(appId: string, sessionId: string, isDone: boolean): void {
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.isOpen = !isDone;
+    });
   }
 
   has(appId: string, sessionId: string): boolean {

@@ -1,0 +1,41 @@
+import type { EngineConfig, ModelRoute } from './interface.ts';
+import { getContextLength } from './model/catalog.ts';
+
+/** More than this makes a model slow and dear, whatever it could take. */
+const usualContextTokens = 200_000;
+
+const workingContext = ({ model, baseUrl }: ModelRoute) =>
+  Math.min(getContextLength(model, undefined, baseUrl), usualContextTokens);
+
+export function firstConfig(options: ModelRoute & { maxContextTokens?: number }): EngineConfig {
+  const { provider, model, apiKey, baseUrl, protocol, endpointPath, maxContextTokens } = options;
+  return {
+    provider,
+    model,
+    apiKey,
+    ...(baseUrl && { baseUrl }),
+    ...(protocol && { protocol }),
+    ...(endpointPath && { endpointPath }),
+    maxContextTokens: maxContextTokens ?? workingContext(options),
+  };
+}
+
+/**
+ * A patch that names a provider is a whole route: what it leaves out is gone. A key never goes to
+ * another provider or address than the one that it was given for.
+ */
+export function patchConfig(current: EngineConfig, patch: Partial<EngineConfig>): EngineConfig {
+  const next: ModelRoute =
+    patch.provider === undefined
+      ? { ...current, ...patch }
+      : { model: current.model, apiKey: '', ...patch, provider: patch.provider };
+  const isSamePlace =
+    next.provider === current.provider && (next.baseUrl ?? '') === (current.baseUrl ?? '');
+  const isSameModel = isSamePlace && next.model === current.model;
+  return firstConfig({
+    ...next,
+    apiKey: patch.apiKey ?? (isSamePlace ? current.apiKey : ''),
+    maxContextTokens:
+      patch.maxContextTokens ?? (isSameModel ? current.maxContextTokens : workingContext(next)),
+  });
+}
