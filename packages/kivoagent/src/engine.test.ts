@@ -134,6 +134,16 @@ test.each<[string, ModelTurn[], object, object]>([
   },
 );
 
+test('the model gets its thoughts back while it works, and not with the next message', async () => {
+  const look = { thinking: 'Hm', tools: [{ name: 'list_files', input: {} }] };
+  const { say, server } = await open([look, { text: 'Empty' }, { text: 'Bye' }]);
+  await say('Look');
+  await say('Thanks');
+  const thought = { type: 'thinking', thinking: 'Hm', signature: 'c2lnbmVk' };
+  expect(server.requests[1]?.body.messages[1].content[0]).toEqual(thought);
+  expect(JSON.stringify(server.requests[2]?.body)).not.toContain('thinking');
+});
+
 test('a provider that is busy is asked again after the wait that it names', async () => {
   const { say } = await open([
     { end: 'cut' },

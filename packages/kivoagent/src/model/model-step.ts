@@ -78,10 +78,13 @@ class StepBuilder {
         this.#openPart('text', part.id).text += part.delta;
         this.#say(part.delta);
         break;
-      case 'reasoning-delta':
-        this.#openPart('reasoning', part.id).text += part.delta;
-        this.#emit({ type: 'thinking', text: part.delta });
+      case 'reasoning-delta': {
+        const thought = this.#openPart('reasoning', part.id);
+        thought.text += part.delta;
+        if (part.providerMetadata) thought.providerOptions = part.providerMetadata;
+        if (part.delta) this.#emit({ type: 'thinking', text: part.delta });
         break;
+      }
       case 'text-start':
       case 'text-end':
       case 'reasoning-start':

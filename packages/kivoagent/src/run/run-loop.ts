@@ -16,7 +16,7 @@ import type { ConfirmAsk, EngineTool, ToolRun } from '../tools/tool.ts';
 import { systemNote, tokensOfText } from './compaction.ts';
 import type { Grants } from './grants.ts';
 import { describeAnswer, openCallsOf, parseActionResponse, resultMessage } from './open-calls.ts';
-import { Talk, type Transcript } from './talk.ts';
+import { Talk, type Transcript, withoutImages, withoutOldThoughts } from './talk.ts';
 import { ToolCalls } from './tool-calls.ts';
 
 export interface RunSettings {
@@ -184,10 +184,11 @@ export class RunLoop {
 
   /** One answer of the model, asked for again while that can help. */
   async #think(): Promise<ModelStep> {
-    const { run, limits } = this.#settings;
+    const { run, limits, route } = this.#settings;
     for (let attempt = 1; ; attempt++) {
       this.#enter('thinking');
-      const step = await this.#call(this.#talk.messages, true);
+      const prompt = withoutOldThoughts(this.#talk.messages);
+      const step = await this.#call(seesImages(route.model) ? prompt : withoutImages(prompt), true);
       if (step.tokens.input > 0) this.#talk.count(step.tokens.input);
       const { error } = step;
       // What the reader has seen cannot be taken back, so only a silent failure is tried again.
@@ -226,7 +227,11 @@ export class RunLoop {
         ...outputLimit(route),
         ...(isAloud && { tools: offer }),
         // Nothing of a talk stays with the provider.
-        providerOptions: { openai: { store: false } },
+        providerOptions: {
+          openai: { store: false },
+          // Older relays refuse requests with the newest fields.
+          anthropic: { toolStreaming: false },
+        },
         abortSignal: run.signal,
       },
       isAloud ? this.#speaker() : () => {},

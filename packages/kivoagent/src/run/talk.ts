@@ -17,6 +17,34 @@ export interface Transcript {
   replace(messages: Message[]): Promise<void>;
 }
 
+/**
+ * The model needs its thoughts while it works on one word of the user. Later they only take room,
+ * and another model would refuse them.
+ */
+export function withoutOldThoughts(messages: Message[]): Message[] {
+  const latest = messages.findLastIndex(
+    ({ role, content }) => role === 'user' && content.some((part) => part.type === 'text'),
+  );
+  return messages.flatMap((message, at) => {
+    if (message.role !== 'assistant' || at > latest) return [message];
+    const content = message.content.filter((part) => part.type !== 'reasoning');
+    return content.length > 0 ? [{ ...message, content }] : [];
+  });
+}
+
+/** For a model without eyes, which takes over a talk that holds images. */
+export const withoutImages = (messages: Message[]): Message[] =>
+  messages.map((message) =>
+    message.role === 'user'
+      ? {
+          ...message,
+          content: message.content.map((part) =>
+            part.type === 'file' ? { type: 'text', text: '(an image that you cannot see)' } : part,
+          ),
+        }
+      : message,
+  );
+
 export class Talk {
   readonly #transcript: Transcript;
   readonly #maxTokens: number;
