@@ -1,0 +1,53 @@
+// One short question to a provider: within a time that covers the whole answer, up to a length, and
+// without following a redirect, since the key would go with it.
+
+export type Fetch = (url: URL, init: RequestInit) => Promise<Response>;
+
+export interface AskOptions {
+  timeoutMs: number;
+  /** Another way out, such as through a proxy. */
+  fetch?: Fetch | undefined;
+  maxBytes?: number | undefined;
+}
+
+export interface Answer {
+  status: number;
+  /** Cut at `maxBytes`. */
+  text: string;
+  /** Nothing when the text is no JSON. */
+  json: unknown;
+}
+
+export async function ask(url: URL, init: RequestInit, options: AskOptions): Promise<Answer> {
+  const { timeoutMs, fetch: send = fetch, maxBytes = 8_000_000 } = options;
+  const signal = AbortSignal.timeout(timeoutMs);
+  const response = await send(url, { ...init, signal, redirect: 'manual' });
+  const text = await readUpTo(maxBytes, response);
+  return { status: response.status, text, json: parse(text) };
+}
+
+export const isTimeout = (error: unknown): boolean =>
+  error instanceof Error && error.name === 'TimeoutError';
+
+async function readUpTo(maxBytes: number, response: Response): Promise<string> {
+  const reader = response.body?.getReader();
+  if (!reader) return '';
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for (let next = await reader.read(); !next.done; next = await reader.read()) {
+    chunks.push(next.value);
+    size += next.value.length;
+    if (size < maxBytes) continue;
+    await reader.cancel();
+    break;
+  }
+  return Buffer.concat(chunks).subarray(0, maxBytes).toString('utf8');
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

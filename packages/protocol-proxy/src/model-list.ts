@@ -1,0 +1,87 @@
+// Asks a provider which models it has. Providers disagree on the address, so several are tried.
+import { type AskOptions, ask, isTimeout } from './ask.ts';
+import { ProtocolProxyError } from './error.ts';
+import { type ConcreteProtocol, keyHeaders } from './protocols.ts';
+
+export interface ModelInfo {
+  id: string;
+}
+
+export interface ModelListOptions extends Partial<AskOptions> {
+  /** Where the provider says that the list is; asked first. */
+  modelsUrl?: string | undefined;
+}
+
+/** Ids of models that do something other than chat with tools. */
+const MODEL_LIST_EXCLUDE_RE =
+  /embedding|whisper|tts|dall-e|davinci|babbage|curie|ada-00|moderation|realtime|audio|gpt-image|chatgpt-image|canary|o200k|transcribe|search-preview|search-api|sora|deep-research|instruct|^ft:|-chat-latest$/i;
+
+/** Models that suit a chat with tools. Throws when the key is refused or nobody answers. */
+export async function fetchModels(
+  baseUrl: string,
+  apiKey: string,
+  protocol: ConcreteProtocol,
+  { timeoutMs = 8000, fetch, modelsUrl }: ModelListOptions = {},
+): Promise<ModelInfo[]> {
+  const headers = keyHeaders(protocol, apiKey);
+  let failure: string | undefined;
+  for (const url of candidateUrls(baseUrl, protocol === 'anthropic', modelsUrl)) {
+    try {
+      const { status, json } = await ask(new URL(url), { headers }, { timeoutMs, fetch });
+      if (status === 401 || status === 403) {
+        throw new ProtocolProxyError(`The key was refused with status ${status}`, 'FETCH_MODELS');
+      }
+      const ids = status >= 200 && status < 300 ? filterProviderModels(idsOf(json)) : [];
+      if (ids.length > 0) return ids.map((id) => ({ id }));
+    } catch (error) {
+      if (error instanceof ProtocolProxyError) throw error;
+      failure = isTimeout(error) ? `no answer within ${timeoutMs} ms` : 'no connection';
+    }
+  }
+  if (failure) throw new ProtocolProxyError(`No model list: ${failure}`, 'FETCH_MODELS');
+  return [];
+}
+
+export function candidateUrls(
+  baseUrl: string,
+  isAnthropic: boolean,
+  modelsUrl?: string | undefined,
+): string[] {
+  const base = bareUrl(
+    baseUrl.replace(/\/+$/, '').replace(/\/(?:responses|chat\/completions)$/, ''),
+  );
+  if (!base) return [];
+  const candidates = isAnthropic
+    ? [bareUrl(modelsUrl), `${base.replace(/\/v1$/, '')}/v1/models`, listBeside(base)]
+    : [bareUrl(modelsUrl), `${base}/models`, `${base}/v1/models`];
+  return [...new Set(candidates.filter((url) => url !== undefined))];
+}
+
+/** The address without user, query, fragment and trailing slash. */
+function bareUrl(raw: string | undefined): string | undefined {
+  const text = raw?.trim() ?? '';
+  if (!/^https?:\/\//i.test(text) || !URL.canParse(text)) return undefined;
+  const { origin, pathname } = new URL(text);
+  return origin + pathname.replace(/\/+$/, '');
+}
+
+/** Some relays speak a protocol below a path of its own and list their models at the host's root. */
+function listBeside(base: string): string | undefined {
+  const { origin, pathname } = new URL(base);
+  return pathname === '/' || pathname === '/v1' ? undefined : `${origin}/models`;
+}
+
+export function filterProviderModels(ids: readonly string[]): string[] {
+  const known = new Set(ids);
+  const isSnapshot = (id: string) => {
+    const name = /^(.*)-\d{4}-\d{2}-\d{2}$/s.exec(id)?.[1];
+    return name !== undefined && known.has(name);
+  };
+  return ids.filter((id) => !MODEL_LIST_EXCLUDE_RE.test(id) && !isSnapshot(id)).sort();
+}
+
+function idsOf(body: unknown): string[] {
+  const data = (body as { data?: unknown } | undefined)?.data;
+  if (!Array.isArray(data)) return [];
+  return data.map((model) => model?.id).filter((id) => typeof id === 'string' && id !== '');
+}
