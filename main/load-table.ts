@@ -7,6 +7,7 @@ import { registerAppBranchIPC } from './app-branch/branch-requests.ts';
 import { removeDeletedApps } from './app-branch/delete-app.ts';
 import { recoverSealedBranchOnlySdkCreates } from './app-branch/sealed-creates.ts';
 import { recoverApps, startTrashCollection } from './app-branch/start-up.ts';
+import { serveAppContent } from './app-content/app-content.ts';
 import { rebuildApplicationMenu } from './core/application-menu.ts';
 import { getDesktop } from './core/desktop.ts';
 import { getAppDatabases } from './core/host-services/app-databases.ts';
@@ -32,6 +33,8 @@ import { registerDiagnosticUploadIPC } from './logs/diagnostics.ts';
 import { getLeaseManager, startLeaseGcTimer } from './logs/leases.ts';
 import { registerAppHealthIPC, registerFlagsIPC, registerLogIPC } from './logs/log-channels.ts';
 import { startSystemLogs, stopAgentErrorCapture } from './logs/system-streams.ts';
+import { registerProtocolProbeIPC } from './model-route/protocol-probe.ts';
+import { registerProtocolProxyIPC } from './model-route/protocol-proxy.ts';
 import { registerSecretIPC } from './secrets/secret-channels.ts';
 
 /** Once, while the browser is still starting. */
@@ -80,8 +83,8 @@ export const loadSteps: readonly Step[] = [
   { name: 'diagnostic upload', run: registerDiagnosticUploadIPC },
   { name: 'debug API' },
   { name: 'official channel' },
-  { name: 'protocol proxy' },
-  { name: 'endpoint probe' },
+  { name: 'protocol proxy', run: registerProtocolProxyIPC },
+  { name: 'endpoint probe', run: registerProtocolProbeIPC },
   { name: 'model service' },
   { name: 'main-chat runtimes' },
   { name: 'silent rendering' },
@@ -101,7 +104,7 @@ export const readySteps: readonly Step[] = [
   { name: 'trash of apps', run: startTrashCollection },
   { name: 'recovery of an interrupted update' },
   { name: 'pages of the shell', run: () => serveShellPages(getDesktop().defaultSession) },
-  { name: 'content of apps' },
+  { name: 'content of apps', run: () => serveAppContent(getDesktop().defaultSession) },
   { name: 'shell window', run: createShellWindow },
   { name: 'app views' },
   { name: 'shared libraries', run: ensureLibsLoaded },

@@ -87,6 +87,17 @@ export const desktopApiTable = {
   kivoagentFindUploadedFile: call('kivoagent:find-uploaded-file'),
   kivoagentImageSniff: call('kivostrell:image-sniff'),
   kivoagentImageToBase64: call('kivostrell:image-to-base64'),
+  catalog: {
+    get: call('catalog:get'),
+    refresh: call('catalog:refresh'),
+    onUpdate: on('catalog:updated', 'log'),
+  },
+  protocolProbe: { check: call('protocol-probe:check') },
+  protocolProxy: {
+    normalizeUrl: call('protocol-proxy:normalize-url'),
+    detectProtocol: call('protocol-proxy:detect-protocol'),
+    fetchModels: call('protocol-proxy:fetch-models'),
+  },
   commandApproval: {
     onRequest: on('command-approval:request', 'ignore'),
     respond: call('command-approval:respond'),

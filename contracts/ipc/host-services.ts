@@ -1,4 +1,5 @@
 // What the shell page has the main process do on the computer: files, links, databases, clipboard.
+import type { ClipboardWriteInput } from '../requests/clipboard.ts';
 import type { Failure } from './index.ts';
 
 type OrFailure<T> = ({ ok: true } & T) | Failure;
@@ -80,7 +81,9 @@ export interface HostServiceCalls {
   'dep-cache:write': (key: string, content: string, hash: string) => OrFailure<object>;
 
   'clipboard:read': () => string;
-  'clipboard:write': (payload: unknown) => OrFailure<{ type: 'text/plain' | 'image/png' }>;
+  'clipboard:write': (
+    payload: ClipboardWriteInput,
+  ) => OrFailure<{ type: 'text/plain' | 'image/png' }>;
 
   'privacy:get-consent': () => PrivacyConsent;
   'privacy:accept': (acceptedAt?: string) => Required<PrivacyConsent>;

@@ -7,6 +7,7 @@ import type { CommandApprovalCalls, CommandApprovalPushes } from './command-appr
 import type { EngineCalls, EnginePushes } from './engine.ts';
 import type { HostServiceCalls } from './host-services.ts';
 import type { LogCalls, LogPushes, LogSends } from './logs.ts';
+import type { ModelRouteCalls, ModelRoutePushes } from './model-route.ts';
 import type { SecretCalls } from './secrets.ts';
 import type { ShellWindowCalls, ShellWindowPushes, ShellWindowSends } from './shell-window.ts';
 import type { UploadCalls } from './uploads.ts';
@@ -21,6 +22,7 @@ export interface Calls
     EngineCalls,
     HostServiceCalls,
     LogCalls,
+    ModelRouteCalls,
     SecretCalls,
     UploadCalls {}
 
@@ -33,7 +35,8 @@ export interface Pushes
     AppFilePushes,
     CommandApprovalPushes,
     EnginePushes,
-    LogPushes {}
+    LogPushes,
+    ModelRoutePushes {}
 
 /** The failed half of most replies. */
 export interface Failure {

@@ -32,6 +32,10 @@ export const isTimeout = (error: unknown): boolean =>
 async function readUpTo(maxBytes: number, response: Response): Promise<string> {
   const reader = response.body?.getReader();
   if (!reader) return '';
+  if (maxBytes === 0) {
+    await reader.cancel();
+    return '';
+  }
   const chunks: Uint8Array[] = [];
   let size = 0;
   for (let next = await reader.read(); !next.done; next = await reader.read()) {

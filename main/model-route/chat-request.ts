@@ -1,0 +1,35 @@
+// The smallest question that shows whether a chat works, in each protocol.
+import type { ConcreteProtocol } from '@kivostrell/protocol-proxy/protocols';
+import { isRecord } from '../../contracts/records.ts';
+
+export function chatRequestOf(protocol: ConcreteProtocol, model: string, hostname: string): object {
+  const messages = [{ role: 'user', content: 'hi' }];
+  switch (protocol) {
+    case 'anthropic':
+      return { model, max_tokens: 1, messages, stream: false };
+    case 'openai-chat':
+      return { model, ...tokenLimit(model, hostname), messages, stream: false };
+    case 'openai-responses':
+      // It takes no lower limit.
+      return { model, max_output_tokens: 16, input: 'hi', stream: false };
+  }
+}
+
+/** Newer models refuse the limit's old name and need a few tokens to think; others know no new one. */
+const tokenLimit = (model: string, hostname: string) =>
+  hostname.endsWith('.openai.com') || /(^|\/)(gpt-5|o\d)/i.test(model)
+    ? { max_completion_tokens: 16 }
+    : { max_tokens: 1 };
+
+export function hasAssistantContent(protocol: ConcreteProtocol, body: unknown): boolean {
+  if (!isRecord(body)) return false;
+  const parts = {
+    anthropic: body.content,
+    'openai-chat': body.choices,
+    'openai-responses': body.output,
+  }[protocol];
+  if (!Array.isArray(parts) || parts.length === 0) return false;
+  return (
+    protocol !== 'openai-chat' || parts.some((part) => isRecord(part) && isRecord(part.message))
+  );
+}

@@ -1,0 +1,131 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import type { ProbeCheckRequest } from '../../contracts/ipc/model-route.ts';
+import { startModelServer } from '../../testing/model-server.ts';
+import { type Caller, dispatchCall } from '../ipc/registry.ts';
+import { registerProtocolProbeIPC } from './protocol-probe.ts';
+
+registerProtocolProbeIPC();
+const shell = { kind: 'shell' } as Caller;
+const key = 'sk-0123456789abcdef';
+
+const check = (request: unknown) => dispatchCall(shell, 'protocol-probe:check', [request]);
+const latencyMs = expect.any(Number);
+
+async function serve(answer: (request: IncomingMessage, response: ServerResponse) => void) {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    asked.push(request.method ?? '');
+    answer(request, response);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  return { asked, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+test('a chat is tried in each protocol, at its address and with the limits that it takes', async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }), apiKey: key });
+  onTestFinished(() => server.close());
+  for (const protocol of ['anthropic', 'openai-chat', 'openai-responses'] as const) {
+    const request: ProbeCheckRequest = {
+      baseUrl: server.url,
+      apiKey: key,
+      protocol,
+      model: 'gpt-5',
+    };
+    expect(await check(request), protocol).toEqual({
+      ok: true,
+      data: {
+        endpointReachable: true,
+        chatWorked: true,
+        hasContentResponse: true,
+        status: 200,
+        latencyMs,
+      },
+    });
+    expect(await check({ ...request, apiKey: 'sk-another' })).toMatchObject({
+      data: { chatWorked: false, status: 401, error: '401: invalid api key' },
+    });
+  }
+  expect(server.requests.map(({ path, body }) => [path, body])).toMatchObject([
+    ['/v1/messages', { max_tokens: 1 }],
+    ['/v1/chat/completions', { max_completion_tokens: 16 }],
+    ['/v1/responses', { max_output_tokens: 16 }],
+  ]);
+});
+
+test('a refused chat is told in words, and nothing that leaves holds the key', async () => {
+  const error = (message: string) => JSON.stringify({ error: { message, code: 'invalid' } });
+  const cases: [status: number, body: string, result: object][] = [
+    [404, error('This is not a chat model'), { error: '404: This is not a chat model' }],
+    [400, error('账户余额充足，但是模型不存在'), { error: '400: 账户余额充足，但是模型不存在' }],
+    [402, error('Insufficient Balance'), { error: expect.stringMatching(/^接口余额不足.*充值/) }],
+    [401, error(`no such key: ${key}`), { error: '401: no such key: [key]' }],
+    [
+      503,
+      `${'x'.repeat(495)}${key}`,
+      { error: 'HTTP 503', responseSnippet: `${'x'.repeat(495)}[key]` },
+    ],
+    [201, '{}', { error: 'HTTP 201' }],
+    [
+      200,
+      '<html>',
+      {
+        chatWorked: true,
+        hasContentResponse: false,
+        error: 'response missing assistant content for declared protocol',
+      },
+    ],
+  ];
+  for (const [status, body, result] of cases) {
+    const { asked, baseUrl } = await serve(({ method }, response) => {
+      response.writeHead(method === 'HEAD' ? 405 : status).end(method === 'HEAD' ? '' : body);
+    });
+    expect(await check({ baseUrl, apiKey: key, protocol: 'openai-chat', model: 'm' })).toEqual({
+      ok: true,
+      data: { endpointReachable: true, chatWorked: false, status, latencyMs, ...result },
+    });
+    expect(asked).toEqual(['HEAD', 'POST']);
+  }
+});
+
+test('silence ends a probe in time, whether before an answer or in the middle of it', async () => {
+  const silent = await serve(() => {});
+  const stalled = await serve(({ method }, response) => {
+    response.writeHead(200);
+    if (method === 'HEAD') response.end();
+    else response.write('{');
+  });
+  const request = { apiKey: '', protocol: 'anthropic', model: 'm', timeoutMs: 100 };
+  const error = 'timeout after 100ms';
+  expect(await check({ ...request, baseUrl: silent.baseUrl })).toEqual({
+    ok: true,
+    data: { endpointReachable: false, chatWorked: false, latencyMs, error },
+  });
+  expect(silent.asked).toEqual(['HEAD']);
+  expect(await check({ ...request, baseUrl: stalled.baseUrl })).toEqual({
+    ok: true,
+    data: { endpointReachable: true, chatWorked: false, latencyMs, error },
+  });
+  const gone = await startModelServer({ turns: [] });
+  await gone.close();
+  expect(await check({ ...request, baseUrl: gone.url })).toMatchObject({
+    data: { endpointReachable: false, error: 'nothing listens at this address' },
+  });
+});
+
+test('a request that makes no sense is refused', async () => {
+  const cases: [unknown, string][] = [
+    [undefined, 'params required'],
+    [{ apiKey: '' }, 'baseUrl required'],
+    [{ baseUrl: 'http://a' }, 'apiKey required'],
+    [{ baseUrl: 'http://a', apiKey: '', protocol: 'openai' }, 'unknown protocol: openai'],
+  ];
+  for (const [request, message] of cases) {
+    expect(await check(request)).toEqual({ ok: false, error: { code: 'BAD_INPUT', message } });
+  }
+});

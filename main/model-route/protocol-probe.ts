@@ -1,0 +1,145 @@
+// Two questions about a model's address: does anything answer there, and does a chat work?
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
+import { type Answer, ask, isTimeout } from '@kivostrell/protocol-proxy/ask';
+import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
+import {
+  type ConcreteProtocol,
+  concreteProtocols,
+  keyHeaders,
+} from '@kivostrell/protocol-proxy/protocols';
+import type {
+  Envelope,
+  ProbeCheckRequest,
+  ProbeCheckResult,
+} from '../../contracts/ipc/model-route.ts';
+import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
+import { handleOrReject } from '../ipc/registry.ts';
+import { chatRequestOf, hasAssistantContent } from './chat-request.ts';
+
+const DEFAULT_TIMEOUT_MS = 8000;
+const SNIPPET_MAX = 500;
+
+export function registerProtocolProbeIPC(): void {
+  handleOrReject('protocol-probe:check', answerProbe);
+}
+
+async function answerProbe(request: unknown): Promise<Envelope<ProbeCheckResult>> {
+  const fault = faultOf(request);
+  if (fault) return { ok: false, error: { code: 'BAD_INPUT', message: fault } };
+  const { apiKey } = request as ProbeCheckRequest;
+  try {
+    return { ok: true, data: await probe(request as ProbeCheckRequest) };
+  } catch (error) {
+    const message = scrub(error instanceof Error ? error.message : String(error), apiKey);
+    return { ok: false, error: { code: 'UNKNOWN', message } };
+  }
+}
+
+function faultOf(request: unknown): string | undefined {
+  if (!isRecord(request)) return 'params required';
+  if (!isText(request.baseUrl)) return 'baseUrl required';
+  if (typeof request.apiKey !== 'string') return 'apiKey required';
+  if (isOneOf(concreteProtocols, request.protocol)) return undefined;
+  return `unknown protocol: ${request.protocol}`;
+}
+
+async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
+  const { baseUrl, protocol, endpointPath, model, apiKey } = request;
+  const timeoutMs = request.timeoutMs ?? DEFAULT_TIMEOUT_MS;
+  const startedAt = performance.now();
+  const done = (result: Omit<ProbeCheckResult, 'latencyMs'>): ProbeCheckResult => ({
+    ...result,
+    latencyMs: Math.round(performance.now() - startedAt),
+  });
+
+  const url = endpointUrl(baseUrl, protocol, endpointPath);
+  const reached = await tryReachability(url, timeoutMs);
+  if (typeof reached === 'string') {
+    return done({ endpointReachable: false, chatWorked: false, error: scrub(reached, apiKey) });
+  }
+  if (!model) return done({ endpointReachable: true, chatWorked: false, status: reached });
+
+  let answer: Answer;
+  try {
+    answer = await chat(url, protocol, model, apiKey, timeoutMs);
+  } catch (error) {
+    const reason = scrub(humanizeNetworkError(error, timeoutMs), apiKey);
+    return done({ endpointReachable: true, chatWorked: false, error: reason });
+  }
+  return done({ endpointReachable: true, ...judgeChat(answer, protocol, apiKey) });
+}
+
+/** The status of any answer, or the reason why none came. */
+async function tryReachability(url: URL, timeoutMs: number): Promise<number | string> {
+  for (const method of ['HEAD', 'OPTIONS']) {
+    try {
+      return (await ask(url, { method }, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 0 }))
+        .status;
+    } catch (error) {
+      // Who is silent to one question is silent to the next.
+      if (isTimeout(error) || method === 'OPTIONS') return humanizeNetworkError(error, timeoutMs);
+    }
+  }
+  return 'no answer';
+}
+
+function chat(
+  url: URL,
+  protocol: ConcreteProtocol,
+  model: string,
+  apiKey: string,
+  timeoutMs: number,
+): Promise<Answer> {
+  const headers = { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) };
+  const body = JSON.stringify(chatRequestOf(protocol, model, url.hostname));
+  const init = { method: 'POST', headers, body };
+  return ask(url, init, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 1_000_000 });
+}
+
+function judgeChat({ status, text, json }: Answer, protocol: ConcreteProtocol, apiKey: string) {
+  if (status === 200) {
+    const hasContentResponse = hasAssistantContent(protocol, json);
+    const error = 'response missing assistant content for declared protocol';
+    return { chatWorked: true, status, hasContentResponse, ...(!hasContentResponse && { error }) };
+  }
+  // The key goes before the cut: half a key would stay otherwise.
+  const snippet = scrub(text, apiKey).slice(0, SNIPPET_MAX);
+  return {
+    chatWorked: false,
+    status,
+    error: scrub(humanizeChatStatus(status, snippet, json), apiKey),
+    ...(status >= 500 && snippet && { responseSnippet: snippet }),
+  };
+}
+
+/** What a person reads about a refused chat. */
+export function humanizeChatStatus(status: number, snippet?: string, body?: unknown): string {
+  const error = isRecord(body) && isRecord(body.error) ? body.error.message : undefined;
+  const message = isText(error) ? error : undefined;
+  if (/insufficient[\s_]+balance|余额不足/i.test(`${message ?? ''}\n${snippet ?? ''}`)) {
+    return '接口余额不足，请先在服务商处充值后再试。';
+  }
+  return message ? `${status}: ${message}` : `HTTP ${status}`;
+}
+
+const networkReasons: Readonly<Record<string, string>> = {
+  ENOTFOUND: 'the host name does not exist',
+  EAI_AGAIN: 'the host name could not be looked up; check the network',
+  ECONNREFUSED: 'nothing listens at this address',
+  ECONNRESET: 'the connection was closed',
+  EHOSTUNREACH: 'the host cannot be reached',
+  ENETUNREACH: 'the network cannot be reached',
+};
+
+function humanizeNetworkError(error: unknown, timeoutMs: number): string {
+  if (isTimeout(error)) return `timeout after ${timeoutMs}ms`;
+  // The built-in client says only "fetch failed" and hides the reason inside.
+  const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
+  const code = isRecord(cause) ? String(cause.code ?? '') : '';
+  const reason = Object.hasOwn(networkReasons, code) ? networkReasons[code] : undefined;
+  return reason ?? (cause instanceof Error && cause.message ? cause.message : 'no connection');
+}
+
+/** A few letters are a placeholder for a local server, not a secret, and would tear words apart. */
+const scrub = (text: string, apiKey: string) =>
+  apiKey.length < 6 ? text : text.replaceAll(apiKey, '[key]');

@@ -1,0 +1,31 @@
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
+import { detectProtocol } from '@kivostrell/protocol-proxy/detect';
+import { ProtocolProxyError, type ProtocolProxyErrorCode } from '@kivostrell/protocol-proxy/error';
+import { fetchModels } from '@kivostrell/protocol-proxy/model-list';
+import { normalizeBaseUrl } from '@kivostrell/protocol-proxy/normalize';
+import type { Envelope } from '../../contracts/ipc/model-route.ts';
+import { handleOrReject } from '../ipc/registry.ts';
+
+/** Providers allow no calls from pages, so the shell asks through these. */
+export function registerProtocolProxyIPC(): void {
+  const fetch = fetchThroughProxy;
+  handleOrReject('protocol-proxy:normalize-url', (url) => answer(() => normalizeBaseUrl(url)));
+  handleOrReject('protocol-proxy:detect-protocol', ({ baseUrl, apiKey, timeoutMs }) =>
+    answer(() => detectProtocol(baseUrl, apiKey, { timeoutMs, fetch })),
+  );
+  handleOrReject('protocol-proxy:fetch-models', ({ baseUrl, apiKey, protocol, timeoutMs }) =>
+    answer(() => fetchModels(baseUrl, apiKey, protocol, { timeoutMs, fetch })),
+  );
+}
+
+async function answer<T>(work: () => T | Promise<T>): Promise<Envelope<T, ProtocolProxyErrorCode>> {
+  try {
+    return { ok: true, data: await work() };
+  } catch (error) {
+    const code = error instanceof ProtocolProxyError ? error.code : 'UNKNOWN';
+    return {
+      ok: false,
+      error: { code, message: error instanceof Error ? error.message : String(error) },
+    };
+  }
+}
