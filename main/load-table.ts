@@ -33,6 +33,7 @@ import { registerDiagnosticUploadIPC } from './logs/diagnostics.ts';
 import { getLeaseManager, startLeaseGcTimer } from './logs/leases.ts';
 import { registerAppHealthIPC, registerFlagsIPC, registerLogIPC } from './logs/log-channels.ts';
 import { startSystemLogs, stopAgentErrorCapture } from './logs/system-streams.ts';
+import { bootCatalogBridge } from './model-route/catalog-service.ts';
 import { registerProtocolProbeIPC } from './model-route/protocol-probe.ts';
 import { registerProtocolProxyIPC } from './model-route/protocol-proxy.ts';
 import { registerSecretIPC } from './secrets/secret-channels.ts';
@@ -82,6 +83,7 @@ export const loadSteps: readonly Step[] = [
   { name: 'analytics', run: registerAnalyticsIPC },
   { name: 'diagnostic upload', run: registerDiagnosticUploadIPC },
   { name: 'debug API' },
+  { name: 'provider catalog', run: bootCatalogBridge },
   { name: 'official channel' },
   { name: 'protocol proxy', run: registerProtocolProxyIPC },
   { name: 'endpoint probe', run: registerProtocolProbeIPC },

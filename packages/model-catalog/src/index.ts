@@ -1,1 +1,4 @@
+export * from './lookups.ts';
+export * from './schema.ts';
+export * from './store.ts';
 export * from './types.ts';

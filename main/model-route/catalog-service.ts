@@ -1,0 +1,143 @@
+// Holds the provider catalog for everybody: the copy that ships with the program, replaced by newer
+// ones of the makers' service. The last one is kept for the next start.
+import { mkdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { getCatalog, parseBundleCatalog, setCatalogIfNewer } from '@kivostrell/model-catalog';
+import type { CatalogRefreshResult, CatalogUpdate } from '../../contracts/ipc/model-route.ts';
+import { atomicWrite } from '../core/atomic-write.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { pushToShell } from '../ipc/push.ts';
+import { handleOrReject } from '../ipc/registry.ts';
+
+const freshMs = 24 * 60 * 60 * 1000;
+const pollMs = 60 * 60 * 1000;
+const timeoutMs = 15_000;
+
+export interface CatalogServiceOptions {
+  bundlePath: string;
+  userDataDir: string;
+  /** Absent: no service publishes a catalog. */
+  serviceUrl?: string | undefined;
+  onUpdate(update: CatalogUpdate): void;
+}
+
+export class CatalogService {
+  readonly #options: CatalogServiceOptions;
+  readonly #ended = new AbortController();
+  readonly #loaded: Promise<void>;
+  #refreshing: Promise<CatalogRefreshResult> | undefined;
+  #askedAt = 0;
+
+  constructor(options: CatalogServiceOptions) {
+    this.#options = options;
+    this.#loaded = this.#load();
+  }
+
+  async get() {
+    await this.#loaded;
+    return getCatalog();
+  }
+
+  /** Asks the service, at most once a day unless forced. */
+  async refresh({ force = false } = {}): Promise<CatalogRefreshResult> {
+    await this.#loaded;
+    if (!force && Date.now() - this.#askedAt < freshMs) return { ok: true, status: 'fresh' };
+    this.#refreshing ??= this.#ask().finally(() => {
+      this.#refreshing = undefined;
+    });
+    return this.#refreshing;
+  }
+
+  /** Looks in now and then, until the end. */
+  async poll(): Promise<void> {
+    const { signal } = this.#ended;
+    while (this.#options.serviceUrl && !signal.aborted) {
+      await this.refresh();
+      await wait(pollMs, undefined, { signal, ref: false }).catch(() => {});
+    }
+  }
+
+  dispose(): void {
+    this.#ended.abort();
+  }
+
+  get #cachePath(): string {
+    return join(this.#options.userDataDir, 'model-catalog.json');
+  }
+
+  async #load(): Promise<void> {
+    const sources = [
+      [this.#options.bundlePath, 'bundle'],
+      [this.#cachePath, 'cloud'],
+    ] as const;
+    for (const [path, source] of sources) {
+      try {
+        this.#take(await readFile(path, 'utf8'), source);
+      } catch (error) {
+        const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+        if (!isMissing || source === 'bundle') console.warn(`[catalog] ${path} not used:`, error);
+      }
+    }
+    this.#askedAt = await stat(this.#cachePath).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => 0,
+    );
+  }
+
+  #take(text: string, source: CatalogUpdate['source']): boolean {
+    const catalog = parseBundleCatalog(text);
+    const isNewer = setCatalogIfNewer(catalog, source);
+    if (isNewer) this.#options.onUpdate({ catalog, source });
+    return isNewer;
+  }
+
+  async #ask(): Promise<CatalogRefreshResult> {
+    const { serviceUrl } = this.#options;
+    if (!serviceUrl) return refused('NO_SERVICE', 'No service publishes a provider catalog');
+    try {
+      const signal = AbortSignal.any([this.#ended.signal, AbortSignal.timeout(timeoutMs)]);
+      const response = await fetch(new URL('/catalog/v1.json', serviceUrl), {
+        headers: { accept: 'application/json' },
+        signal,
+      });
+      if (!response.ok) return refused('HTTP_ERROR', `HTTP ${response.status}`);
+      const text = await response.text();
+      const isNewer = this.#take(text, 'cloud');
+      this.#askedAt = Date.now();
+      await this.#keep(text);
+      return { ok: true, status: isNewer ? 'updated' : 'unchanged' };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      console.warn(`[catalog] refresh failed: ${message}`);
+      return refused('REFRESH_FAILED', message);
+    }
+  }
+
+  /** Without it the next start only asks again. */
+  async #keep(text: string): Promise<void> {
+    await mkdir(this.#options.userDataDir, { recursive: true })
+      .then(() => atomicWrite(this.#cachePath, text))
+      .catch((error) => console.warn('[catalog] not kept for the next start:', error));
+  }
+}
+
+const refused = (code: string, message: string): CatalogRefreshResult => ({
+  ok: false,
+  error: { code, message },
+});
+
+export function bootCatalogBridge(): void {
+  const service = new CatalogService({
+    bundlePath: fileURLToPath(new URL('../../resources/catalog-fallback.json', import.meta.url)),
+    userDataDir: getUserDataDir(),
+    serviceUrl: process.env.KIVOSTRELL_CATALOG_URL,
+    onUpdate: (update) => pushToShell('catalog:updated', update),
+  });
+  handleOrReject('catalog:get', () => service.get());
+  handleOrReject('catalog:refresh', (options) => service.refresh(options));
+  getDesktop().on('before-quit', () => service.dispose());
+  void service.poll();
+}

@@ -1,0 +1,15 @@
+// The one catalog of this process.
+import type { CatalogV1 } from './types.ts';
+
+export type CatalogSource = 'bundle' | 'cloud';
+
+let held: { catalog: CatalogV1; source: CatalogSource } | undefined;
+
+export const getCatalog = (): CatalogV1 | null => held?.catalog ?? null;
+
+/** Whether it was newer than the held one. */
+export function setCatalogIfNewer(catalog: CatalogV1, source: CatalogSource): boolean {
+  if (held && catalog.data_version <= held.catalog.data_version) return false;
+  held = { catalog, source };
+  return true;
+}
