@@ -1,5 +1,5 @@
 // What the results of protocol probes mean: when to go on, what to offer, what to choose.
-import type { ProtocolKind } from '@kivostrell/model-catalog/types';
+import { type ProtocolKind, protocolKinds } from '@kivostrell/model-catalog/types';
 
 export type SetupProbeStatus =
   | 'idle'
@@ -12,3 +12,80 @@ export type SetupProbeStatus =
   | 'fail';
 
 export type SetupConcreteProtocol = ProtocolKind;
+/** In the order in which they are preferred. */
+export const SETUP_CONCRETE_PROTOCOLS = protocolKinds;
+
+interface Row {
+  status: SetupProbeStatus;
+  baseUrl?: string | undefined;
+}
+export type PrimaryProbeSnapshot = Readonly<Record<'anthropic' | 'openai-chat', Row>>;
+export type ProtocolChoiceSnapshot = Readonly<Record<SetupConcreteProtocol, Row>>;
+export type FullProbeSnapshot = ProtocolChoiceSnapshot & {
+  readonly selected: SetupConcreteProtocol | 'unknown';
+};
+
+export const isConfirmedProbeStatus = (status: SetupProbeStatus): boolean => status === 'ok';
+
+/** A mere answer keeps the search for a better path of the same protocol going. */
+export const shouldSkipRemainingProtocolCandidates = isConfirmedProbeStatus;
+
+export const countConfirmedPrimaryProtocols = (probe: PrimaryProbeSnapshot): number =>
+  [probe.anthropic, probe['openai-chat']].filter(({ status }) => isConfirmedProbeStatus(status))
+    .length;
+
+export const shouldProbeResponsesAfterPrimary = (probe: PrimaryProbeSnapshot): boolean =>
+  countConfirmedPrimaryProtocols(probe) === 0;
+
+const rowsOf = (probe: ProtocolChoiceSnapshot) =>
+  SETUP_CONCRETE_PROTOCOLS.map((kind) => probe[kind]);
+
+export const hasConfirmedProtocol = (probe: ProtocolChoiceSnapshot): boolean =>
+  rowsOf(probe).some(({ status }) => isConfirmedProbeStatus(status));
+
+export const hasCatalogProtocolRows = (probe: ProtocolChoiceSnapshot): boolean =>
+  rowsOf(probe).some(({ status, baseUrl }) => status === 'catalog' && Boolean(baseUrl));
+
+export function shouldShowConnectionProtocolPicker(
+  probe: ProtocolChoiceSnapshot,
+  options: { showProbe: boolean; isProbing: boolean; catalogProtocolCount?: number | undefined },
+): boolean {
+  const { showProbe, isProbing, catalogProtocolCount = 0 } = options;
+  if (!showProbe || isProbing) return false;
+  return hasConfirmedProtocol(probe) || hasCatalogProtocolRows(probe) || catalogProtocolCount > 0;
+}
+
+export function shouldShowNoUsableProtocolWarning(
+  probe: ProtocolChoiceSnapshot,
+  options: {
+    showProbe: boolean;
+    isProbing: boolean;
+    probeAttempted: boolean;
+    hasProviderMatch: boolean;
+    authFailed?: boolean | undefined;
+  },
+): boolean {
+  const { showProbe, isProbing, probeAttempted, hasProviderMatch, authFailed } = options;
+  const isDue = showProbe && !isProbing && probeAttempted && hasProviderMatch && !authFailed;
+  return isDue && !hasConfirmedProtocol(probe);
+}
+
+/** A choice among the catalog's protocols is the person's; otherwise the best result decides. */
+export function chooseSelectedProtocolAfterProbe(
+  probe: FullProbeSnapshot,
+  options: {
+    catalogProtocols?: readonly SetupConcreteProtocol[] | undefined;
+    catalogDefaultProtocol?: SetupConcreteProtocol | null | undefined;
+  } = {},
+): { selected: SetupConcreteProtocol; guessFallback: boolean } {
+  const { catalogProtocols = [], catalogDefaultProtocol } = options;
+  const offered = [probe.selected, catalogDefaultProtocol, catalogProtocols[0]].find((protocol) =>
+    (catalogProtocols as readonly unknown[]).includes(protocol),
+  );
+  if (offered) return { selected: offered as SetupConcreteProtocol, guessFallback: false };
+  for (const wanted of ['ok', 'reachable-only']) {
+    const selected = SETUP_CONCRETE_PROTOCOLS.find((kind) => probe[kind].status === wanted);
+    if (selected) return { selected, guessFallback: false };
+  }
+  return { selected: 'openai-chat', guessFallback: true };
+}

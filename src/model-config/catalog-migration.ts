@@ -1,0 +1,181 @@
+// What screens ask of the provider catalog: whose address or key is this, which models are there,
+// and where may they be listed. An address off a provider's own hosts is a relay: nothing of the
+// provider applies to it.
+import {
+  closestByPath,
+  defaultEndpoint,
+  depthAbove,
+  detectProviderByApiKey,
+  detectProviderByRouteBaseUrl,
+} from '@kivostrell/model-catalog/lookups';
+import type {
+  Endpoint,
+  ModelFilter,
+  ProtocolKind,
+  ProviderEntry,
+} from '@kivostrell/model-catalog/types';
+import { desktopAPI } from '../desktop-api.ts';
+import { getCatalogGlobalModelFilter } from './catalog-store.ts';
+
+type Providers = readonly ProviderEntry[];
+
+/** By its API hosts, else by the domains of its other sites. */
+export function findKnownProvider(url: string, providers: Providers): ProviderEntry | undefined {
+  const byHost = detectProviderByRouteBaseUrl(url, providers);
+  const parsed = URL.parse(url);
+  if (byHost || !parsed) return byHost;
+  const isOn = (domain: string) => `.${parsed.hostname}`.endsWith(`.${domain}`);
+  return closestByPath(
+    parsed,
+    providers.filter(({ matchers }) => matchers.domains?.some(isOn)),
+  );
+}
+
+export const isOnProviderHost = (provider: ProviderEntry, baseUrl: string): boolean =>
+  provider.matchers.hosts.includes(URL.parse(baseUrl)?.hostname ?? '');
+
+export const modelIds = (provider: ProviderEntry): string[] => provider.models.map(({ id }) => id);
+export const defaultModelId = (provider: ProviderEntry): string | undefined =>
+  provider.models[0]?.id;
+
+export const localizedProviderLabel = ({ label }: ProviderEntry, isZh: boolean): string =>
+  (isZh && label.zh) || label.en;
+
+/** Also finds a label that was stored in the other language. */
+export const findProviderByLegacyLabel = (
+  providers: Providers,
+  label: string,
+): ProviderEntry | undefined =>
+  providers.find(
+    ({ label: own, ui }) =>
+      label !== '' && [own.en, own.zh, ui.legacyId].some((known) => known === label),
+  );
+
+export function detectLegacyLabelByApiKey(
+  apiKey: string,
+  providers: Providers,
+  isZh: boolean,
+): string | undefined {
+  const provider = detectProviderByApiKey(apiKey, providers);
+  return provider && localizedProviderLabel(provider, isZh);
+}
+
+export function getLegacyDefaultEndpoint(
+  provider: ProviderEntry,
+): Pick<Endpoint, 'baseUrl' | 'protocol' | 'endpointPath'> {
+  const endpoint = defaultEndpoint(provider);
+  if (!endpoint) throw new Error(`NO_ENDPOINT: the provider "${provider.id}" lists none`);
+  const { baseUrl, protocol, endpointPath, path } = endpoint;
+  return { baseUrl, protocol, endpointPath: endpointPath || path };
+}
+
+/** Ids of the provider's models, fit for a chat; empty when it doesn't tell. */
+export async function fetchProviderModelsLive(
+  provider: ProviderEntry,
+  apiKey: string,
+  customBaseUrl?: string,
+): Promise<string[]> {
+  if (provider.disableDynamicModels) return modelIds(provider);
+  const { protocol, baseUrl, modelsUrl } = resolveModelFetchEndpoint(provider, customBaseUrl);
+  const isAnthropic = protocol === 'anthropic';
+  const request = { baseUrl, apiKey, isAnthropic, ...(modelsUrl && { modelsUrl }) };
+  const ids = await desktopAPI()
+    ?.fetchModels?.(request)
+    .catch(() => []);
+  return filterModelIdsByProvider(provider, ids ?? [], { customBaseUrl: baseUrl });
+}
+
+/** None for a relay: its key is never sent to the provider's own list. */
+export function resolveModelListUrl(
+  provider: ProviderEntry,
+  baseUrl: string,
+  protocol?: ProtocolKind,
+): string | undefined {
+  if (!isOnProviderHost(provider, baseUrl)) return undefined;
+  const endpoint = provider.protocols.find((entry) => entry.protocol === protocol);
+  return endpoint?.modelsUrl ?? provider.modelsUrl;
+}
+
+export interface ModelFetchEndpoint {
+  protocol: ProtocolKind;
+  baseUrl: string;
+  modelsUrl: string | undefined;
+}
+
+/** Where a provider's models are listed, and in which protocol the key is shown there. */
+export function resolveModelFetchEndpoint(
+  provider: ProviderEntry,
+  customBaseUrl?: string,
+): ModelFetchEndpoint {
+  const { protocols } = provider;
+  const fallback = listingEndpoint(provider);
+  if (customBaseUrl) {
+    const { protocol } = deepestAbove(customBaseUrl, protocols) ?? fallback;
+    const modelsUrl = resolveModelListUrl(provider, customBaseUrl, protocol);
+    return { protocol, baseUrl: customBaseUrl, modelsUrl };
+  }
+  const modelsUrl = provider.modelsUrl ?? fallback.modelsUrl;
+  const { protocol, baseUrl } = (modelsUrl && deepestAbove(modelsUrl, protocols)) || fallback;
+  return { protocol, baseUrl, modelsUrl };
+}
+
+/** Endpoints in the first protocol often have no list of models. */
+export function listingEndpoint(provider: ProviderEntry): Endpoint {
+  const { protocols } = provider;
+  const endpoint =
+    protocols.find(({ protocol }) => protocol === 'openai-chat') ??
+    protocols.find(({ protocol }) => protocol === 'openai-responses') ??
+    protocols[0];
+  if (!endpoint) throw new Error(`NO_ENDPOINT: the provider "${provider.id}" lists none`);
+  return endpoint;
+}
+
+function deepestAbove(url: string, endpoints: readonly Endpoint[]): Endpoint | undefined {
+  const parsed = URL.parse(url);
+  if (!parsed) return undefined;
+  const depth = ({ baseUrl }: Endpoint) => depthAbove(parsed, baseUrl);
+  return endpoints
+    .filter((endpoint) => depth(endpoint) >= 0)
+    .toSorted((one, other) => depth(other) - depth(one))[0];
+}
+
+/** The wanted model, else its dated successor, else the first. */
+export function pickFetchedModelId(wanted: string, fetched: readonly string[]): string {
+  if (fetched.includes(wanted)) return wanted;
+  const stem = wanted.replaceAll('.', '-');
+  // A short name such as "gpt-4" begins the names of other models.
+  const isLong = stem.split('-').length >= 4;
+  const successor = isLong && fetched.find((id) => id.startsWith(`${stem}-`));
+  return successor || (fetched[0] ?? wanted);
+}
+
+export function filterModelIdsByProvider(
+  provider: ProviderEntry | undefined,
+  ids: readonly string[],
+  options: { customBaseUrl?: string; globalModelFilter?: ModelFilter } = {},
+): string[] {
+  const { customBaseUrl, globalModelFilter = getCatalogGlobalModelFilter() } = options;
+  const isRelay = provider && customBaseUrl ? !isOnProviderHost(provider, customBaseUrl) : false;
+  const filters = [globalModelFilter, isRelay ? undefined : provider?.modelFilter].map(compile);
+  return ids.filter((id) => filters.every((isWanted) => isWanted(id)));
+}
+
+function compile(filter: ModelFilter = {}): (id: string) => boolean {
+  const allow = patternsOf(filter.allow);
+  const deny = patternsOf(filter.deny);
+  return (id) =>
+    !deny.some((pattern) => pattern.test(id)) &&
+    (allow.length === 0 || allow.some((pattern) => pattern.test(id)));
+}
+
+/** A pattern that is none must not cost the whole list. */
+function patternsOf(sources: readonly string[] = []): RegExp[] {
+  return sources.flatMap((source) => {
+    try {
+      return [new RegExp(source, 'i')];
+    } catch {
+      console.warn(`[catalog] a model filter holds a broken pattern: ${source}`);
+      return [];
+    }
+  });
+}

@@ -1,0 +1,94 @@
+// The shell's mirror of the provider catalog, which the main process owns.
+import type { CatalogV1, ModelFilter, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { create } from 'zustand';
+import type { CatalogRefreshResult, CatalogUpdate } from '../../contracts/ipc/model-route.ts';
+import { desktopAPI } from '../desktop-api.ts';
+
+interface CatalogState {
+  catalog: CatalogV1 | null;
+  source: CatalogUpdate['source'] | null;
+  initialized: boolean;
+  /** Starts the mirror; later calls do nothing. */
+  init(): void;
+  /** Asks the makers' service; what is new arrives by itself. */
+  refresh(options?: { force?: boolean }): Promise<CatalogRefreshResult>;
+}
+
+let filter: ModelFilter | undefined;
+let filterVersion = -1;
+
+/** Whether the version is not older than the held one. The first answer may come after an update. */
+export function setCatalogGlobalModelFilter(
+  next: ModelFilter | undefined,
+  version: number,
+): boolean {
+  if (version < filterVersion) return false;
+  filter = next;
+  filterVersion = version;
+  return true;
+}
+export const getCatalogGlobalModelFilter = (): ModelFilter | undefined => filter;
+
+export const useCatalogStore = create<CatalogState>()((set, get) => {
+  const take = (catalog: CatalogV1, source: CatalogUpdate['source']) => {
+    if (setCatalogGlobalModelFilter(catalog.globalModelFilter, catalog.data_version)) {
+      set({ catalog, source });
+    }
+  };
+  return {
+    catalog: null,
+    source: null,
+    initialized: false,
+    init() {
+      if (get().initialized) return;
+      set({ initialized: true });
+      const api = desktopAPI()?.catalog;
+      if (!api) return console.warn('[catalog-store] the desktop exposes no catalog');
+      api
+        .get?.()
+        .then((catalog) => catalog && take(catalog, 'bundle'))
+        .catch((error) => console.warn('[catalog-store] initial get failed:', messageOf(error)));
+      api.onUpdate?.(({ catalog, source }) => take(catalog, source));
+    },
+    async refresh(options) {
+      const refresh = desktopAPI()?.catalog?.refresh;
+      if (!refresh) {
+        return failure('CATALOG_API_UNAVAILABLE', 'desktopAPI.catalog is not available');
+      }
+      try {
+        return await refresh(options);
+      } catch (error) {
+        console.warn('[catalog-store] refresh failed:', messageOf(error));
+        return failure('REFRESH_FAILED', messageOf(error));
+      }
+    },
+  };
+});
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });
+
+const noProviders: readonly ProviderEntry[] = Object.freeze([]);
+
+/** The same list while the catalog is the same, or views would redraw without end. */
+function memoFilter(isWanted: (provider: ProviderEntry) => boolean) {
+  let from: readonly ProviderEntry[] = noProviders;
+  let wanted = noProviders;
+  return (providers: readonly ProviderEntry[]) => {
+    if (providers !== from) [from, wanted] = [providers, providers.filter(isWanted)];
+    return wanted;
+  };
+}
+const onboarding = memoFilter(({ ui }) => ui.showInOnboarding);
+const global = memoFilter(({ ui, region }) => ui.showInOnboarding && region === 'global');
+const china = memoFilter(({ ui, region }) => ui.showInOnboarding && region === 'china');
+
+export const getProviders = (): readonly ProviderEntry[] =>
+  useCatalogStore.getState().catalog?.providers ?? noProviders;
+export const getOnboardingProviders = (): readonly ProviderEntry[] => onboarding(getProviders());
+
+export const useCatalog = () => useCatalogStore((state) => state.catalog);
+export const useProviders = () => useCatalogStore(getProviders);
+export const useOnboardingProviders = () => useCatalogStore(getOnboardingProviders);
+export const useGlobalProviders = () => useCatalogStore(() => global(getProviders()));
+export const useChinaProviders = () => useCatalogStore(() => china(getProviders()));

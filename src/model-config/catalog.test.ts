@@ -1,0 +1,108 @@
+import type { CatalogV1 } from '@kivostrell/model-catalog/types';
+import { expect, test, vi } from 'vitest';
+import type { CatalogUpdate } from '../../contracts/ipc/model-route.ts';
+import { shippedCatalog, shippedProvider } from '../../testing/shipped-catalog.ts';
+import {
+  detectLegacyLabelByApiKey,
+  filterModelIdsByProvider,
+  findKnownProvider,
+  findProviderByLegacyLabel,
+  pickFetchedModelId,
+  resolveModelFetchEndpoint,
+  resolveModelListUrl,
+} from './catalog-migration.ts';
+import { getOnboardingProviders, useCatalogStore } from './catalog-store.ts';
+
+const { providers } = shippedCatalog;
+const ark = 'https://ark.cn-beijing.volces.com';
+
+test('an address, a label or a key finds its provider', () => {
+  const cases: [string, string | undefined][] = [
+    [`${ark}/api/coding/v3`, 'volcengine-coding'],
+    [`${ark}/api/v3/chat`, 'doubao'],
+    ['https://platform.deepseek.com/api-docs', 'deepseek'],
+    ['https://deepseek.com.relay.test/v1', undefined],
+    ['no address', undefined],
+  ];
+  for (const [url, id] of cases) expect(findKnownProvider(url, providers)?.id, url).toBe(id);
+  expect(findProviderByLegacyLabel(providers, '智谱 GLM')?.id).toBe('zhipu');
+  expect(findProviderByLegacyLabel(providers, 'GLM (Zhipu)')?.id).toBe('zhipu');
+  expect(findProviderByLegacyLabel(providers, '')).toBeUndefined();
+  expect(detectLegacyLabelByApiKey('sk-ant-x', providers, true)).toBe('Anthropic (Claude)');
+  expect(detectLegacyLabelByApiKey('sk-x', providers, true)).toBeUndefined();
+});
+
+test("models are listed in the protocol of the list's address, and a relay only at its own", () => {
+  const coding = {
+    ...shippedProvider('volcengine-coding'),
+    modelsUrl: `${ark}/api/coding/v3/models`,
+  };
+  expect(resolveModelFetchEndpoint(coding)).toEqual({
+    protocol: 'openai-chat',
+    baseUrl: `${ark}/api/coding/v3`,
+    modelsUrl: `${ark}/api/coding/v3/models`,
+  });
+  expect(resolveModelFetchEndpoint(coding, 'https://relay.test/api/coding')).toEqual({
+    protocol: 'anthropic',
+    baseUrl: 'https://relay.test/api/coding',
+    modelsUrl: undefined,
+  });
+  expect(resolveModelFetchEndpoint(shippedProvider('deepseek'))).toMatchObject({
+    protocol: 'openai-chat',
+    modelsUrl: 'https://api.deepseek.com/models',
+  });
+  expect(resolveModelListUrl(coding, `${ark}/x`, 'anthropic')).toBe(coding.modelsUrl);
+  expect(resolveModelListUrl(coding, 'https://relay.test', 'anthropic')).toBeUndefined();
+});
+
+test('a vanished model gives way to its dated successor, a short name to none', () => {
+  const dated = 'doubao-seed-2-0-code-preview-260215';
+  expect(pickFetchedModelId('doubao-seed-2.0-code', ['a', dated])).toBe(dated);
+  expect(pickFetchedModelId('gpt-4', ['claude-sonnet-4-5', 'gpt-4-turbo'])).toBe(
+    'claude-sonnet-4-5',
+  );
+  expect(pickFetchedModelId('a', ['b', 'a'])).toBe('a');
+});
+
+test("filters drop models, a relay knows no provider's, and a broken pattern costs nothing", () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const modelFilter = { allow: ['chat', 'code'], deny: ['-tts(-|$)', 'legacy', '('] };
+  const provider = { ...shippedProvider('openai'), modelFilter };
+  const ids = ['model-chat', 'model-code-codex', 'model-tts', 'model-legacy-chat', 'model-vision'];
+  const globalModelFilter = { deny: ['codex'] };
+  const cases: [object, string[]][] = [
+    [{}, ['model-chat', 'model-code-codex']],
+    [{ globalModelFilter }, ['model-chat']],
+    [
+      { globalModelFilter, customBaseUrl: 'https://relay.test' },
+      ['model-chat', 'model-tts', 'model-legacy-chat', 'model-vision'],
+    ],
+  ];
+  for (const [options, left] of cases) {
+    expect(filterModelIdsByProvider(provider, ids, options)).toEqual(left);
+  }
+});
+
+test('the mirror takes the newest catalog, whatever comes last', async () => {
+  let answer = (_catalog: CatalogV1) => {};
+  let push = (_update: CatalogUpdate) => {};
+  const get = vi.fn(() => new Promise((resolve) => (answer = resolve)));
+  const onUpdate = vi.fn((listener: typeof push) => (push = listener));
+  vi.stubGlobal('desktopAPI', { catalog: { get, onUpdate } });
+  const { init } = useCatalogStore.getState();
+  init();
+  init();
+  expect(getOnboardingProviders()).toEqual([]);
+  const version = (data_version: number) => ({ ...shippedCatalog, data_version });
+  push({ catalog: version(7), source: 'cloud' });
+  const shown = getOnboardingProviders();
+  answer(version(5));
+  await new Promise(setImmediate);
+  const { catalog, source } = useCatalogStore.getState();
+  expect([catalog?.data_version, source]).toEqual([7, 'cloud']);
+  expect(getOnboardingProviders()).toBe(shown);
+  expect([get, onUpdate].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+  expect(await useCatalogStore.getState().refresh()).toMatchObject({
+    error: { code: 'CATALOG_API_UNAVAILABLE' },
+  });
+});

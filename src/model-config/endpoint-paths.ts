@@ -1,0 +1,53 @@
+// People see a base address that may be shorter than the catalog's: the paths of endpoints are
+// turned into ones below the address that is seen. Only paths are compared, hosts play no part.
+
+export interface EndpointPathSource {
+  baseUrl: string;
+  path: string;
+  endpointPath?: string | undefined;
+}
+
+export function endpointPathForDisplayBase(
+  source: EndpointPathSource,
+  displayBaseUrl: string,
+): string {
+  const { baseUrl, path, endpointPath } = source;
+  if (endpointPath) return safePath(endpointPath);
+  const own = safePath(path);
+  if (isUnsafe(path)) return own;
+  const basePath = pathOf(baseUrl);
+  if (basePath === undefined) return own;
+  const full = join(basePath, own);
+  const display = pathOf(displayBaseUrl);
+  return display && startsWithPath(full, display) ? withSlash(full.slice(display.length)) : full;
+}
+
+/** Nothing for a text that is no address. */
+function pathOf(url: string): string | undefined {
+  const parsed = URL.parse(url);
+  return parsed ? normalize(parsed.pathname) : undefined;
+}
+
+const safePath = (path: string) => withSlash(normalize(withSlash(path)));
+const withSlash = (path: string) => (path.startsWith('/') ? path : `/${path}`);
+const normalize = (path: string) =>
+  isUnsafe(path) ? '' : path.replace(/\/{2,}/g, '/').replace(/\/+$/, '');
+
+function join(prefix: string, suffix: string): string {
+  if (!prefix || startsWithPath(suffix, prefix)) return suffix;
+  return suffix === '/' ? prefix : prefix + suffix;
+}
+
+const startsWithPath = (path: string, prefix: string) =>
+  path === prefix || path.startsWith(`${prefix}/`);
+
+/** A path that climbs would leave the address that the person sees. */
+const isUnsafe = (path: string) => path.split('/').some((part) => /^\.{1,2}$/.test(decode(part)));
+
+function decode(part: string): string {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return part;
+  }
+}
