@@ -1,6 +1,8 @@
 // The channels through which the shell page uses the computer.
 import { handle, handleOrReject } from '../../ipc/registry.ts';
+import { getDesktop } from '../desktop.ts';
 import { getAppDatabases } from './app-databases.ts';
+import { writeClipboardPayload } from './clipboard.ts';
 import { downloadCustomLibrary, hasCustomLibrary } from './custom-libraries.ts';
 import { readDependency, writeDependency } from './dependency-cache.ts';
 import { chooseSavePlace, pickPath, readAllowedFile, writeApprovedFile } from './file-dialogs.ts';
@@ -49,6 +51,9 @@ export function registerHostServicesIPC(): void {
     await writeDependency(key, content, hash);
     return { ok: true };
   });
+
+  handleOrReject('clipboard:read', () => getDesktop().clipboard.readText());
+  handle('clipboard:write', (payload) => writeClipboardPayload(payload));
 
   handleOrReject('privacy:get-consent', readPrivacyConsent);
   handleOrReject('privacy:accept', acceptPrivacyTerms);

@@ -18,6 +18,8 @@ export class NewTargets {
     this.#connection = connection;
     connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const session = connection.session(sessionId);
+      // A test runner that connects attaches to the browser itself, perhaps while a view is awaited.
+      if (targetInfo.type === 'browser') return;
       const window = this.#windows.get(targetInfo.url);
       if (window) {
         this.#windows.delete(targetInfo.url);
