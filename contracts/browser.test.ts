@@ -2,8 +2,11 @@ import { globSync } from 'node:fs';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 
-/** Readers of folders and files; pages do without them. */
-const nodeOnly = ['contracts/package/read-app-folder.ts'];
+/** Readers of folders, files and databases; pages do without them. */
+const nodeOnly = [
+  'contracts/package/read-app-folder.ts',
+  'contracts/identity-db/sqlite-adapter.ts',
+];
 
 test('the contracts load in a page', async () => {
   const files = globSync('contracts/**/*.ts', { exclude: ['**/*.test.ts', ...nodeOnly] });

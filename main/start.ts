@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { StartFailure, startDesktop } from '@kivostrell/desktop-runtime';
+import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';
 import { bootLog, installQuitTracing } from './core/boot-diagnostics.ts';
 import { setDesktop } from './core/desktop.ts';
 import { getUserDataDir } from './core/paths.ts';
@@ -13,7 +14,7 @@ import { dispatchCall, dispatchSend } from './ipc/registry.ts';
 const desktop = startDesktop({
   name: 'KivoStrell',
   profileFolder: join(getUserDataDir(), 'web-profile'),
-  schemes: [SHELL_SCHEME, 'kivostrell', 'quarnstrell'],
+  schemes: [SHELL_SCHEME, ...APP_CONTENT_SCHEMES],
   icon: fileURLToPath(new URL('../resources/icon.png', import.meta.url)),
   unseen: process.argv.includes('--unseen'),
   browserPath: process.env.KIVOSTRELL_BROWSER || undefined,

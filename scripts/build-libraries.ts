@@ -26,7 +26,6 @@ const copied: Record<string, string> = {
   papaparse: 'papaparse/papaparse.min.js',
   'highlight.js': '@highlightjs/cdn-assets/highlight.min.js',
   konva: 'konva/konva.min.js',
-  pyodide: 'pyodide/pyodide.js',
   axios: 'axios/dist/axios.min.js',
 };
 
@@ -37,7 +36,8 @@ const built: Record<string, () => Promise<string>> = {
     return (await transform(readPackageText('prismjs/prism.js'), { minify: true })).code;
   },
   // An ES module, but pages load their libraries with plain script elements.
-  'pdfjs-dist': () => bundle("globalThis.pdfjsLib = require('pdfjs-dist/build/pdf.min.mjs');"),
+  'pdfjs-dist': () => bundle(startPdfReader),
+  pyodide: async () => `${readPackageText('pyodide/pyodide.js')}\n${preparePython}`,
   katex: async () => {
     const style = JSON.stringify(katexStyle());
     return `${readPackageText('katex/dist/katex.min.js')}
@@ -45,6 +45,35 @@ const built: Record<string, () => Promise<string>> = {
 `;
   },
 };
+
+// Browsers import modules from http addresses only. These two libraries import a file of their own
+// from `kivostrell://libs/`, which pages reach with requests and script elements.
+const startPdfReader = `
+  const pdfjsLib = require('pdfjs-dist/build/pdf.min.mjs');
+  pdfjsLib.PDFWorker._createCDNWrapper = (address) => {
+    const request = new XMLHttpRequest();
+    request.open('GET', address, false);
+    request.send();
+    return URL.createObjectURL(new Blob([request.response], { type: 'text/javascript' }));
+  };
+  globalThis.pdfjsLib = pdfjsLib;
+`;
+const preparePython = `(() => {
+  const { loadPyodide } = globalThis;
+  const core = new URL('pyodide.asm.js', document.currentScript.src).href;
+  let loading;
+  globalThis.loadPyodide = async (options) => {
+    loading ??= new Promise((resolve, reject) => {
+      const script = Object.assign(document.createElement('script'), { src: core });
+      script.onload = resolve;
+      script.onerror = () => reject(new Error('Failed to load ' + core));
+      document.head.append(script);
+    });
+    await loading;
+    return loadPyodide(options);
+  };
+})();
+`;
 
 /** Files that a library loads by itself: name below the target → source. */
 const companions: Record<string, string> = {

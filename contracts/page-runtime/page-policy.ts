@@ -15,9 +15,13 @@ const directives = [
   "base-uri 'self'",
 ];
 
-const cspMeta = `<meta http-equiv="Content-Security-Policy" content="${directives.join('; ')}">`;
+const policy = directives.join('; ');
 
-export const buildAppCspMeta = () => cspMeta;
+export const buildAppCspMeta = () =>
+  `<meta http-equiv="Content-Security-Policy" content="${policy}">`;
+
+/** The same as the value of a response's header. */
+export const buildAppCspHeader = () => policy;
 
 /** Capability → what a frame must be allowed for it. */
 export const CAPABILITY_IFRAME_ALLOW: Readonly<Record<string, string>> = {

@@ -1,5 +1,5 @@
 import { isRecord, ownValue } from '../records.ts';
-import type { CustomSharedLib } from './custom-library.ts';
+import { type CustomSharedLib, customLibraryFileName } from './custom-library.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from './registry.ts';
 
 /** The address at which app pages load a shipped file; `localPath` and `workerPath` name one. */
@@ -22,6 +22,17 @@ export function generateSharedLibScriptTags(
     else if (isRecord(lib)) tags.push(customTag(lib));
   }
   return tags;
+}
+
+/** The elements that load downloaded custom libraries from the desktop, one text for each. */
+export function generateCustomLibScriptTags(libs: readonly CustomSharedLib[]): string[] {
+  return libs.map(({ id, version, global }) => {
+    const src = `kivostrell://libs/custom/${customLibraryFileName(id, version)}`;
+    const load = scriptTag({ src, 'data-lib': `${id}@${version}` });
+    if (!global) return load;
+    // A global declared with `const` is none of the window's until now.
+    return `${load}\n<script>window.${global}??=typeof ${global}==='undefined'?undefined:${global}</script>`;
+  });
 }
 
 function curatedTags({ id, version, localPath, postInject }: SharedLibraryEntry): string[] {

@@ -1,0 +1,12 @@
+/** Puts a host's elements ahead of everything of the page's own, whatever form the page has. */
+export function placeInHead(html: string, elements: string, language = 'en'): string {
+  const head = html.indexOf('<head>');
+  if (head >= 0) return insertAt(html, head + '<head>'.length, elements);
+  const root = /<html(?:\s[^>]*)?>/i.exec(html);
+  if (root) return insertAt(html, root.index + root[0].length, `<head>${elements}</head>`);
+  return `<!DOCTYPE html><html lang="${language}"><head>${elements}</head><body>${html}</body></html>`;
+}
+
+function insertAt(text: string, position: number, added: string): string {
+  return text.slice(0, position) + added + text.slice(position);
+}

@@ -1,0 +1,76 @@
+// Serves `kivostrell://apps/<app id>/<path>` and `kivostrell://libs/<file>` to the pages of apps.
+import { readFile } from 'node:fs/promises';
+import type { Session } from '@kivostrell/desktop-runtime/interface';
+import { buildAppCspHeader } from '../../contracts/page-runtime/page-policy.ts';
+import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
+import { resolveIncomingPreview } from '../app-branch/incoming-previews.ts';
+import { getCustomLibrariesFolder } from '../core/host-services/custom-libraries.ts';
+import { getSharedLibrary, sharedLibraryFolder } from '../core/host-services/shared-libraries.ts';
+import { parseContentAddress } from './address.ts';
+import { assembleAppHtml } from './app-page.ts';
+import { answerWithFile, contentTypeOf, findFileInside } from './files.ts';
+import { APP_CONTENT_SCHEMES } from './schemes.ts';
+
+const appHeaders = {
+  // Holds for all of an app's documents, also for those that are shown as they lie in its folder.
+  'content-security-policy': buildAppCspHeader(),
+  // Other apps can't even show or run what they aren't allowed to read.
+  'cross-origin-resource-policy': 'same-origin',
+};
+const libraryHeaders = {
+  'access-control-allow-origin': '*',
+  'cross-origin-resource-policy': 'cross-origin',
+};
+
+export function serveAppContent(session: Session): void {
+  for (const { name } of APP_CONTENT_SCHEMES) session.handleScheme(name, answerAppContent);
+}
+
+export async function answerAppContent(request: Request): Promise<Response> {
+  if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405);
+  const address = parseContentAddress(request.url);
+  if (!address) return refuse(404);
+  return address.host === 'libs'
+    ? answerLibrary(address.path, request)
+    : answerApp(address.appId, address.path, request);
+}
+
+async function answerApp(appId: string, path: string[], request: Request): Promise<Response> {
+  const folder = resolveIncomingPreview(appId) ?? resolveAppRuntimeDirPath(appId);
+  const file = folder && (await findFileInside(folder, path));
+  if (!file) return refuse(404);
+  if (path.join('/') !== 'index.html') return answerWithFile(file, request, appHeaders);
+  const page = await assembleAppHtml(await readFile(file, 'utf8'), folder);
+  return new Response(page, {
+    headers: {
+      ...appHeaders,
+      'content-type': 'text/html; charset=utf-8',
+      'cache-control': 'no-cache',
+    },
+  });
+}
+
+async function answerLibrary(path: string[], request: Request): Promise<Response> {
+  const [first = '', ...rest] = path;
+  if (first === 'custom') {
+    const file = await findFileInside(getCustomLibrariesFolder(), rest);
+    return file ? answerWithFile(file, request, libraryHeaders) : refuse(404);
+  }
+  const loaded = rest.length === 0 ? await getSharedLibrary(first) : undefined;
+  if (loaded) {
+    return new Response(loaded as Uint8Array<ArrayBuffer>, {
+      headers: {
+        ...libraryHeaders,
+        'content-type': contentTypeOf(first),
+        // Their names hold their versions.
+        'cache-control': 'max-age=31536000, immutable',
+      },
+    });
+  }
+  const file = await findFileInside(sharedLibraryFolder, path);
+  return file ? answerWithFile(file, request, libraryHeaders) : refuse(404);
+}
+
+function refuse(status: number): Response {
+  return new Response(null, { status });
+}

@@ -1,0 +1,82 @@
+// Puts around an app's entry page what every app page has: one policy, fonts, theme, state, and the
+// libraries that the app's manifest names.
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { buildAppCspMeta } from '../../contracts/page-runtime/page-policy.ts';
+import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
+import { stripReservedIdentifiers } from '../../contracts/page-runtime/reserved-identifiers.ts';
+import { generateRuntimeScriptBlock } from '../../contracts/page-runtime/state-runtime.ts';
+import { isRecord } from '../../contracts/records.ts';
+import {
+  type CustomSharedLib,
+  customLibraryFileName,
+} from '../../contracts/shared-libs/custom-library.ts';
+import {
+  generateCustomLibScriptTags,
+  generateSharedLibScriptTags,
+} from '../../contracts/shared-libs/script-tags.ts';
+import { validateSharedLibs } from '../../contracts/shared-libs/validate-shared-libs.ts';
+import {
+  generateFontStyleBlock,
+  generateThemeStyleBlock,
+  generateToolkitStyleBlock,
+} from '../../contracts/theme/style-blocks.ts';
+import { getCustomLibrariesFolder } from '../core/host-services/custom-libraries.ts';
+
+/** The folder is that of the copy which the page comes from. */
+export async function assembleAppHtml(html: string, appFolder: string): Promise<string> {
+  const elements = [
+    buildAppCspMeta(),
+    generateFontStyleBlock(),
+    generateThemeStyleBlock(),
+    generateToolkitStyleBlock(),
+    generateRuntimeScriptBlock(),
+    ...(await loadLibraries(html, appFolder)),
+  ];
+  return placeInHead(stripReservedIdentifiers(html), `\n${elements.join('\n')}\n`);
+}
+
+async function loadLibraries(html: string, appFolder: string): Promise<string[]> {
+  const { resolved, custom, unknown, errors } = validateSharedLibs(await readSharedLibs(appFolder));
+  for (const fault of [...unknown.map((id) => `there is no library ${id}`), ...errors]) {
+    console.warn(`[app-content] ${appFolder}: ${fault}`);
+  }
+  // Pages of older versions carry the code of their libraries themselves.
+  const missing = resolved.filter(({ id }) => !html.includes(`/* shared_lib: ${id} v`));
+  const intact = await Promise.all(custom.map(isAsDeclared));
+  return [
+    ...generateSharedLibScriptTags(missing.map(({ id }) => id)),
+    ...generateCustomLibScriptTags(custom.filter((_, index) => intact[index])),
+  ];
+}
+
+async function readSharedLibs(appFolder: string): Promise<unknown> {
+  for (const name of ['manifest.json', 'manifest.v2.json']) {
+    try {
+      const manifest: unknown = JSON.parse(await readFile(join(appFolder, name), 'utf8'));
+      if (isRecord(manifest) && manifest.shared_libs !== undefined) return manifest.shared_libs;
+    } catch {
+      // An app without a readable manifest has no libraries.
+    }
+  }
+  return [];
+}
+
+// The file is kept for all apps, but each app has its own word on what must be in it.
+async function isAsDeclared({ id, version, integrity }: CustomSharedLib): Promise<boolean> {
+  const file = join(getCustomLibrariesFolder(), customLibraryFileName(id, version));
+  const [, algorithm, expected] = /^(sha(?:256|384|512))-(.+)$/.exec(integrity ?? '') ?? [];
+  if (!algorithm) return true;
+  try {
+    const found = createHash(algorithm)
+      .update(await readFile(file))
+      .digest('base64');
+    if (found === expected) return true;
+    console.warn(`[app-content] ${id}@${version} is not what its integrity says: ${found}`);
+  } catch {
+    // Not downloaded: the page tells by itself which library it could not load.
+    return true;
+  }
+  return false;
+}

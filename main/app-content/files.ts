@@ -1,0 +1,90 @@
+// Everything that the app-content scheme takes from the disk goes through here.
+import { createReadStream } from 'node:fs';
+import { realpath, stat } from 'node:fs/promises';
+import { extname, isAbsolute, join, relative, sep } from 'node:path';
+import { Readable } from 'node:stream';
+import { MIME_BY_EXTENSION } from '../../contracts/requests/file-content.ts';
+
+const pageContentTypes: Readonly<Record<string, string>> = {
+  ...MIME_BY_EXTENSION,
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.map': 'application/json',
+  '.wasm': 'application/wasm',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.otf': 'font/otf',
+  '.ico': 'image/x-icon',
+  '.avif': 'image/avif',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mp3': 'audio/mpeg',
+  '.wav': 'audio/wav',
+  '.ogg': 'audio/ogg',
+  '.m4a': 'audio/mp4',
+};
+
+export function contentTypeOf(fileName: string): string {
+  const type = pageContentTypes[extname(fileName).toLowerCase()] ?? 'application/octet-stream';
+  return /^text\/|json$|xml$/.test(type) ? `${type}; charset=utf-8` : type;
+}
+
+/** The true path of a file in a folder, or nothing when it is none or a link leads it elsewhere. */
+export async function findFileInside(
+  folder: string,
+  parts: readonly string[],
+): Promise<string | undefined> {
+  try {
+    const root = await realpath(folder);
+    const file = await realpath(join(root, ...parts));
+    const way = relative(root, file);
+    const isInside = way !== '' && !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`);
+    return isInside && (await stat(file)).isFile() ? file : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Streams a file, or the part of it that the request asks for. */
+export async function answerWithFile(
+  file: string,
+  request: Request,
+  headers: Record<string, string>,
+): Promise<Response> {
+  const { size, mtimeMs } = await stat(file);
+  const etag = `"${size.toString(36)}-${mtimeMs.toString(36)}"`;
+  const common = { ...headers, etag, 'cache-control': 'no-cache', 'accept-ranges': 'bytes' };
+  if (request.headers.get('if-none-match') === etag) {
+    return new Response(null, { status: 304, headers: common });
+  }
+  const range = readRange(request.headers.get('range'), size);
+  if (range === 'outside') {
+    const all = { ...common, 'content-range': `bytes */${size}` };
+    return new Response(null, { status: 416, headers: all });
+  }
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  const isEmpty = request.method === 'HEAD' || size === 0;
+  const body = isEmpty ? null : Readable.toWeb(createReadStream(file, { start, end }));
+  return new Response(body as ReadableStream | null, {
+    status: range ? 206 : 200,
+    headers: {
+      ...common,
+      'content-type': contentTypeOf(file),
+      'content-length': String(end - start + 1),
+      ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
+    },
+  });
+}
+
+/** Nothing for a request for the whole file; several ranges at once count as one. */
+function readRange(
+  header: string | null,
+  size: number,
+): { start: number; end: number } | 'outside' | undefined {
+  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  if (first === '' && last === '') return undefined;
+  const start = first === '' ? Math.max(size - Number(last), 0) : Number(first);
+  const end = first === '' || last === '' ? size - 1 : Math.min(Number(last), size - 1);
+  return start > end ? 'outside' : { start, end };
+}
