@@ -33,8 +33,11 @@ export function installScripts(
     pipes.set(contextId, frame);
     frame.onGone(() => pipes.delete(contextId));
   });
-  protocol.on('Target.attachedToTarget', ({ sessionId }) => {
-    installScripts(host.attach(sessionId), scripts, host);
+  protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const attached = host.attach(sessionId);
+    // The browser stops workers too, whoever asked for frames only.
+    if (targetInfo.type === 'worker') attached.tell('Runtime.runIfWaitingForDebugger');
+    else installScripts(attached, scripts, host);
   });
   protocol.onEnd(() => {
     for (const frame of [...pipes.values()]) frame.end();
@@ -46,7 +49,7 @@ export function installScripts(
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    filter: [{ type: 'iframe' }],
+    filter: [{ type: 'iframe' }, { type: 'worker' }],
   });
   protocol.tell('Page.enable');
   protocol.tell('Runtime.enable');
