@@ -1,11 +1,13 @@
 // Brings the shell to its working state once its first picture is drawn.
 import { startEngine } from './bridge/engine-start.ts';
 import { desktopAPI } from './desktop-api.ts';
+import { useCatalogStore } from './model-config/catalog-store.ts';
 import { useAppStore } from './store/app-store.ts';
 import { useChatStore } from './store/chat/chat-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 
 export function startShell(): void {
+  useCatalogStore.getState().init();
   void useUIStore.getState().syncPrivacyConsent();
   // Every start begins at 100 %.
   desktopAPI()

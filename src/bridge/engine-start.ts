@@ -1,10 +1,11 @@
 import type { PublicEnvModelConfig } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import {
-  type EngineRouteConfig,
-  readLiveApiKey,
-  readLiveRoute,
-} from '../model-config/route-keys.ts';
+import { catalogLoaded, getProviders } from '../model-config/catalog-store.ts';
+import { type EngineRouteConfig, readLiveRouteAndKey } from '../model-config/route-keys.ts';
+import { normalizeEngineRouteConfig } from '../model-config/route-normalization.ts';
+import { upsertSavedConfig } from '../model-config/saved-configs.ts';
+import { isOfficialChannelBaseUrl } from '../official-channel/official-route.ts';
+import { readPreference } from '../store/ui/preferences.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { initListener, mirrorEngineStatus } from './event-listener.ts';
 
@@ -13,8 +14,14 @@ const { setState: set, getState: get } = useKivoAgentBridge;
 /** Starts the engine with the stored route, or attaches to it; true when it runs. */
 export async function startEngine(): Promise<boolean> {
   const version = get()._configVersion;
-  const [apiKey, environment] = await Promise.all([readLiveApiKey(), readEnvironmentRoute()]);
-  const route = readLiveRoute() ?? environment;
+  const [{ route: stored, apiKey }, environment] = await Promise.all([
+    readLiveRouteAndKey(),
+    readEnvironmentRoute(),
+    catalogLoaded(),
+  ]);
+  // Without a key only the environment's own route can start, and it does so as it stands.
+  const route =
+    stored && apiKey ? normalizeEngineRouteConfig(stored, getProviders()) : (stored ?? environment);
   if (!route) {
     set({ engineUiState: 'no-config', configured: false });
     return false;
@@ -26,14 +33,8 @@ export async function startEngine(): Promise<boolean> {
   }
   set({ engineStatus: 'starting', errorMessage: null });
   const { provider, model, baseUrl, protocol, endpointPath } = route;
-  const failure = await requestStart({
-    provider,
-    apiKey,
-    model,
-    baseUrl,
-    protocol,
-    endpointPath,
-  });
+  const started = { provider, model, baseUrl, protocol, endpointPath };
+  const failure = await requestStart({ ...started, apiKey });
   if (failure !== undefined) {
     set({ engineStatus: 'error', errorMessage: failure });
     return false;
@@ -42,7 +43,20 @@ export async function startEngine(): Promise<boolean> {
   initListener();
   await pullStatus();
   await refreshContextMeta();
+  rememberRoute(started, apiKey);
   return true;
+}
+
+/** Nobody waits for it. The official relay's key is a token that would be stale when it comes back. */
+function rememberRoute(route: EngineRouteConfig, apiKey: string): void {
+  if (isOfficialChannelBaseUrl(route.baseUrl)) return;
+  const fields = {
+    ...route,
+    connectionMode: readPreference('kivoagent-connection-mode') ?? '',
+    configMode: readPreference('kivoagent-config-mode') ?? '',
+    providerLabel: readPreference('kivoagent-provider-label') || route.provider,
+  };
+  void upsertSavedConfig(fields, apiKey);
 }
 
 export async function refreshContextMeta(): Promise<void> {

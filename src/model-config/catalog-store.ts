@@ -29,6 +29,10 @@ export function setCatalogGlobalModelFilter(
 }
 export const getCatalogGlobalModelFilter = (): ModelFilter | undefined => filter;
 
+let loaded: Promise<unknown> = Promise.resolve();
+/** Settles with the first answer of the main process. */
+export const catalogLoaded = (): Promise<unknown> => loaded;
+
 export const useCatalogStore = create<CatalogState>()((set, get) => {
   const take = (catalog: CatalogV1, source: CatalogUpdate['source']) => {
     if (setCatalogGlobalModelFilter(catalog.globalModelFilter, catalog.data_version)) {
@@ -44,8 +48,7 @@ export const useCatalogStore = create<CatalogState>()((set, get) => {
       set({ initialized: true });
       const api = desktopAPI()?.catalog;
       if (!api) return console.warn('[catalog-store] the desktop exposes no catalog');
-      api
-        .get?.()
+      loaded = Promise.resolve(api.get?.())
         .then((catalog) => catalog && take(catalog, 'bundle'))
         .catch((error) => console.warn('[catalog-store] initial get failed:', messageOf(error)));
       api.onUpdate?.(({ catalog, source }) => take(catalog, source));

@@ -41,3 +41,19 @@ export async function readLiveApiKey(): Promise<string> {
     return '';
   }
 }
+
+/**
+ * An address must never meet the key of another, also when two frames of the shell write and read:
+ * writers hold the route alone, and readers wait for them.
+ */
+export function withLiveRoute<T>(mode: 'exclusive' | 'shared', work: () => Promise<T>): Promise<T> {
+  const locks = globalThis.navigator?.locks;
+  return locks ? (locks.request('kivoagent-live-route', { mode }, work) as Promise<T>) : work();
+}
+
+/** The route and its own key. Without a route there is no key either. */
+export const readLiveRouteAndKey = () =>
+  withLiveRoute('shared', async () => {
+    const route = readLiveRoute();
+    return { route, apiKey: route ? await readLiveApiKey() : '' };
+  });

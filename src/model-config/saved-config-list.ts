@@ -1,4 +1,6 @@
 // Which saved routes are the same one, and how duplicates fold into one entry.
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 
 /** A route that has worked. Its key lies in a secret of its own, never here. */
 export interface SavedModelConfig {
@@ -6,15 +8,95 @@ export interface SavedModelConfig {
   label: string;
   provider: string;
   model: string;
-  baseUrl?: string;
+  baseUrl?: string | undefined;
   /** Missing on entries from before protocols were recorded. */
-  protocol?: string;
-  endpointPath?: string;
+  protocol?: string | undefined;
+  endpointPath?: string | undefined;
   connectionMode: string;
   configMode: string;
   providerLabel: string;
   hasKey: boolean;
-  keyFingerprint?: string;
+  keyFingerprint?: string | undefined;
   createdAt: number;
   lastUsedAt: number;
+}
+
+type Identity = Partial<
+  Pick<SavedModelConfig, 'protocol' | 'baseUrl' | 'model' | 'keyFingerprint'>
+>;
+
+const digest = (text: string) => bytesToHex(sha256(utf8ToBytes(text))).slice(0, 24);
+
+/** Equal for equal keys; the key can't be read back. */
+export const computeKeyFingerprint = (apiKey: string | undefined): string =>
+  apiKey ? digest(`key:${apiKey}`) : 'no-key';
+
+export const computeRouteId = (fields: Identity): string => digest(routeIdentityKey(fields));
+
+function routeIdentityKey(fields: Identity, { omitProtocol = false } = {}): string {
+  const { protocol = '', baseUrl = '', model = '', keyFingerprint = '' } = fields;
+  const shared = [baseUrl.replace(/\/+$/, ''), model, keyFingerprint];
+  return JSON.stringify(omitProtocol ? shared : [protocol, ...shared]);
+}
+
+/** An entry without a protocol stands for the same route with any. */
+export function isRouteIdentityMatch(one: Identity, other: Identity): boolean {
+  const omitProtocol = !one.protocol || !other.protocol;
+  return routeIdentityKey(one, { omitProtocol }) === routeIdentityKey(other, { omitProtocol });
+}
+
+interface SavedConfigDedupeGroup {
+  entries: SavedModelConfig[];
+  concreteProtocol: string;
+}
+
+/** Most recently used first. */
+export function dedupeSavedConfigList(list: readonly SavedModelConfig[]): SavedModelConfig[] {
+  const groups: SavedConfigDedupeGroup[] = [];
+  const byId = new Map<string, SavedConfigDedupeGroup>();
+  const byRoute = new Map<string, SavedConfigDedupeGroup>();
+  /** By everything but the protocol: the latest entry that has none, and the first of all. */
+  const withoutProtocol = new Map<string, SavedConfigDedupeGroup>();
+  const firstSeen = new Map<string, SavedConfigDedupeGroup>();
+
+  for (const entry of list.toSorted((one, other) => lastUse(other) - lastUse(one))) {
+    const { id, protocol = '' } = entry;
+    const route = routeIdentityKey(entry);
+    const bareRoute = routeIdentityKey(entry, { omitProtocol: true });
+    const loose = (protocol ? withoutProtocol : firstSeen).get(bareRoute);
+    let group = [byId.get(id), byRoute.get(route), loose].find(
+      (known) => known && fits(protocol, known.concreteProtocol),
+    );
+    if (!group) {
+      group = { entries: [], concreteProtocol: '' };
+      groups.push(group);
+    }
+    group.entries.push(entry);
+    group.concreteProtocol ||= protocol;
+
+    byId.set(id, group);
+    byRoute.set(route, group);
+    if (!protocol) withoutProtocol.set(bareRoute, group);
+    if (!firstSeen.has(bareRoute)) firstSeen.set(bareRoute, group);
+  }
+  return groups.map(({ entries }) => entries.reduce(mergeSavedConfigEntry));
+}
+
+const lastUse = ({ lastUsedAt }: SavedModelConfig) => lastUsedAt || 0;
+const fits = (one: string, other: string) => !one || !other || one === other;
+
+/** The newer entry's names, the route of the one that knows its protocol. */
+function mergeSavedConfigEntry(newer: SavedModelConfig, older: SavedModelConfig): SavedModelConfig {
+  const { id, provider, baseUrl, protocol, endpointPath } =
+    older.protocol && !newer.protocol ? older : newer;
+  return {
+    ...newer,
+    id,
+    provider,
+    baseUrl,
+    protocol,
+    endpointPath,
+    createdAt: Math.min(newer.createdAt, older.createdAt),
+    lastUsedAt: Math.max(lastUse(newer), lastUse(older)),
+  };
 }

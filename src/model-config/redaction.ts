@@ -1,0 +1,36 @@
+// Failure texts are shown and stored, so what is secret in them goes first.
+
+const redactions: readonly [RegExp, string][] = [
+  [/(?<!\w)sk-[\w-]*\w/g, '[redacted-key]'],
+  [/(?<!\w)(bearer\s+)[^\s,;)'"]+/gi, '$1[redacted-secret]'],
+  [
+    /(?<!\w)((?:api[-_ ]?key|token|authorization|bearer)(?:\\?["'])?\s*[:=]\s*)(\\?["'])(?:(?!\2).)+\2/gi,
+    '$1$2[redacted-secret]$2',
+  ],
+  [
+    /(?<!\w)((?:api[-_ ]?key|token|authorization|bearer)\s*[:=]\s*)[^\s,;)'"]+/gi,
+    '$1[redacted-secret]',
+  ],
+  [/https?:\/\/[^\s<>'"?]+/gi, '[redacted-url]'],
+];
+
+export const sanitizeFailureDetail = (text: string): string =>
+  redactions.reduce((left, [pattern, mark]) => left.replace(pattern, mark), text);
+
+export const messageFromError = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);
+
+/** Every `error` text inside a record, at any depth. */
+export function sanitizeErrorFields<T>(value: T): T {
+  return JSON.parse(JSON.stringify(value), (name, part) =>
+    name === 'error' && typeof part === 'string' ? sanitizeFailureDetail(part) : part,
+  );
+}
+
+export function sanitizeErrorForThrow(error: unknown): Error {
+  const clean = new Error(sanitizeFailureDetail(messageFromError(error)), {
+    ...(error instanceof Error && { cause: error }),
+  });
+  if (error instanceof Error) clean.name = error.name;
+  return clean;
+}
