@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -54,6 +55,25 @@ test('faults are recorded and do not end the process; quit requests name their c
   ];
   expect(entries).toHaveLength(expected.length);
   for (const [index, pattern] of expected.entries()) expect(entries[index]).toMatch(pattern);
+});
+
+test('the program lives on quietly when nobody reads its console any more', async () => {
+  const program = `const boot = await import(${JSON.stringify(moduleUrl)});
+    setTimeout(() => ['one', 'two', 'three'].forEach((text) => boot.bootLog(text, 'ERROR')), 100);
+    setTimeout(() => {}, 300);`;
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    env: { ...process.env, KIVOSTRELL_USER_DATA_DIR: userData },
+  });
+  child.stdout.destroy();
+  child.stderr.destroy();
+  expect(await once(child, 'exit')).toEqual([0, null]);
+  const log = readFileSync(join(logs, 'boot.log'), 'utf8');
+  expect(log.match(/\[ERROR\] .*/g)).toEqual([
+    '[ERROR] one',
+    '[ERROR] two',
+    '[ERROR] three',
+    '[ERROR] process exit, code 0',
+  ]);
 });
 
 test('a log above 2 MiB is rotated at the start, with three old files', () => {

@@ -26,6 +26,8 @@ export function initializeBootDiagnostics(): void {
   if (initialized) return;
   initialized = true;
   startLogger();
+  // Once the terminal is gone every line fails; unheard, each failure would be logged as a new fault.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   // With these two listeners a fault is recorded and the process lives on.
   process.on('uncaughtException', (error) =>
     bootLog(`uncaughtException — ${describeError(error)}`, 'ERROR'),
