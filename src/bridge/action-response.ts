@@ -8,10 +8,11 @@ import { dispatchRun } from './run-dispatch.ts';
 export const actionResponseMarker = (payload: object) =>
   `<!--KIVO_ACTION_RESPONSE:${commentSafeJson(payload)}-->`;
 
+/** False when there is no chat to answer in. */
 export function sendActionResponse(
   payload: object,
-  options: { appId?: string; agentId?: string } = {},
-): void {
+  options: { appId?: string | undefined; agentId?: string | undefined } = {},
+): boolean {
   const { pendingInputRequest, activeAppId } = useKivoAgentBridge.getState();
   const appId = options.appId || pendingInputRequest?.appId || activeAppId || MAIN_CHAT_APP_ID;
   const agentId =
@@ -20,7 +21,7 @@ export function sendActionResponse(
     (appId === MAIN_CHAT_APP_ID ? MAIN_CHAT_BUCKET : undefined);
   if (!agentId) {
     console.warn('[kivoagent-action-response] missing agentId; action response dropped');
-    return;
+    return false;
   }
   void dispatchRun({
     message: actionResponseMarker(payload),
@@ -30,4 +31,5 @@ export function sendActionResponse(
     source: 'system',
     allowWhilePaused: true,
   });
+  return true;
 }

@@ -33,6 +33,7 @@ interface BuildProgressState {
     op: BuildSession['op'],
     agentId?: string,
   ): void;
+  updatePhase(provider: Provider, phase: BuildPhase, enginePercent?: number): void;
   addToolActivity(provider: Provider, toolName: string, detail: string): void;
   setPaused(provider: Provider): void;
   setAwaitingInput(provider: Provider): void;
@@ -43,6 +44,7 @@ interface BuildProgressState {
 export const useBuildProgress = create<BuildProgressState>()(() => ({
   sessions: { kivoagent: null },
   startSession() {},
+  updatePhase() {},
   addToolActivity() {},
   setPaused() {},
   setAwaitingInput() {},

@@ -1,0 +1,20 @@
+import { desktopAPI } from '../../../desktop-api.ts';
+import { readAsBase64 } from '../../data-url.ts';
+import { fileDataCache } from '../file-types.tsx';
+
+export interface AttachedFile {
+  messageId: string;
+  name: string;
+  path: string | undefined;
+}
+
+/** In the system's own program for it. A refusal is silent. */
+export async function openFile({ messageId, name, path }: AttachedFile): Promise<void> {
+  const api = desktopAPI();
+  const file = fileDataCache.get(messageId);
+  if (path) await api?.openPath?.(path);
+  else if (file instanceof File) await api?.saveTempAndOpen?.(name, await readAsBase64(file));
+}
+
+export const canOpen = ({ messageId, path }: AttachedFile) =>
+  Boolean(path) || fileDataCache.get(messageId) instanceof File;

@@ -1,0 +1,70 @@
+// Where a picture's preview comes from: the attached file itself, else its copy on the disk. Pages
+// can't load from the disk by themselves, so the main process reads it.
+import { useEffect, useState } from 'react';
+import { desktopAPI } from '../../../desktop-api.ts';
+import { fileDataCache } from '../file-types.tsx';
+
+interface Picture {
+  messageId: string;
+  name: string;
+  type: string;
+  size: number;
+  path: string | undefined;
+  /** A preview that is there already. */
+  dataUrl?: string | undefined;
+}
+
+export interface Preview {
+  state: 'loading' | 'shown' | 'missing';
+  source?: string;
+  /** Found while looking for the preview. */
+  path?: string;
+}
+
+export function usePreview({ messageId, name, type, size, path, dataUrl }: Picture): Preview {
+  const [preview, setPreview] = useState<Preview>({ state: 'loading' });
+  const file = fileDataCache.get(messageId);
+  const attached = file instanceof File ? file : undefined;
+  // The attached file doesn't change when its uploaded copy gets a path.
+  const storedPath = attached ? undefined : path;
+
+  useEffect(() => {
+    if (dataUrl) return setPreview({ state: 'shown', source: dataUrl });
+    if (attached) {
+      const source = URL.createObjectURL(attached);
+      setPreview({ state: 'shown', source });
+      return () => URL.revokeObjectURL(source);
+    }
+    let isCurrent = true;
+    setPreview({ state: 'loading' });
+    loadStored({ name, type, size, path: storedPath }).then(
+      (found) => isCurrent && setPreview(found),
+      () => isCurrent && setPreview({ state: 'missing' }),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [attached, dataUrl, name, type, size, storedPath]);
+  return preview;
+}
+
+async function loadStored(picture: Omit<Picture, 'messageId'>): Promise<Preview> {
+  const { name, type, size } = picture;
+  const path = picture.path ?? (await findUploadedCopy(name, size));
+  const answer = path ? await desktopAPI()?.dialogReadFile?.(path, true) : undefined;
+  if (!path || !answer?.ok) return { state: 'missing', ...(path && { path }) };
+  const source = `data:${getImageMime(name, type)};base64,${answer.content}`;
+  return { state: 'shown', source, path };
+}
+
+async function findUploadedCopy(name: string, size: number): Promise<string | undefined> {
+  const answer = await desktopAPI()?.kivoagentFindUploadedFile?.(name, size);
+  return answer?.ok ? answer.filePath : undefined;
+}
+
+function getImageMime(name: string, type: string): string {
+  if (type.startsWith('image/')) return type;
+  const extension = /.\.([^.]+)$/.exec(name)?.[1]?.toLowerCase();
+  const known: Record<string, string> = { jpg: 'jpeg', svg: 'svg+xml', ico: 'x-icon' };
+  return `image/${extension ? (known[extension] ?? extension) : '*'}`;
+}

@@ -1,0 +1,28 @@
+// Input methods for Chinese and other scripts take keys for themselves while they compose. Browsers
+// tell of it in several ways, none of which covers them all.
+
+const quietMs = 120;
+
+type Key = Pick<KeyboardEvent, 'isComposing' | 'keyCode' | 'key'>;
+
+export const isComposing = ({ isComposing, keyCode, key }: Key) =>
+  isComposing || keyCode === 229 || key === 'Process';
+
+export class Composition {
+  private isOpen = false;
+  private endedAt = Number.NEGATIVE_INFINITY;
+
+  start(): void {
+    this.isOpen = true;
+  }
+
+  end(now = performance.now()): void {
+    this.isOpen = false;
+    this.endedAt = now;
+  }
+
+  /** The Enter that confirms a composition can arrive just after its end. */
+  takes(key: Key, now = performance.now()): boolean {
+    return this.isOpen || isComposing(key) || now - this.endedAt < quietMs;
+  }
+}

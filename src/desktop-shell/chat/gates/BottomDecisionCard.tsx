@@ -1,0 +1,193 @@
+// The one decision that the agent waits for, in place of the input.
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { focusComposer, isComposerFocused } from '../composer/focus.ts';
+import { isComposing } from '../composer/input-method.ts';
+import { answerGate } from './answer-gate.ts';
+
+export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
+  return gate && <Decision key={gate.id} gate={gate} />;
+}
+
+function Decision({ gate }: { gate: ActiveGateData }) {
+  const { title, detail = [], options, defaultIndex = 0 } = gate;
+  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const [selected, select] = useState(defaultIndex);
+  const [text, setText] = useState('');
+  const ids = useId();
+  const card = useCardFocus();
+  const isAnswered = useRef(false);
+
+  const answer = (option: ActiveGateOption | undefined, label: string) => {
+    if (!option || isAnswered.current) return;
+    isAnswered.current = true;
+    answerGate(gate, option.id, text, label);
+  };
+  const submit = () => {
+    const option = options[selected];
+    const typed = option?.hasInput && text ? ` — "${text}"` : '';
+    answer(option, `✓ ${option?.label}${typed}`);
+  };
+  const secondsLeft = useCountdown(gate, () => {
+    const option = options[defaultIndex];
+    answer(option, `⏱ ${isChinese ? '超时自动' : 'Auto'}: ${option?.label}`);
+  });
+  const isDanger = options[selected]?.variant === 'danger';
+
+  return (
+    <form
+      ref={card}
+      tabIndex={-1}
+      aria-labelledby={`${ids}title`}
+      aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
+      className="rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:ring-2 focus-visible:ring-accent"
+      onKeyDown={stepIntoOptions}
+      onSubmit={(event) => {
+        event.preventDefault();
+        submit();
+      }}
+    >
+      <p id={`${ids}title`} role="alert" className="font-semibold">
+        {title}
+      </p>
+      {detail.length > 0 && (
+        <pre
+          id={`${ids}detail`}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: long details scroll by keyboard too
+          tabIndex={0}
+          className="mt-2 max-h-[100px] overflow-y-auto rounded-lg bg-panel px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap text-muted"
+        >
+          {detail.join('\n')}
+        </pre>
+      )}
+      <fieldset className="mt-3 flex flex-col gap-1">
+        <legend className="sr-only">{title}</legend>
+        {options.map((option, position) => (
+          <div key={option.id}>
+            <Option
+              option={option}
+              number={position + 1}
+              name={ids}
+              isSelected={position === selected}
+              onSelect={() => select(position)}
+            />
+            {option.hasInput && position === selected && (
+              <input
+                // biome-ignore lint/a11y/noAutofocus: the chosen option asks for this text
+                autoFocus
+                value={text}
+                aria-label={option.label}
+                placeholder={
+                  option.inputPlaceholder ?? (isChinese ? '输入内容...' : 'Type here...')
+                }
+                onChange={(event) => setText(event.target.value)}
+                onKeyDown={(event) => {
+                  if (event.key === 'Enter' && isComposing(event.nativeEvent)) {
+                    event.preventDefault();
+                  }
+                }}
+                className="mt-1 ml-11 w-[calc(100%-2.75rem)] rounded-lg border border-line bg-panel px-3 py-1.5"
+              />
+            )}
+          </div>
+        ))}
+      </fieldset>
+      <div className="mt-3 flex items-center justify-between">
+        <span className="text-xs text-muted tabular-nums">
+          {secondsLeft > 0 && `${secondsLeft}s`}
+        </span>
+        <button
+          type="submit"
+          className={`main-button ${isDanger ? 'bg-danger-fill! text-white!' : ''}`}
+        >
+          {isChinese ? '提交' : 'Submit'} <span aria-hidden="true">⏎</span>
+        </button>
+      </div>
+    </form>
+  );
+}
+
+function Option(props: {
+  option: ActiveGateOption;
+  number: number;
+  name: string;
+  isSelected: boolean;
+  onSelect(): void;
+}) {
+  const { option, number, name, isSelected, onSelect } = props;
+  const isDanger = option.variant === 'danger';
+  const badge = isDanger ? 'bg-danger-fill text-white' : 'bg-accent text-panel';
+  return (
+    <label
+      className={`relative flex cursor-pointer items-center gap-3 rounded-lg px-2.5 py-1.5 hover:bg-(--kivo-interactive-hover) has-focus-visible:ring-2 has-focus-visible:ring-accent ${
+        isSelected ? 'bg-(--kivo-interactive-hover) font-semibold' : ''
+      } ${isDanger ? 'text-danger-text' : ''}`}
+    >
+      <input
+        type="radio"
+        name={name}
+        checked={isSelected}
+        onChange={onSelect}
+        className="sr-only"
+      />
+      <span
+        aria-hidden="true"
+        className={`flex size-6 shrink-0 items-center justify-center rounded-full text-xs ${
+          isSelected ? badge : 'bg-panel text-muted'
+        }`}
+      >
+        {number}
+      </span>
+      <span className="flex-1">{option.label}</span>
+      {isSelected && (
+        <span aria-hidden="true" className="text-xs font-normal text-muted">
+          ↑ ↓
+        </span>
+      )}
+    </label>
+  );
+}
+
+/**
+ * Somebody who was writing goes on at the card, but on none of its options: the Enter that was meant
+ * for a message must not approve anything.
+ */
+function useCardFocus() {
+  const card = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    const form = card.current;
+    if (isComposerFocused()) form?.focus();
+    return () => {
+      if (form?.contains(document.activeElement)) setTimeout(focusComposer);
+    };
+  }, []);
+  return card;
+}
+
+function stepIntoOptions(event: KeyboardEvent<HTMLFormElement>): void {
+  const form = event.currentTarget;
+  if (event.target !== form || !/^Arrow(Up|Down)$/.test(event.key)) return;
+  event.preventDefault();
+  form.querySelector<HTMLInputElement>('input:checked')?.focus();
+}
+
+/** Seconds until the gate answers itself, 0 without a countdown. */
+function useCountdown({ countdown = 0 }: ActiveGateData, onEnd: () => void): number {
+  const [secondsLeft, setSecondsLeft] = useState(countdown);
+  const end = useRef(onEnd);
+  end.current = onEnd;
+  useEffect(() => {
+    if (countdown <= 0) return;
+    const deadline = Date.now() + countdown * 1000;
+    const timer = setInterval(() => {
+      const left = Math.max(0, Math.ceil((deadline - Date.now()) / 1000));
+      setSecondsLeft(left);
+      if (left > 0) return;
+      clearInterval(timer);
+      end.current();
+    }, 1000);
+    return () => clearInterval(timer);
+  }, [countdown]);
+  return secondsLeft;
+}

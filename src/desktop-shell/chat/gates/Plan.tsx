@@ -1,0 +1,89 @@
+import { sendActionResponse } from '../../../bridge/action-response.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { GateLabel } from './GateLabel.tsx';
+import { listOf, type PlanData } from './gate-data.ts';
+import { useIsOpen } from './use-gate.ts';
+
+const choices = [
+  {
+    decision: 'reject',
+    name: ['拒绝', 'Reject'],
+    done: ['✕ 已拒绝', '✕ Rejected'],
+    look: 'border border-danger-text text-danger-text',
+  },
+  {
+    decision: 'edit',
+    name: ['修改', 'Edit'],
+    done: ['✏️ 已请求修改', '✏️ Edit requested'],
+    look: 'border border-line',
+  },
+  {
+    decision: 'approve',
+    name: ['批准执行', 'Approve'],
+    done: ['✓ 已批准', '✓ Approved'],
+    look: 'bg-[#15803d] text-white',
+  },
+] as const;
+
+/** A plan with its three answers, for as long as nothing has followed it. */
+export function Plan({ plan }: { plan: PlanData }) {
+  const { planId, appId, agentId, title, summary } = plan;
+  const language = useUIStore((state) => (state.locale === 'zh' ? 0 : 1));
+  const answer = useUIStore(({ respondedGates }) => respondedGates[planId]);
+  const isOpen = useIsOpen(planId, agentId);
+  if (answer) return <GateLabel>{answer}</GateLabel>;
+
+  const decide = ({ decision, done }: (typeof choices)[number]) => {
+    useUIStore.getState().markGateResponded(planId, done[language]);
+    sendActionResponse({ planId, decision }, { appId, agentId });
+  };
+  return (
+    <section className="max-w-[420px] rounded-[14px] border border-line bg-card p-4">
+      <h3 className="font-semibold">
+        📋 {title || (language === 0 ? '执行计划' : 'Execution Plan')}
+      </h3>
+      {summary && <p className="mt-1.5 text-muted">{summary}</p>}
+      <ol className="mt-3 flex flex-col gap-2.5">
+        {listOf(plan.steps).map((step, position) => (
+          <li key={step.id} className="flex gap-2.5">
+            <span
+              aria-hidden="true"
+              className={`flex size-5.5 shrink-0 items-center justify-center rounded-full text-xs ${
+                step.risk === 'high'
+                  ? 'bg-danger-text/15 text-danger-text'
+                  : 'bg-accent-text/15 text-accent-text'
+              }`}
+            >
+              {position + 1}
+            </span>
+            <div className="min-w-0 wrap-anywhere">
+              {step.title}
+              {step.risk === 'high' && (
+                <span
+                  role="img"
+                  aria-label={language === 0 ? '高风险' : 'High risk'}
+                  className="ml-1.5 inline-block size-1.5 rounded-full bg-danger align-middle"
+                />
+              )}
+              {step.detail && <p className="text-xs text-muted">{step.detail}</p>}
+            </div>
+          </li>
+        ))}
+      </ol>
+      {isOpen && (
+        <div className="mt-4 flex justify-end gap-2 border-t border-line pt-3">
+          {choices.map((choice) => (
+            <button
+              key={choice.decision}
+              type="button"
+              className={`cursor-pointer rounded-lg px-3 py-1.5 text-[13px] font-medium ${choice.look}`}
+              onClick={() => decide(choice)}
+            >
+              {choice.name[language]}
+            </button>
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,95 @@
+// Sends a decision to whoever waits for it.
+import { SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
+import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
+import { sendActionResponse } from '../../../bridge/action-response.ts';
+import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { commentSafeJson } from '../../../bridge/error-payload.ts';
+import { confirmAction, dispatchRun } from '../../../bridge/run-dispatch.ts';
+import { desktopAPI } from '../../../desktop-api.ts';
+import { useBuildProgress } from '../../../store/build-progress.ts';
+import { editChatAgentId } from '../../../store/chat/message.ts';
+import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+
+/** Closes the gate for good. An answer that nobody can get shows as a cancelled decision. */
+export function answerGate(
+  gate: ActiveGateData,
+  optionId: string,
+  text: string,
+  label: string,
+): void {
+  const { markGateResponded, clearActiveGate } = useUIStore.getState();
+  if (dispatchAction(gate, optionId, text)) markGateResponded(gate.id, label);
+  clearActiveGate();
+}
+
+function dispatchAction(gate: ActiveGateData, optionId: string, text: string): boolean {
+  const meta = gate.meta ?? {};
+  switch (gate.type) {
+    case 'confirm':
+      confirmAction(String(meta.toolUseId), optionId === 'approve');
+      return true;
+    case 'permission':
+      return sendActionResponse(
+        { permissionId: meta.permissionId, grant: optionId },
+        { appId: textOf(meta.appId), agentId: textOf(meta.agentId) },
+      );
+    case 'command-approval': {
+      const reqId = textOf(meta.reqId);
+      if (!reqId) {
+        console.warn('[BottomDecisionCard] command-approval gate missing reqId');
+        return false;
+      }
+      desktopAPI()
+        ?.commandApproval?.respond?.({ reqId, decision: optionId as CommandApprovalDecision })
+        // Too late: the main process has denied it by itself.
+        .catch(() => {});
+      return true;
+    }
+    case 'pause':
+      if (meta.action === 'resume') resumeRun(meta, optionId);
+      else continueBuild(meta, optionId, text);
+      return true;
+  }
+}
+
+/** A run that broke off. */
+function resumeRun(meta: Record<string, unknown>, optionId: string): void {
+  if (optionId === 'resume') continueRun(meta, continueText());
+  useBuildProgress.getState().clearSession('kivoagent');
+  useKivoAgentBridge.setState({
+    resumableAppId: null,
+    // The next message then starts with a new app.
+    ...(optionId === 'restart' && { activeAppId: null }),
+  });
+}
+
+/** A build that waits for its requirements to be confirmed, or one that failed. */
+function continueBuild(meta: Record<string, unknown>, optionId: string, text: string): void {
+  const goesOn = optionId === 'confirm' || optionId === 'modify';
+  if (goesOn) continueRun(meta, (optionId === 'modify' && text) || continueText());
+  useBuildProgress.getState().updatePhase('kivoagent', goesOn ? 'coding' : 'idle');
+}
+
+const continueText = () => (useUIStore.getState().locale === 'zh' ? '继续' : 'Continue');
+
+function continueRun(meta: Record<string, unknown>, text: string): void {
+  const appId = textOf(meta.appId) ?? '';
+  const op = meta.op === 'debug' || meta.op === 'monitor' ? meta.op : 'chat';
+  const request = op !== 'chat' && {
+    op,
+    appId,
+    skill: SKILL_MAP[op],
+    bundle: textOf(meta.bundle) ?? 'stable',
+  };
+  void dispatchRun({
+    message: request ? `<!--KIVOSTRELL_REQUEST:${commentSafeJson(request)}-->\n${text}` : text,
+    appId,
+    op,
+    agentId: textOf(meta.agentId) ?? editChatAgentId(appId),
+    source: 'chat',
+    allowWhilePaused: true,
+  });
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);

@@ -1,0 +1,120 @@
+// What the engine asks before it goes on, as the payloads of its markers say it and as the card
+// above the input shows it.
+import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
+
+export interface ConfirmData {
+  toolUseId: string;
+  toolName?: string;
+  title: string;
+  description?: string;
+  options?: { id: string; label: string; style?: string }[];
+  timeoutMs?: number;
+}
+
+export interface PermissionData {
+  permissionId: string;
+  appId?: string;
+  agentId?: string;
+  title: string;
+  description?: string;
+  targets?: string[];
+  grantOptions?: string[];
+  timeoutMs?: number;
+}
+
+export interface PlanData {
+  planId: string;
+  appId?: string;
+  agentId?: string;
+  title?: string;
+  summary?: string;
+  steps?: { id: string; title: string; risk?: string; detail?: string }[];
+}
+
+export interface InputData {
+  inputId: string;
+  appId?: string;
+  agentId?: string;
+  title: string;
+  description?: string;
+  choices?: { id: string; label: string }[];
+}
+
+/** Nothing for a damaged payload. */
+export function parsePayload<Data>(payload: string): Data | undefined {
+  try {
+    const data: unknown = JSON.parse(payload);
+    return data && typeof data === 'object' ? (data as Data) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The payload of a whole-message marker, or nothing for any other message. */
+export function readMarker<Data>(kind: string, content = ''): Data | undefined {
+  const start = `<!--KIVOAGENT_${kind}:`;
+  if (!content.startsWith(start)) return undefined;
+  return parsePayload(content.trimEnd().slice(start.length, -'-->'.length));
+}
+
+export const listOf = <Item>(value: Item[] | undefined): Item[] =>
+  Array.isArray(value) ? value : [];
+
+/** `agentId` is the chat in which the tool call waits. */
+export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData {
+  const { toolUseId, toolName, title, description } = data;
+  const options = listOf(data.options).map(
+    ({ id, label, style = '' }): ActiveGateOption => ({
+      id,
+      label,
+      variant: /^(danger|deny)$/.test(style) || /^(deny|reject)$/.test(id) ? 'danger' : 'default',
+    }),
+  );
+  return {
+    id: toolUseId,
+    type: 'confirm',
+    title: `⚠️ ${title}`,
+    ...(description && { detail: [description, ...(toolName ? [toolName] : [])] }),
+    options,
+    defaultIndex: Math.max(
+      0,
+      options.findIndex(({ id }) => id === 'approve'),
+    ),
+    ...countdownOf(data),
+    meta: { toolUseId, agentId },
+  };
+}
+
+const grantLabels: Record<string, [zh: string, en: string]> = {
+  once: ['允许一次', 'Allow Once'],
+  session: ['允许本次会话', 'Allow This Session'],
+  always: ['始终允许', 'Always Allow'],
+  deny: ['拒绝', 'Deny'],
+};
+
+export function permissionGate(data: PermissionData, isChinese: boolean): ActiveGateData {
+  const { permissionId, appId, agentId, title, description } = data;
+  const targets = listOf(data.targets).map((target) => `  • ${target}`);
+  const detail = [
+    ...(description ? [description] : []),
+    ...(description && targets.length > 0 ? [''] : []),
+    ...targets,
+  ];
+  return {
+    id: permissionId,
+    type: 'permission',
+    title: `🔑 ${title}`,
+    detail,
+    options: listOf(data.grantOptions).map((id) => ({
+      id,
+      label: grantLabels[id]?.[isChinese ? 0 : 1] ?? id,
+      variant: id === 'deny' ? 'danger' : 'default',
+    })),
+    defaultIndex: 0,
+    ...countdownOf(data),
+    meta: { permissionId, appId, agentId },
+  };
+}
+
+const countdownOf = ({ timeoutMs }: { timeoutMs?: number }) =>
+  timeoutMs ? { countdown: Math.ceil(timeoutMs / 1000) } : {};

@@ -1,0 +1,25 @@
+// Files as data URLs, the form in which a page reads their bytes. The content can be many megabytes,
+// so only the head is ever matched.
+
+export function parseDataUrl(
+  url: string | null | undefined,
+): { mediaType: string; base64: string } | null {
+  const head = /^data:([^;]+);base64,/.exec(url ?? '');
+  return head?.[1] ? { mediaType: head[1], base64: (url ?? '').slice(head[0].length) } : null;
+}
+
+/** Also of a file whose type is not known. */
+export function base64FromDataUrl(url: string | null | undefined): string | null {
+  const head = /^data:[^;]*;base64,/.exec(url ?? '');
+  return head ? (url ?? '').slice(head[0].length) : null;
+}
+
+/** Empty for an empty file. */
+export function readAsBase64(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(base64FromDataUrl(String(reader.result)) ?? '');
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}
