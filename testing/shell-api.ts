@@ -1,0 +1,83 @@
+// The shell's own code in a test, on the main process's real channels, with nothing but copies of
+// the messages in between.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
+import { vi } from 'vitest';
+import { type DesktopApi, desktopApiTable } from '../contracts/ipc/desktop-api.ts';
+import { installShellBridge } from '../main/core/shell-bridge.ts';
+import { registerKivoAgentIPC } from '../main/engine-bridge/engine-ipc.ts';
+import { type Caller, dispatchCall, dispatchSend } from '../main/ipc/registry.ts';
+import { registerProtocolProbeIPC } from '../main/model-route/protocol-probe.ts';
+import { registerProtocolProxyIPC } from '../main/model-route/protocol-proxy.ts';
+import { registerSecretIPC } from '../main/secrets/secret-channels.ts';
+
+registerSecretIPC();
+registerProtocolProbeIPC();
+registerProtocolProxyIPC();
+registerKivoAgentIPC();
+
+export interface ShellApi {
+  /** The page's local storage. */
+  storage: Map<string, string>;
+  /** Its members may be replaced, to make one fail. */
+  api: { -readonly [Member in keyof DesktopApi]: DesktopApi[Member] };
+  /** Holds the home and the user-data folder. */
+  folder: string;
+  close(): void;
+}
+
+export function openShellApi(): ShellApi {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-'));
+  vi.stubEnv('HOME', folder);
+  vi.stubEnv('USERPROFILE', folder);
+  vi.stubEnv('KIVOSTRELL_USER_DATA_DIR', join(folder, 'user-data'));
+  const storage = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, value: string) => void storage.set(key, String(value)),
+    removeItem: (key: string) => void storage.delete(key),
+  });
+  const api = buildApi();
+  vi.stubGlobal('desktopAPI', api);
+  return {
+    storage,
+    api,
+    folder,
+    close() {
+      vi.unstubAllEnvs();
+      vi.unstubAllGlobals();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+function buildApi(): ShellApi['api'] {
+  const exposed: Record<string, unknown> = {};
+  const caller: Caller = {
+    kind: 'shell',
+    frameId: 'test',
+    send: () => true,
+    isAlive: () => true,
+    onGone: () => () => {},
+  };
+  const world: BridgeWorld = {
+    address: 'test:shell',
+    call: async (channel, ...args) => copy(await dispatchCall(caller, channel, copy(args))),
+    send: (channel, ...args) => dispatchSend(caller, channel, copy(args)),
+    on: () => () => {},
+    expose: (name, value) => {
+      exposed[name] = value;
+    },
+  };
+  installShellBridge(world, {
+    table: desktopApiTable,
+    values: { platform: process.platform },
+    instanceId: null,
+    addresses: [world.address],
+  });
+  return exposed.desktopAPI as ShellApi['api'];
+}
+
+const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
