@@ -136,6 +136,7 @@ export function buildTagOutline(html: string): string {
 function describeTag(html: string, tag: Tag): string {
   if (tag.end === tag.nameEnd + 1) return tag.name;
   const id = readAttribute(html, tag, 'id');
-  const classes = readAttribute(html, tag, 'class')?.split(/\s+/).filter(Boolean) ?? [];
-  return [tag.name, id ? `#${id}` : '', ...classes.map((name) => `.${name}`)].join('');
+  const classes = readAttribute(html, tag, 'class')?.trim();
+  const selector = classes ? `.${classes.replace(/\s+/g, '.')}` : '';
+  return tag.name + (id ? `#${id}` : '') + selector;
 }
