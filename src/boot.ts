@@ -6,7 +6,12 @@ import { useAppStore } from './store/app-store.ts';
 import { useChatStore } from './store/chat/chat-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 
+let hasStarted = false;
+
 export function startShell(): void {
+  // Development builds run each mount twice.
+  if (hasStarted) return;
+  hasStarted = true;
   useCatalogStore.getState().init();
   void useUIStore.getState().syncPrivacyConsent();
   // Every start begins at 100 %.

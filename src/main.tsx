@@ -1,9 +1,21 @@
+import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
+import { installConsoleCapture } from './console-capture.ts';
+import { catchGlobalErrors, rootErrorHandlers } from './error-net.ts';
 import './styles.css';
 
 // The main chat is drawn by this page itself; a page of its own for it isn't built yet.
 globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
 
+void installConsoleCapture();
+catchGlobalErrors();
+
 const root = document.getElementById('root');
-if (root) createRoot(root).render(<App />);
+if (root) {
+  createRoot(root, rootErrorHandlers).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  );
+}

@@ -1,3 +1,4 @@
+import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { MainPanel } from './MainPanel.tsx';
 import { Sidebar } from './Sidebar.tsx';
 
@@ -5,7 +6,9 @@ export function DesktopLayout() {
   return (
     <div className="flex h-full">
       <Sidebar />
-      <MainPanel />
+      <ErrorBoundary>
+        <MainPanel />
+      </ErrorBoundary>
     </div>
   );
 }

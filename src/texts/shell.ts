@@ -12,6 +12,8 @@ export const shellTexts = pair({
     messageInput: 'Ask for an app, or anything else',
     send: 'Send',
     stop: 'Stop',
+    paneBroken: 'This page ran into a problem',
+    tryAgain: 'Try again',
   },
   zh: {
     chat: '聊天',
@@ -24,5 +26,7 @@ export const shellTexts = pair({
     messageInput: '想做什么应用？也可以问别的',
     send: '发送',
     stop: '停止',
+    paneBroken: '此页面出了问题',
+    tryAgain: '重试',
   },
 });
