@@ -1,5 +1,8 @@
 import type { Failure } from './index.ts';
 
+/** A question that nobody answers in this time is denied. */
+export const APPROVAL_TIMEOUT_MS = 60_000;
+
 /** `once` for this call, `session` also for later calls of the same program. */
 export type CommandApprovalDecision = 'once' | 'session' | 'deny';
 

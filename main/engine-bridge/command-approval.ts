@@ -1,11 +1,12 @@
 // Asks the person whether a program may run. One question at a time; silence means no.
 import { randomUUID } from 'node:crypto';
-import type { CommandApprovalDecision } from '../../contracts/ipc/command-approval.ts';
+import {
+  APPROVAL_TIMEOUT_MS,
+  type CommandApprovalDecision,
+} from '../../contracts/ipc/command-approval.ts';
 import { isOneOf } from '../../contracts/records.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { handle } from '../ipc/registry.ts';
-
-export const APPROVAL_TIMEOUT_MS = 60_000;
 
 const decisions: readonly CommandApprovalDecision[] = ['once', 'session', 'deny'];
 const pending = new Map<string, (decision: CommandApprovalDecision) => void>();

@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../store/chat/message.ts';
+import {
+  classifyAndCollectAttachments,
+  composeRunMessage,
+  filesSinceLastText,
+} from './attachments.ts';
+
+const typeOf = (path: string) => /\.(png|bmp)$/.exec(path)?.[1];
+const encode = vi.fn(async ({ paths, mediaTypes }: { paths: string[]; mediaTypes: string[] }) =>
+  paths.map((path, index) =>
+    path.includes('damaged')
+      ? { error: 'cut off', reason: 'decode_error' as const }
+      : { base64: `bytes of ${path}`, mediaType: mediaTypes[index] ?? '', size_bytes: 1 },
+  ),
+);
+const ipc = {
+  async kivoagentImageSniff(path: string) {
+    if (path.includes('gone')) throw new Error('gone');
+    const type = typeOf(path);
+    return type
+      ? ({ isImage: true, mediaType: `image/${type}` as 'image/png' } as const)
+      : ({ isImage: false } as const);
+  },
+  kivoagentImageToBase64: encode,
+};
+const files = (...paths: string[]) => paths.map((path) => ({ path, originalName: `my ${path}` }));
+
+test('images that models take go along, at most 20, and everything else is named', async () => {
+  const numbered = Array.from({ length: 22 }, (_, index) => `${index}.png`);
+  const cases: [string[], Partial<typeof ipc>, images: number, others: string[], number, number][] =
+    [
+      [[], ipc, 0, [], 0, 0],
+      [['a.png', 'b.pdf', 'c.bmp'], ipc, 1, ['b.pdf', 'c.bmp'], 0, 0],
+      [['a.png', 'damaged.png', 'b.png'], ipc, 2, [], 1, 0],
+      [['gone.png'], ipc, 0, ['gone.png'], 0, 0],
+      [[...numbered, 'b.pdf'], ipc, 20, ['b.pdf', '20.png', '21.png'], 0, 2],
+      [['a.png', 'b.txt'], {}, 0, ['a.png', 'b.txt'], 0, 0],
+      [
+        ['a.png'],
+        { ...ipc, kivoagentImageToBase64: vi.fn().mockRejectedValue(1) },
+        0,
+        ['a.png'],
+        0,
+        0,
+      ],
+    ];
+  for (const [paths, api, images, others, droppedCount, truncatedCount] of cases) {
+    encode.mockClear();
+    const collected = await classifyAndCollectAttachments(files(...paths), api);
+    expect(collected, paths.join()).toMatchObject({ droppedCount, truncatedCount });
+    expect(collected.nonImageFileRefs).toEqual(files(...others));
+    expect(collected.imageBlocks).toHaveLength(images);
+    expect(encode.mock.calls.length, 'one request for all').toBeLessThanOrEqual(1);
+  }
+});
+
+test('a message takes along what was attached since the last text', async () => {
+  const said = (fields: Partial<ChatMessage>) =>
+    ({ role: 'user', content: '', ...fields }) as ChatMessage;
+  const attached = (name: string, path?: string) =>
+    said({ attachment: { name, size: 1, type: '', ...(path && { path }) } });
+  const found = filesSinceLastText([
+    attached('old.txt', '/old.txt'),
+    said({ content: 'Look' }),
+    attached('a<b>.txt', '/a.txt'),
+    said({ role: 'assistant', content: 'Looking …' }),
+    attached('not uploaded.txt'),
+    attached('cat.png', '/cat.png'),
+  ]);
+  const message = composeRunMessage('Hi', await classifyAndCollectAttachments(found, ipc));
+  expect(message).toEqual([
+    {
+      type: 'text',
+      text: '<!--KIVOSTRELL_SYSTEM-->\nThe user has attached these files:\n- a b .txt: /a.txt\n<!--/KIVOSTRELL_SYSTEM-->\nHi',
+    },
+    {
+      type: 'image',
+      source: { type: 'base64', mediaType: 'image/png', data: 'bytes of /cat.png' },
+    },
+  ]);
+  expect(composeRunMessage('Hi', await classifyAndCollectAttachments([], ipc))).toBe('Hi');
+});

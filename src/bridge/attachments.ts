@@ -1,0 +1,138 @@
+// How attached files reach the agent: images that models can see go along with the message, every
+// other file is named in its text and read by the agent itself.
+
+import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
+import type { DesktopLLMContentBlock } from '../../contracts/engine/vocabulary.ts';
+import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
+import type { ChatMessage } from '../store/chat/message.ts';
+
+export interface FileReference {
+  path: string;
+  originalName?: string;
+}
+
+export interface CollectedAttachments {
+  imageBlocks: DesktopLLMContentBlock[];
+  nonImageFileRefs: FileReference[];
+  /** Images that could not be read. */
+  droppedCount: number;
+  /** Images beyond the most that one message takes; the agent gets them as files. */
+  truncatedCount: number;
+}
+
+type AttachmentIpc = Pick<DesktopApi, 'kivoagentImageSniff' | 'kivoagentImageToBase64'>;
+
+const imageTypes: readonly string[] = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
+const mostImages = 20;
+
+/** What was attached since the last text: files go out before the message that they belong to. */
+export function filesSinceLastText(messages: readonly ChatMessage[]): FileReference[] {
+  const lastText = messages.findLastIndex(({ role, attachment }) => role === 'user' && !attachment);
+  return messages
+    .slice(lastText + 1)
+    .flatMap(({ attachment }) =>
+      attachment?.path ? [{ path: attachment.path, originalName: attachment.name }] : [],
+    );
+}
+
+/** The run's message. Plain text as long as there is no image. */
+export function composeRunMessage(
+  text: string,
+  { imageBlocks, nonImageFileRefs, droppedCount }: CollectedAttachments,
+): string | DesktopLLMContentBlock[] {
+  const lines = nonImageFileRefs.map(({ path, originalName = '' }) => {
+    // A name must not end the note around it.
+    const name = originalName.replace(/[<>\r\n]/g, ' ').trim();
+    return name ? `- ${name}: ${path}` : `- ${path}`;
+  });
+  if (lines.length > 0) lines.unshift('The user has attached these files:');
+  if (droppedCount > 0) lines.push(`${droppedCount} attached image(s) could not be read.`);
+  // The chat hides such a note; the agent reads it.
+  const note =
+    lines.length > 0
+      ? `<!--KIVOSTRELL_SYSTEM-->\n${lines.join('\n')}\n<!--/KIVOSTRELL_SYSTEM-->\n`
+      : '';
+  const message = note + text;
+  return imageBlocks.length > 0 ? [{ type: 'text', text: message }, ...imageBlocks] : message;
+}
+
+/** Never fails: an image that can't go along goes as a file. */
+export async function classifyAndCollectAttachments(
+  files: readonly FileReference[],
+  ipc: AttachmentIpc,
+): Promise<CollectedAttachments> {
+  const images: (FileReference & { mediaType: string })[] = [];
+  const others: FileReference[] = [];
+  for (const file of files) {
+    const mediaType = await sniff(file.path, ipc);
+    if (mediaType && imageTypes.includes(mediaType)) images.push({ ...file, mediaType });
+    else others.push(file);
+  }
+  const kept = images.slice(0, mostImages);
+  const truncatedCount = images.length - kept.length;
+  if (truncatedCount > 0) {
+    console.warn(
+      `[kivo-bridge] image count ${images.length} > ${mostImages} soft cap; truncating to ${mostImages}`,
+    );
+  }
+  others.push(...images.slice(mostImages).map(asFile));
+
+  const entries = kept.length > 0 ? await encode(kept, ipc) : [];
+  if (!entries) {
+    const nonImageFileRefs = [...others, ...kept.map(asFile)];
+    return { imageBlocks: [], nonImageFileRefs, droppedCount: 0, truncatedCount };
+  }
+  const imageBlocks: DesktopLLMContentBlock[] = [];
+  for (const [index, { path }] of kept.entries()) {
+    const entry = entries[index];
+    if (entry && 'base64' in entry) {
+      const source = { type: 'base64' as const, mediaType: entry.mediaType, data: entry.base64 };
+      imageBlocks.push({ type: 'image', source } as DesktopLLMContentBlock);
+    } else {
+      console.warn(
+        `[kivo-bridge] image dropped: path=${path} reason=${entry?.reason ?? 'unknown'} error=${entry?.error ?? '(no detail)'}`,
+      );
+    }
+  }
+  const droppedCount = kept.length - imageBlocks.length;
+  return { imageBlocks, nonImageFileRefs: others, droppedCount, truncatedCount };
+}
+
+const asFile = ({ path, originalName }: FileReference): FileReference => ({
+  path,
+  ...(originalName !== undefined && { originalName }),
+});
+
+async function sniff(path: string, ipc: AttachmentIpc): Promise<string | undefined> {
+  try {
+    const answer = await ipc.kivoagentImageSniff?.(path);
+    return answer?.isImage ? answer.mediaType : undefined;
+  } catch (error) {
+    console.warn('[kivo-bridge] image-sniff IPC failed; falling back to path-marker', path, error);
+    return undefined;
+  }
+}
+
+/** One request for all of them; nothing when none could be asked for. */
+async function encode(images: (FileReference & { mediaType: string })[], ipc: AttachmentIpc) {
+  if (!ipc.kivoagentImageToBase64) {
+    console.warn(
+      '[kivo-bridge] kivoagentImageToBase64 IPC not available; demoting images to path-marker',
+    );
+    return undefined;
+  }
+  try {
+    const entries = await ipc.kivoagentImageToBase64({
+      paths: images.map(({ path }) => path),
+      mediaTypes: images.map(({ mediaType }) => mediaType),
+      maxRawBytes: MAX_UPLOAD_SIZE,
+    });
+    return Array.isArray(entries) ? entries : undefined;
+  } catch (error) {
+    console.warn(
+      '[kivo-bridge] kivoagentImageToBase64 batch IPC threw; demoting all images to path-marker',
+      error,
+    );
+    return undefined;
+  }
+}
