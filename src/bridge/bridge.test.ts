@@ -1,5 +1,6 @@
 import type { KivoAgentEvent } from '@kivostrell/kivoagent/events';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { CommandApprovalPushes } from '../../contracts/ipc/command-approval.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
@@ -11,6 +12,7 @@ const main = 'kivoagent-1';
 const runs: KivoAgentRunRequest[] = [];
 const approvals: [string, boolean][] = [];
 let speak: (event: RoutedAgentEvent) => void = () => {};
+let askForCommand: (request: CommandApprovalPushes['command-approval:request']) => void = () => {};
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
 vi.stubGlobal('desktopAPI', {
@@ -19,6 +21,12 @@ vi.stubGlobal('desktopAPI', {
   kivoagentRun: async (request: KivoAgentRunRequest) => void runs.push(request),
   kivoagentAbort: async () => {},
   kivoagentConfirmAction: async (id: string, yes: boolean) => void approvals.push([id, yes]),
+  commandApproval: {
+    onRequest: (listener: typeof askForCommand) => {
+      askForCommand = listener;
+      return () => {};
+    },
+  },
   onKivoAgentEvent: (listener: typeof speak) => {
     speak = listener;
     return () => {};
@@ -110,6 +118,30 @@ test('the next message answers an open question, also when its run has ended', a
   expect(runs[1]?.message).toBe(
     '<!--KIVO_ACTION_RESPONSE:{"inputId":"i1","value":"Blue \\u002d\\u002d deep"}-->',
   );
+});
+
+test('a question that a queued message has passed by takes no answer any more', async () => {
+  await sendMessage('Build', main);
+  await sendMessage('And make it red', main);
+  const question = { type: 'input_request', inputId: 'i1', appId: 'main-chat', title: 'Colour?' };
+  tell(runs[0], question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  tell(runs[1], ended('Red it is'));
+  await sendMessage('Thanks', main);
+  await vi.waitFor(() => expect(runs[2]?.message).toBe('Thanks'));
+});
+
+test('a command that nobody decides on is no question any more after a minute', () => {
+  vi.useFakeTimers();
+  askForCommand({ reqId: 'r1', displayLine: 'make' });
+  vi.advanceTimersByTime(30_000);
+  askForCommand({ reqId: 'r2', displayLine: 'make install' });
+  const gate = () => useUIStore.getState().activeGate;
+  vi.advanceTimersByTime(30_000);
+  expect(gate()).toMatchObject({ id: 'r2', type: 'command-approval', detail: ['make install'] });
+  vi.advanceTimersByTime(30_000);
+  expect(gate()).toBeNull();
+  vi.useRealTimers();
 });
 
 test('repairs of one app go out together before queued runs, twice at most', async () => {

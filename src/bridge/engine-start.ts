@@ -7,7 +7,9 @@ import { upsertSavedConfig } from '../model-config/saved-configs.ts';
 import { isOfficialChannelBaseUrl } from '../official-channel/official-route.ts';
 import { readPreference } from '../store/ui/preferences.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
+import { initCommandApprovalListener } from './command-approval-listener.ts';
 import { initListener, mirrorEngineStatus } from './event-listener.ts';
+import { resumeRunAfterReload } from './run-dispatch.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 
@@ -41,6 +43,7 @@ export async function startEngine(): Promise<boolean> {
   }
   set({ engineStatus: 'running', configured: true, _engineConfigVersion: version });
   initListener();
+  initCommandApprovalListener();
   await pullStatus();
   await refreshContextMeta();
   rememberRoute(started, apiKey);
@@ -105,5 +108,7 @@ async function pullStatus(): Promise<void> {
   const status = await desktopAPI()
     ?.kivoagentGetStatus?.()
     .catch(() => null);
-  if (status) mirrorEngineStatus(status);
+  if (!status) return;
+  mirrorEngineStatus(status);
+  resumeRunAfterReload(status.loopActive);
 }

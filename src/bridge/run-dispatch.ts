@@ -6,11 +6,18 @@ import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import {
+  classifyAndCollectAttachments,
+  composeRunMessage,
+  type FileReference,
+  filesSinceLastText,
+} from './attachments.ts';
 import { noRun, useKivoAgentBridge } from './bridge-store.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { startEngine } from './engine-start.ts';
 import { commentSafeJson, errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
+import { forgetRun, recallRun, rememberRun } from './run-in-flight.ts';
 import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
 
 export const CHAT_RUN_STALL_MS = 300_000;
@@ -94,40 +101,59 @@ export async function dispatchRun(request: RunRequest): Promise<{ queued: boolea
   return { queued: false };
 }
 
-/** What a person typed: always shown, never dropped. */
-export async function sendMessage(
+let lastSend: Promise<unknown> = Promise.resolve();
+
+/** What a person typed: always shown, never dropped, with the files attached before it. */
+export function sendMessage(
   text: string,
   agentId: string,
   appId = MAIN_CHAT_APP_ID,
   op: PendingRun['op'] = 'chat',
-  images: Exclude<RunRequest['message'], string> = [],
 ): Promise<void> {
+  const files = filesSinceLastText(chat().getMessages(agentId));
   chat().addMessage(agentId, { role: 'user', content: text });
   feedback.resetRounds(appId);
-  const { pendingInputRequest } = get();
-  if (pendingInputRequest) {
-    const { inputId } = pendingInputRequest;
-    set({ pendingInputRequest: null, pausedForUser: false });
+  // Reading images takes its time, and a shorter message must not overtake it.
+  const send = lastSend.then(() => sendWithFiles(text, files, { appId, op, agentId }));
+  lastSend = send.catch(() => {});
+  return send;
+}
+
+async function sendWithFiles(
+  text: string,
+  files: FileReference[],
+  target: Required<Pick<RunRequest, 'appId' | 'op' | 'agentId'>>,
+): Promise<void> {
+  const question = takeQuestionOf(target.agentId);
+  if (question && files.length === 0) {
+    const { inputId, appId, agentId } = question;
     await dispatchRun({
       message: `<!--KIVO_ACTION_RESPONSE:${commentSafeJson({ inputId, value: text })}-->`,
-      appId: pendingInputRequest.appId,
-      agentId: pendingInputRequest.agentId,
+      appId,
+      agentId,
       op: 'chat',
       source: 'chat',
       allowWhilePaused: true,
     });
     return;
   }
+  const collected = await classifyAndCollectAttachments(files, desktopAPI() ?? {});
   await dispatchRun({
-    message: images.length > 0 ? [{ type: 'text', text }, ...images] : text,
-    appId,
-    op,
-    agentId,
+    ...target,
+    message: composeRunMessage(text, collected),
     source: 'chat',
     // A person's word is the answer that a paused run waits for.
     allowWhilePaused: true,
-    ...(appId === MAIN_CHAT_APP_ID && { runContext: { source: 'main-chat' } }),
+    ...(target.appId === MAIN_CHAT_APP_ID && { runContext: { source: 'main-chat' } }),
   });
+}
+
+/** The open question of this chat, which the message settles one way or another. */
+function takeQuestionOf(agentId: string) {
+  const { pendingInputRequest } = get();
+  if (pendingInputRequest?.agentId !== agentId) return undefined;
+  set({ pendingInputRequest: null, pausedForUser: false });
+  return pendingInputRequest;
 }
 
 export function sendAbort(): void {
@@ -191,10 +217,17 @@ export function finishRun(): void {
   if (!feedback.drain()) startNextRun();
 }
 
-function startRun(run: PendingRun): void {
-  useUIStore.getState().clearActiveGate();
-  current = { ...run, text: '', scannedTo: 0, eventCount: 0, gotAppReadyMarker: false };
-  const started = current;
+/** Waits again for the answer that the page was waiting for when it was reloaded. */
+export function resumeRunAfterReload(isEngineWorking: boolean): void {
+  if (current) return;
+  const run = recallRun();
+  if (run && isEngineWorking) followRun(run);
+  else forgetRun();
+}
+
+function followRun(run: PendingRun): CurrentRun {
+  const followed = { ...run, text: '', scannedTo: 0, eventCount: 0, gotAppReadyMarker: false };
+  current = followed;
   if (run.appId === pausedAppId) pausedAppId = '';
   set({
     ...noRun,
@@ -208,6 +241,15 @@ function startRun(run: PendingRun): void {
   });
   chat().markNewTurn(run.agentId);
   armRunWatchdog();
+  return followed;
+}
+
+function startRun(run: PendingRun): void {
+  useUIStore.getState().clearActiveGate();
+  // What is said next settles an open question, also when it was queued before the question came.
+  takeQuestionOf(run.agentId);
+  const started = followRun(run);
+  rememberRun(run);
   if (run.op === 'create' || run.op === 'update') {
     useBuildProgress
       .getState()
@@ -264,6 +306,7 @@ function abandonCurrentRun(): void {
 function forgetCurrentRun(): void {
   clearTimeout(stallTimer);
   current = null;
+  forgetRun();
   set(noRun);
 }
 
