@@ -17,6 +17,8 @@ export interface SessionEntry {
 interface SessionState {
   /** Not archived, the most recently updated first. */
   sessions: SessionEntry[];
+  /** Put away; opening one brings it back. */
+  archivedSessions: SessionEntry[];
   activeSessionId: string | null;
   loading: boolean;
   currentAppId: string | null;
@@ -53,6 +55,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
 
   return {
     sessions: [],
+    archivedSessions: [],
     activeSessionId: null,
     loading: false,
     currentAppId: null,
@@ -170,15 +173,17 @@ async function listSessions(appId: string) {
   const answer = await desktopAPI()?.kivoagentSessionList?.(appId);
   return {
     sessions: normalizeSessions(answer?.sessions),
+    archivedSessions: newestFirst((answer?.sessions ?? []).filter(({ archived }) => archived)),
     activeSessionId: answer?.activeSessionId ?? null,
   };
 }
 
 function normalizeSessions(sessions: SessionEntry[] = []): SessionEntry[] {
-  return sessions
-    .filter(({ archived }) => !archived)
-    .sort((a, b) => Date.parse(b.updated) - Date.parse(a.updated));
+  return newestFirst(sessions.filter(({ archived }) => !archived));
 }
+
+const newestFirst = (sessions: SessionEntry[]) =>
+  sessions.toSorted((a, b) => Date.parse(b.updated) - Date.parse(a.updated));
 
 async function loadHistoryIntoChat(
   appId: string,

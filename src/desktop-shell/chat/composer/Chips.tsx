@@ -1,0 +1,64 @@
+// What goes along with the next message: picked elements and files.
+import type { ReactNode } from 'react';
+import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { Icon } from '../../Icon.tsx';
+import { formatSize, getFileTypeInfo } from '../file-types.tsx';
+import type { StagedFile } from './use-staged-files.ts';
+
+export function Chips(props: { files: StagedFile[]; onRemoveFile(file: StagedFile): void }) {
+  const { files, onRemoveFile } = props;
+  const elements = useChatStore((state) => state.selectedElements);
+  const { removeSelectedElement } = useChatStore.getState();
+  if (elements.length + files.length === 0) return null;
+  return (
+    <ul className="flex flex-wrap gap-2 px-3 pt-3">
+      {elements.map(({ id, selector, tag, text }) => (
+        <Chip key={id} name={text || selector} onRemove={() => removeSelectedElement(id)}>
+          <code className="text-accent-text">&lt;{tag}&gt;</code>
+        </Chip>
+      ))}
+      {files.map((staged) => {
+        const { file, previewUrl } = staged;
+        const { icon, color } = getFileTypeInfo(file.name);
+        return (
+          <Chip
+            key={staged.id}
+            name={file.name}
+            detail={formatSize(file.size)}
+            onRemove={() => onRemoveFile(staged)}
+          >
+            {previewUrl ? (
+              <img src={previewUrl} alt="" className="size-8 rounded-md object-cover" />
+            ) : (
+              <span style={{ color }}>{icon}</span>
+            )}
+          </Chip>
+        );
+      })}
+    </ul>
+  );
+}
+
+function Chip(props: { name: string; detail?: string; onRemove(): void; children: ReactNode }) {
+  const { name, detail, onRemove, children } = props;
+  const t = useT();
+  return (
+    <li
+      title={name}
+      className="flex max-w-60 items-center gap-2 rounded-lg border border-line bg-panel py-1 pr-1 pl-2 text-[13px]"
+    >
+      {children}
+      <span className="min-w-0 flex-1 truncate">{name}</span>
+      {detail && <span className="shrink-0 text-xs text-muted">{detail}</span>}
+      <button
+        type="button"
+        aria-label={t.removeItem.replace('%s', () => name)}
+        className="cursor-pointer rounded-md p-1 text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
+        onClick={onRemove}
+      >
+        <Icon name="close" className="size-3.5" />
+      </button>
+    </li>
+  );
+}

@@ -1,0 +1,153 @@
+// Where people write to the agent, and where they decide what it asks.
+import { type ClipboardEvent, type KeyboardEvent, useId, useRef } from 'react';
+import { useBridgeFor } from '../../../bridge/use-bridge.ts';
+import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { Icon } from '../../Icon.tsx';
+import { usePaneFileDrop } from '../../pane-file-drop.ts';
+import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
+import { useGateOf } from '../gates/use-gate.ts';
+import { attachFile } from './attach-file.ts';
+import { Chips } from './Chips.tsx';
+import { withElements } from './element-blocks.ts';
+import { focusComposer } from './focus.ts';
+import { Composition } from './input-method.ts';
+import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
+import { StopButton } from './StopButton.tsx';
+import { useSendDraft } from './send-draft.ts';
+import { useSlashCommands } from './use-slash-commands.ts';
+import { useStagedFiles } from './use-staged-files.ts';
+
+interface ComposerProps {
+  /** The chat of this pane. */
+  agentId: string;
+  /** The app whose chat it is; none in the main chat. */
+  appId?: string;
+}
+
+export function Composer(props: ComposerProps) {
+  const gate = useGateOf(props.agentId, props.appId);
+  return (
+    <div className="mx-auto w-full max-w-3xl px-6 pb-5">
+      <BottomDecisionCard gate={gate} />
+      {/* It stays, so that files which wait in it do too. */}
+      <div hidden={gate !== null}>
+        <MessageInput {...props} />
+      </div>
+    </div>
+  );
+}
+
+function MessageInput({ agentId, appId }: ComposerProps) {
+  const t = useT();
+  const draft = useChatStore((state) => state.inputText);
+  const hasElements = useChatStore((state) => state.selectedElements.length > 0);
+  const { sending, buildSession } = useBridgeFor(agentId, appId);
+  const { files, add: addFile, remove: removeFiles } = useStagedFiles();
+  const slash = useSlashCommands(draft);
+  const sendDraft = useSendDraft(agentId, appId);
+  const isSending = useRef(false);
+  const composition = useRef(new Composition());
+  const picker = useRef<HTMLInputElement>(null);
+  const listId = useId();
+  usePaneFileDrop(addFile);
+
+  const send = async () => {
+    if (isSending.current) return;
+    isSending.current = true;
+    try {
+      foldElementsIntoDraft();
+      // One by one, so that the agent can read them all before it gets the text.
+      for (const { file } of files) await attachFile(agentId, file);
+      removeFiles(files);
+      sendDraft();
+      // The app's kept draft must not bring back what has just been sent.
+      if (appId) useChatStore.getState().switchAppInput(appId, appId);
+    } finally {
+      isSending.current = false;
+    }
+  };
+  const takeKey = (event: KeyboardEvent) => {
+    if (composition.current.takes(event.nativeEvent)) return;
+    const isForCommands = slash.takeKey(event);
+    const isSend = !isForCommands && event.key === 'Enter' && !event.shiftKey;
+    if (isForCommands || isSend) event.preventDefault();
+    if (isSend) void send();
+  };
+  const takePastedFiles = (event: ClipboardEvent) => {
+    const { files: clipboardFiles, types } = event.clipboardData;
+    const pasted = [...clipboardFiles];
+    // Text copied in an office program brings a picture of itself along.
+    const isText = types.includes('text/plain') && types.includes('text/html');
+    if (pasted.length === 0 || isText) return;
+    event.preventDefault();
+    pasted.forEach(addFile);
+  };
+  const selectedCommand = slash.commands[slash.selectedIndex];
+
+  return (
+    <div className="relative rounded-2xl border border-line bg-card shadow-card focus-within:border-accent">
+      <SlashCommands id={listId} {...slash} onSelect={slash.pick} />
+      <Chips files={files} onRemoveFile={(file) => removeFiles([file])} />
+      <textarea
+        data-composer-input=""
+        rows={1}
+        value={draft}
+        aria-label={t.messageInput}
+        placeholder={t.messageInput}
+        aria-autocomplete="list"
+        aria-controls={selectedCommand && listId}
+        aria-activedescendant={selectedCommand && commandOptionId(selectedCommand.name)}
+        className="block max-h-60 min-h-12 w-full resize-none overflow-y-auto bg-transparent px-4 pt-3.5 pb-1 outline-none field-sizing-content placeholder:text-muted"
+        onChange={(event) => useChatStore.getState().setInputText(event.target.value)}
+        onKeyDown={takeKey}
+        onCompositionStart={() => composition.current.start()}
+        onCompositionEnd={() => composition.current.end()}
+        onPaste={takePastedFiles}
+      />
+      <div className="flex items-center gap-2 p-2">
+        <button
+          type="button"
+          aria-label={t.attachFiles}
+          title={t.attachFiles}
+          className="flex size-9 cursor-pointer items-center justify-center rounded-full text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
+          onClick={() => picker.current?.click()}
+        >
+          <Icon name="paperclip" className="size-5" />
+        </button>
+        <input
+          ref={picker}
+          type="file"
+          multiple
+          hidden
+          onChange={(event) => {
+            [...(event.target.files ?? [])].forEach(addFile);
+            // So that the same file can be chosen again.
+            event.target.value = '';
+            focusComposer();
+          }}
+        />
+        <span className="flex-1" />
+        {(sending || buildSession) && <StopButton />}
+        <button
+          type="button"
+          aria-label={t.send}
+          title={t.send}
+          disabled={!draft.trim() && !hasElements && files.length === 0}
+          className="flex size-9 cursor-pointer items-center justify-center rounded-full bg-accent text-panel disabled:cursor-default disabled:bg-(--kivo-interactive-active) disabled:text-muted"
+          onClick={() => void send()}
+        >
+          <Icon name="arrowUp" className="size-5" />
+        </button>
+      </div>
+    </div>
+  );
+}
+
+function foldElementsIntoDraft(): void {
+  const { selectedElements, inputText, setInputText, clearSelectedElements } =
+    useChatStore.getState();
+  if (selectedElements.length === 0) return;
+  setInputText(withElements(selectedElements, inputText));
+  clearSelectedElements();
+}

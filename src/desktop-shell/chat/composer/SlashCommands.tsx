@@ -1,0 +1,50 @@
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import type { SlashCommandSpec } from './slash-commands.ts';
+
+export const commandOptionId = (name: string) => `slash-command-${name}`;
+
+/** The commands that fit what is being typed, above the input. */
+export function SlashCommands(props: {
+  id: string;
+  commands: readonly SlashCommandSpec[];
+  selectedIndex: number;
+  onSelect(command: SlashCommandSpec): void;
+}) {
+  const { id, commands, selectedIndex, onSelect } = props;
+  const isChinese = useUIStore((state) => state.locale === 'zh');
+  if (commands.length === 0) return null;
+  return (
+    <div
+      id={id}
+      role="listbox"
+      aria-label="Slash commands"
+      data-slash-autocomplete=""
+      className="absolute inset-x-0 bottom-[calc(100%+6px)] z-25 max-h-60 overflow-y-auto rounded-[10px] border border-line bg-raised p-1 shadow-raised"
+    >
+      {commands.map((command, index) => (
+        <button
+          key={command.name}
+          id={commandOptionId(command.name)}
+          type="button"
+          role="option"
+          tabIndex={-1}
+          aria-selected={index === selectedIndex}
+          data-slash-autocomplete-option={command.name}
+          className={`flex w-full cursor-pointer items-baseline gap-2.5 rounded-md px-2.5 py-1.5 text-left ${
+            index === selectedIndex ? 'bg-(--kivo-interactive-active)' : ''
+          }`}
+          // Before the input would lose the focus.
+          onMouseDown={(event) => {
+            event.preventDefault();
+            onSelect(command);
+          }}
+        >
+          <b className="font-mono text-[12.5px]">{command.pattern}</b>
+          <span className="text-[11.5px] text-muted">
+            {isChinese ? command.descriptionZh : command.descriptionEn}
+          </span>
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import { Popover } from '@base-ui/react/popover';
+import { sendAbort } from '../../../bridge/run-dispatch.ts';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { Icon } from '../../Icon.tsx';
+
+/** Ends the agent's work, after a question: a slip must not cost an hour of it. */
+export function StopButton() {
+  const t = useT();
+  return (
+    <Popover.Root>
+      <Popover.Trigger
+        aria-label={t.stop}
+        title={t.stop}
+        className="flex size-9 cursor-pointer items-center justify-center rounded-full border border-line hover:bg-(--kivo-interactive-hover)"
+      >
+        <Icon name="stop" className="size-5 fill-current" />
+      </Popover.Trigger>
+      <Popover.Portal>
+        <Popover.Positioner side="top" align="end" sideOffset={8} className="z-30">
+          <Popover.Popup className="w-72 rounded-2xl border border-line bg-raised p-4 text-primary shadow-raised outline-none">
+            <Popover.Title className="font-semibold">{t.stopQuestion}</Popover.Title>
+            <Popover.Description className="mt-1 text-[13px] text-muted">
+              {t.stopDetail}
+            </Popover.Description>
+            <div className="mt-3 flex justify-end gap-2">
+              <Popover.Close className="quiet-button px-3! py-1.5!">{t.keepGoing}</Popover.Close>
+              <Popover.Close
+                className="main-button bg-danger-fill! px-3! py-1.5! text-white!"
+                onClick={sendAbort}
+              >
+                {t.stop}
+              </Popover.Close>
+            </div>
+          </Popover.Popup>
+        </Popover.Positioner>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}

@@ -1,0 +1,46 @@
+// A file on its way into the chat: a message of its own, and a copy where the agent can read it.
+import { MAX_UPLOAD_SIZE } from '../../../../contracts/engine/limits.ts';
+import { desktopAPI } from '../../../desktop-api.ts';
+import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { readAsBase64 } from '../../data-url.ts';
+import { fileDataCache } from '../file-types.tsx';
+
+const mebibyte = 1024 * 1024;
+
+/** Never fails: what goes wrong is told in the chat, and the file's message stays. */
+export async function attachFile(agentId: string, file: File): Promise<void> {
+  const { addFileMessage, addMessage } = useChatStore.getState();
+  const messageId = addFileMessage(agentId, file);
+  fileDataCache.set(messageId, file);
+  try {
+    await upload(agentId, messageId, file);
+  } catch (error) {
+    console.warn('[ChatView] File upload to KivoAgent workspace failed:', error);
+    const reason = (error instanceof Error && error.message) || 'Unknown error';
+    addMessage(agentId, { role: 'assistant', content: `⚠️ File upload failed: ${reason}` });
+  }
+}
+
+async function upload(agentId: string, messageId: string, file: File): Promise<void> {
+  // Before a file that no page can hold is read.
+  if (file.size > MAX_UPLOAD_SIZE) {
+    const size = (file.size / mebibyte).toFixed(1);
+    throw new Error(`File too large (~${size} MB). Max ${MAX_UPLOAD_SIZE / mebibyte} MB.`);
+  }
+  const base64 = await readAsBase64(file);
+  if (!base64) return;
+  const answer = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64);
+  if (!answer) return;
+  if (!answer.ok) throw new Error(answer.error);
+  const { filePath, originalName, safeFileName } = answer;
+  fileDataCache.set(`path:${messageId}`, { filePath, originalName, safeFileName });
+  const { getMessages, setMessages } = useChatStore.getState();
+  setMessages(
+    agentId,
+    getMessages(agentId).map((message) =>
+      message.id === messageId && message.attachment
+        ? { ...message, attachment: { ...message.attachment, path: filePath } }
+        : message,
+    ),
+  );
+}

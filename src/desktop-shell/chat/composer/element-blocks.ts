@@ -1,0 +1,27 @@
+// Elements that a person has picked in an app, as the agent reads them. The chat's bubbles know
+// these lines by their beginnings and show chips in their place.
+import type { SelectedElementTag } from '../../../store/chat/message.ts';
+
+const emptyValues: readonly string[] = ['', 'rgba(0, 0, 0, 0)', 'normal', '0px'];
+const fence = '```';
+
+/** The elements come first, then what was written about them. */
+export function withElements(elements: readonly SelectedElementTag[], draft: string): string {
+  return [...elements.map(elementBlock), ...(draft ? [draft] : [])].join('\n\n');
+}
+
+function elementBlock({ selector, tag, text, styles, html }: SelectedElementTag): string {
+  const named = text ? ` "${text.slice(0, 80)}"` : '';
+  const style = Object.entries(styles)
+    .filter(([, value]) => !emptyValues.includes(value))
+    .map(([property, value]) => `${property}: ${value}`)
+    .join(', ');
+  return [
+    `[选中元素: <${selector}>${named}]`,
+    `- 选择器: ${selector}`,
+    `- 标签: ${tag}`,
+    ...(text ? [`- 文本: "${text.slice(0, 100)}"`] : []),
+    ...(style ? [`- 样式: \`${style}\``] : []),
+    ...(html ? ['- HTML:', `${fence}html`, html.slice(0, 2000), fence] : []),
+  ].join('\n');
+}

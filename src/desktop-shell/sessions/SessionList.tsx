@@ -1,0 +1,133 @@
+// The conversations with the agent. Up and down go through them, Enter opens one, F2 renames it and
+// Delete deletes it.
+import { type KeyboardEvent, useEffect, useState } from 'react';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
+import { useT, useUIStore } from '../../store/ui/ui-store.ts';
+import { ConfirmDialog } from '../ConfirmDialog.tsx';
+import { focusComposer } from '../chat/composer/focus.ts';
+import { Icon } from '../Icon.tsx';
+import { removeSession, startSessionFromList, useLeaveQuestion } from './change-session.ts';
+import { SessionRow } from './SessionRow.tsx';
+
+export function SessionList() {
+  const t = useT();
+  const { sessions, archivedSessions, activeSessionId } = useSessionStore();
+  const isChatShown = useUIStore((state) => state.selectedAgentId !== null && !state.settingsOpen);
+  const [focusedId, setFocusedId] = useState<string | null>(null);
+  const [deleted, askToDelete] = useState<SessionEntry | null>(null);
+  useEngineSessions();
+
+  const isListed = (id: string | null) => sessions.some(({ sessionId }) => sessionId === id);
+  // The one row that Tab reaches.
+  const tabStop = [focusedId, activeSessionId].find(isListed) ?? sessions[0]?.sessionId;
+  const row = (session: SessionEntry, isTabStop: boolean) => (
+    <SessionRow
+      key={session.sessionId}
+      session={session}
+      isCurrent={isChatShown && session.sessionId === activeSessionId}
+      isTabStop={isTabStop}
+      onFocus={() => setFocusedId(session.sessionId)}
+      onDelete={() => askToDelete(session)}
+    />
+  );
+  return (
+    <section aria-label={t.sessions} className="flex min-h-0 flex-1 flex-col">
+      <div className="flex items-center justify-between py-1 pr-1 pl-2.5 text-xs font-medium text-muted">
+        <span aria-hidden="true">{t.sessions}</span>
+        <button
+          type="button"
+          aria-label={t.newSession}
+          title={t.newSession}
+          className="cursor-pointer rounded-md p-1.5 hover:bg-(--kivo-interactive-hover) hover:text-primary"
+          onClick={() => void startSessionFromList().then(focusComposer)}
+        >
+          <Icon name="plus" />
+        </button>
+      </div>
+      <div className="-mx-1 min-h-0 flex-1 overflow-y-auto px-1">
+        <ul onKeyDown={moveFocus}>
+          {sessions.map((session) => row(session, session.sessionId === tabStop))}
+        </ul>
+        {archivedSessions.length > 0 && (
+          <details className="mt-2">
+            <summary className="cursor-pointer rounded-md px-2.5 py-1 text-xs text-muted hover:text-primary">
+              {t.archivedSessions} ({archivedSessions.length})
+            </summary>
+            <ul onKeyDown={moveFocus}>{archivedSessions.map((session) => row(session, true))}</ul>
+          </details>
+        )}
+      </div>
+      <DeleteQuestion session={deleted} onAnswered={() => askToDelete(null)} />
+      <LeaveQuestion />
+    </section>
+  );
+}
+
+function DeleteQuestion(props: { session: SessionEntry | null; onAnswered(): void }) {
+  const { session, onAnswered } = props;
+  const t = useT();
+  const title = session?.title || t.untitledSession;
+  return (
+    <ConfirmDialog
+      isOpen={session !== null}
+      title={t.deleteSessionQuestion.replace('%s', () => title)}
+      detail={t.deleteSessionDetail}
+      confirmLabel={t.deleteSession}
+      cancelLabel={t.cancel}
+      onAnswer={(isConfirmed) => {
+        onAnswered();
+        if (isConfirmed && session) void removeSession(session.sessionId, 'deleteSession');
+      }}
+    />
+  );
+}
+
+function LeaveQuestion() {
+  const t = useT();
+  const answer = useLeaveQuestion((state) => state.answer);
+  return (
+    <ConfirmDialog
+      isOpen={answer !== null}
+      title={t.leaveQuestion}
+      detail={t.leaveDetail}
+      confirmLabel={t.leaveSession}
+      cancelLabel={t.staySession}
+      onAnswer={(mayLeave) => answer?.(mayLeave)}
+    />
+  );
+}
+
+/** The engine names and orders its sessions while it works. */
+function useEngineSessions(): void {
+  const moment = useKivoAgentBridge(({ engineStatus, sending, runPhase }) => {
+    if (engineStatus !== 'running') return null;
+    if (!sending) return 'silent';
+    return runPhase === null || runPhase === 'starting' ? 'starting' : 'at work';
+  });
+  useEffect(() => {
+    if (!moment || moment === 'starting') return;
+    const { currentAppId, fetchSessions } = useSessionStore.getState();
+    // The chat that the page has kept shows more than the engine's transcript of it, which is only
+    // replayed into an empty chat then.
+    if (!currentAppId) useSessionStore.setState({ currentAppId: MAIN_CHAT_APP_ID });
+    void fetchSessions(MAIN_CHAT_APP_ID);
+  }, [moment]);
+}
+
+function moveFocus(event: KeyboardEvent<HTMLUListElement>): void {
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-session]')];
+  const at = rows.indexOf(event.target as HTMLElement);
+  if (at < 0) return;
+  const targets: Record<string, number> = {
+    ArrowDown: Math.min(at + 1, rows.length - 1),
+    ArrowUp: Math.max(at - 1, 0),
+    Home: 0,
+    End: rows.length - 1,
+  };
+  const target = targets[event.key];
+  if (target === undefined) return;
+  event.preventDefault();
+  rows[target]?.focus();
+}

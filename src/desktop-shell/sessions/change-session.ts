@@ -1,0 +1,63 @@
+// Going from one conversation to another. The chat shows the one that the agent works in, so its work
+// ends when people leave it; they are asked first.
+import { create } from 'zustand';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
+import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
+import { useSessionStore } from '../../store/sessions/session-store.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+
+interface LeaveQuestion {
+  /** Set while people are asked whether the agent's work may end. */
+  answer: ((mayLeave: boolean) => void) | null;
+}
+
+export const useLeaveQuestion = create<LeaveQuestion>(() => ({ answer: null }));
+
+/** False when somebody prefers to let the agent work on. */
+export async function mayLeaveSession(): Promise<boolean> {
+  const { sending, activeAgentId } = useKivoAgentBridge.getState();
+  if (!sending || activeAgentId !== MAIN_CHAT_BUCKET) return true;
+  useLeaveQuestion.getState().answer?.(false);
+  const mayLeave = await new Promise<boolean>((answer) => useLeaveQuestion.setState({ answer }));
+  useLeaveQuestion.setState({ answer: null });
+  if (mayLeave) sendAbort();
+  return mayLeave;
+}
+
+/** The new session's id, or nothing when there is none. */
+export function startSession(appId = MAIN_CHAT_APP_ID, title?: string): Promise<string | null> {
+  resetConversationState();
+  return useSessionStore.getState().createSession(appId, title);
+}
+
+export async function startSessionFromList(): Promise<void> {
+  if (!(await mayLeaveSession())) return;
+  showChat();
+  await startSession();
+}
+
+export async function openSession(sessionId: string): Promise<void> {
+  const { activeSessionId, switchSession } = useSessionStore.getState();
+  if (sessionId !== activeSessionId) {
+    if (!(await mayLeaveSession())) return;
+    resetConversationState();
+    await switchSession(MAIN_CHAT_APP_ID, sessionId);
+  }
+  showChat();
+}
+
+export async function removeSession(
+  sessionId: string,
+  how: 'archiveSession' | 'deleteSession',
+): Promise<void> {
+  const { activeSessionId, [how]: remove } = useSessionStore.getState();
+  if (sessionId === activeSessionId) {
+    if (!(await mayLeaveSession())) return;
+    resetConversationState();
+  }
+  await remove(MAIN_CHAT_APP_ID, sessionId);
+}
+
+const showChat = () => useUIStore.getState().selectAgent(MAIN_CHAT_BUCKET);
