@@ -130,6 +130,9 @@ async function doRenameSavedConfig(id: string, label: string): Promise<void> {
 
 let last: Promise<unknown> = Promise.resolve();
 
+/** When the changes that were asked for so far are done. */
+export const savedConfigsSettled = (): Promise<unknown> => last;
+
 /** One change after the other, whatever became of the one before. */
 function serialize(step: () => Promise<unknown>): Promise<void> {
   const turn = last.then(step).then(

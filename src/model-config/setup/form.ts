@@ -39,6 +39,8 @@ export interface SetupForm {
   apiKey: string;
   /** The host that has seen the key or that it was saved for; absent while it is only typed. */
   keyHost?: string | undefined;
+  /** By host: keys that were sent there or saved for it, while the screen is open. */
+  knownKeys: Readonly<Record<string, string>>;
   /** The host of the live route, while a key is stored for it. */
   storedKeyHost?: string | undefined;
 
@@ -99,6 +101,7 @@ export const initialProbe: ProtocolProbe = {
 export const emptyForm: SetupForm = {
   configMode: 'official',
   apiKey: '',
+  knownKeys: {},
   selectedLabel: '',
   providerConfirmed: false,
   autoDetected: false,

@@ -1,5 +1,18 @@
 // What a screen needs to know beyond the form's own fields.
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { useMemo } from 'react';
+import { useT } from '../../store/ui/ui-store.ts';
+import type { Translations } from '../../texts/translations.ts';
+import { modelIds } from '../catalog-migration.ts';
+import { useOnboardingProviders } from '../catalog-store.ts';
+import {
+  SETUP_CONCRETE_PROTOCOLS,
+  shouldShowConnectionProtocolPicker,
+  shouldShowNoUsableProtocolWarning,
+} from '../probe-decisions.ts';
+import { targetHostOf } from './change.ts';
+import { type SetupForm, useSetupForm } from './form.ts';
+import { defaultEndpointFor, officialEndpointOf, selectedProviderOf } from './targets.ts';
 
 export interface SetupView {
   /** For the provider dropdown. */
@@ -24,4 +37,72 @@ export interface SetupView {
   isProbing: boolean;
   /** Placeholder of a chip's own path. */
   defaultPathFor(protocol: ProtocolKind): string;
+}
+
+/** The same object while nothing changes. */
+export function useSetupView(): SetupView {
+  const form = useSetupForm();
+  const providers = useOnboardingProviders();
+  const texts = useT();
+  return useMemo(() => describeSetup(form, providers, texts), [form, providers, texts]);
+}
+
+export function describeSetup(
+  form: SetupForm,
+  providers: readonly ProviderEntry[],
+  texts: Translations,
+): SetupView {
+  const isConnection = form.configMode === 'connection';
+  const selectedProvider = selectedProviderOf(form, providers);
+  const host = targetHostOf(form, providers);
+  const hasExistingKey = host !== '' && host === form.storedKeyHost;
+  const hasKey = form.apiKey.trim() !== '' || hasExistingKey;
+  const model = isConnection ? form.customModel : form.model;
+  const { knownProvider, probe, probeProgress, probeAttempted, authFailed } = form;
+  const isProbing =
+    probeProgress.done < probeProgress.total ||
+    SETUP_CONCRETE_PROTOCOLS.some((protocol) => probe[protocol].status === 'probing');
+  const shown = { showProbe: isConnection && host !== '', isProbing };
+  const catalogEndpoints = knownProvider?.protocols ?? noEndpoints;
+  return {
+    providers,
+    selectedProvider,
+    officialEndpoint: officialEndpointOf(form, providers),
+    modelChoices: modelChoicesOf(form, selectedProvider),
+    hasExistingKey,
+    canSave: host !== '' && hasKey && model !== '' && !form.saving,
+    errorText: errorTextOf(form, texts),
+    catalogEndpoints,
+    showsProtocolPicker: shouldShowConnectionProtocolPicker(probe, {
+      ...shown,
+      catalogProtocolCount: catalogEndpoints.length,
+    }),
+    showsNoProtocolWarning: shouldShowNoUsableProtocolWarning(probe, {
+      ...shown,
+      probeAttempted,
+      hasProviderMatch: knownProvider !== null,
+      authFailed,
+    }),
+    takesOwnPath: isConnection && !knownProvider,
+    isProbing,
+    defaultPathFor: (protocol) => defaultEndpointFor(protocol, form.customBaseUrl),
+  };
+}
+
+const noEndpoints: readonly Endpoint[] = [];
+const noModels: readonly string[] = [];
+
+function modelChoicesOf(form: SetupForm, provider: ProviderEntry | undefined): readonly string[] {
+  const { configMode, customFetchedModels, fetchedModels, knownProvider } = form;
+  const source = configMode === 'connection' ? knownProvider : provider;
+  const live = configMode === 'connection' ? customFetchedModels : fetchedModels;
+  return live ?? (source ? modelIds(source) : noModels);
+}
+
+function errorTextOf(form: SetupForm, texts: Translations): string | undefined {
+  const { saveStatus, saveError, testStatus } = form;
+  if (saveStatus !== 'error') return undefined;
+  if (saveError) return saveError;
+  const hasReason = testStatus.kind === 'fail' && testStatus.message !== '';
+  return hasReason ? texts.testFailed.replace('%s', () => testStatus.message) : texts.saveFailed;
 }

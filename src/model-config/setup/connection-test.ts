@@ -1,0 +1,84 @@
+// One real question to the model, at the endpoint and with the key that a save would store.
+import type { ProbeCheckResult } from '../../../contracts/ipc/model-route.ts';
+import { getT } from '../../store/ui/ui-store.ts';
+import { getOnboardingProviders } from '../catalog-store.ts';
+import { probeEndpoint } from '../provider-clients.ts';
+import { hostOf } from '../route-helpers.ts';
+import { readLiveApiKey } from '../route-keys.ts';
+import { change, claimKey, getForm } from './change.ts';
+import { type SetupTarget, setupTargetOf } from './targets.ts';
+
+const testTimeoutMs = 8000;
+const slowMs = 2000;
+
+export type ConnectionTestResult = { ok: true; latencyMs: number } | { ok: false; message: string };
+
+/** What a test and a save need, or the reason why neither makes sense yet. */
+export type ReadySetup =
+  | {
+      target: SetupTarget;
+      model: string;
+      /** Goes into the secrets; empty when the stored one stays. */
+      enteredKey: string;
+      apiKey: string;
+    }
+  | { message: string };
+
+export async function prepareSetup(): Promise<ReadySetup> {
+  const form = getForm();
+  const target = setupTargetOf(form, getOnboardingProviders());
+  const texts = getT();
+  const isConnection = form.configMode === 'connection';
+  if (!target && !isConnection) return { message: texts.noProviderSelected };
+  const host = hostOf(target?.baseUrl);
+  const enteredKey = claimKey(host);
+  // The stored key serves only the host that it was stored for.
+  const apiKey = enteredKey || (host && host === form.storedKeyHost ? await readLiveApiKey() : '');
+  if (!target || !apiKey) {
+    return { message: isConnection ? texts.fillAddressAndKey : texts.fillApiKey };
+  }
+  return { target, model: isConnection ? form.customModel : form.model, enteredKey, apiKey };
+}
+
+export async function runConnectionTest(): Promise<ConnectionTestResult> {
+  const ready = await prepareSetup();
+  return 'message' in ready ? { ok: false, message: ready.message } : testSetup(ready);
+}
+
+export async function testSetup({
+  target,
+  model,
+  apiKey,
+}: Exclude<ReadySetup, { message: string }>): Promise<ConnectionTestResult> {
+  const texts = getT();
+  change({ testStatus: { kind: 'testing' } });
+  try {
+    const result = await probeEndpoint({
+      ...target,
+      apiKey,
+      model: model || undefined,
+      timeoutMs: testTimeoutMs,
+    });
+    const { latencyMs } = result;
+    if (result.chatWorked) {
+      const isSlow = latencyMs > slowMs;
+      const message = `${isSlow ? texts.connectedSlowly : texts.connected} (${latencyMs}ms)`;
+      change({ testStatus: { kind: isSlow ? 'slow' : 'ok', message, latencyMs } });
+      return { ok: true, latencyMs };
+    }
+    return fail(reasonOf(result), latencyMs);
+  } catch (error) {
+    return fail((error instanceof Error && error.message) || texts.connectionFailed);
+  }
+}
+
+function reasonOf({ error, endpointReachable, status }: ProbeCheckResult): string {
+  const { chatFailed, connectionFailed } = getT();
+  if (error) return error;
+  return endpointReachable ? chatFailed.replace('%s', String(status ?? '?')) : connectionFailed;
+}
+
+function fail(message: string, latencyMs?: number): ConnectionTestResult {
+  change({ testStatus: { kind: 'fail', message, latencyMs } });
+  return { ok: false, message };
+}

@@ -1,0 +1,95 @@
+// Which models an address serves that was typed. Every failure ends with people typing the name.
+import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { isLocalHost } from '@kivostrell/protocol-proxy/local-host';
+import { desktopAPI } from '../../desktop-api.ts';
+import {
+  filterModelIdsByProvider,
+  findKnownProvider,
+  listingEndpoint,
+  modelIds,
+  resolveModelListUrl,
+} from '../catalog-migration.ts';
+import { getProviders } from '../catalog-store.ts';
+import { detectProtocol, fetchModels } from '../provider-clients.ts';
+import { hostOf, toRequestBaseUrl } from '../route-helpers.ts';
+import { change, claimKey, getForm } from './change.ts';
+
+const MIN_BASE_URL_LEN_FOR_DETECT = 10;
+const minKeyLength = 6;
+
+let listRun = 0;
+
+/** The refresh button of the model field. Typing a key or checking an address does it too. */
+export async function runFetchCustomModels(): Promise<void> {
+  const run = ++listRun;
+  const { customBaseUrl, knownProvider, apiKey } = getForm();
+  const baseUrl = customBaseUrl.trim();
+  const url = URL.parse(baseUrl);
+  // A local server takes any text as its key.
+  const isKey = apiKey.trim().length >= (url && isLocalHost(url.hostname) ? 1 : minKeyLength);
+  if (!url || baseUrl.length < MIN_BASE_URL_LEN_FOR_DETECT || !isKey) return;
+  const provider = knownProvider ?? findKnownProvider(baseUrl, getProviders());
+  if (provider?.disableDynamicModels)
+    return change({ customFetchedModels: catalogModels(provider) });
+
+  change({ customFetchingModels: true });
+  let ids: string[] | null = null;
+  try {
+    ids = await listModels(baseUrl, provider);
+  } catch (error) {
+    console.warn('[setup] models fetch failed → manual entry + hints:', messageOf(error));
+  }
+  // The address or the key is another one by now.
+  if (run !== listRun) return;
+  change({
+    customFetchingModels: false,
+    customFetchedModels: ids?.length ? ids : provider ? catalogModels(provider) : null,
+  });
+}
+
+/** The end of a list that is on its way, when the address changes or the screen closes. */
+export function dropModelList(): void {
+  listRun++;
+  change({ customFetchingModels: false });
+}
+
+async function listModels(baseUrl: string, provider: ProviderEntry | undefined): Promise<string[]> {
+  if (provider?.protocols.length) {
+    const endpoint: Endpoint = listingEndpoint(provider);
+    return fetchModelsAt(endpoint.baseUrl, endpoint.protocol, baseUrl, provider);
+  }
+  const requestUrl = toRequestBaseUrl(baseUrl);
+  const apiKey = claimKey(hostOf(requestUrl));
+  if (!apiKey) return [];
+  const { protocol } = await detectProtocol(requestUrl, apiKey, { timeoutMs: 800 });
+  if (protocol === 'unknown') return [];
+  const ids = await fetchModelsAt(requestUrl, protocol, baseUrl);
+  return ids.length > 0 ? ids : fetchModelsAt(baseUrl.replace(/\/+$/, ''), protocol, baseUrl);
+}
+
+async function fetchModelsAt(
+  base: string,
+  protocol: ProtocolKind,
+  visibleBaseUrl: string,
+  provider?: ProviderEntry,
+): Promise<string[]> {
+  const apiKey = claimKey(hostOf(base));
+  if (!apiKey) return [];
+  const modelsUrl = provider && resolveModelListUrl(provider, visibleBaseUrl, protocol);
+  const listFromCatalog = modelsUrl && desktopAPI()?.fetchModels;
+  try {
+    const isAnthropic = protocol === 'anthropic';
+    const ids = listFromCatalog
+      ? await listFromCatalog({ baseUrl: base, apiKey, isAnthropic, modelsUrl })
+      : (await fetchModels(base, apiKey, protocol, { timeoutMs: 5000 })).map(({ id }) => id);
+    return filterModelIdsByProvider(provider, ids, { customBaseUrl: visibleBaseUrl });
+  } catch (error) {
+    console.warn(`[setup] fetchModels at ${base} failed:`, messageOf(error));
+    return [];
+  }
+}
+
+const catalogModels = (provider: ProviderEntry) =>
+  provider.models.length > 0 ? modelIds(provider) : null;
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,130 @@
+// The form for a provider's own key: provider, protocol, key and model.
+import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { getT, useUIStore } from '../../store/ui/ui-store.ts';
+import {
+  defaultModelId,
+  detectLegacyLabelByApiKey,
+  fetchProviderModelsLive,
+  findProviderByLegacyLabel,
+  modelIds,
+  resolveModelFetchEndpoint,
+} from '../catalog-migration.ts';
+import { getOnboardingProviders, useCatalogStore } from '../catalog-store.ts';
+import { hostOf } from '../route-helpers.ts';
+import { change, claimKey, getForm, untested } from './change.ts';
+import { forgetRefusal, tryNewKey } from './connection-form.ts';
+import { selectedProviderOf } from './targets.ts';
+
+const typingPauseMs = 600;
+const toastMs = 4000;
+/** Shorter texts are no keys yet. */
+const minKeyLength = 11;
+
+let pendingFetch: ReturnType<typeof setTimeout> | undefined;
+let fetchRun = 0;
+
+/** Every change of the key field, in both modes. */
+export function handleKeyChange(apiKey: string): void {
+  const form = getForm();
+  const isSameKey = apiKey.trim() !== '' && apiKey.trim() === form.apiKey.trim();
+  clearTimeout(pendingFetch);
+  change({
+    apiKey,
+    keyHost: isSameKey ? form.keyHost : undefined,
+    saveStatus: 'idle',
+    saveError: null,
+    authFailed: false,
+  });
+  if (form.configMode === 'connection') {
+    forgetRefusal();
+    pendingFetch = setTimeout(() => void tryNewKey(), typingPauseMs);
+    return;
+  }
+  const providers = getOnboardingProviders();
+  const label = detectLegacyLabelByApiKey(apiKey, providers, isZh());
+  const provider = findProviderByLegacyLabel(providers, label ?? form.selectedLabel);
+  if (label && provider) {
+    const isNew = provider !== selectedProviderOf(form, providers);
+    change({
+      selectedLabel: label,
+      autoDetected: true,
+      providerConfirmed: true,
+      ...(isNew && { fetchedModels: null, selectedProtocol: null }),
+      ...modelFor(provider),
+    });
+  } else {
+    change({ autoDetected: false });
+  }
+  if (provider && apiKey.trim().length >= minKeyLength) {
+    pendingFetch = setTimeout(() => void fetchLiveModels(provider), typingPauseMs);
+  } else {
+    change({ fetchedModels: null });
+  }
+}
+
+/** A choice in the provider dropdown: the label that it emits. */
+export function handleProviderChange(selectedLabel: string): void {
+  const provider = findProviderByLegacyLabel(getOnboardingProviders(), selectedLabel);
+  clearTimeout(pendingFetch);
+  change({
+    ...untested,
+    selectedLabel,
+    autoDetected: false,
+    providerConfirmed: true,
+    fetchedModels: null,
+    selectedProtocol: null,
+    ...(provider && modelFor(provider)),
+  });
+  if (provider && getForm().apiKey.trim().length >= minKeyLength) void fetchLiveModels(provider);
+}
+
+/** A choice in the protocol switch. */
+export const handleProtocolChange = (selectedProtocol: ProtocolKind): void =>
+  change({ ...untested, selectedProtocol });
+
+/** A model chosen or added; its own protocol applies again. */
+export const handleModelChange = (model: string): void =>
+  change({ ...untested, model, selectedProtocol: null });
+
+export async function handleRefreshProviders(): Promise<void> {
+  change({ refreshingProviders: true, providerRefreshToast: null });
+  const { ok } = await useCatalogStore.getState().refresh({ force: true });
+  const { providersRefreshed, providersNotRefreshed } = getT();
+  const providerRefreshToast = ok
+    ? ({ kind: 'success', message: providersRefreshed } as const)
+    : ({ kind: 'error', message: providersNotRefreshed } as const);
+  change({ refreshingProviders: false, providerRefreshToast });
+  setTimeout(() => {
+    if (getForm().providerRefreshToast === providerRefreshToast) {
+      change({ providerRefreshToast: null });
+    }
+  }, toastMs);
+}
+
+/** A list that comes after another provider was chosen is dropped, and the key goes to its host only. */
+export async function fetchLiveModels(provider: ProviderEntry): Promise<void> {
+  const run = ++fetchRun;
+  const apiKey = claimKey(hostOf(resolveModelFetchEndpoint(provider).baseUrl));
+  change({ fetchingModels: apiKey !== '' });
+  if (!apiKey) return;
+  const ids = await fetchProviderModelsLive(provider, apiKey).catch(() => []);
+  if (run !== fetchRun) return;
+  const isStillChosen = selectedProviderOf(getForm(), getOnboardingProviders())?.id === provider.id;
+  change({
+    fetchingModels: false,
+    ...(isStillChosen && ids.length > 0 && { fetchedModels: ids }),
+  });
+}
+
+/** Ends what still waits, when the screen closes. */
+export function stopOfficialForm(): void {
+  clearTimeout(pendingFetch);
+  fetchRun++;
+}
+
+export const isZh = (): boolean => useUIStore.getState().locale === 'zh';
+
+function modelFor(provider: ProviderEntry): { model?: string } {
+  const model = defaultModelId(provider);
+  return !model || modelIds(provider).includes(getForm().model) ? {} : { model };
+}

@@ -1,0 +1,172 @@
+// Tries the protocols of an address, one chip each. Every probe asks the model for a token, so runs
+// start by a choice, stop early, and the results of an older one are dropped.
+import type { ProtocolKind } from '@kivostrell/model-catalog/types';
+import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
+import type { ProbeCheckRequest, ProbeCheckResult } from '../../../contracts/ipc/model-route.ts';
+import {
+  chooseSelectedProtocolAfterProbe,
+  type SetupProbeStatus,
+  shouldProbeResponsesAfterPrimary,
+  shouldSkipRemainingProtocolCandidates,
+} from '../probe-decisions.ts';
+import { probeEndpoint } from '../provider-clients.ts';
+import { hostOf, stripVersionPath } from '../route-helpers.ts';
+import { change, claimKey, getForm } from './change.ts';
+import { initialProbe, type ProbeRow } from './form.ts';
+import { saveConnectionProbeSnapshot } from './probe-snapshots.ts';
+import {
+  catalogProbeForProvider,
+  catalogTargetOf,
+  defaultEndpointFor,
+  offers,
+  type SetupTarget,
+  targetAt,
+} from './targets.ts';
+
+const probeTimeoutMs = 5000;
+const retryMs = 2000;
+
+let currentRun = 0;
+
+/** For the address, key and model of the form. */
+export async function runProtocolProbes(): Promise<void> {
+  const run = ++currentRun;
+  const { customBaseUrl, customModel: model, knownProvider } = getForm();
+  resetRows();
+  const apiKey = claimKey(hostOf(customBaseUrl));
+  if (!apiKey || !model) return;
+  const candidates = {
+    anthropic: candidatesOf('anthropic'),
+    'openai-chat': candidatesOf('openai-chat'),
+    'openai-responses': candidatesOf('openai-responses'),
+  };
+  const total = Object.values(candidates).flat().length;
+  change({ probeAttempted: true, authFailed: false, probeProgress: { done: 0, total } });
+
+  let wasRefused = false;
+  const probeAll = async (protocol: ProtocolKind) => {
+    if (candidates[protocol].length > 0) setRow(protocol, { status: 'probing' });
+    for (const { baseUrl, endpointPath } of candidates[protocol]) {
+      const request = { baseUrl, endpointPath, apiKey, protocol, model };
+      const { row, httpStatus } = await probeCandidate(request);
+      if (run !== currentRun) return;
+      wasRefused ||= httpStatus === 401;
+      if (rank(row) >= rank(getForm().probe[protocol])) setRow(protocol, row);
+      change({ probeProgress: { done: getForm().probeProgress.done + 1, total } });
+      // A refused key is refused at every path.
+      if (httpStatus === 401 || shouldSkipRemainingProtocolCandidates(row.status)) return;
+    }
+  };
+  await Promise.all([probeAll('anthropic'), probeAll('openai-chat')]);
+  if (run !== currentRun) return;
+  if (shouldProbeResponsesAfterPrimary(getForm().probe)) await probeAll('openai-responses');
+  if (run !== currentRun) return;
+
+  const { probe } = getForm();
+  const choice = chooseSelectedProtocolAfterProbe(probe, {
+    catalogProtocols: knownProvider?.protocols.map(({ protocol }) => protocol),
+    catalogDefaultProtocol: knownProvider && catalogTargetOf(knownProvider, model).protocol,
+  });
+  const hasChat = probe[choice.selected].status === 'ok';
+  // Where no chat worked, the address that was pasted says more than who answered first.
+  const hinted = !knownProvider && !hasChat && getForm().hintedProtocol;
+  change({
+    probe: { ...probe, ...choice, ...(hinted && { selected: hinted, guessFallback: false }) },
+    probeProgress: { done: total, total },
+    authFailed: wasRefused && !hasChat,
+  });
+  saveConnectionProbeSnapshot(getForm());
+}
+
+/** No row may go on showing what an older run was doing. */
+function resetRows(): void {
+  const { knownProvider, customModel, probe } = getForm();
+  const fresh = knownProvider
+    ? catalogProbeForProvider(knownProvider, customModel, catalogTargetOf(knownProvider).protocol)
+    : initialProbe;
+  const { selected, guessFallback } = probe;
+  change({ probe: { ...fresh, selected, guessFallback }, probeProgress: { done: 0, total: 0 } });
+}
+
+/** The button under a chip: a path below the host, with the model when there is one. */
+export async function runCustomEndpointProbe(protocol: ProtocolKind, path: string): Promise<void> {
+  const run = ++currentRun;
+  const { customBaseUrl, customModel: model } = getForm();
+  const endpoint = path.trim();
+  const baseUrl = customBaseUrl.trim().replace(/\/+$/, '');
+  const apiKey = endpoint ? claimKey(hostOf(baseUrl)) : '';
+  if (!apiKey) return;
+  setRow(protocol, { status: 'probing', endpoint });
+  const request = { baseUrl, endpointPath: endpoint, apiKey, protocol, model: model || undefined };
+  const { row, httpStatus } = await probeCandidate(request);
+  if (run !== currentRun) return;
+  setRow(protocol, { ...row, baseUrl: undefined, endpoint });
+  if (httpStatus === 401) change({ authFailed: true });
+  if (row.status !== 'ok') return;
+  change({ probe: { ...getForm().probe, selected: protocol, guessFallback: false } });
+}
+
+/** Results that are still on their way belong to another address. */
+export function dropProbes(): void {
+  currentRun++;
+}
+
+/** Where the protocol may stand: the catalog knows, otherwise below the version or without it. */
+function candidatesOf(protocol: ProtocolKind): SetupTarget[] {
+  const { knownProvider, customBaseUrl, customModel } = getForm();
+  if (knownProvider) {
+    return offers(knownProvider, protocol)
+      ? [catalogTargetOf(knownProvider, customModel, protocol)]
+      : [];
+  }
+  const baseUrl = stripVersionPath(customBaseUrl);
+  const paths = new Set([defaultEndpointFor(protocol, baseUrl), endpointSuffixes[protocol]]);
+  return [...paths].map((path) => targetAt(baseUrl, protocol, path));
+}
+
+async function probeCandidate(
+  request: Omit<ProbeCheckRequest, 'timeoutMs'> & { endpointPath: string },
+): Promise<{ row: ProbeRow; httpStatus?: number | undefined }> {
+  const { baseUrl, endpointPath: endpoint } = request;
+  try {
+    const result = await probePatiently({ ...request, timeoutMs: probeTimeoutMs });
+    const status = statusFromProbe(result);
+    const { latencyMs } = result;
+    const row = { status, baseUrl, endpoint, latencyMs, evidence: evidenceOf(status, result) };
+    return { row, httpStatus: result.status };
+  } catch (error) {
+    const evidence = (error instanceof Error && error.message) || 'probe failed';
+    return { row: { status: 'fail', baseUrl, endpoint, evidence } };
+  }
+}
+
+/** Who is asked too often gets a second chance. */
+async function probePatiently(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
+  const result = await probeEndpoint(request);
+  if (result.status !== 429) return result;
+  console.info('[setup] 429 on', request.endpointPath, '→ retry after 2s');
+  await new Promise((resolve) => setTimeout(resolve, retryMs));
+  return probeEndpoint(request);
+}
+
+function statusFromProbe({
+  endpointReachable,
+  chatWorked,
+  hasContentResponse,
+}: ProbeCheckResult): 'ok' | 'reachable-only' | 'fail' {
+  if (chatWorked && hasContentResponse) return 'ok';
+  return endpointReachable ? 'reachable-only' : 'fail';
+}
+
+function evidenceOf(status: SetupProbeStatus, result: ProbeCheckResult): string {
+  if (result.error) return result.error;
+  if (status === 'ok') return `${result.latencyMs}ms`;
+  if (status === 'fail') return 'unreachable';
+  return `endpoint reachable but chat failed (status ${result.status ?? '?'})`;
+}
+
+const ranks: Partial<Record<SetupProbeStatus, number>> = { ok: 3, 'reachable-only': 2, fail: 1 };
+const rank = ({ status }: ProbeRow) => ranks[status] ?? 0;
+
+const setRow = (protocol: ProtocolKind, row: ProbeRow) =>
+  change({ probe: { ...getForm().probe, [protocol]: row } });

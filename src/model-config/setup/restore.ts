@@ -1,0 +1,215 @@
+// Fills the form: from the live route when the screen opens, or from a saved one that is looked at.
+// Neither makes anything live.
+import type { ProviderEntry } from '@kivostrell/model-catalog/types';
+import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
+import { isOfficialChannelBaseUrl } from '../../official-channel/official-route.ts';
+import { readPreference, writePreference } from '../../store/ui/preferences.ts';
+import { buildFormValuesFromSaved } from '../activate-saved-config.ts';
+import { findKnownProvider, findProviderByLegacyLabel, modelIds } from '../catalog-migration.ts';
+import {
+  catalogLoaded,
+  getOnboardingProviders,
+  getProviders,
+  useCatalogStore,
+} from '../catalog-store.ts';
+import { hostOf, stripVersionPath } from '../route-helpers.ts';
+import { readLiveRouteAndKey } from '../route-keys.ts';
+import { getSavedConfigApiKey, type SavedModelConfig } from '../saved-configs.ts';
+import { change, getForm, targetHostOf, untested } from './change.ts';
+import {
+  emptyForm,
+  initialProbe,
+  type ProbeRow,
+  type SetupForm,
+  type SetupMode,
+  useSetupForm,
+} from './form.ts';
+import { dropModelList } from './model-list.ts';
+import { fetchLiveModels, stopOfficialForm } from './official-form.ts';
+import { dropProbes } from './probe-run.ts';
+import { loadConnectionProbeSnapshot } from './probe-snapshots.ts';
+import {
+  catalogProbeForProvider,
+  catalogTargetOf,
+  isConcreteProtocol,
+  selectedProviderOf,
+  targetAt,
+} from './targets.ts';
+
+/** Every field is empty when the route has none. */
+export interface ResolvedRoute {
+  savedMode: string;
+  savedLabel: string;
+  savedProvider: string;
+  savedModel: string;
+  savedBaseUrl: string;
+  savedProtocol: string;
+  savedEndpointPath: string;
+}
+
+let openScreen: object | undefined;
+let previewRun = 0;
+
+/** For the screen's mount effect; returns the clean-up, which also forgets every key. */
+export function openSetup(): () => void {
+  const screen = {};
+  openScreen = screen;
+  useSetupForm.setState(emptyForm, true);
+  void useCatalogStore.getState().refresh();
+  void restoreLiveRoute(() => openScreen === screen);
+  return () => {
+    if (openScreen !== screen) return;
+    openScreen = undefined;
+    previewRun++;
+    stopOfficialForm();
+    dropProbes();
+    dropModelList();
+    useSetupForm.setState(emptyForm, true);
+  };
+}
+
+async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {
+  if (getProviders().length === 0) await catalogLoaded();
+  if (!isOpen()) return;
+  const read = (key: string) => readPreference(`kivoagent-${key}`) ?? '';
+  const route: ResolvedRoute = {
+    savedMode: read('config-mode'),
+    savedLabel: read('provider-label'),
+    savedProvider: read('provider'),
+    savedModel: read('model'),
+    savedBaseUrl: read('base-url'),
+    savedProtocol: read('protocol'),
+    savedEndpointPath: read('endpoint-path'),
+  };
+  applyResolvedConfigToForm(route);
+  const { apiKey } = await readLiveRouteAndKey();
+  if (!isOpen() || !apiKey) return;
+  const host = hostOf(route.savedBaseUrl) || targetHostOf(getForm());
+  change({ storedKeyHost: host });
+  // Whoever typed meanwhile keeps what was typed.
+  if (getForm().apiKey) return;
+  applyRestoredKey(apiKey, host);
+  const provider = selectedProviderOf(getForm(), getOnboardingProviders());
+  if (provider && getForm().configMode === 'official') await fetchLiveModels(provider);
+}
+
+/** Shows the key only while the form leads to the host that it was saved for. */
+function applyRestoredKey(apiKey: string, host: string): void {
+  const isTarget = targetHostOf(getForm()) === host;
+  change({
+    knownKeys: { ...getForm().knownKeys, [host]: apiKey },
+    ...(isTarget && { apiKey, keyHost: host }),
+  });
+}
+
+/** A click in the full list of saved routes: fills the form, makes nothing live. */
+export async function previewSavedConfig(entry: SavedModelConfig): Promise<void> {
+  const run = ++previewRun;
+  const apiKey = entry.hasKey ? await getSavedConfigApiKey(entry.id) : '';
+  if (run !== previewRun || !openScreen) return;
+  const values = buildFormValuesFromSaved(entry, apiKey);
+  dropProbes();
+  dropModelList();
+  stopOfficialForm();
+  change({
+    ...untested,
+    apiKey: '',
+    keyHost: undefined,
+    authFailed: false,
+    fetchingModels: false,
+    fetchedModels: null,
+    probeAttempted: false,
+  });
+  applyResolvedConfigToForm({
+    savedMode: values.configMode,
+    savedLabel: values.selectedLabel,
+    savedProvider: values.provider,
+    savedModel: values.model,
+    savedBaseUrl: values.baseUrl,
+    savedProtocol: values.protocol,
+    savedEndpointPath: values.endpointPath,
+  });
+  const host = hostOf(values.baseUrl) || targetHostOf(getForm());
+  if (apiKey) applyRestoredKey(apiKey, host);
+  else change({ apiKey: '', keyHost: undefined });
+  change({ savedConfigPreviewReady: true });
+}
+
+/** A click on a tab; the next opening starts there. */
+export function selectConfigMode(configMode: SetupMode): void {
+  change({ ...untested, configMode });
+  writePreference('kivoagent-config-mode', configMode);
+}
+
+const connectionLabels = ['Proxy', 'OpenAI Compatible', 'API 连接', 'API Connection'];
+
+export function applyResolvedConfigToForm(route: ResolvedRoute): void {
+  const { savedLabel, savedModel } = route;
+  const isConnection = isConnectionRoute(route, getProviders());
+  const isProviderLabel = savedLabel !== '' && !connectionLabels.includes(savedLabel);
+  change({
+    configMode: isConnection ? 'connection' : 'official',
+    ...(isProviderLabel && { selectedLabel: savedLabel, providerConfirmed: true }),
+    ...(isConnection ? connectionFieldsOf(route) : officialFieldsOf(route)),
+    ...(savedModel && { [isConnection ? 'customModel' : 'model']: savedModel }),
+  });
+}
+
+function isConnectionRoute(route: ResolvedRoute, providers: readonly ProviderEntry[]): boolean {
+  const { savedMode, savedLabel, savedProvider, savedBaseUrl } = route;
+  if (savedMode !== 'official' && isOfficialChannelBaseUrl(savedBaseUrl)) return false;
+  if (savedMode === 'connection' || connectionLabels.includes(savedLabel)) return true;
+  const provider = findProviderByLegacyLabel(providers, savedLabel);
+  const isClaimed = provider?.protocols.some(({ baseUrl }) => baseUrl === savedBaseUrl);
+  return savedProvider === 'custom' && savedBaseUrl !== '' && !isClaimed;
+}
+
+const officialFieldsOf = ({ savedBaseUrl, savedProtocol }: ResolvedRoute): Partial<SetupForm> => ({
+  ...(savedBaseUrl && { customBaseUrl: stripVersionPath(savedBaseUrl) }),
+  selectedProtocol: isConcreteProtocol(savedProtocol) ? savedProtocol : null,
+  knownProvider: null,
+  urlCorrection: null,
+});
+
+function connectionFieldsOf(route: ResolvedRoute): Partial<SetupForm> {
+  const { savedModel, savedBaseUrl, savedProtocol } = route;
+  const displayBaseUrl = stripVersionPath(savedBaseUrl);
+  const snapshot = loadConnectionProbeSnapshot(displayBaseUrl, savedModel);
+  const protocol = isConcreteProtocol(savedProtocol) ? savedProtocol : undefined;
+  const knownProvider = findKnownProvider(displayBaseUrl, getProviders()) ?? null;
+  const shared = { knownProvider, urlCorrection: null, customFetchedModels: null };
+  if (knownProvider?.protocols.length) {
+    const target = catalogTargetOf(knownProvider, savedModel, protocol);
+    const probe = catalogProbeForProvider(knownProvider, savedModel, target.protocol);
+    return {
+      ...shared,
+      customBaseUrl: target.baseUrl,
+      hintedProtocol: target.protocol,
+      probe: snapshot ? { ...snapshot.probe, selected: target.protocol } : probe,
+      ...modelsOf(savedModel, snapshot?.models, modelIds(knownProvider)),
+    };
+  }
+  const known = snapshot?.probe ?? initialProbe;
+  const row = protocol && savedRowOf(route, displayBaseUrl, known[protocol]);
+  return {
+    ...shared,
+    customBaseUrl: displayBaseUrl,
+    hintedProtocol: null,
+    probe: protocol ? { ...known, selected: protocol, ...(row && { [protocol]: row }) } : known,
+    ...modelsOf(savedModel, snapshot?.models),
+  };
+}
+
+/** The saved endpoint below the address that is shown; a result counts only for the same one. */
+function savedRowOf(route: ResolvedRoute, displayBaseUrl: string, known: ProbeRow) {
+  const { savedBaseUrl, savedProtocol, savedEndpointPath } = route;
+  if (!isConcreteProtocol(savedProtocol) || !hostOf(savedBaseUrl)) return undefined;
+  const { pathname } = endpointUrl(savedBaseUrl, savedProtocol, savedEndpointPath);
+  const { baseUrl, endpointPath: endpoint } = targetAt(displayBaseUrl, savedProtocol, pathname);
+  return known.endpoint === endpoint ? known : { status: 'idle' as const, baseUrl, endpoint };
+}
+
+function modelsOf(model: string, ...lists: (readonly string[] | undefined)[]): Partial<SetupForm> {
+  const ids = [...new Set([model, ...lists.flatMap((list) => list ?? [])])].filter(Boolean);
+  return ids.length > 1 ? { customFetchedModels: ids } : {};
+}

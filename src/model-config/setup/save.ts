@@ -1,0 +1,108 @@
+// Makes the form's route the live one: tested first, written as a whole, and undone when a part of
+// it can't be written.
+import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { startEngine } from '../../bridge/engine-start.ts';
+import { getT, useUIStore } from '../../store/ui/ui-store.ts';
+import {
+  engineRouteOf,
+  getKivoAgentRuntimeApi,
+  type LiveRouteValues,
+  restoreLiveConfigBestEffort,
+  snapshotLiveConfig,
+  writeLiveApiKey,
+  writeLiveRoute,
+} from '../live-config.ts';
+import { messageFromError, sanitizeFailureDetail } from '../redaction.ts';
+import { deriveSdkBaseUrl, hostOf, protocolToKivoagentProvider } from '../route-helpers.ts';
+import { withLiveRoute } from '../route-keys.ts';
+import { savedConfigsSettled } from '../saved-configs.ts';
+import { change, getForm } from './change.ts';
+import { findProtocol } from './connection-form.ts';
+import { prepareSetup, type ReadySetup, testSetup } from './connection-test.ts';
+
+/** The save button, and "save anyway" while `forceSaveAllowed`. `embedded`: the settings view. */
+export async function handleSave({ embedded }: { embedded: boolean }): Promise<void> {
+  const { saving, forceSaveAllowed } = getForm();
+  if (saving) return;
+  change({ saving: true, saveStatus: 'idle', saveError: null });
+  try {
+    await findProtocol();
+    const ready = await prepareSetup();
+    if ('message' in ready) return refuse(ready.message);
+    if (!forceSaveAllowed && !(await testSetup(ready)).ok) {
+      return change({ saveStatus: 'error', forceSaveAllowed: true });
+    }
+    await makeLive(ready);
+  } catch (error) {
+    refuse(`${getT().saveFailed} (${sanitizeFailureDetail(messageFromError(error))})`);
+    return;
+  } finally {
+    change({ saving: false });
+  }
+  change({ saveStatus: 'success', forceSaveAllowed: false });
+  showMainChat(embedded);
+  await savedConfigsSettled();
+  change({ savedConfigsVersion: getForm().savedConfigsVersion + 1 });
+}
+
+/** Leaves the full page without saving. */
+export const handleSkip = (): void => useUIStore.getState().setOnboardingPhase('working');
+
+const refuse = (saveError: string) =>
+  change({ saveStatus: 'error', saveError, forceSaveAllowed: false });
+
+function showMainChat(embedded: boolean): void {
+  const { selectKivo, setOnboardingPhase } = useUIStore.getState();
+  selectKivo(null);
+  if (!embedded) setOnboardingPhase('working');
+}
+
+async function makeLive(ready: Exclude<ReadySetup, { message: string }>): Promise<void> {
+  const { target, enteredKey } = ready;
+  const api = getKivoAgentRuntimeApi();
+  const route = liveRouteOf(ready);
+  const snapshot = await snapshotLiveConfig(api, useKivoAgentBridge.getState().configured);
+  try {
+    await withLiveRoute('exclusive', async () => {
+      writeLiveRoute(route);
+      // A stored key that the field doesn't show stays.
+      if (enteredKey) await writeLiveApiKey(api, enteredKey);
+    });
+  } catch (error) {
+    await restoreLiveConfigBestEffort(snapshot, api);
+    throw error;
+  }
+  change({ storedKeyHost: hostOf(target.baseUrl) });
+  await api
+    ?.kivoagentSetConfig?.({
+      ...engineRouteOf({
+        provider: route['kivoagent-provider'] ?? '',
+        model: route['kivoagent-model'] ?? '',
+        baseUrl: route['kivoagent-base-url'],
+        protocol: route['kivoagent-protocol'],
+        endpointPath: route['kivoagent-endpoint-path'],
+      }),
+      ...(enteredKey && { apiKey: enteredKey }),
+    })
+    .catch(() => {});
+  bumpConfigVersion();
+  setConfigured(true);
+  // A start that fails shows in the engine's status; the route is saved all the same.
+  await startEngine().catch(() => false);
+}
+
+function liveRouteOf({ target, model }: Exclude<ReadySetup, { message: string }>): LiveRouteValues {
+  const { protocol, baseUrl, endpointPath } = target;
+  const { configMode, selectedLabel } = getForm();
+  const isConnection = configMode === 'connection';
+  return {
+    'kivoagent-provider-label': isConnection ? getT().connectionLabel : selectedLabel,
+    'kivoagent-config-mode': configMode,
+    'kivoagent-connection-mode': isConnection ? 'proxy' : 'direct',
+    'kivoagent-provider': protocolToKivoagentProvider(protocol),
+    'kivoagent-model': model,
+    'kivoagent-base-url': deriveSdkBaseUrl(baseUrl, protocol, endpointPath),
+    'kivoagent-protocol': protocol,
+    'kivoagent-endpoint-path': endpointPath,
+  };
+}

@@ -1,0 +1,223 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { startModelServer } from '../../../testing/model-server.ts';
+import { openShellApi, type ShellApi } from '../../../testing/shell-api.ts';
+import { shippedCatalog } from '../../../testing/shipped-catalog.ts';
+import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { useCatalogStore } from '../catalog-store.ts';
+import { loadSavedConfigs } from '../saved-configs.ts';
+import {
+  handleBaseUrlChange,
+  handleCustomModelChange,
+  handleKeyChange,
+  handleModelChange,
+  handleProviderChange,
+  handleSave,
+  normalizeCustomBaseUrl,
+  openSetup,
+  previewSavedConfig,
+  selectConfigMode,
+  useSetupForm,
+} from './index.ts';
+
+let shell: ShellApi;
+let closeSetup = () => {};
+const logged: unknown[] = [];
+const form = useSetupForm.getState;
+
+beforeEach(() => {
+  shell = openShellApi();
+  logged.length = 0;
+  for (const level of ['log', 'info', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...args) => void logged.push(...args));
+  }
+  useCatalogStore.setState({ catalog: shippedCatalog });
+  closeSetup = openSetup();
+});
+afterEach(async () => {
+  closeSetup();
+  await shell.api.kivoagentDispose?.();
+  shell.close();
+});
+
+const embedded = { embedded: true };
+const say = () =>
+  shell.api.kivoagentRun?.({ message: 'Hi', appId: 'main-chat', op: 'chat', locale: 'en' });
+
+/** Writes down every key that it is shown. */
+async function startStranger() {
+  const keys: unknown[] = [];
+  const server = createServer(({ headers }, response) => {
+    keys.push(headers.authorization ?? headers['x-api-key']);
+    response
+      .writeHead(400, { 'content-type': 'application/json' })
+      .end('{"error":{"message":"no"}}');
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, keys };
+}
+
+async function enter(baseUrl: string, apiKey: string, model: string): Promise<void> {
+  selectConfigMode('connection');
+  handleBaseUrlChange(baseUrl);
+  if (apiKey) handleKeyChange(apiKey);
+  await normalizeCustomBaseUrl();
+  handleCustomModelChange(model);
+  await vi.waitFor(
+    () => expect(form().probeProgress).toMatchObject({ done: form().probeProgress.total }),
+    {
+      timeout: 10_000,
+    },
+  );
+}
+
+test('an address with any text as its key is probed, tested, saved and found again, in each protocol', async () => {
+  const paths = {
+    anthropic: '/v1/messages',
+    'openai-chat': '/v1/chat/completions',
+    'openai-responses': '/v1/responses',
+  } as const;
+  for (const [protocol, path] of Object.entries(paths)) {
+    const server = await startModelServer({
+      turns: (request) => (request.protocol === protocol ? { text: 'Hi' } : { status: 404 }),
+      models: ['local-model'],
+    });
+    onTestFinished(() => server.close());
+    await enter(server.url, 'x', 'local-model');
+    expect(form().probe.selected, protocol).toBe(protocol);
+    expect(form().customFetchedModels).toEqual(['local-model']);
+    await handleSave(embedded);
+    expect(form().saveStatus, form().saveError ?? '').toBe('success');
+    expect(useKivoAgentBridge.getState().engineStatus).toBe('running');
+
+    server.requests.length = 0;
+    await say();
+    const { headers } = server.requests[0] ?? {};
+    expect(server.requests[0]?.path).toBe(path);
+    expect(headers?.['x-api-key'] ?? headers?.authorization).toMatch(/^(Bearer )?x$/);
+
+    const { customBaseUrl, customModel, probe } = form();
+    closeSetup();
+    expect(form().apiKey).toBe('');
+    closeSetup = openSetup();
+    await vi.waitFor(() => expect(form().apiKey).toBe('x'));
+    const again = { configMode: 'connection', customBaseUrl, customModel };
+    expect(form()).toMatchObject(again);
+    expect(form().probe.selected).toBe(probe.selected);
+  }
+  expect(await loadSavedConfigs()).toHaveLength(3);
+});
+
+test('a key is shown to no other host, whoever leads there, and comes back with its own', async () => {
+  const key = 'sk-only-for-the-first-host';
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
+  onTestFinished(() => server.close());
+  const stranger = await startStranger();
+  await enter(server.url, key, 'm');
+  await handleSave(embedded);
+  const live = new Map(shell.storage);
+
+  await enter(stranger.url, '', 'm');
+  expect(form().apiKey).toBe('');
+  await handleSave(embedded);
+  expect(form()).toMatchObject({ saveStatus: 'error', forceSaveAllowed: false });
+  useSetupForm.setState({ forceSaveAllowed: true });
+  await handleSave(embedded);
+  expect(shell.storage).toEqual(live);
+
+  selectConfigMode('official');
+  handleProviderChange('DeepSeek');
+  expect(form().apiKey).toBe('');
+  selectConfigMode('connection');
+  handleBaseUrlChange(server.url);
+  expect(form().apiKey).toBe(key);
+  // An emptied field means the stored key, at its own host only.
+  handleKeyChange('');
+  handleCustomModelChange('m2');
+  await handleSave(embedded);
+  expect(form().saveStatus).toBe('success');
+  expect(shell.storage.get('kivoagent-model')).toBe('m2');
+  await say();
+  expect(server.requests.at(-1)?.headers.authorization).toBe(`Bearer ${key}`);
+
+  expect(stranger.keys.filter(Boolean)).toEqual([]);
+  expect(JSON.stringify([...shell.storage, logged, useKivoAgentBridge.getState()])).not.toContain(
+    key,
+  );
+});
+
+test('a save that the test refuses writes nothing until it is forced', async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }), apiKey: 'right-key' });
+  onTestFinished(() => server.close());
+  await enter(`${server.url}/chat/completions`, 'wrong-key', 'm');
+  expect(form()).toMatchObject({ authFailed: true, hintedProtocol: 'openai-chat' });
+  const before = new Map(shell.storage);
+  await handleSave(embedded);
+  expect(form()).toMatchObject({
+    saveStatus: 'error',
+    forceSaveAllowed: true,
+    testStatus: { kind: 'fail', message: '401: invalid api key' },
+  });
+  expect(shell.storage).toEqual(before);
+  await handleSave(embedded);
+  expect(shell.storage.get('kivoagent-endpoint-path')).toBe('/v1/chat/completions');
+});
+
+test('a key that cannot be stored leaves the old route in place and says why', async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
+  onTestFinished(() => server.close());
+  await enter(server.url, 'first-key', 'm1');
+  await handleSave(embedded);
+  const before = new Map(shell.storage);
+  const store = shell.api.safeEncryptStore;
+  shell.api.safeEncryptStore = async (scope, key, value) =>
+    value === 'other-key'
+      ? { ok: false, error: 'disk full' }
+      : ((await store?.(scope, key, value)) ?? { ok: true });
+  handleKeyChange('other-key');
+  handleCustomModelChange('m2');
+  await handleSave(embedded);
+  expect(form()).toMatchObject({
+    saveStatus: 'error',
+    saveError: expect.stringContaining('disk full'),
+  });
+  before.set('kivoagent-connection-probes', shell.storage.get('kivoagent-connection-probes') ?? '');
+  expect(shell.storage).toEqual(before);
+  expect(await shell.api.safeDecryptLoad?.('kivoagent', 'api-key')).toMatchObject({
+    value: 'first-key',
+  });
+});
+
+test('a relay with paths of its own reopens as it was, and a preview makes nothing live', async () => {
+  const server = await startModelServer({
+    turns: ({ path }) => (path === '/anthropic/v1/messages' ? { text: 'Hi' } : { status: 404 }),
+  });
+  onTestFinished(() => server.close());
+  const origin = new URL(server.url).origin;
+  await enter(`${origin}/anthropic/v1/messages`, 'relay-key', 'm');
+  await handleSave(embedded);
+  const [entry] = await loadSavedConfigs();
+  if (!entry) throw new Error('not saved');
+
+  selectConfigMode('official');
+  handleProviderChange('OpenAI (GPT)');
+  handleModelChange('gpt-5.5');
+  const before = new Map(shell.storage);
+  // What probes found is a convenience: the saved route alone must do.
+  shell.storage.delete('kivoagent-connection-probes');
+  before.delete('kivoagent-connection-probes');
+  await previewSavedConfig(entry);
+  expect(shell.storage).toEqual(before);
+  expect(form()).toMatchObject({
+    configMode: 'connection',
+    customBaseUrl: `${origin}/anthropic`,
+    apiKey: 'relay-key',
+    probe: { selected: 'anthropic', anthropic: { endpoint: '/v1/messages' } },
+  });
+  server.requests.length = 0;
+  await handleSave(embedded);
+  expect(form().saveStatus).toBe('success');
+  expect(server.requests.map(({ path }) => path)).toEqual(['/anthropic/v1/messages']);
+});
