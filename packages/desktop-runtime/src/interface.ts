@@ -10,6 +10,8 @@ export interface Listens<Events> {
 
 /** Given to listeners that may stop what is about to happen. Only counts until the listener returns. */
 export interface Cancellable {
+  /** Whether an earlier listener has stopped it. */
+  readonly isCancelled: boolean;
   cancel(): void;
 }
 

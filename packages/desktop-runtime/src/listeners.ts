@@ -1,4 +1,4 @@
-import type { Listens, Remove } from './interface.ts';
+import type { Cancellable, Listens, Remove } from './interface.ts';
 
 /** Keeps listeners and tells them; one that throws does not disturb the others. */
 export class Listeners<Events> implements Listens<Events> {
@@ -35,7 +35,10 @@ export class Listeners<Events> implements Listens<Events> {
   /** Tells listeners that may cancel; true when one did. */
   ask<E extends keyof Events>(event: E): boolean {
     let isCancelled = false;
-    const cancellable = {
+    const cancellable: Cancellable = {
+      get isCancelled() {
+        return isCancelled;
+      },
       cancel: () => {
         isCancelled = true;
       },
