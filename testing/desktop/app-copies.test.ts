@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
-import { type OpenDesktop, openDesktop } from './open-desktop.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
 let desktop: OpenDesktop;
 beforeAll(async () => {
@@ -9,7 +9,7 @@ beforeAll(async () => {
 afterAll(() => desktop?.close());
 
 test('the shell page writes an app, merges it, and throws an edit of it away', async () => {
-  const seen = await desktop.page.evaluate(async () => {
+  const seen = await desktop.shell.evaluate(async () => {
     const api = (window as unknown as { desktopAPI: Required<DesktopApi> }).desktopAPI;
     const copies = api.appBranch as Required<typeof api.appBranch>;
     const appId = 'app.local.notes';

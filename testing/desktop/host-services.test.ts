@@ -1,8 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
-import { type OpenDesktop, openDesktop } from './open-desktop.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
 let desktop: OpenDesktop;
 beforeAll(async () => {
@@ -10,39 +9,28 @@ beforeAll(async () => {
 });
 afterAll(() => desktop?.close());
 
-/** Calls a member of `desktopAPI` in the shell page. */
-function call(member: keyof DesktopApi, ...args: unknown[]): Promise<unknown> {
-  return desktop.page.evaluate(
-    ([name, values]) => {
-      const { desktopAPI } = window as unknown as {
-        desktopAPI: Record<string, (...args: unknown[]) => unknown>;
-      };
-      return desktopAPI[name]?.(...values);
-    },
-    [member, args] as const,
-  );
-}
-
 test('the shell page picks, reads and saves the files that a person chooses', async () => {
   const chosen = join(desktop.home, 'picture.bin');
   const target = join(desktop.home, 'copy.bin');
   writeFileSync(chosen, Uint8Array.from([0, 200, 255]));
-  await desktop.remote.answer('open-dialog', [chosen]);
-  expect(await call('dialogPick', ['.bin'])).toMatchObject({ filePath: chosen, size: 3 });
-  expect(await call('dialogReadFile', chosen, true)).toEqual({ ok: true, content: 'AMj/' });
+  await desktop.answer('open-dialog', [chosen]);
+  expect(await desktop.call('dialogPick', ['.bin'])).toMatchObject({ filePath: chosen, size: 3 });
+  expect(await desktop.call('dialogReadFile', chosen, true)).toEqual({ ok: true, content: 'AMj/' });
 
-  expect(await call('dialogWriteFile', target, 'AMj/', 'base64')).toMatchObject({ ok: false });
-  await desktop.remote.answer('save-dialog', target);
-  await call('dialogSave', 'copy.bin');
-  expect(await call('dialogWriteFile', target, 'AMj/', 'base64')).toEqual({ ok: true });
+  expect(await desktop.call('dialogWriteFile', target, 'AMj/', 'base64')).toMatchObject({
+    ok: false,
+  });
+  await desktop.answer('save-dialog', target);
+  await desktop.call('dialogSave', 'copy.bin');
+  expect(await desktop.call('dialogWriteFile', target, 'AMj/', 'base64')).toEqual({ ok: true });
   expect([...readFileSync(target)]).toEqual([0, 200, 255]);
 });
 
 test("the shell page works with an app's database beside the app's copies", async () => {
   const database = join(desktop.userData, 'apps', 'app.local.notes', 'app.db');
-  await call('sqliteExec', 'app.local.notes', 'CREATE TABLE notes (text)');
-  await call('sqliteExec', 'app.local.notes', 'INSERT INTO notes VALUES (?)', ['hello']);
-  expect(await call('sqliteQuery', 'app.local.notes', 'SELECT * FROM notes')).toEqual({
+  await desktop.call('sqliteExec', 'app.local.notes', 'CREATE TABLE notes (text)');
+  await desktop.call('sqliteExec', 'app.local.notes', 'INSERT INTO notes VALUES (?)', ['hello']);
+  expect(await desktop.call('sqliteQuery', 'app.local.notes', 'SELECT * FROM notes')).toEqual({
     ok: true,
     rows: [{ text: 'hello' }],
   });
@@ -50,25 +38,25 @@ test("the shell page works with an app's database beside the app's copies", asyn
 });
 
 test('texts and pictures are copied, other data is not', async () => {
-  expect(await call('clipboardWrite', { text: 'copied' })).toEqual({
+  expect(await desktop.call('clipboardWrite', { text: 'copied' })).toEqual({
     ok: true,
     type: 'text/plain',
   });
-  expect(await call('clipboardRead')).toBe('copied');
+  expect(await desktop.call('clipboardRead')).toBe('copied');
   const png = readFileSync('resources/icon.png', 'base64');
-  expect(await call('clipboardWrite', { imagePngBase64: png })).toEqual({
+  expect(await desktop.call('clipboardWrite', { imagePngBase64: png })).toEqual({
     ok: true,
     type: 'image/png',
   });
-  expect(await call('clipboardWrite', { imagePngBase64: 'AMj/' })).toEqual({
+  expect(await desktop.call('clipboardWrite', { imagePngBase64: 'AMj/' })).toEqual({
     ok: false,
     error: 'Invalid PNG clipboard payload',
   });
 });
 
 test('a part of the shell page is captured as a small JPEG', async () => {
-  const picture = await call('captureRegion', { x: 0.4, y: 0, width: 800, height: 400 });
-  const size = await desktop.page.evaluate(async (base64) => {
+  const picture = await desktop.call('captureRegion', { x: 0.4, y: 0, width: 800, height: 400 });
+  const size = await desktop.shell.evaluate(async (base64) => {
     const image = new Image();
     image.src = `data:image/jpeg;base64,${base64}`;
     await image.decode();

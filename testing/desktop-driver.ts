@@ -1,0 +1,162 @@
+// Runs the whole desktop for a test: unseen, on folders of its own, with its pages as Playwright
+// pages and its native dialogs answered by the test.
+//
+//   const desktop = await openDesktop();
+//   await desktop.shell.getByRole('button', { name: 'Settings' }).click();
+//   await desktop.close();
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { type DesktopRemote, readRelay } from '@kivostrell/desktop-runtime/testing';
+import { chromium, type Page } from 'playwright-core';
+import type { DesktopApi } from '../contracts/ipc/desktop-api.ts';
+
+export interface OpenOptions {
+  /** Goes on where an earlier desktop stopped: `openDesktop({ home: earlier.home })`. */
+  home?: string;
+  env?: Record<string, string>;
+  /** Feature flags that differ from their defaults. */
+  flags?: Record<string, boolean | string>;
+}
+
+export interface OpenDesktop extends Pick<DesktopRemote, 'answer' | 'asked'> {
+  /** The page of the desktop's window. */
+  shell: Page;
+  /** The window as a person sees it: title strip, menus, message boxes and the views of apps. */
+  frame: Page;
+  /** Waits for another page, an app's view for one, whose address holds this text. */
+  page(address: string): Promise<Page>;
+  /** Calls a member of `desktopAPI` in the shell page. */
+  call(member: keyof DesktopApi, ...args: unknown[]): Promise<unknown>;
+  /** The person's home folder; everything of this desktop lies below it. */
+  home: string;
+  userData: string;
+  program: ChildProcess;
+  /** What the main process has printed so far. */
+  output(): string;
+  /** A file of the logs folder, `boot.log` for one; empty while there is none. */
+  log(name: string): string;
+  /** Quits, and answers the exit code. `keepsHome` leaves the folders for another start. */
+  close(options?: { keepsHome?: boolean }): Promise<number | null>;
+}
+
+const START_LIMIT_MS = 30_000;
+const END_LIMIT_MS = 15_000;
+const root = fileURLToPath(new URL('..', import.meta.url));
+
+export async function openDesktop(options: OpenOptions = {}): Promise<OpenDesktop> {
+  const home = options.home ?? mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
+  const { program, userData, relayFile, output } = startProgram(home, options);
+  const remove = () => rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  try {
+    const remote = await waitFor(program, () => findRelay(relayFile));
+    const browser = await chromium.connectOverCDP(remote.address);
+    const page = (address: string) => {
+      const isWanted = (one: Page) => one.url().includes(address);
+      return waitFor(program, () => browser.contexts()[0]?.pages().find(isWanted), address);
+    };
+    const [shell, frame] = await Promise.all([page('kivoshell'), page('isolated-app:')]);
+    await shell.locator('#root > *').first().waitFor({ state: 'attached' });
+    return {
+      ...remote,
+      shell,
+      frame,
+      page,
+      home,
+      userData,
+      program,
+      output,
+      call: (member, ...args) =>
+        shell.evaluate(
+          ([name, values]) => {
+            const { desktopAPI } = globalThis as unknown as {
+              desktopAPI: Record<string, (...args: unknown[]) => unknown>;
+            };
+            return desktopAPI[name]?.(...values);
+          },
+          [member, args] as const,
+        ),
+      log: (name) => {
+        const file = join(userData, 'logs', name);
+        return existsSync(file) ? readFileSync(file, 'utf8') : '';
+      },
+      close: async ({ keepsHome = false } = {}) => {
+        await endProgram(program);
+        await browser.close();
+        if (!keepsHome) remove();
+        return program.exitCode;
+      },
+    };
+  } catch (error) {
+    await endProgram(program);
+    if (!options.home) remove();
+    throw new Error(`The desktop did not open: ${(error as Error).message}\n${output()}`);
+  }
+}
+
+/** Only starts the main process, for tests of a start that goes another way. */
+export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}) {
+  const userData = join(home, 'user-data');
+  const relayFile = join(home, 'relay.json');
+  mkdirSync(userData, { recursive: true });
+  rmSync(relayFile, { force: true });
+  const program = spawn(process.execPath, [join(root, 'main', 'index.ts'), '--unseen'], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      HOME: home,
+      USERPROFILE: home,
+      KIVOSTRELL_USER_DATA_DIR: userData,
+      KIVOSTRELL_TEST_RELAY: relayFile,
+      KIVOSTRELL_FLAGS: Object.entries(flags)
+        .map((pair) => pair.join('='))
+        .join(),
+      ...env,
+    },
+  });
+  let text = '';
+  const keep = (more: Buffer) => {
+    text += more;
+  };
+  program.stdout.on('data', keep);
+  program.stderr.on('data', keep);
+  return { program, userData, relayFile, output: () => text };
+}
+
+export async function endProgram(program: ChildProcess): Promise<void> {
+  if (program.exitCode !== null || program.signalCode !== null) return;
+  const ended = once(program, 'exit');
+  program.kill('SIGTERM');
+  const limit = setTimeout(() => program.kill('SIGKILL'), END_LIMIT_MS);
+  await ended;
+  clearTimeout(limit);
+}
+
+function findRelay(file: string): DesktopRemote | undefined {
+  try {
+    return readRelay(file);
+  } catch {
+    // Not there yet, or only half written.
+    return undefined;
+  }
+}
+
+async function waitFor<T>(
+  program: ChildProcess,
+  look: () => T | false | undefined,
+  what = 'its relay',
+): Promise<T> {
+  const deadline = Date.now() + START_LIMIT_MS;
+  while (program.exitCode === null && program.signalCode === null) {
+    const found = look();
+    if (found) return found;
+    if (Date.now() > deadline) throw new Error(`${what} did not come`);
+    await sleep(5);
+  }
+  throw new Error('the program ended');
+}
