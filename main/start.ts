@@ -3,19 +3,23 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { StartFailure, startDesktop } from '@kivostrell/desktop-runtime';
 import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';
+import { getAppVersion } from './core/app-version.ts';
 import { bootLog, installQuitTracing } from './core/boot-diagnostics.ts';
 import { setDesktop } from './core/desktop.ts';
 import { getUserDataDir } from './core/paths.ts';
 import { SHELL_SCHEME } from './core/shell-page.ts';
 import { runSteps } from './core/steps.ts';
+import { getWindowTheme } from './core/window-theme.ts';
 import { callerOf } from './ipc/callers.ts';
 import { dispatchCall, dispatchSend } from './ipc/registry.ts';
 
 const desktop = startDesktop({
   name: 'KivoStrell',
+  version: getAppVersion(),
   profileFolder: join(getUserDataDir(), 'web-profile'),
   schemes: [SHELL_SCHEME, ...APP_CONTENT_SCHEMES],
   icon: fileURLToPath(new URL('../resources/icon.png', import.meta.url)),
+  theme: getWindowTheme(),
   unseen: process.argv.includes('--unseen'),
   browserPath: process.env.KIVOSTRELL_BROWSER || undefined,
   testRelayFile: process.env.KIVOSTRELL_TEST_RELAY || undefined,

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { startShell } from './boot.ts';
+import { desktopAPI } from './desktop-api.ts';
 import { DesktopLayout } from './desktop-shell/DesktopLayout.tsx';
 import { useUIStore } from './store/ui/ui-store.ts';
 import { generateShellThemeVars } from './tokens/index.ts';
@@ -7,6 +8,7 @@ import { generateShellThemeVars } from './tokens/index.ts';
 export function App() {
   const theme = useUIStore((state) => state.theme);
   useEffect(startShell, []);
+  useEffect(() => desktopAPI()?.setWindowTheme?.(theme.isDark ? 'dark' : 'light'), [theme]);
   return (
     <>
       <style>{generateShellThemeVars(theme)}</style>

@@ -6,7 +6,7 @@
 //   await desktop.close();
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -28,6 +28,8 @@ export interface OpenDesktop extends Pick<DesktopRemote, 'answer' | 'asked'> {
   shell: Page;
   /** The window as a person sees it: title strip, menus, message boxes and the views of apps. */
   frame: Page;
+  /** A picture of the whole window, as a person sees it; also written to this file. */
+  screenshot(file?: string): Promise<Buffer>;
   /** Waits for another page, an app's view for one, whose address holds this text. */
   page(address: string): Promise<Page>;
   /** Calls a member of `desktopAPI` in the shell page. */
@@ -66,6 +68,15 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
       shell,
       frame,
       page,
+      // Playwright's own picture of the window page would resize the pages in it.
+      screenshot: async (file) => {
+        const session = await frame.context().newCDPSession(frame);
+        const { data } = await session.send('Page.captureScreenshot');
+        await session.detach();
+        const picture = Buffer.from(data, 'base64');
+        if (file) writeFileSync(file, picture);
+        return picture;
+      },
       home,
       userData,
       program,

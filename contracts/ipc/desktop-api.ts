@@ -10,6 +10,7 @@ export const desktopApiTable = {
   zoomInit: call('kivostrell:zoom-init'),
   onZoomLevel: on('kivostrell:zoom-level'),
   getRuntimeInstance: call('runtime-instance:get'),
+  setWindowTheme: send('kivostrell:set-window-theme'),
   quit: send('kivostrell:quit'),
   trackEvent: call('analytics:track'),
   getDeviceIdentity: call('analytics:device-identity'),

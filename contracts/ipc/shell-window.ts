@@ -14,6 +14,8 @@ export interface ShellWindowCalls {
 }
 
 export interface ShellWindowSends {
+  /** What lies around the page follows its theme. */
+  'kivostrell:set-window-theme': (mode: 'dark' | 'light') => void;
   'kivostrell:quit': () => void;
 }
 

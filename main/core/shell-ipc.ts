@@ -3,10 +3,12 @@ import { getDesktop } from './desktop.ts';
 import { runtimeInstancePayload } from './developer-instance.ts';
 import { getUserDataDir } from './paths.ts';
 import { initializeZoom } from './shell-zoom.ts';
+import { setWindowTheme } from './window-theme.ts';
 
 export function registerShellIPC(): void {
   handleOrReject('kivostrell:zoom-init', initializeZoom);
   handleOrReject('get-system-theme', () => getDesktop().systemTheme);
   handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
+  receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());
 }

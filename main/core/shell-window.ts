@@ -16,6 +16,7 @@ import { buildShellBridge } from './shell-bridge.ts';
 import { getDevServerUrl, isShellAddress, SHELL_PAGE } from './shell-page.ts';
 import { closeHides } from './window-rules.ts';
 import { readWindowState, saveWindowState } from './window-state.ts';
+import { getThemeMode, getWindowTheme } from './window-theme.ts';
 
 export { getMainWindow };
 
@@ -28,7 +29,7 @@ export function createShellWindow(): DesktopWindow {
     minWidth: 760,
     minHeight: 520,
     hasTitleStrip: true,
-    page: { bridges: [buildShellBridge()] },
+    page: { bridges: [buildShellBridge()], background: getWindowTheme().surface },
   });
   setMainWindow(window);
   attachListeners(window);
@@ -71,7 +72,7 @@ function attachListeners(window: DesktopWindow): void {
       isQuitting: isQuitting(),
       hasPendingUpdate: Boolean(findDesktopUpdate()?.pendingVersion),
     });
-    saveWindowState(window);
+    saveWindowState(window, getThemeMode());
     if (hides) {
       request.cancel();
       void window.hide();

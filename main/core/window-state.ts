@@ -7,6 +7,7 @@ import { getUserDataDir } from './paths.ts';
 export interface WindowState {
   bounds: Rectangle;
   isMaximized: boolean;
+  theme: 'dark' | 'light';
 }
 
 const stateFile = () => join(getUserDataDir(), 'window-state.json');
@@ -34,10 +35,10 @@ export function readWindowState(): WindowState | undefined {
 }
 
 /** Synchronous, since the window is about to go. */
-export function saveWindowState(window: DesktopWindow): void {
+export function saveWindowState(window: DesktopWindow, theme: WindowState['theme']): void {
   const file = stateFile();
   try {
-    const state: WindowState = { bounds: window.bounds, isMaximized: window.isMaximized };
+    const state: WindowState = { bounds: window.bounds, isMaximized: window.isMaximized, theme };
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(`${file}.tmp`, JSON.stringify(state));
     renameSync(`${file}.tmp`, file);
@@ -47,10 +48,11 @@ export function saveWindowState(window: DesktopWindow): void {
 }
 
 function isWindowState(value: unknown): value is WindowState {
-  const { bounds, isMaximized } = (value ?? {}) as Partial<WindowState>;
+  const { bounds, isMaximized, theme } = (value ?? {}) as Partial<WindowState>;
   const isSize = (length: unknown) => Number.isFinite(length) && (length as number) > 0;
   return (
     typeof isMaximized === 'boolean' &&
+    (theme === 'dark' || theme === 'light') &&
     Number.isFinite(bounds?.x) &&
     Number.isFinite(bounds?.y) &&
     isSize(bounds?.width) &&
