@@ -1,0 +1,107 @@
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { endProgram, type OpenDesktop, openDesktop, startProgram } from '../desktop-driver.ts';
+
+test('a closed window ends the program, and opens in the same place with the next start', async () => {
+  const first = await openDesktop();
+  await first.call('setWindowTheme', 'light');
+  const launched = startProgram(first.home);
+  await once(launched.program, 'exit');
+  expect([launched.program.exitCode, launched.output()]).toEqual([
+    0,
+    expect.stringContaining('KivoStrell is already running'),
+  ]);
+
+  await first.frame.getByRole('menubar').getByText('File').click();
+  const ended = once(first.program, 'exit');
+  await first.frame.getByText('Close').click();
+  expect(await ended).toEqual([0, null]);
+  await expectNoProcess(first.home);
+  expect(first.log('boot.log')).toMatch(/event: window-all-closed \(mainWindowEverCreated=true\)/);
+
+  const stateFile = join(first.userData, 'window-state.json');
+  const state = JSON.parse(readFileSync(stateFile, 'utf8'));
+  expect(state).toMatchObject({ isMaximized: false, theme: 'light' });
+  state.bounds = { x: 40, y: 30, width: 900, height: 640 };
+  writeFileSync(stateFile, JSON.stringify(state));
+  await first.close({ keepsHome: true });
+
+  const second = await openDesktop({ home: first.home });
+  const place = () => second.frame.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
+  await expect.poll(place).toEqual([40, 30, 900, 640]);
+  await second.close({ keepsHome: true });
+
+  writeFileSync(stateFile, '{"bounds":');
+  const third = await openDesktop({ home: first.home });
+  expect(third.output()).toContain('window-state.json.damaged');
+  expect(readFileSync(`${stateFile}.damaged`, 'utf8')).toBe('{"bounds":');
+  await third.close();
+});
+
+test('however it is ended, the program leaves no process behind', async () => {
+  const ways: [string, (desktop: OpenDesktop) => void, exit: [number | null, string | null]][] = [
+    ['Ctrl+C', ({ program }) => program.kill('SIGINT'), [0, null]],
+    ['a killed browser', ({ home }) => process.kill(browserOf(home), 'SIGKILL'), [0, null]],
+    ['a killed main process', ({ program }) => program.kill('SIGKILL'), [null, 'SIGKILL']],
+  ];
+  await Promise.all(
+    ways.map(async ([name, end, exit]) => {
+      const desktop = await openDesktop();
+      const ended = once(desktop.program, 'exit');
+      end(desktop);
+      expect(await ended, name).toEqual(exit);
+      await expectNoProcess(desktop.home);
+      await desktop.close();
+    }),
+  );
+});
+
+test('a start that cannot succeed says what to do', async () => {
+  const cases: [string, NodeJS.ProcessEnv, string][] = [
+    ['no browser', { KIVOSTRELL_BROWSER: '/nowhere/chromium' }, 'There is no browser at /nowhere'],
+    ['a browser that ends', { KIVOSTRELL_BROWSER: '/bin/false' }, 'The browser that draws'],
+  ];
+  for (const [name, env, message] of cases) {
+    const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
+    const { program, output } = startProgram(home, { env: env as Record<string, string> });
+    onTestFinished(async () => {
+      await endProgram(program);
+      rmSync(home, { recursive: true, force: true });
+    });
+    await once(program, 'exit');
+    expect([program.exitCode, output()], name).toEqual([1, expect.stringContaining(message)]);
+  }
+});
+
+interface Found {
+  pid: number;
+  command: string;
+}
+
+function processesOf(home: string): Found[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map((name) => ({ pid: Number(name), command: readCommand(name) }))
+    .filter(({ command }) => command.includes(home));
+}
+
+function readCommand(pid: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8') + readFileSync(`/proc/${pid}/environ`);
+  } catch {
+    return '';
+  }
+}
+
+function browserOf(home: string): number {
+  const isMain = ({ command }: Found) =>
+    command.includes('--remote-debugging-pipe') && !command.includes('--type=');
+  return processesOf(home).find(isMain)?.pid ?? 0;
+}
+
+async function expectNoProcess(home: string): Promise<void> {
+  await expect.poll(() => processesOf(home), { timeout: 5000 }).toEqual([]);
+}
