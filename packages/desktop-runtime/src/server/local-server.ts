@@ -134,7 +134,8 @@ export class LocalServer {
     const answer = await this.#user.answer(toWebRequest(request, address), partition);
     const headers: Record<string, string | string[]> = {};
     answer.headers.forEach((value, name) => {
-      headers[name] = value;
+      // An answer that was fetched elsewhere brings what belongs to that connection only.
+      if (!/^(connection|keep-alive|transfer-encoding|upgrade)$/.test(name)) headers[name] = value;
     });
     response.writeHead(answer.status, headers);
     if (!answer.body || request.method === 'HEAD') response.end();
