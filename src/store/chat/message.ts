@@ -123,11 +123,12 @@ export function isNonInteractiveKivoAgentMessage(content: string): boolean {
   return /^<!--KIVOAGENT_(ARTIFACT|NARRATION|THOUGHT|TOOL_BATCH):/.test(content);
 }
 
+const cacheWarning = /^\s*(warning:)?\s*prompt cache break:/i;
+
 export function isPromptCacheWarningOnly(content: string): boolean {
-  if (!content.trim()) return false;
-  return content
-    .split('\n')
-    .every((line) => !line.trim() || /^\s*(warning:)?\s*prompt cache break:/i.test(line));
+  // The first line settles it for nearly every text, also for one that grows with each frame.
+  if (!cacheWarning.test(content)) return false;
+  return content.split('\n').every((line) => !line.trim() || cacheWarning.test(line));
 }
 
 /** Messages that are neither shown nor kept. */

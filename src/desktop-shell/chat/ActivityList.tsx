@@ -1,0 +1,79 @@
+// What the agent did in a turn, step by step.
+import { applyNoiseBudget, type ChatActivity, STATUS_ICON } from '@kivostrell/ui/narrative';
+import { useState } from 'react';
+
+interface ActivityListProps {
+  activities: ChatActivity[];
+  budget?: number;
+  /** No text stands above the list. */
+  standalone?: boolean;
+}
+
+export function ActivityList({ activities, budget = 3, standalone = false }: ActivityListProps) {
+  const [isOpen, setOpen] = useState(false);
+  if (activities.length === 0) return null;
+  const items = isOpen
+    ? activities.map((activity) => ({ kind: 'single' as const, activity }))
+    : applyNoiseBudget(activities, budget);
+  return (
+    <div className="activities" data-standalone={standalone}>
+      {items.map((item) =>
+        item.kind === 'single' ? (
+          <ActivityRow key={item.activity.id} activity={item.activity} />
+        ) : (
+          <button
+            key="folded"
+            type="button"
+            className="activity-fold"
+            onClick={() => setOpen(true)}
+          >
+            +{item.count} 步操作
+          </button>
+        ),
+      )}
+      {isOpen && (
+        <button type="button" className="activity-fold" onClick={() => setOpen(false)}>
+          收起
+        </button>
+      )}
+    </div>
+  );
+}
+
+function ActivityRow({ activity }: { activity: ChatActivity }) {
+  const [isOpen, setOpen] = useState(false);
+  const { status, title, type } = activity;
+  const detail = type === 'narration' ? undefined : activity.detail || activity.summary;
+  const elapsedMs = elapsedTime(activity);
+  const row = (
+    <>
+      <span className={`activity-icon ${status === 'running' ? 'pulsing' : ''}`}>
+        {STATUS_ICON[status]}
+      </span>
+      <span className="truncate">{title}</span>
+      {elapsedMs > 0 && <span className="activity-time">{formatElapsed(elapsedMs)}</span>}
+    </>
+  );
+  if (!detail) return <div className="activity">{row}</div>;
+  return (
+    <>
+      <button
+        type="button"
+        className="activity"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        {row}
+      </button>
+      {isOpen && <div className="activity-detail">{detail}</div>}
+    </>
+  );
+}
+
+function elapsedTime({ type, elapsedMs, startedAt, endedAt }: ChatActivity): number {
+  if (type === 'narration') return 0;
+  if (elapsedMs) return elapsedMs;
+  return startedAt && endedAt ? endedAt - startedAt : 0;
+}
+
+const formatElapsed = (ms: number) => (ms < 1_000 ? `${ms}ms` : `${(ms / 1_000).toFixed(1)}s`);

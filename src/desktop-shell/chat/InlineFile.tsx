@@ -1,0 +1,67 @@
+// A picture or a file that the agent sent with its words. A click saves it.
+import { type CSSProperties, useEffect, useState } from 'react';
+import type { ChatFileAttachment } from '../../store/chat/message.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import { Icon } from '../Icon.tsx';
+import { formatSize, getFileTypeInfo } from './file-types.tsx';
+
+export function InlineFile({ file }: { file: ChatFileAttachment }) {
+  const t = useT();
+  const address = useAddress(file);
+  const isImage = file.fileType === 'image' || file.mimeType.startsWith('image/');
+  const name = file.fileName || (isImage ? 'image.png' : 'file');
+  if (isImage) {
+    return (
+      <a
+        className="inline-image"
+        href={address}
+        download={name}
+        title={file.fileName || t.clickToSave}
+      >
+        <img src={address} alt={file.fileName || 'image'} />
+      </a>
+    );
+  }
+  const { icon, color, label } = getFileTypeInfo(name);
+  return (
+    <a
+      className="inline-file"
+      href={address}
+      download={name}
+      style={{ '--file-color': color } as CSSProperties}
+    >
+      <span className="inline-file-icon">{icon}</span>
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{name}</span>
+        <span className="text-xs text-muted">
+          {label} · {formatSize(Math.round(file.data.length * 0.75))}
+        </span>
+      </span>
+      <Icon name="download" className="size-4 text-muted" />
+    </a>
+  );
+}
+
+/** In memory while the file is on the screen; its text can be megabytes long. */
+function useAddress({ data, mimeType }: ChatFileAttachment): string | undefined {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    const bytes = decodeBase64(data);
+    if (!bytes) {
+      setAddress(`data:${mimeType};base64,${data}`);
+      return;
+    }
+    const made = URL.createObjectURL(new Blob([bytes], { type: mimeType }));
+    setAddress(made);
+    return () => URL.revokeObjectURL(made);
+  }, [data, mimeType]);
+  return address;
+}
+
+function decodeBase64(data: string): Uint8Array<ArrayBuffer> | undefined {
+  try {
+    return Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+  } catch {
+    return undefined;
+  }
+}

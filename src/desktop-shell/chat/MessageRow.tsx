@@ -1,0 +1,167 @@
+// One row of the list: a whole message, or a part of a long one.
+import { memo, Suspense } from 'react';
+import { desktopAPI } from '../../desktop-api.ts';
+import type { ChatMessage } from '../../store/chat/message.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import { Icon } from '../Icon.tsx';
+import { ActivityList } from './ActivityList.tsx';
+import { AttachmentCard } from './attachments/AttachmentCard.tsx';
+import { InlineFile } from './InlineFile.tsx';
+import type { MessageRow as Row } from './list/chat-rows.ts';
+import { ImageOmittedBadge, PartialBadge } from './MessageBadges.tsx';
+import { MessageBody } from './MessageBody.tsx';
+import { readElementTags } from './text/element-tags.ts';
+import { copiedText } from './text/message-text.ts';
+import { copyText, useCopy } from './use-copy.ts';
+
+interface MessageRowProps {
+  row: Row;
+  isStreaming: boolean;
+}
+
+export const MessageRow = memo(function MessageRow({ row, isStreaming }: MessageRowProps) {
+  const { message, card, segment, isFirst, isLast, isGrouped, showTimestamp } = row;
+  const { role, badges, attachment, attachments } = message;
+  const isFile = attachment || attachments?.length;
+  return (
+    <div
+      className="message-row"
+      data-role={role}
+      data-first={isFirst}
+      data-last={isLast}
+      data-grouped={isFirst && isGrouped}
+    >
+      {isFirst && <Opening message={message} />}
+      {isFile ? (
+        <AttachmentCard message={message} />
+      ) : (
+        <div
+          className="message-text"
+          data-role={role}
+          data-first={isFirst}
+          data-last={isLast}
+          data-mirrored={Boolean(message.source)}
+          data-trust={trustOf(message)}
+        >
+          {card?.Card && (
+            <Suspense fallback={<p className="loading-card">Loading…</p>}>
+              <card.Card data={card.data} messageId={message.id} />
+            </Suspense>
+          )}
+          {segment && <MessageBody segment={segment} isStreaming={isStreaming && isLast} />}
+          {isLast && <Additions message={message} isStandalone={!segment} />}
+        </div>
+      )}
+      {isLast && badges?.image_omitted && <ImageOmittedBadge badge={badges.image_omitted} />}
+      {isLast && !isFile && badges?.partial && <PartialBadge />}
+      {isLast && !isFile && showTimestamp && (
+        <TimeRow message={message} canCopy={Boolean(segment)} />
+      )}
+    </div>
+  );
+}, isSameRow);
+
+function trustOf({ sourceConfidence, badges }: ChatMessage) {
+  if (sourceConfidence === 'low') return 'low';
+  return badges?.partial ? 'partial' : undefined;
+}
+
+/** A streaming message is a new object with each frame, though most of its rows stay as they are. */
+function isSameRow(before: MessageRowProps, after: MessageRowProps): boolean {
+  const [one, other] = [before.row, after.row];
+  const isSamePart =
+    one.segment === other.segment &&
+    one.isFirst === other.isFirst &&
+    one.isLast === other.isLast &&
+    one.isGrouped === other.isGrouped &&
+    one.showTimestamp === other.showTimestamp &&
+    (!one.isLast || before.isStreaming === after.isStreaming);
+  return isSamePart && drawnFields.every((field) => one.message[field] === other.message[field]);
+}
+
+const drawnFields = [
+  'id',
+  'activities',
+  'attachment',
+  'attachments',
+  'badges',
+  'files',
+  'timestamp',
+] as const satisfies (keyof ChatMessage)[];
+
+/** Who speaks, for those who don't see it, and what stands above a person's words. */
+function Opening({ message }: { message: ChatMessage }) {
+  const t = useT();
+  if (message.role === 'assistant') return <span className="sr-only">{t.agentSaid}</span>;
+  const { source, content } = message;
+  const sourceLabel = source?.startsWith('mobile')
+    ? t.mobileSourceLabel
+    : source === 'external'
+      ? t.mobileOtherDevice
+      : source;
+  return (
+    <>
+      <span className="sr-only">{t.youSaid}</span>
+      {sourceLabel && (
+        <p className="source-label">
+          <Icon name="phone" className="size-3" />
+          {sourceLabel}
+        </p>
+      )}
+      {readElementTags(content).map((tag, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the same element may be named twice
+        <span key={index} className="element-chip">
+          <Icon name="pointer" className="size-3" />
+          <span className="truncate">{tag}</span>
+        </span>
+      ))}
+    </>
+  );
+}
+
+function Additions({ message, isStandalone }: { message: ChatMessage; isStandalone: boolean }) {
+  const { role, files, activities } = message;
+  return (
+    <>
+      {files && files.length > 0 && (
+        <div className="inline-files">
+          {files.map((file, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: files are only ever added
+            <InlineFile key={index} file={file} />
+          ))}
+        </div>
+      )}
+      {role === 'assistant' && activities && (
+        <ActivityList activities={activities} standalone={isStandalone} />
+      )}
+    </>
+  );
+}
+
+function TimeRow({ message, canCopy }: { message: ChatMessage; canCopy: boolean }) {
+  const t = useT();
+  const [isCopied, copy] = useCopy(1_400, writeToClipboard);
+  const label = isCopied ? t.copied : t.copyMessage;
+  return (
+    <div className="time-row">
+      {message.timestamp && <span>{message.timestamp}</span>}
+      {canCopy && (
+        <button
+          type="button"
+          className="icon-button"
+          title={label}
+          aria-label={label}
+          data-copied={isCopied}
+          onClick={() => copy(copiedText(message))}
+        >
+          <Icon name={isCopied ? 'check' : 'copy'} className="size-3.5" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+async function writeToClipboard(text: string): Promise<boolean> {
+  const write = desktopAPI()?.clipboardWrite;
+  return write ? (await write(text)).ok : copyText(text);
+}

@@ -1,0 +1,70 @@
+// Which stored messages of the agent are no messages for people, and when the welcome is drawn.
+import {
+  type ChatMessage,
+  isNonInteractiveKivoAgentMessage,
+  isPromptCacheWarningOnly,
+} from '../../store/chat/message.ts';
+import { MAX_PERSISTED_MESSAGES } from '../../store/chat/persistence.ts';
+
+export const KIVOAGENT_WELCOME_MARKER = '<!--KIVOAGENT_WELCOME-->';
+/** The message that stands for the button to the model settings. */
+export const KIVOAGENT_KEY_MARKER = '<!--KIVOAGENT_KEY_BUTTON-->';
+
+type Message = Pick<ChatMessage, 'role' | 'content'>;
+
+export function isKivoAgentWelcomeLike(content: string): boolean {
+  return content === KIVOAGENT_WELCOME_MARKER || isLegacyWelcome(content);
+}
+
+/** The welcome stands only at the start of a conversation. */
+export function shouldRenderKivoAgentWelcome(
+  content: string,
+  position: number,
+  messages: readonly Message[],
+): boolean {
+  if (position !== 0) return false;
+  // A conversation as long as what is kept has lost its start: its first message may be an answer.
+  const hasStart = messages.length < MAX_PERSISTED_MESSAGES;
+  return content === KIVOAGENT_WELCOME_MARKER || (hasStart && isLegacyWelcome(content));
+}
+
+export function shouldSuppressKivoAgentWelcome(
+  content: string,
+  position: number,
+  messages: readonly Message[],
+): boolean {
+  if (shouldRenderKivoAgentWelcome(content, position, messages)) return false;
+  if (content === KIVOAGENT_WELCOME_MARKER) return true;
+  // Answers speak of keys too: only before the first question can such a text be an old welcome.
+  const firstQuestion = messages.findIndex(({ role }) => role === 'user');
+  const isBeforeQuestions = firstQuestion < 0 || position < firstQuestion;
+  return position > 0 && isBeforeQuestions && isLegacyWelcome(content);
+}
+
+export function shouldSuppressAssistantChatMessage(
+  content: string,
+  position: number,
+  messages: readonly Message[],
+): boolean {
+  return (
+    shouldSuppressKivoAgentWelcome(content, position, messages) ||
+    isPromptCacheWarningOnly(content) ||
+    isNonInteractiveKivoAgentMessage(content)
+  );
+}
+
+const cacheWarningLine = /^\s*(?:warning:)?\s*prompt cache break:/i;
+
+export function stripPromptCacheWarningLines(content: string): string {
+  return content
+    .split(/\r?\n/)
+    .filter((line) => !cacheWarningLine.test(line))
+    .join('\n')
+    .trim();
+}
+
+/** In former versions the welcome was stored as plain text. */
+function isLegacyWelcome(content: string): boolean {
+  if (content.length > 2_000 || !/KivoAgent|KivoStrell/.test(content)) return false;
+  return /api key/i.test(content) || content.includes('密钥') || content.includes('90%');
+}

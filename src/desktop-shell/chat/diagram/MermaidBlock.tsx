@@ -1,0 +1,149 @@
+// A diagram with its source behind it. What can't be drawn shows as source.
+import { useEffect, useRef, useState } from 'react';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { Icon } from '../../Icon.tsx';
+import { keepScrollable } from '../renderers/keep-scrollable.ts';
+import { useCopy } from '../use-copy.ts';
+import { drawDiagram, knownDrawing } from './draw-diagram.ts';
+
+const texts = {
+  zh: {
+    failed: '渲染失败',
+    source: '源码',
+    diagram: '图表',
+    copy: '复制',
+    copied: '已复制',
+    zoom: '点击放大查看',
+    close: '关闭',
+  },
+  en: {
+    failed: 'Render failed',
+    source: 'Source',
+    diagram: 'Diagram',
+    copy: 'Copy',
+    copied: 'Copied',
+    zoom: 'Click to zoom',
+    close: 'Close',
+  },
+};
+
+export default function MermaidBlock({ code }: { code: string }) {
+  const t = texts[useUIStore((state) => state.locale)];
+  const [isSourceAsked, askForSource] = useState(false);
+  const [isCopied, copy] = useCopy(1_500);
+  const { svg, error } = useDrawing(code);
+  const isSource = isSourceAsked || error !== undefined;
+
+  const copySource = async () => {
+    if (await copy(code)) return;
+    console.warn('[mermaid] copy failed (clipboard API unavailable / denied)');
+  };
+  return (
+    <div className="code-block">
+      <div className="code-header">
+        <span className="code-language">mermaid</span>
+        {error !== undefined && (
+          <em className="diagram-error" title={error}>
+            {t.failed}
+          </em>
+        )}
+        {isSource && (
+          <button
+            type="button"
+            className="code-button"
+            data-copied={isCopied}
+            onClick={(event) => {
+              event.stopPropagation();
+              void copySource();
+            }}
+          >
+            {isCopied ? t.copied : t.copy}
+          </button>
+        )}
+        {error === undefined && (
+          <button
+            type="button"
+            className="code-button"
+            onClick={() => askForSource(!isSourceAsked)}
+          >
+            {isSourceAsked ? t.diagram : t.source}
+          </button>
+        )}
+      </div>
+      {isSource ? (
+        <pre ref={keepScrollable} className="code-text">
+          <code className="code-lines">{code}</code>
+        </pre>
+      ) : (
+        <Diagram svg={svg} zoomText={t.zoom} closeText={t.close} />
+      )}
+    </div>
+  );
+}
+
+function useDrawing(code: string): { svg?: string; error?: string } {
+  const isDark = useUIStore((state) => state.theme.isDark);
+  const [drawn, setDrawn] = useState<{ svg?: string; error?: string }>({});
+  const known = knownDrawing(code, isDark);
+  useEffect(() => {
+    if (known) return;
+    let isCurrent = true;
+    drawDiagram(code, isDark).then(
+      (svg) => isCurrent && setDrawn({ svg }),
+      (failure) => {
+        const error = failure instanceof Error ? failure.message : String(failure);
+        console.warn('[mermaid] render failed', error);
+        if (isCurrent) setDrawn({ error });
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [code, isDark, known]);
+  return known ? { svg: known } : drawn;
+}
+
+interface DiagramProps {
+  svg: string | undefined;
+  zoomText: string;
+  closeText: string;
+}
+
+function Diagram({ svg, zoomText, closeText }: DiagramProps) {
+  const zoomed = useRef<HTMLDialogElement>(null);
+  const [isZoomed, setZoomed] = useState(false);
+  useEffect(() => {
+    if (isZoomed) zoomed.current?.showModal();
+  }, [isZoomed]);
+  if (!svg) return <div className="diagram" />;
+  const drawing = { __html: svg };
+  return (
+    <>
+      <button
+        type="button"
+        className="diagram"
+        title={zoomText}
+        aria-label={zoomText}
+        onClick={() => setZoomed(true)}
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: it comes out of the sanitiser
+        dangerouslySetInnerHTML={drawing}
+      />
+      {isZoomed && (
+        // biome-ignore lint/a11y/useKeyWithClickEvents: Escape and the button close it too
+        <dialog
+          ref={zoomed}
+          aria-label="mermaid"
+          className="zoomed-diagram"
+          onClose={() => setZoomed(false)}
+          onClick={() => zoomed.current?.close()}
+        >
+          {/* biome-ignore lint/security/noDangerouslySetInnerHtml: it comes out of the sanitiser */}
+          <div className="zoomed-drawing" dangerouslySetInnerHTML={drawing} />
+          <button type="button" className="zoom-close" aria-label={closeText}>
+            <Icon name="close" />
+          </button>
+        </dialog>
+      )}
+    </>
+  );
+}

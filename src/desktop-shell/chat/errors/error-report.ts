@@ -1,0 +1,94 @@
+// Files an error that a person sees with the app's runtime errors.
+import { desktopAPI } from '../../../desktop-api.ts';
+import { isUpstreamApiInstability } from './known-errors.ts';
+
+export interface ShownError {
+  error: string;
+  code: string | undefined;
+  appId: string;
+  title: string;
+  hint: string;
+  isChinese: boolean;
+}
+
+type Category = [applies: boolean, category: string, severity: 'warning' | 'error'];
+
+const reported = new Set<string>();
+
+/** Once for each message, however often its card is drawn, and never for what an earlier start left. */
+export function reportError(messageId: string, shown: ShownError): void {
+  if (reported.has(messageId) || !isFromThisStart(messageId)) return;
+  reported.add(messageId);
+  const { appId, error, code } = shown;
+  const [, category, severity] = categorize(error, code);
+  const api = desktopAPI();
+  const sample = {
+    kind: 'promise_rejection',
+    message: error || 'KivoAgent error',
+    stack: buildErrorDiagnostic(shown),
+    url: `kivostrell://error-card/${code || 'unknown'}`,
+    category,
+    severity,
+  } as const;
+  api?.logRuntimeError?.(appId, sample).catch(() => {});
+  api?.logFlushErrors?.().catch(() => {});
+}
+
+/** New messages carry the time of their making in their id; others come from a stored talk. */
+function isFromThisStart(messageId: string): boolean {
+  const [, time = ''] = /^msg-([0-9a-z]+)-/.exec(messageId) ?? [];
+  return Number.parseInt(time, 36) >= Math.floor(performance.timeOrigin);
+}
+
+function categorize(error: string, code?: string): Category {
+  const categories: Category[] = [
+    [
+      code === 'upstream_timeout' || /request was aborted by timeout signal/i.test(error),
+      'agent_timeout',
+      'warning',
+    ],
+    [
+      code === 'authentication_error' ||
+        /incorrect api key|invalid api key|authenticationerror|unauthorized/i.test(error),
+      'user_config',
+      'warning',
+    ],
+    [
+      /bytestring|instructions are required|bad_response_status_code/i.test(error),
+      'product_error',
+      'error',
+    ],
+    [
+      /enotfound|tls connection|network socket|fetch failed|econnreset|eai_again|aggregateerror/i.test(
+        error,
+      ),
+      'network',
+      'warning',
+    ],
+  ];
+  return categories.find(([applies]) => applies) ?? [true, 'runtime', 'error'];
+}
+
+export function buildErrorDiagnostic(shown: ShownError): string {
+  const { error, code, appId, title, hint, isChinese } = shown;
+  const isUpstream = isUpstreamApiInstability(error, code);
+  const diagnosis = isChinese
+    ? isUpstream
+      ? '初步诊断：第三方模型/API 链接或上游服务不稳定。'
+      : '初步诊断：需要结合 runtime-errors 与网络状态继续排查。'
+    : isUpstream
+      ? 'Initial diagnosis: third-party model/API or upstream service instability.'
+      : 'Initial diagnosis: inspect runtime-errors and network state next.';
+  const lines = error.split(/\r?\n/).filter(Boolean);
+  return [
+    'KivoStrell Error Diagnostic',
+    `time: ${new Date().toISOString()}`,
+    `appId: ${appId}`,
+    `code: ${code || 'unknown'}`,
+    `title: ${title}`,
+    `hint: ${hint}`,
+    diagnosis,
+    'context(last 20 lines):',
+    lines.length > 0 ? lines.slice(-20).join('\n') : error || 'empty error',
+  ].join('\n');
+}

@@ -1,0 +1,66 @@
+// The conversation. Only the rows in sight exist as elements, so its length doesn't matter.
+import { useState } from 'react';
+import type { ToolUseEntry } from '../../../bridge/bridge-store.ts';
+import { RENDER_WINDOW_DEFAULT, useChatStore } from '../../../store/chat/chat-store.ts';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { FileDownloadCard } from '../FileDownloadCard.tsx';
+import { MessageRow } from '../MessageRow.tsx';
+import { ToolStatusIndicator } from '../status/ToolStatusIndicator.tsx';
+import { KivoAgentKeyButton, KivoAgentWelcomeBubble } from '../Welcome.tsx';
+import { ChatRows, type ListRow } from './chat-rows.ts';
+import { estimateHeight } from './estimate-height.ts';
+import { RowList } from './RowList.tsx';
+import { useMessages } from './use-messages.ts';
+
+interface ListContext {
+  /** The message that the running turn writes. */
+  streamingId: string | undefined;
+  tools: Record<string, ToolUseEntry> | null;
+}
+
+interface MessageListProps {
+  agentId: string;
+  isAnswering: boolean;
+  showsStatus: boolean;
+  tools: ListContext['tools'];
+}
+
+const statusRow: ListRow = { kind: 'status', key: 'status' };
+
+export function MessageList({ agentId, isAnswering, showsStatus, tools }: MessageListProps) {
+  const t = useT();
+  const messages = useMessages(agentId);
+  const count = useChatStore(
+    (state) => state.renderWindowByAgent[agentId] ?? RENDER_WINDOW_DEFAULT,
+  );
+  const turnMessageId = useChatStore((state) => state.turnMessageByAgent[agentId]);
+  const [chatRows] = useState(() => new ChatRows());
+  const rows = chatRows.update(messages, count);
+  if (showsStatus) rows.push(statusRow);
+  const context = { streamingId: isAnswering ? turnMessageId : undefined, tools };
+  return (
+    <RowList<ListRow>
+      label={t.chat}
+      rows={rows}
+      estimateHeight={estimateHeight}
+      renderRow={(row) => <RowContent row={row} context={context} />}
+      followKey={messages.findLast(({ role }) => role === 'user')?.id}
+      onNearTop={() => useChatStore.getState().expandRenderWindow(agentId)}
+    />
+  );
+}
+
+function RowContent({ row, context }: { row: ListRow; context: ListContext }) {
+  switch (row.kind) {
+    case 'message':
+      return <MessageRow row={row} isStreaming={row.message.id === context.streamingId} />;
+    case 'welcome':
+      return <KivoAgentWelcomeBubble />;
+    case 'key-button':
+      return <KivoAgentKeyButton />;
+    case 'file':
+      return <FileDownloadCard filePath={row.filePath} fileName={row.fileName} />;
+    case 'status':
+      return <ToolStatusIndicator tools={context.tools} />;
+  }
+}

@@ -1,0 +1,48 @@
+import { type ReactNode, useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { ListView, type Row } from './list-view.ts';
+
+interface RowListProps<R extends Row> {
+  label: string;
+  rows: readonly R[];
+  estimateHeight(row: R): number;
+  renderRow(row: R): ReactNode;
+  /** The list goes to its end whenever this changes. */
+  followKey: string | undefined;
+  onNearTop(): void;
+}
+
+/** A list that opens at its end, follows it, and only draws the rows around the visible ones. */
+export function RowList<R extends Row>(props: RowListProps<R>) {
+  const { label, rows, estimateHeight, renderRow, followKey, onNearTop } = props;
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  const [view] = useState(() => new ListView<R>(estimateHeight, redraw));
+  const box = useRef<HTMLElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const range = view.rangeOf(rows);
+
+  useLayoutEffect(() => {
+    if (box.current && content.current) return view.attach(box.current, content.current);
+  }, [view]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key alone asks for the end
+  useLayoutEffect(() => view.showEnd(), [view, followKey]);
+  useLayoutEffect(() => view.settle(rows, range));
+  useEffect(() => {
+    view.onNearTop = onNearTop;
+  });
+
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <section ref={box} aria-label={label} tabIndex={0} className="message-list">
+      <div style={{ height: range.above }} />
+      <div ref={content}>
+        {rows.slice(range.first, range.end).map((row) => (
+          <div key={row.key} data-row-key={row.key} className="message-list-row">
+            {renderRow(row)}
+          </div>
+        ))}
+      </div>
+      <div style={{ height: range.below }} />
+      <div className="message-list-end" />
+    </section>
+  );
+}

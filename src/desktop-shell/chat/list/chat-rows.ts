@@ -1,0 +1,112 @@
+// From a bucket's messages to the rows of the list. A long text becomes several rows, so that only
+// the part of it that is seen is drawn.
+import type { ChatMessage } from '../../../store/chat/message.ts';
+import { type CardMarker, readCard } from '../cards.ts';
+import {
+  KIVOAGENT_KEY_MARKER,
+  shouldRenderKivoAgentWelcome,
+  shouldSuppressAssistantChatMessage,
+} from '../chat-onboarding.ts';
+import { MessageText, type TextSegment } from '../text/message-text.ts';
+import { readFileMarker, splitGluedFileMarker } from './file-marker.ts';
+
+export interface MessageRow {
+  kind: 'message';
+  key: string;
+  message: ChatMessage;
+  card?: CardMarker;
+  segment?: TextSegment;
+  /** The message begins and ends with these rows: they draw what stands above and below its text. */
+  isFirst: boolean;
+  isLast: boolean;
+  showTimestamp: boolean;
+  isGrouped: boolean;
+}
+
+export type ListRow =
+  | MessageRow
+  | { kind: 'welcome' | 'key-button' | 'status'; key: string }
+  | { kind: 'file'; key: string; filePath: string; fileName: string };
+
+interface Item {
+  message: ChatMessage;
+  rows: (Pick<MessageRow, 'card' | 'segment'> | Exclude<ListRow, MessageRow>)[];
+}
+
+export class ChatRows {
+  private texts = new Map<string, MessageText>();
+
+  /** The rows of the newest `count` messages that show anything. */
+  update(messages: readonly ChatMessage[], count: number): ListRow[] {
+    const items: Item[] = [];
+    const texts = new Map<string, MessageText>();
+    for (let index = messages.length - 1; index >= 0 && items.length < count; index--) {
+      for (const message of splitMessage(messages, index).reverse()) {
+        const item = { message, rows: this.readRows(message, index, messages, texts) };
+        if (item.rows.length > 0) items.unshift(item);
+      }
+    }
+    this.texts = texts;
+    return items.flatMap((item, index) => toRows(items[index - 1], item, items[index + 1]));
+  }
+
+  private readRows(
+    message: ChatMessage,
+    index: number,
+    messages: readonly ChatMessage[],
+    texts: Map<string, MessageText>,
+  ): Item['rows'] {
+    const { id, role, content } = message;
+    if (role === 'assistant') {
+      if (shouldRenderKivoAgentWelcome(content, index, messages)) {
+        return [{ kind: 'welcome', key: id }];
+      }
+      if (content === KIVOAGENT_KEY_MARKER) return [{ kind: 'key-button', key: id }];
+      const file = readFileMarker(content);
+      if (file) return [{ kind: 'file', key: id, ...file }];
+    }
+    const hasAttachments = message.attachment || message.attachments?.length;
+    if (hasAttachments) return [{}];
+    const card = role === 'assistant' ? readCard(content) : undefined;
+    if (card) return card.Card ? [{ card }] : withoutText(message);
+    const text = this.texts.get(id) ?? new MessageText(role === 'user');
+    texts.set(id, text);
+    const segments = text.update(content);
+    return segments.length > 0 ? segments.map((segment) => ({ segment })) : withoutText(message);
+  }
+}
+
+/** Steps and files are shown without any text too, and so is whatever a person has sent. */
+function withoutText({ role, activities, files }: ChatMessage): Item['rows'] {
+  return role === 'user' || activities?.length || files?.length ? [{}] : [];
+}
+
+function splitMessage(messages: readonly ChatMessage[], index: number): ChatMessage[] {
+  const message = messages[index];
+  if (!message) return [];
+  if (message.role !== 'assistant') return [message];
+  if (shouldSuppressAssistantChatMessage(message.content, index, messages)) {
+    return [];
+  }
+  return splitGluedFileMarker(message);
+}
+
+function toRows(before: Item | undefined, item: Item, after: Item | undefined): ListRow[] {
+  const { message, rows } = item;
+  const isLikeThis = (other?: Item) =>
+    other?.message.role === message.role && other.message.timestamp === message.timestamp;
+  return rows.map((row, index) =>
+    'kind' in row
+      ? row
+      : {
+          ...row,
+          kind: 'message',
+          key: index > 0 ? `${message.id}/${index}` : message.id,
+          message,
+          isFirst: index === 0,
+          isLast: index === rows.length - 1,
+          showTimestamp: !isLikeThis(after),
+          isGrouped: isLikeThis(before),
+        },
+  );
+}

@@ -1,0 +1,39 @@
+// Files that the agent has written: a message of its own, or the end of its prose.
+import type { ChatMessage } from '../../../store/chat/message.ts';
+
+const OPENING = '<!--KIVOAGENT_FILE:';
+const CLOSING = '-->';
+
+export function readFileMarker(
+  content: string,
+): { filePath: string; fileName: string } | undefined {
+  if (!content.startsWith(OPENING)) return undefined;
+  try {
+    const data = JSON.parse(content.replace(OPENING, '').replace(CLOSING, ''));
+    if (typeof data?.filePath !== 'string') return undefined;
+    const { filePath, fileName } = data;
+    const isNamed = typeof fileName === 'string';
+    return { filePath, fileName: isNamed ? fileName : (filePath.split(/[/\\]/).at(-1) ?? '') };
+  } catch {
+    return undefined;
+  }
+}
+
+/** Prose that ends in one file marker becomes two messages. */
+export function splitGluedFileMarker(message: ChatMessage): ChatMessage[] {
+  const { id, content } = message;
+  const start = content.indexOf(OPENING);
+  if (start <= 0) return [message];
+  const end = content.trimEnd();
+  const payload = end.slice(start + OPENING.length, -CLOSING.length);
+  const prose = content.slice(0, start).trimEnd();
+  const isGlued = end.endsWith(CLOSING) && payload && prose && !payload.includes(OPENING);
+  if (!isGlued) return [message];
+  const file: ChatMessage = {
+    id: `${id}-file`,
+    role: 'assistant',
+    content: `${OPENING}${payload}${CLOSING}`,
+    timestamp: message.timestamp,
+  };
+  return [{ ...message, content: prose }, file];
+}

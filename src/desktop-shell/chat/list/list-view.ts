@@ -1,0 +1,142 @@
+// Which rows of a long list exist as elements, and where the list stands. The browser's own scroll
+// anchoring keeps the reader's place when rows above turn out higher than estimated.
+import { flushSync } from 'react-dom';
+import { EndFollower } from './end-follower.ts';
+
+export interface Row {
+  key: string;
+}
+
+export interface Range {
+  first: number;
+  /** The first row behind the range. */
+  end: number;
+  /** The heights of the rows before and behind it. */
+  above: number;
+  below: number;
+}
+
+/** Rows exist this far beyond the visible ones, and are renewed when a third of that is left. */
+const margin = 900;
+const topReach = 300;
+
+export class ListView<R extends Row> {
+  onNearTop: () => void = () => {};
+  private readonly heights = new Map<string, number>();
+  private readonly estimateHeight: (row: R) => number;
+  private readonly redraw: () => void;
+  private box: HTMLElement | undefined;
+  private content: Element | undefined;
+  private follower: EndFollower | undefined;
+  /** The row at the upper edge of the box; none while the list stands at its end. */
+  private anchorKey: string | undefined;
+  private rows: readonly R[] = [];
+  private range: Range = { first: 0, end: 0, above: 0, below: 0 };
+
+  constructor(estimateHeight: (row: R) => number, redraw: () => void) {
+    this.estimateHeight = estimateHeight;
+    this.redraw = redraw;
+  }
+
+  /** `content` holds the elements of the rows, each with its key. */
+  attach(box: HTMLElement, content: Element): () => void {
+    this.box = box;
+    this.content = content;
+    const follower = new EndFollower(box);
+    this.follower = follower;
+    const look = () => this.noteScroll(box, follower);
+    box.addEventListener('scroll', look, { passive: true });
+    const observer = new ResizeObserver(() => {
+      this.measure();
+      follower.keepUp();
+    });
+    observer.observe(box);
+    observer.observe(content);
+    return () => {
+      box.removeEventListener('scroll', look);
+      observer.disconnect();
+      follower.dispose();
+    };
+  }
+
+  showEnd(): void {
+    this.anchorKey = undefined;
+    this.follower?.jump();
+  }
+
+  rangeOf(rows: readonly R[]): Range {
+    const boxHeight = this.box?.clientHeight ?? window.innerHeight;
+    const anchor = this.anchorKey ? rows.findIndex(({ key }) => key === this.anchorKey) : -1;
+    const start = anchor < 0 ? rows.length : anchor;
+    let first = start;
+    for (let room = anchor < 0 ? boxHeight + margin : margin; first > 0 && room > 0; ) {
+      room -= this.heightOf(rows[--first]);
+    }
+    let end = start;
+    for (let room = boxHeight + margin; end < rows.length && room > 0; ) {
+      room -= this.heightOf(rows[end++]);
+    }
+    return { first, end, above: this.sum(rows, 0, first), below: this.sum(rows, end, rows.length) };
+  }
+
+  /** Call with each new picture, before it is painted. */
+  settle(rows: readonly R[], range: Range): void {
+    this.rows = rows;
+    this.range = range;
+    if (!this.box || !this.content) return;
+    this.measure();
+    this.keepPlaceAtTop(this.box);
+    this.follower?.keepUp();
+    const shown = this.box.getBoundingClientRect();
+    const { top, bottom } = this.content.getBoundingClientRect();
+    // Rows that turned out lower than estimated have left a gap.
+    const hasGapAbove = range.first > 0 && top > shown.top;
+    const hasGapBelow = range.end < rows.length && bottom < shown.bottom;
+    if (hasGapAbove || hasGapBelow) this.redraw();
+  }
+
+  private noteScroll(box: HTMLElement, follower: EndFollower): void {
+    follower.noteScroll();
+    const { scrollTop, scrollHeight, clientHeight } = box;
+    this.anchorKey = follower.isFollowing ? undefined : this.rowAt(scrollTop)?.key;
+    if (scrollTop < topReach) this.onNearTop();
+    const { first, end, above, below } = this.range;
+    const isShortAbove = first > 0 && scrollTop - above < margin / 3;
+    const bottomRoom = scrollHeight - below - (scrollTop + clientHeight);
+    const isShortBelow = end < this.rows.length && bottomRoom < margin / 3;
+    // At once: the next picture already shows the new place.
+    if (isShortAbove || isShortBelow) flushSync(this.redraw);
+  }
+
+  private rowAt(top: number): R | undefined {
+    let bottom = 0;
+    return this.rows.find((row) => {
+      bottom += this.heightOf(row);
+      return bottom > top;
+    });
+  }
+
+  /** At its very top a box has no scroll anchoring. */
+  private keepPlaceAtTop(box: HTMLElement): void {
+    if (box.scrollTop > 0 || !this.anchorKey) return;
+    const row = this.content?.querySelector(`[data-row-key="${CSS.escape(this.anchorKey)}"]`);
+    if (row) box.scrollTop = row.getBoundingClientRect().top - box.getBoundingClientRect().top;
+  }
+
+  private measure(): void {
+    for (const element of this.content?.children ?? []) {
+      const { rowKey } = (element as HTMLElement).dataset;
+      if (rowKey) this.heights.set(rowKey, element.getBoundingClientRect().height);
+    }
+  }
+
+  private heightOf(row: R | undefined): number {
+    return row ? (this.heights.get(row.key) ?? this.estimateHeight(row)) : 0;
+  }
+
+  private sum(rows: readonly R[], first: number, end: number): number {
+    let height = 0;
+    for (let index = first; index < end; index++) height += this.heightOf(rows[index]);
+    return height;
+  }
+}

@@ -1,0 +1,169 @@
+// Program text with its language, a copy button and colours.
+import { memo } from 'react';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { Icon } from '../../Icon.tsx';
+import type { ColoredLine } from '../highlight/messages.ts';
+import { useColoredLines } from '../highlight/use-colored-lines.ts';
+import { useCopy } from '../use-copy.ts';
+import { displayLang, extractLangAndCode } from './code-language.ts';
+import { keepScrollable } from './keep-scrollable.ts';
+
+interface CodeBlockProps {
+  code: string;
+  language?: string;
+  /** More of it is on its way. */
+  isOpen?: boolean;
+}
+
+const copiedMs = 1_500;
+
+export const CodeBlock = memo(function CodeBlock({ code, language, isOpen }: CodeBlockProps) {
+  const read = extractLangAndCode(code, language);
+  const isPairingCommand = read.language === 'bash' && read.code.includes('kivostrell-relay');
+  return isPairingCommand ? (
+    <PairingCommand code={read.code} />
+  ) : (
+    <ProgramText {...read} isOpen={isOpen ?? false} />
+  );
+});
+
+function ProgramText({ code, language, isOpen }: Required<CodeBlockProps>) {
+  const t = useT();
+  const [isCopied, copy] = useCopy(copiedMs);
+  return (
+    <div className="code-block">
+      <div className="code-header">
+        <span className="code-language">{displayLang(language)}</span>
+        <button
+          type="button"
+          className="code-button"
+          data-copied={isCopied}
+          onClick={(event) => {
+            event.stopPropagation();
+            void copy(code);
+          }}
+        >
+          <Icon name={isCopied ? 'check' : 'copy'} className="size-3.5" />
+          {isCopied ? t.copied : 'Copy'}
+        </button>
+      </div>
+      <CodeLines code={code.trimEnd()} language={language} isOpen={isOpen} />
+    </div>
+  );
+}
+
+/** Lines that lie out of sight are not even laid out, which only pays for long listings. */
+const groupLength = 100;
+
+function CodeLines({ code, language, isOpen }: Required<CodeBlockProps>) {
+  const colored = useColoredLines(code, language, isOpen);
+  const groups = groupLines(code);
+  return (
+    <pre ref={keepScrollable} className="code-text">
+      <code className="code-lines">
+        {groups.length === 1 ? (
+          <LineGroup text={code} colored={colored} />
+        ) : (
+          groups.map((text, index) => {
+            const start = index * groupLength;
+            const lineCount = index < groups.length - 1 ? groupLength : text.split('\n').length;
+            return (
+              <span
+                // biome-ignore lint/suspicious/noArrayIndexKey: a group is its place in the code
+                key={index}
+                className="code-group"
+                style={{ containIntrinsicHeight: `${lineCount * 1.5}em` }}
+              >
+                <LineGroup text={text} colored={colored.slice(start, start + groupLength)} />
+              </span>
+            );
+          })
+        )}
+      </code>
+    </pre>
+  );
+}
+
+function groupLines(code: string): string[] {
+  const groups: string[] = [];
+  let start = 0;
+  let lines = 0;
+  for (let end = code.indexOf('\n'); end >= 0; end = code.indexOf('\n', end + 1)) {
+    lines++;
+    if (lines % groupLength !== 0) continue;
+    groups.push(code.slice(start, end));
+    start = end + 1;
+  }
+  groups.push(code.slice(start));
+  return groups;
+}
+
+interface LineGroupProps {
+  text: string;
+  colored: ColoredLine[];
+}
+
+const LineGroup = memo(
+  function LineGroup({ text, colored }: LineGroupProps) {
+    if (colored.length === 0) return text;
+    const lines = text.split('\n');
+    return lines.map((line, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place in the code
+      <Line key={index} text={line} colored={colored[index]} isLast={index === lines.length - 1} />
+    ));
+  },
+  (before, after) =>
+    before.text === after.text &&
+    before.colored.length === after.colored.length &&
+    before.colored[0] === after.colored[0],
+);
+
+interface LineProps {
+  text: string;
+  colored: ColoredLine | undefined;
+  isLast: boolean;
+}
+
+const Line = memo(function Line({ text, colored, isLast }: LineProps) {
+  const end = isLast ? '' : '\n';
+  if (!colored) return text + end;
+  return (
+    <>
+      {colored.map(([part, color], index) =>
+        color ? (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the line
+          <span key={index} style={{ color }}>
+            {part}
+          </span>
+        ) : (
+          part
+        ),
+      )}
+      {end}
+    </>
+  );
+});
+
+/** The one command that joins another device: big, alone and easy to copy. */
+function PairingCommand({ code }: { code: string }) {
+  const t = useT();
+  const [isCopied, copy] = useCopy(copiedMs);
+  return (
+    <div className="pairing-command">
+      <pre ref={keepScrollable} className="pairing-text">
+        {code.trimEnd()}
+      </pre>
+      <button
+        type="button"
+        className="code-button"
+        aria-label={isCopied ? t.copied : 'Copy'}
+        onClick={(event) => {
+          event.stopPropagation();
+          void copy(code);
+        }}
+      >
+        <Icon name={isCopied ? 'check' : 'copy'} />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+// A numbered list as answers to choose from: a click writes one into the composer's draft.
+import { useChatStore } from '../../../store/chat/chat-store.ts';
+
+export interface QuickReply {
+  num: string;
+  text: string;
+}
+
+export function QuickReplies({ items }: { items: QuickReply[] }) {
+  return (
+    <ol className="quick-replies">
+      {items.map((item) => (
+        <OptionItem key={item.num} {...item} />
+      ))}
+    </ol>
+  );
+}
+
+function OptionItem({ num, text }: QuickReply) {
+  const choose = () => {
+    useChatStore.getState().setInputText(`${num}. ${text}`);
+    document.querySelector('textarea')?.focus();
+  };
+  return (
+    <li>
+      <button type="button" className="quick-reply" onClick={choose}>
+        <span className="quick-reply-number">{num}.</span> <span>{text}</span>
+      </button>
+    </li>
+  );
+}

@@ -1,0 +1,11 @@
+/** As a `ref`: lets the keyboard reach a box as long as it has something to scroll sideways. */
+export function keepScrollable(box: HTMLElement | null): (() => void) | undefined {
+  if (!box) return undefined;
+  const observer = new ResizeObserver(() => {
+    if (box.scrollWidth > box.clientWidth) box.tabIndex = 0;
+    else box.removeAttribute('tabindex');
+  });
+  observer.observe(box);
+  if (box.firstElementChild) observer.observe(box.firstElementChild);
+  return () => observer.disconnect();
+}

@@ -1,0 +1,215 @@
+// Parsed markdown as elements. HTML in the text never becomes elements.
+import type { ReactNode } from 'react';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { MermaidFence } from '../diagram/MermaidFence.tsx';
+import type { Token, Tokens } from '../text/parse-markdown.ts';
+import { decodeEntities, isLineBreakTag, plainText } from '../text/plain-text.ts';
+import { CodeBlock } from './CodeBlock.tsx';
+import { fenceLanguage } from './code-language.ts';
+import { keepScrollable } from './keep-scrollable.ts';
+import { QuickReplies } from './QuickReplies.tsx';
+
+/** `continuesList`: the text begins in the middle of a list, so its numbers count as written. */
+export function renderBlocks(
+  tokens: readonly Token[] | undefined,
+  continuesList = false,
+): ReactNode[] {
+  return (tokens ?? []).map((token, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the text
+    <Block key={index} token={token} continuesList={continuesList && index === 0} />
+  ));
+}
+
+function Block({ token, continuesList }: { token: Token; continuesList: boolean }) {
+  switch (token.type) {
+    case 'space':
+    case 'def':
+      return null;
+    case 'heading':
+      return <div className={`md-h${Math.min(token.depth, 4)}`}>{renderInline(token.tokens)}</div>;
+    case 'paragraph':
+      return <div className="md-p">{renderInline(token.tokens)}</div>;
+    case 'blockquote':
+      return <div className="md-quote">{renderBlocks(token.tokens)}</div>;
+    case 'list':
+      return <List list={token as Tokens.List} continuesList={continuesList} />;
+    case 'code':
+      return <Code code={token.text} info={token.lang ?? ''} />;
+    case 'table':
+      return <Table table={token as Tokens.Table} />;
+    case 'checkbox':
+      return <Checkbox isChecked={token.checked} />;
+    case 'hr':
+      return <hr className="md-rule" />;
+    case 'html':
+      return <div className="md-p">{token.raw.trim()}</div>;
+    case 'footnote':
+      return (
+        <div className="md-footnote">
+          <sup>{token.text}</sup> {renderInline(token.tokens)}
+        </div>
+      );
+    default:
+      return token.tokens ? renderInline(token.tokens) : decodeEntities(token.text ?? '');
+  }
+}
+
+interface CodeProps {
+  code: string;
+  info: string;
+  isOpen?: boolean;
+}
+
+export function Code({ code, info, isOpen = false }: CodeProps) {
+  const language = fenceLanguage(info);
+  const text = code.replace(/\n$/, '');
+  if (language === 'mermaid') return <MermaidFence code={text} isOpen={isOpen} />;
+  const isBlock = language || isOpen || text.includes('\n');
+  if (isBlock) return <CodeBlock code={text} language={language} isOpen={isOpen} />;
+  return (
+    <div className="md-p">
+      <code className="md-code">{text}</code>
+    </div>
+  );
+}
+
+const flatTypes = new Set(['text', 'paragraph', 'space', 'checkbox']);
+
+function List({ list, continuesList }: { list: Tokens.List; continuesList: boolean }) {
+  const { ordered, items, start } = list;
+  const first = continuesList && start !== '' ? start : 1;
+  // Blocks inside the items would run together into one line of text.
+  const areAnswers =
+    ordered &&
+    (items.length > 1 || continuesList) &&
+    items.every(({ tokens }) => tokens.every(({ type }) => flatTypes.has(type)));
+  if (areAnswers) {
+    const replies = items.map(({ tokens }, index) => ({
+      num: `${first + index}`,
+      text: plainText(tokens).trim(),
+    }));
+    return <QuickReplies items={replies} />;
+  }
+  const children = items.map((item, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: an item is its place in the list
+    <li key={index} className="md-item">
+      {renderBlocks(item.tokens)}
+    </li>
+  ));
+  if (!ordered) return <ul className="md-list">{children}</ul>;
+  return (
+    <ol className="md-list" start={start === '' ? 1 : start}>
+      {children}
+    </ol>
+  );
+}
+
+function Table({ table }: { table: Tokens.Table }) {
+  return (
+    <div className="md-table" ref={keepScrollable}>
+      <table>
+        <thead>
+          <tr>
+            {table.header.map((cell, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the table
+              <th key={index}>{renderInline(cell.tokens)}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {table.rows.map((row, rowIndex) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place in the table
+            <tr key={rowIndex}>
+              {row.map((cell, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the table
+                <td key={index}>{renderInline(cell.tokens)}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function renderInline(tokens: readonly Token[] | undefined): ReactNode[] {
+  return (tokens ?? []).map((token, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the line
+    <Inline key={index} token={token} />
+  ));
+}
+
+function Inline({ token }: { token: Token }) {
+  switch (token.type) {
+    case 'strong':
+      return <strong className="md-strong">{renderInline(token.tokens)}</strong>;
+    case 'em':
+      return <em>{renderInline(token.tokens)}</em>;
+    case 'del':
+      return <del className="md-deleted">{renderInline(token.tokens)}</del>;
+    case 'codespan':
+      return <code className="md-code">{token.text}</code>;
+    case 'br':
+      return <br />;
+    case 'link':
+      return <Link link={token as Tokens.Link} />;
+    case 'image':
+      return <Image image={token as Tokens.Image} />;
+    case 'html':
+      return isLineBreakTag(token.raw) ? '\n' : token.raw;
+    case 'escape':
+      return token.text;
+    case 'footnote':
+      return <sup className="md-note">{token.text}</sup>;
+    default:
+      return token.tokens ? renderInline(token.tokens) : decodeEntities(token.text ?? '');
+  }
+}
+
+const sentenceMark = /[，。；：！？、（）《》「」“”]/;
+
+function Link({ link }: { link: Tokens.Link }) {
+  // A bare address in Chinese text ends where the sentence goes on.
+  const sentence = link.autolink ? link.text.search(sentenceMark) : -1;
+  if (sentence <= 0) return <Anchor address={link.href}>{renderInline(link.tokens)}</Anchor>;
+  const address = link.href.slice(0, link.href.search(sentenceMark));
+  return (
+    <>
+      <Anchor address={address}>{link.text.slice(0, sentence)}</Anchor>
+      {link.text.slice(sentence)}
+    </>
+  );
+}
+
+function Anchor({ address, children }: { address: string; children: ReactNode }) {
+  return (
+    <a className="md-link" href={safeAddress(address)} target="_blank" rel="noopener noreferrer">
+      {children}
+    </a>
+  );
+}
+
+function Image({ image }: { image: Tokens.Image }) {
+  const { href, text, title } = image;
+  return <img className="md-image" src={safeAddress(href)} alt={text} title={title ?? undefined} />;
+}
+
+/** Nothing for a scheme that could run code or reach into the system. */
+function safeAddress(written: string): string | undefined {
+  const address = decodeEntities(written);
+  const scheme = /^([^/?#]*?):/.exec(address)?.[1];
+  const isSafe = scheme === undefined || /^(?:https?|ircs?|mailto|xmpp)$/i.test(scheme);
+  return isSafe ? address : undefined;
+}
+
+function Checkbox({ isChecked }: { isChecked: boolean }) {
+  const t = useT();
+  return (
+    <span
+      role="img"
+      aria-label={isChecked ? t.taskDone : t.taskOpen}
+      className="md-box"
+      data-checked={isChecked}
+    />
+  );
+}

@@ -1,0 +1,38 @@
+// How long the run has been going, above the composer.
+import { useEffect, useState } from 'react';
+import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+
+export function RunStatusBar({ agentId }: { agentId: string }) {
+  const isInScope = useKivoAgentBridge(
+    ({ activeAgentId }) => !activeAgentId || activeAgentId === agentId,
+  );
+  const isSending = useKivoAgentBridge((state) => state.sending) && isInScope;
+  const isCancelling = useKivoAgentBridge((state) => state.cancelling) && isInScope;
+  const seconds = useRunSeconds(isSending);
+  if (!isSending && !isCancelling) return null;
+  return (
+    <div className="run-status">
+      {isCancelling && <span>取消中…</span>}
+      <span>{formatElapsed(seconds)}</span>
+    </div>
+  );
+}
+
+function useRunSeconds(isSending: boolean): number {
+  const [elapsedMs, setElapsedMs] = useState(0);
+  useEffect(() => {
+    if (!isSending) return;
+    const startedAt = Date.now() - useKivoAgentBridge.getState().runElapsedMs;
+    const timer = setInterval(() => setElapsedMs(Date.now() - startedAt), 1_000);
+    return () => {
+      clearInterval(timer);
+      setElapsedMs(0);
+    };
+  }, [isSending]);
+  return Math.floor(elapsedMs / 1_000);
+}
+
+export function formatElapsed(seconds: number): string {
+  if (seconds < 60) return `${seconds}s`;
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}

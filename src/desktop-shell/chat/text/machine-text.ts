@@ -1,0 +1,71 @@
+// What stands in a message's text for the machine alone.
+import { stripPromptCacheWarningLines } from '../chat-onboarding.ts';
+
+const flat = String.raw`\{[^}]*\}-->`;
+const upToArrow = '[^>]*-->';
+const long = String.raw`[\s\S]*?-->`;
+
+const inlineMarkers = [
+  `<!--KIVOSTRELL_REFRESH:${flat}`,
+  `<!--KIVOSTRELL_CONTEXT:${upToArrow}`,
+  String.raw`\n\n---\nReference: \`~/\.devedide/workspace/[^\`]+\`[^\n]*`,
+  `<!--KIVO_FEEDBACK:${flat}`,
+  `<!--KIVO_APP_READY:${flat}`,
+  `<!--KIVO_STEP:${flat}`,
+  `<!--KIVOSTRELL_REQUEST:${flat}`,
+  `<!--KIVO_STATUS:${flat}`,
+  `<!--KIVO_DEBUG_TRIGGER:${flat}`,
+  `<!--KIVO_APP_HEALTH_CHANGED:${flat}`,
+  `<!--KIVO_PAUSE:${upToArrow}`,
+  `<!--KIVO_PLAN_APPROVED:${flat}`,
+  // Answers hold nested values; their writer escapes every "--".
+  `<!--KIVO_ACTION_RESPONSE:${long}`,
+  `<!--DRIFT_SUGGESTION(?:_B64)?:${long}`,
+  `<!--SESSION_DIVIDER(?:_B64)?:${long}`,
+].map((source) => new RegExp(source, 'g'));
+
+/** Tells the agent's reader to answer "continue", which a button does better. */
+const guidance = /方案如上[，,].*(?:回复|输入)「继续」.*?[。.]/g;
+const budgetNotice = /^\[SYSTEM\s+WARNING:\s*([^\]]+)\][ \t]*\n?/i;
+
+/** Any of these may begin something for the machine; a text without them is shown as it is. */
+const machineText =
+  /<!--(?:KIVO|DRIFT|SESSION)|<think>|prompt cache break:|方案如上|Reference: `~\/\.devedide/i;
+const longestBeginning = 40;
+
+export const mayHoldMachineText = (text: string, from = 0) =>
+  machineText.test(from > 0 ? text.slice(Math.max(0, from - longestBeginning)) : text);
+
+export function removeMachineText(text: string, suppressInternalDiagnostics = true): string {
+  let shown = inlineMarkers.reduce((rest, marker) => rest.replace(marker, ''), text);
+  if (suppressInternalDiagnostics) shown = stripPromptCacheWarningLines(shown);
+  return shown.replace(guidance, '').trim();
+}
+
+/** The model may repeat the session's budget notice at the start of its answer. */
+export function splitBudgetNotice(text: string): { notice?: string; text: string } {
+  const match = budgetNotice.exec(text);
+  const notice = match?.[1]?.trim();
+  return match && notice ? { notice, text: text.slice(match[0].length) } : { text };
+}
+
+export interface ParsedBlock {
+  type: 'text' | 'thinking';
+  content: string;
+}
+
+export function parseThinkingBlocks(content: string): ParsedBlock[] {
+  const blocks: ParsedBlock[] = [];
+  const add = (type: ParsedBlock['type'], text = '') => {
+    if (text.trim()) blocks.push({ type, content: text.trim() });
+  };
+  let end = 0;
+  for (const span of content.matchAll(/<think>([\s\S]*?)<\/think>/gi)) {
+    add('text', content.slice(end, span.index));
+    add('thinking', span[1]);
+    end = span.index + span[0].length;
+  }
+  add('text', content.slice(end));
+  if (blocks.length === 0) add('text', content);
+  return blocks;
+}

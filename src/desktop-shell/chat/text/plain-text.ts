@@ -1,0 +1,40 @@
+// The text inside parsed markdown, without its marks.
+import type { Token } from './parse-markdown.ts';
+
+let decoder: HTMLTextAreaElement | undefined;
+
+/** `&copy;` as ©. The page's own parser knows all names; outside of a page they stay as written. */
+export function decodeEntities(text: string): string {
+  if (!text.includes('&') || !globalThis.document) return text;
+  return text.replace(/&(?:#\d{1,7}|#x[\da-f]{1,6}|\w{2,31});/gi, (entity) => {
+    decoder ??= document.createElement('textarea');
+    decoder.innerHTML = entity;
+    return decoder.value;
+  });
+}
+
+export const isLineBreakTag = (html: string) => /^<br\s*\/?>$/i.test(html.trim());
+
+export function plainText(tokens: readonly Token[] = []): string {
+  return tokens.map(plainTextOf).join('');
+}
+
+function plainTextOf(token: Token): string {
+  switch (token.type) {
+    case 'list':
+      return token.items.map((item: Token) => plainText(item.tokens)).join('');
+    case 'br':
+    case 'checkbox':
+    case 'space':
+      return '';
+    case 'codespan':
+    case 'code':
+    case 'escape':
+      return token.text;
+    case 'html':
+      return isLineBreakTag(token.raw) ? ' ' : token.raw;
+    default:
+      if (token.tokens) return plainText(token.tokens);
+      return decodeEntities('text' in token ? token.text : token.raw);
+  }
+}

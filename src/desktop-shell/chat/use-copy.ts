@@ -1,0 +1,37 @@
+import { useEffect, useRef, useState } from 'react';
+
+/** Whether a copy has just succeeded, and the action that copies. */
+export function useCopy(
+  shownMs: number,
+  write: (text: string) => Promise<boolean> = copyText,
+): [isCopied: boolean, copy: (text: string) => Promise<boolean>] {
+  const [isCopied, setCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const copy = async (text: string) => {
+    const isDone = await write(text).catch(() => false);
+    if (!isDone) return false;
+    setCopied(true);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setCopied(false), shownMs);
+    return true;
+  };
+  return [isCopied, copy];
+}
+
+export async function copyText(text: string): Promise<boolean> {
+  if (navigator.clipboard?.writeText) {
+    await navigator.clipboard.writeText(text);
+    return true;
+  }
+  const field = document.createElement('textarea');
+  field.value = text;
+  field.style.cssText = 'position:fixed;left:-9999px';
+  document.body.append(field);
+  field.select();
+  try {
+    return document.execCommand('copy');
+  } finally {
+    field.remove();
+  }
+}
