@@ -1,9 +1,10 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startModelServer } from '../../../testing/model-server.ts';
 import { openShellApi, type ShellApi } from '../../../testing/shell-api.ts';
-import { shippedCatalog } from '../../../testing/shipped-catalog.ts';
+import { shippedCatalog, shippedProvider } from '../../../testing/shipped-catalog.ts';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { useCatalogStore } from '../catalog-store.ts';
 import { loadSavedConfigs } from '../saved-configs.ts';
@@ -146,6 +147,41 @@ test('a key is shown to no other host, whoever leads there, and comes back with 
   expect(JSON.stringify([...shell.storage, logged, useKivoAgentBridge.getState()])).not.toContain(
     key,
   );
+});
+
+test("a provider's own key finds its provider, lists its models and works at its endpoint", async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }), models: ['b', 'a'] });
+  onTestFinished(() => server.close());
+  const origin = new URL(server.url).origin;
+  const provider: ProviderEntry = {
+    ...shippedProvider('deepseek'),
+    label: { en: 'Local', zh: '本地' },
+    matchers: { hosts: ['127.0.0.1'], keyPrefixes: ['local-'] },
+    protocols: [
+      { protocol: 'anthropic', baseUrl: `${origin}/claude`, path: '/claude/v1/messages' },
+      { protocol: 'openai-chat', baseUrl: `${origin}/v1`, path: '/v1/chat/completions' },
+    ],
+  };
+  useCatalogStore.setState({ catalog: { ...shippedCatalog, providers: [provider] } });
+  handleKeyChange('local-key-1');
+  expect(form()).toMatchObject({
+    selectedLabel: 'Local',
+    providerConfirmed: true,
+    model: 'deepseek-v4-flash',
+  });
+  await vi.waitFor(() => expect(form().fetchedModels).toEqual(['a', 'b']), { timeout: 3000 });
+  handleModelChange('a');
+  await handleSave({ embedded: false });
+  expect(form().saveStatus, form().saveError ?? '').toBe('success');
+  await say();
+  expect([...new Set(server.requests.map(({ path }) => path))]).toEqual(['/claude/v1/messages']);
+
+  // The label that was saved in one language opens in the other.
+  closeSetup();
+  shell.storage.set('kivoagent-provider-label', '本地');
+  closeSetup = openSetup();
+  await vi.waitFor(() => expect(form().apiKey).toBe('local-key-1'));
+  expect(form()).toMatchObject({ configMode: 'official', model: 'a' });
 });
 
 test('a save that the test refuses writes nothing until it is forced', async () => {
