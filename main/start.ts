@@ -43,7 +43,11 @@ desktop.ready.then(
   () => runSteps(readySteps),
   (error: Error) => {
     const isHandedOver = error instanceof StartFailure && error.code === 'ALREADY_RUNNING';
-    bootLog(error.message, isHandedOver ? 'INFO' : 'ERROR');
+    const hint =
+      error instanceof StartFailure && error.code === 'NO_DISPLAY'
+        ? ' (npm start -- --unseen)'
+        : '';
+    bootLog(error.message + hint, isHandedOver ? 'INFO' : 'ERROR');
     process.exit(isHandedOver ? 0 : 1);
   },
 );

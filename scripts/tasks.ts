@@ -1,18 +1,34 @@
-import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { buildLibraries } from './build-libraries.ts';
+import { ensureBrowser } from './browser.ts';
+import { buildPagesIfChanged } from './page-build.ts';
+import { run } from './run-program.ts';
 
 const [command = 'start', ...rest] = process.argv.slice(2);
 
-const tasks: Record<string, () => void> = {
-  start: () => run('node', ['main/index.ts', ...rest]),
+const tasks: Record<string, () => unknown> = {
+  start: () => {
+    ensureBrowser();
+    buildPagesIfChanged();
+    // In this very process: another one would cost time and memory.
+    return import('../main/index.ts');
+  },
+  dev: async () => {
+    ensureBrowser();
+    const { develop } = await import('./dev.ts');
+    return develop(rest);
+  },
   test: () => {
+    ensureBrowser();
     run('biome', ['check', '--error-on-warnings', '.']);
     run('tsc', ['--project', 'tsconfig.json']);
     run('node', ['scripts/checks/imports.ts']);
+    buildPagesIfChanged();
     run('vitest', ['run', ...rest]);
   },
-  bench: () => run('node', ['bench/run.ts', ...rest]),
+  bench: () => {
+    ensureBrowser();
+    buildPagesIfChanged();
+    run('node', ['bench/run.ts', ...rest]);
+  },
 };
 
 const task = tasks[command];
@@ -20,14 +36,4 @@ if (!task) {
   console.error(`There is no command "${command}". Commands: ${Object.keys(tasks).join(', ')}.`);
   process.exit(2);
 }
-await buildLibraries();
-task();
-
-function run(program: string, args: string[]): void {
-  const file = `node_modules/.bin/${program}`;
-  const done = spawnSync(existsSync(file) ? file : program, args, {
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  });
-  if (done.status !== 0) process.exit(done.status ?? 1);
-}
+await task();
