@@ -1,8 +1,20 @@
+import { useUIStore } from '../store/ui/ui-store.ts';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { MainPanel } from './MainPanel.tsx';
+import { SetupPage } from './onboarding/SetupPage.tsx';
 import { Sidebar } from './Sidebar.tsx';
 
 export function DesktopLayout() {
+  const isSettingUp = useUIStore((state) => state.onboardingPhase === 'setup');
+  if (isSettingUp) {
+    return (
+      <ErrorBoundary>
+        <main className="h-full">
+          <SetupPage />
+        </main>
+      </ErrorBoundary>
+    );
+  }
   return (
     <div className="flex h-full">
       <Sidebar />

@@ -4,7 +4,7 @@ export function SettingsPage() {
   const t = useT();
   const mode = useUIStore((state) => state.themeMode);
   const locale = useUIStore((state) => state.locale);
-  const { setTheme, setLocale, closeSettings } = useUIStore.getState();
+  const { setTheme, setLocale, closeSettings, openKivoAgentSettings } = useUIStore.getState();
   return (
     <section className="mx-auto flex w-full max-w-xl flex-col gap-6 p-10">
       <header className="flex items-center justify-between">
@@ -33,6 +33,12 @@ export function SettingsPage() {
           <option value="zh">中文</option>
         </select>
       </label>
+      <div className="setting-row">
+        {t.modelSettings}
+        <button type="button" className="quiet-button" onClick={openKivoAgentSettings}>
+          {t.change}
+        </button>
+      </div>
     </section>
   );
 }

@@ -1,6 +1,8 @@
 import { useT, useUIStore } from '../store/ui/ui-store.ts';
 import { BridgeStatus } from './BridgeStatus.tsx';
 import { Logo } from './Logo.tsx';
+import { ModelInvitation } from './onboarding/ModelInvitation.tsx';
+import { SessionList } from './sessions/SessionList.tsx';
 
 export function Sidebar() {
   const t = useT();
@@ -20,9 +22,13 @@ export function Sidebar() {
       >
         {t.chat}
       </button>
+      <SessionList />
+      <div className="mt-auto">
+        <ModelInvitation />
+      </div>
       <button
         type="button"
-        className="nav-item mt-auto"
+        className="nav-item"
         aria-current={isSettingsOpen ? 'page' : undefined}
         onClick={openSettings}
       >

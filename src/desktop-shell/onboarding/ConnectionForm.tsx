@@ -1,0 +1,169 @@
+// An address that people type: a relay, a company's gateway or a server on their own machine.
+import { useRef, useState } from 'react';
+import {
+  handleBaseUrlChange,
+  handleCustomModelChange,
+  handleProtocolOverride,
+  normalizeCustomBaseUrl,
+  runFetchCustomModels,
+  useSetupForm,
+  useSetupView,
+} from '../../model-config/setup/index.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import { ConnectionProtocolPill } from './ConnectionProtocolPill.tsx';
+import { Field } from './Field.tsx';
+import { KeyField, LocalKeyHint } from './KeyField.tsx';
+import { ModelSelect } from './ModelSelect.tsx';
+import { ProtocolChips } from './ProtocolChips.tsx';
+import { RefreshModelsButton } from './RefreshModelsButton.tsx';
+
+export function ConnectionForm({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) {
+  const t = useT();
+  const address = useSetupForm((form) => form.customBaseUrl);
+  const authFailed = useSetupForm((form) => form.authFailed);
+  return (
+    <>
+      <AddressField />
+      <KeyField>
+        {authFailed ? (
+          <p role="alert" className="text-xs text-danger-text">
+            {t.keyRefused}
+          </p>
+        ) : (
+          <LocalKeyHint address={address} />
+        )}
+      </KeyField>
+      <ModelField onModelTyped={onModelTyped} />
+      {URL.canParse(address.trim()) && <Protocols />}
+    </>
+  );
+}
+
+function AddressField() {
+  const t = useT();
+  const address = useSetupForm((form) => form.customBaseUrl);
+  const correction = useSetupForm((form) => form.urlCorrection);
+  const isEdited = useRef(false);
+  const check = () => {
+    if (isEdited.current) void normalizeCustomBaseUrl();
+    isEdited.current = false;
+  };
+  return (
+    <Field label={t.baseUrl}>
+      {(id) => (
+        <>
+          <input
+            id={id}
+            type="url"
+            value={address}
+            placeholder="https://api.example.com/v1"
+            autoComplete="off"
+            spellCheck={false}
+            onChange={(event) => {
+              isEdited.current = true;
+              handleBaseUrlChange(event.target.value);
+            }}
+            onBlur={check}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || !isEdited.current) return;
+              event.preventDefault();
+              check();
+            }}
+            className="text-control font-mono"
+          />
+          <span role="status" className="text-xs wrap-anywhere text-muted empty:hidden">
+            {correction && t.addressCorrected.replace('%s', () => correction.original)}
+          </span>
+        </>
+      )}
+    </Field>
+  );
+}
+
+function ModelField({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) {
+  const t = useT();
+  const model = useSetupForm((form) => form.customModel);
+  const isFetching = useSetupForm((form) => form.customFetchingModels);
+  const { modelChoices } = useSetupView();
+  const beside = (
+    <>
+      <RefreshModelsButton
+        title={t.refreshModels}
+        loading={isFetching}
+        onClick={runFetchCustomModels}
+      />
+      <span role="status" className="text-xs text-muted">
+        {isFetching && t.fetchingModels}
+      </span>
+    </>
+  );
+  if (modelChoices.length > 0) {
+    return (
+      <Field label={t.model} beside={beside}>
+        <ModelSelect value={model} choices={modelChoices} onChange={handleCustomModelChange} />
+      </Field>
+    );
+  }
+  return (
+    <Field label={t.model} beside={beside}>
+      {(id) => <TypedModel id={id} model={model} onTyped={onModelTyped} />}
+    </Field>
+  );
+}
+
+/** Each model that is entered costs a few requests, so it counts once the field is left. */
+function TypedModel(props: { id: string; model: string; onTyped(isTyped: boolean): void }) {
+  const { id, model, onTyped } = props;
+  const t = useT();
+  const [draft, setDraft] = useState<string>();
+  const confirm = () => {
+    if (draft !== undefined && draft.trim() !== model) handleCustomModelChange(draft);
+    setDraft(undefined);
+    onTyped(false);
+  };
+  return (
+    <input
+      id={id}
+      value={draft ?? model}
+      placeholder={t.modelPlaceholder}
+      autoComplete="off"
+      spellCheck={false}
+      onChange={(event) => {
+        setDraft(event.target.value);
+        onTyped(event.target.value.trim() !== '');
+      }}
+      onBlur={confirm}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') confirm();
+      }}
+      className="text-control"
+    />
+  );
+}
+
+function Protocols() {
+  const t = useT();
+  const probe = useSetupForm((form) => form.probe);
+  const { done, total } = useSetupForm((form) => form.probeProgress);
+  const view = useSetupView();
+  return (
+    <div className="flex flex-col gap-2">
+      {view.showsProtocolPicker && (
+        <ConnectionProtocolPill
+          probe={probe}
+          catalogEndpoints={view.catalogEndpoints}
+          onChange={handleProtocolOverride}
+        />
+      )}
+      <span role="status" className="text-xs text-muted tabular-nums empty:hidden">
+        {view.isProbing && `${t.probeProgress}${total > 0 ? ` (${done}/${total})` : ''}`}
+      </span>
+      <ProtocolChips />
+      {view.showsNoProtocolWarning && (
+        <p role="alert" className="text-xs text-danger-text">
+          {t.noUsableProtocol}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import { type ReactNode, useId } from 'react';
+
+/** A control below its name; what stands beside the name belongs to it. */
+export function Field(props: {
+  label: string;
+  beside?: ReactNode;
+  /** Gets the id for the control, unless the control names itself. */
+  children: ReactNode | ((id: string) => ReactNode);
+}) {
+  const { label, beside, children } = props;
+  const id = useId();
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex min-h-5 items-center gap-2">
+        {typeof children === 'function' ? (
+          <label htmlFor={id} className="font-medium">
+            {label}
+          </label>
+        ) : (
+          <span className="font-medium">{label}</span>
+        )}
+        {beside}
+      </div>
+      {typeof children === 'function' ? children(id) : children}
+    </div>
+  );
+}

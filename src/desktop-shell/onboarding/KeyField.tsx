@@ -1,0 +1,54 @@
+import { isLocalHost } from '@kivostrell/protocol-proxy/local-host';
+import { type ReactNode, useState } from 'react';
+import { handleKeyChange, useSetupForm, useSetupView } from '../../model-config/setup/index.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import { Icon } from '../Icon.tsx';
+import { Field } from './Field.tsx';
+
+export function KeyField({ children, onLeave }: { children?: ReactNode; onLeave?(): void }) {
+  const t = useT();
+  const apiKey = useSetupForm((form) => form.apiKey);
+  const { hasExistingKey } = useSetupView();
+  const [isShown, setShown] = useState(false);
+  const toggle = isShown ? t.hideKey : t.showKey;
+  return (
+    <Field label={t.apiKey}>
+      {(id) => (
+        <>
+          <div className="relative">
+            <input
+              id={id}
+              type={isShown ? 'text' : 'password'}
+              value={apiKey}
+              placeholder={hasExistingKey ? '••••••••' : 'sk-...'}
+              autoComplete="off"
+              spellCheck={false}
+              onChange={(event) => handleKeyChange(event.target.value)}
+              onBlur={onLeave}
+              className="text-control pr-10! font-mono"
+            />
+            <button
+              type="button"
+              aria-label={toggle}
+              title={toggle}
+              className="icon-button absolute inset-y-1 right-1.5"
+              onClick={() => setShown(!isShown)}
+            >
+              <Icon name={isShown ? 'eyeOff' : 'eye'} />
+            </button>
+          </div>
+          {children}
+        </>
+      )}
+    </Field>
+  );
+}
+
+/** People who run a model themselves have no key to paste. */
+export function LocalKeyHint({ address }: { address: string }) {
+  const t = useT();
+  const url = URL.parse(address.trim());
+  return url && isLocalHost(url.hostname) ? (
+    <p className="text-xs text-muted">{t.localKeyHint}</p>
+  ) : null;
+}

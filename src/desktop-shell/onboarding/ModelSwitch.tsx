@@ -1,0 +1,80 @@
+// Above the chat's input: which model answers, and one click to another that worked before.
+import { useId, useRef, useState } from 'react';
+import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { activateSavedConfig } from '../../model-config/activate-saved-config.ts';
+import { readLiveRoute } from '../../model-config/route-keys.ts';
+import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
+import { useT, useUIStore } from '../../store/ui/ui-store.ts';
+import { Icon } from '../Icon.tsx';
+import { SavedConfigList } from './SavedConfigList.tsx';
+
+export function ModelSwitch() {
+  const t = useT();
+  const isConfigured = useKivoAgentBridge((state) => state.configured);
+  const isLocked = useKivoAgentBridge((state) => state.sending);
+  // The route itself lies in local storage; this tells that it has changed.
+  useKivoAgentBridge((state) => state._configVersion);
+  const id = useId();
+  const popover = useRef<HTMLDivElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const { busyId, error, activate } = useActivation(() => popover.current?.hidePopover());
+  const model = readLiveRoute()?.model;
+  if (!isConfigured || !model) return null;
+
+  const title = isLocked ? t.switchLocked : t.switchModel;
+  return (
+    <div className="mx-auto flex w-full max-w-3xl px-6 pb-1.5">
+      <button
+        type="button"
+        disabled={isLocked}
+        title={title}
+        aria-label={`${title}: ${model}`}
+        popoverTarget={id}
+        className="flex min-w-0 cursor-pointer items-center gap-1.5 rounded-lg px-2 py-1 text-xs text-muted hover:enabled:bg-(--kivo-interactive-hover) hover:enabled:text-primary disabled:cursor-not-allowed disabled:opacity-60"
+      >
+        <span className="truncate">{model}</span>
+        <Icon name="chevron" className="size-3 -rotate-90" />
+      </button>
+      <div
+        ref={popover}
+        id={id}
+        popover="auto"
+        className="anchored-popover w-80 [position-area:block-start_span-inline-end]"
+        onToggle={({ newState }) => setOpen(newState === 'open')}
+      >
+        {isOpen && <SavedConfigList compact busyId={busyId} onSelectConfig={activate} />}
+        {error && (
+          <p role="alert" className="px-2.5 py-1.5 text-xs wrap-anywhere text-danger-text">
+            {t.switchFailed.replace('%s', () => error)}
+          </p>
+        )}
+        <button
+          type="button"
+          className="mt-1 w-full cursor-pointer rounded-lg border-t border-line px-2.5 py-2 text-left hover:bg-(--kivo-interactive-hover)"
+          onClick={() => useUIStore.getState().openKivoAgentSettings()}
+        >
+          {t.modelSettings}
+        </button>
+      </div>
+    </div>
+  );
+}
+
+/** One switch at a time; after a failed one the old route is live again. */
+function useActivation(onDone: () => void) {
+  const [busyId, setBusyId] = useState<string | null>(null);
+  const [error, setError] = useState('');
+  const activate = async (entry: SavedModelConfig) => {
+    setBusyId(entry.id);
+    setError('');
+    try {
+      await activateSavedConfig(entry);
+      onDone();
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure));
+    } finally {
+      setBusyId(null);
+    }
+  };
+  return { busyId, error, activate };
+}

@@ -1,0 +1,75 @@
+// A provider's own endpoint: choose the provider, paste its key.
+import {
+  handleModelChange,
+  handleProtocolChange,
+  handleProviderChange,
+  handleRefreshProviders,
+  useSetupForm,
+  useSetupView,
+} from '../../model-config/setup/index.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import { Field } from './Field.tsx';
+import { KeyField } from './KeyField.tsx';
+import { ModelSelect } from './ModelSelect.tsx';
+import { ProtocolPill } from './ProtocolPill.tsx';
+import { ProviderDropdown } from './ProviderDropdown.tsx';
+import { ProviderRefreshToastPill } from './ProviderRefreshToastPill.tsx';
+import { QuickKeyLink } from './QuickKeyLink.tsx';
+import { RefreshModelsButton } from './RefreshModelsButton.tsx';
+
+export function OfficialKeyForm() {
+  const t = useT();
+  const form = useSetupForm();
+  const { providers, selectedProvider, officialEndpoint, modelChoices } = useSetupView();
+  const endpoints = selectedProvider?.protocols ?? [];
+  const endpoint =
+    endpoints.find(({ protocol }) => protocol === officialEndpoint?.protocol) ?? endpoints[0];
+  return (
+    <>
+      <Field
+        label={t.provider}
+        beside={
+          <>
+            <RefreshModelsButton
+              title={t.refreshProviders}
+              loading={form.refreshingProviders}
+              onClick={handleRefreshProviders}
+            />
+            <ProviderRefreshToastPill toast={form.providerRefreshToast} />
+            <QuickKeyLink provider={selectedProvider} active={form.providerConfirmed} />
+          </>
+        }
+      >
+        <ProviderDropdown
+          value={form.selectedLabel}
+          options={providers}
+          onChange={handleProviderChange}
+        />
+        {endpoint && (
+          <ProtocolPill
+            endpoints={endpoints}
+            selected={endpoint}
+            onChange={({ protocol }) => handleProtocolChange(protocol)}
+          />
+        )}
+      </Field>
+      <KeyField>
+        {form.autoDetected && (
+          <p role="status" className="text-xs text-done-text">
+            {t.detectedProvider.replace('%s', () => form.selectedLabel)}
+          </p>
+        )}
+      </KeyField>
+      <Field
+        label={t.model}
+        beside={
+          <span role="status" className="text-xs text-muted">
+            {form.fetchingModels && t.fetchingModels}
+          </span>
+        }
+      >
+        <ModelSelect value={form.model} choices={modelChoices} onChange={handleModelChange} />
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,70 @@
+// The end of the form: save, what is still missing, and what to do after a failure.
+import {
+  handleSave,
+  handleSkip,
+  type SetupForm,
+  type SetupView,
+  useSetupForm,
+  useSetupView,
+} from '../../model-config/setup/index.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import type { Translations } from '../../texts/translations.ts';
+
+export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boolean }) {
+  const t = useT();
+  const form = useSetupForm();
+  const view = useSetupView();
+  const { saving, saveStatus, testStatus } = form;
+  const saveText = saveStatus === 'success' ? t.configured : t.saveAndStart;
+  return (
+    // It stays in sight below a long form, and so do its errors.
+    <div className="sticky bottom-0 -mx-6 -mb-6 flex flex-col gap-3 rounded-b-2xl bg-card px-6 pt-1 pb-5">
+      <div className="flex gap-3">
+        {!embedded && (
+          <button type="button" className="quiet-button" onClick={handleSkip}>
+            {t.skipSetup}
+          </button>
+        )}
+        <button type="submit" disabled={!canSave || saving} className="main-button flex-1">
+          {saving ? '...' : saveText}
+        </button>
+      </div>
+      <p role="status" className="text-center text-xs text-muted empty:hidden">
+        {testStatus.kind === 'testing' && t.testingConnection}
+        {(testStatus.kind === 'ok' || testStatus.kind === 'slow') && testStatus.message}
+        {testStatus.kind === 'idle' && !canSave && !saving && missingText(form, view, t)}
+      </p>
+      {view.errorText && (
+        <div
+          role="alert"
+          className="flex flex-col items-start gap-3 rounded-xl border border-(--kivo-tint-error-bdr) bg-(--kivo-tint-error-bg) p-4"
+        >
+          <p className="wrap-anywhere">{view.errorText}</p>
+          {form.forceSaveAllowed && (
+            <button
+              type="button"
+              disabled={saving}
+              className="quiet-button"
+              onClick={() => handleSave({ embedded })}
+            >
+              {t.saveUnchecked}
+            </button>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The first step that is still to do. */
+function missingText(form: SetupForm, view: SetupView, t: Translations): string {
+  const hasKey = form.apiKey.trim() !== '' || view.hasExistingKey;
+  if (form.configMode === 'connection') {
+    if (!form.customBaseUrl.trim()) return t.missingAddress;
+    if (!hasKey) return t.missingConnectionKey;
+    return form.customModel ? '' : t.missingModel;
+  }
+  if (!view.selectedProvider) return t.missingProvider;
+  if (!hasKey) return t.missingKey;
+  return form.model ? '' : t.missingModel;
+}

@@ -1,0 +1,139 @@
+// The history of routes that worked. It only shows them; its host fills a form or switches.
+import { useEffect, useState } from 'react';
+import { loadSavedConfigs, type SavedModelConfig } from '../../model-config/saved-configs.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import { Icon } from '../Icon.tsx';
+import { metaParts, type SavedConfigMeta, savedConfigMeta } from './saved-config-display.ts';
+
+export interface SavedConfigListProps {
+  onSelectConfig(entry: SavedModelConfig): void;
+  /** Without it nothing can be deleted. */
+  onDeleteConfig?(id: string): void;
+  /** Two lines for each entry, for a small place. */
+  compact?: boolean;
+  /** Every change reads the list again. */
+  reloadKey?: number;
+  /** The entry that is being applied; none can be chosen meanwhile. */
+  busyId?: string | null;
+}
+
+export function SavedConfigList(props: SavedConfigListProps) {
+  const { onSelectConfig, onDeleteConfig, compact = false, reloadKey = 0, busyId = null } = props;
+  const t = useT();
+  const [entries, setEntries] = useSavedConfigs(reloadKey);
+  if (!entries || (compact && entries.length === 0)) return null;
+  if (entries.length === 0) return <p className="text-muted">{t.noSavedConfigs}</p>;
+
+  const Entry = compact ? CompactEntry : Card;
+  const list = entries.map((entry) => {
+    const meta = savedConfigMeta(entry, t);
+    return (
+      <li key={entry.id} className="relative">
+        <Entry
+          entry={entry}
+          meta={meta}
+          title={`${entry.label}\n${metaParts(meta).join(' · ')}`}
+          isBusy={busyId === entry.id}
+          isDisabled={busyId !== null}
+          onSelect={() => onSelectConfig(entry)}
+          hasBin={onDeleteConfig !== undefined}
+        />
+        {!compact && onDeleteConfig && (
+          <button
+            type="button"
+            title={t.deleteConfig}
+            aria-label={`${t.deleteConfig} ${entry.label}`}
+            disabled={busyId !== null}
+            className="icon-button absolute top-3 right-3 hover:enabled:text-danger-text! disabled:opacity-50"
+            onClick={() => {
+              setEntries(entries.filter(({ id }) => id !== entry.id));
+              onDeleteConfig(entry.id);
+            }}
+          >
+            <Icon name="trash" />
+          </button>
+        )}
+      </li>
+    );
+  });
+  if (!compact) return <ul className="flex flex-col gap-2">{list}</ul>;
+  return (
+    <div>
+      <p className="px-2.5 py-1.5 text-xs font-semibold tracking-wide text-muted uppercase">
+        {t.savedConfigs}
+      </p>
+      <ul className="max-h-35 overflow-y-auto">{list}</ul>
+    </div>
+  );
+}
+
+/** Nothing before the first answer; the list stays while it is read again. */
+function useSavedConfigs(reloadKey: number) {
+  const [entries, setEntries] = useState<readonly SavedModelConfig[]>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key reads the list again
+  useEffect(() => {
+    let isWanted = true;
+    void loadSavedConfigs().then((loaded) => isWanted && setEntries(loaded));
+    return () => {
+      isWanted = false;
+    };
+  }, [reloadKey]);
+  return [entries, setEntries] as const;
+}
+
+interface EntryProps {
+  entry: SavedModelConfig;
+  meta: SavedConfigMeta;
+  title: string;
+  isBusy: boolean;
+  isDisabled: boolean;
+  hasBin: boolean;
+  onSelect(): void;
+}
+
+const entryClass =
+  'w-full cursor-pointer text-left hover:enabled:bg-(--kivo-interactive-hover) disabled:cursor-not-allowed';
+
+function CompactEntry({ entry, meta, title, isBusy, isDisabled, onSelect }: EntryProps) {
+  return (
+    <button
+      type="button"
+      title={title}
+      disabled={isDisabled}
+      onClick={onSelect}
+      className={`${entryClass} rounded-lg px-2.5 py-1.5 ${isBusy ? 'cursor-wait!' : 'disabled:opacity-55'}`}
+    >
+      <span className="block truncate font-semibold">
+        {isBusy && <span className="text-xs">... </span>}
+        {entry.label}
+      </span>
+      <span className="block truncate text-xs text-muted">
+        {metaParts({ ...meta, lastUsed: '' }).join(' · ')}
+      </span>
+    </button>
+  );
+}
+
+function Card({ entry, meta, title, isBusy, isDisabled, hasBin, onSelect }: EntryProps) {
+  return (
+    <button
+      type="button"
+      title={title}
+      disabled={isDisabled}
+      onClick={onSelect}
+      className={`${entryClass} rounded-xl border border-line bg-card px-4 py-3 disabled:cursor-wait ${isBusy ? '' : 'disabled:opacity-55'}`}
+    >
+      <span className={`block truncate font-semibold ${hasBin ? 'pr-8' : ''}`}>
+        {isBusy && '... '}
+        {entry.label}
+      </span>
+      <span className="mt-1.5 flex flex-wrap gap-x-3 gap-y-1 text-xs text-muted">
+        <span className="font-mono">{meta.model}</span>
+        <span className={entry.protocol ? 'text-done-text' : ''}>{meta.protocol}</span>
+        <span className="font-mono wrap-anywhere">{meta.route}</span>
+        <span className={entry.hasKey ? 'text-key-text' : ''}>{meta.key}</span>
+        {meta.lastUsed && <span>{meta.lastUsed}</span>}
+      </span>
+    </button>
+  );
+}

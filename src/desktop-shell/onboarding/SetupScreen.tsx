@@ -1,0 +1,134 @@
+// Where people give the agent its model: as a page of its own on the way into the program, and as
+// the model settings inside of it.
+import { Tabs } from '@base-ui/react/tabs';
+import { type ReactNode, useEffect, useState } from 'react';
+import {
+  handleDeleteSavedConfig,
+  handleSave,
+  openSetup,
+  previewSavedConfig,
+  type SetupMode,
+  selectConfigMode,
+  useSetupForm,
+  useSetupView,
+} from '../../model-config/setup/index.ts';
+import { useT, useUIStore } from '../../store/ui/ui-store.ts';
+import { Icon } from '../Icon.tsx';
+import { Logo } from '../Logo.tsx';
+import { ConnectionForm } from './ConnectionForm.tsx';
+import { OfficialKeyForm } from './OfficialKeyForm.tsx';
+import { SavedConfigList } from './SavedConfigList.tsx';
+import { SaveRow } from './SaveRow.tsx';
+
+export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
+  useEffect(openSetup, []);
+  return (
+    <div className="h-full overflow-y-auto bg-panel [scrollbar-gutter:stable_both-edges]">
+      <div className="mx-auto flex min-h-full w-full max-w-xl flex-col gap-6 px-8 py-10">
+        {embedded ? <SettingsHeader /> : <Welcome />}
+        <SetupCard embedded={embedded} />
+        {embedded && <SavedConfigs />}
+      </div>
+    </div>
+  );
+}
+
+function Welcome() {
+  const t = useT();
+  return (
+    <header className="mt-auto flex flex-col items-center gap-2 text-center">
+      <span className="mb-2 flex items-center gap-2.5 text-lg font-semibold">
+        <Logo className="size-10" />
+        Kivo
+      </span>
+      <h1 className="text-2xl font-semibold">{t.welcomeTitle}</h1>
+      <p className="text-muted">{t.welcomeText}</p>
+    </header>
+  );
+}
+
+function SettingsHeader() {
+  const t = useT();
+  return (
+    <header className="flex items-start justify-between gap-4">
+      <div>
+        <h1 className="text-xl font-semibold">{t.modelSettings}</h1>
+        <p className="mt-1 text-muted">{t.modelSettingsText}</p>
+      </div>
+      <button
+        type="button"
+        title={t.close}
+        aria-label={t.close}
+        className="icon-button"
+        onClick={useUIStore.getState().closeKivoAgentSettings}
+      >
+        <Icon name="close" className="size-5" />
+      </button>
+    </header>
+  );
+}
+
+function SetupCard({ embedded }: { embedded: boolean }) {
+  const t = useT();
+  const mode = useSetupForm((form) => form.configMode);
+  const isSaving = useSetupForm((form) => form.saving);
+  const { canSave } = useSetupView();
+  const [isModelTyped, setModelTyped] = useState(false);
+  const isReady = canSave || (mode === 'connection' && isModelTyped);
+  const panel = (value: SetupMode, form: ReactNode) => (
+    <Tabs.Panel value={value} className="flex flex-col gap-5 outline-none">
+      {form}
+    </Tabs.Panel>
+  );
+  return (
+    <form
+      noValidate
+      className={`flex flex-col gap-5 rounded-2xl border border-line bg-card p-6 shadow-card ${embedded ? '' : 'mb-auto'}`}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isReady && !isSaving) void handleSave({ embedded });
+      }}
+    >
+      <Tabs.Root
+        value={mode}
+        onValueChange={(value) => selectConfigMode(value as SetupMode)}
+        className="flex flex-col gap-5"
+      >
+        <Tabs.List
+          aria-label={t.setupModes}
+          className="flex gap-1 rounded-xl bg-(--kivo-btn-ghost) p-1"
+        >
+          <ModeTab value="official">{t.officialKeyMode}</ModeTab>
+          <ModeTab value="connection">{t.connectionMode}</ModeTab>
+        </Tabs.List>
+        {panel('official', <OfficialKeyForm />)}
+        {panel('connection', <ConnectionForm onModelTyped={setModelTyped} />)}
+      </Tabs.Root>
+      <SaveRow embedded={embedded} canSave={isReady} />
+    </form>
+  );
+}
+
+const ModeTab = ({ value, children }: { value: SetupMode; children: string }) => (
+  <Tabs.Tab
+    value={value}
+    className="flex-1 cursor-pointer rounded-lg px-3 py-1.5 text-muted data-active:bg-card data-active:font-semibold data-active:text-primary data-active:shadow-card"
+  >
+    {children}
+  </Tabs.Tab>
+);
+
+function SavedConfigs() {
+  const t = useT();
+  const version = useSetupForm((form) => form.savedConfigsVersion);
+  return (
+    <section className="flex flex-col gap-3">
+      <h2 className="font-semibold">{t.savedConfigs}</h2>
+      <SavedConfigList
+        reloadKey={version}
+        onSelectConfig={previewSavedConfig}
+        onDeleteConfig={handleDeleteSavedConfig}
+      />
+    </section>
+  );
+}
