@@ -14,6 +14,8 @@ export default defineConfig({
   plugins: [react(), tailwind()],
   resolve: { alias: { '@': path('src') } },
   define: { __APP_VERSION__: JSON.stringify(version) },
+  // Workers load their languages and diagrams one by one, as the page does.
+  worker: { format: 'es' },
   build: {
     outDir: path('build/pages'),
     emptyOutDir: true,
