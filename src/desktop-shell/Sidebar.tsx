@@ -7,21 +7,13 @@ import { SessionList } from './sessions/SessionList.tsx';
 export function Sidebar() {
   const t = useT();
   const isSettingsOpen = useUIStore((state) => state.settingsOpen || state.kivoAgentSettingsOpen);
-  const { openSettings, selectAgent } = useUIStore.getState();
+  const { openSettings } = useUIStore.getState();
   return (
     <nav className="flex w-56 shrink-0 flex-col gap-1 border-r border-line bg-sidebar p-3">
       <div className="mb-3 flex items-center gap-2.5 px-2 pt-1 font-semibold">
         <Logo className="size-6" />
         KivoStrell
       </div>
-      <button
-        type="button"
-        className="nav-item"
-        aria-current={isSettingsOpen ? undefined : 'page'}
-        onClick={() => selectAgent('kivoagent-1')}
-      >
-        {t.chat}
-      </button>
       <SessionList />
       <div className="mt-auto">
         <ModelInvitation />

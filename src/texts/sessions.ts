@@ -14,7 +14,8 @@ export const sessionTexts = pair({
     deleteSessionDetail: 'The whole conversation is deleted for good.',
     archivedSessions: 'Archived',
     leaveQuestion: 'The agent is still working',
-    leaveDetail: 'Its work ends when you leave this conversation. What it has written stays.',
+    leaveDetail:
+      'Its work ends when you leave, and messages that wait their turn are not sent. What it has written stays.',
     leaveSession: 'Stop and leave',
     staySession: 'Stay here',
     cancel: 'Cancel',
@@ -32,7 +33,7 @@ export const sessionTexts = pair({
     deleteSessionDetail: '整个会话将被永久删除。',
     archivedSessions: '已归档',
     leaveQuestion: '智能体仍在工作',
-    leaveDetail: '离开此会话会结束它的工作，已写出的内容会保留。',
+    leaveDetail: '离开会结束它的工作，排队中的消息不会再发送，已写出的内容会保留。',
     leaveSession: '停止并离开',
     staySession: '留在这里',
     cancel: '取消',

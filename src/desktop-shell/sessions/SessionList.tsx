@@ -8,7 +8,12 @@ import { useT, useUIStore } from '../../store/ui/ui-store.ts';
 import { ConfirmDialog } from '../ConfirmDialog.tsx';
 import { focusComposer } from '../chat/composer/focus.ts';
 import { Icon } from '../Icon.tsx';
-import { removeSession, startSessionFromList, useLeaveQuestion } from './change-session.ts';
+import {
+  removeSession,
+  showChat,
+  startSessionFromList,
+  useLeaveQuestion,
+} from './change-session.ts';
 import { SessionRow } from './SessionRow.tsx';
 
 export function SessionList() {
@@ -34,13 +39,20 @@ export function SessionList() {
   );
   return (
     <section aria-label={t.sessions} className="flex min-h-0 flex-1 flex-col">
-      <div className="flex items-center justify-between py-1 pr-1 pl-2.5 text-xs font-medium text-muted">
-        <span aria-hidden="true">{t.sessions}</span>
+      <div className="relative mb-1 flex">
+        <button
+          type="button"
+          className="nav-item flex-1 font-medium"
+          aria-current={isChatShown && !isListed(activeSessionId) ? 'page' : undefined}
+          onClick={showChat}
+        >
+          {t.chat}
+        </button>
         <button
           type="button"
           aria-label={t.newSession}
           title={t.newSession}
-          className="cursor-pointer rounded-md p-1.5 hover:bg-(--kivo-interactive-hover) hover:text-primary"
+          className="absolute top-1 right-1 cursor-pointer rounded-md p-1.5 text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
           onClick={() => void startSessionFromList().then(focusComposer)}
         >
           <Icon name="plus" />

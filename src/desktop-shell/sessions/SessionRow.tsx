@@ -86,8 +86,15 @@ export function SessionRow(props: SessionRowProps) {
         >
           <Icon name="more" />
         </Menu.Trigger>
-        <Menu.Portal>
-          <Menu.Positioner side="bottom" align="start" sideOffset={4} className="z-30">
+        {/* Within the navigation that it belongs to, but not cut off by it. */}
+        <Menu.Portal container={button.current?.closest('nav')}>
+          <Menu.Positioner
+            positionMethod="fixed"
+            side="bottom"
+            align="start"
+            sideOffset={4}
+            className="z-30"
+          >
             <Menu.Popup className="min-w-36 rounded-xl border border-line bg-raised p-1 text-primary shadow-raised outline-none">
               {items.map(([icon, label, act]) => (
                 <Menu.Item

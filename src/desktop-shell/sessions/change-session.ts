@@ -60,4 +60,4 @@ export async function removeSession(
   await remove(MAIN_CHAT_APP_ID, sessionId);
 }
 
-const showChat = () => useUIStore.getState().selectAgent(MAIN_CHAT_BUCKET);
+export const showChat = () => useUIStore.getState().selectAgent(MAIN_CHAT_BUCKET);

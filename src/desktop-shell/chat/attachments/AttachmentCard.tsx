@@ -154,9 +154,9 @@ function Openable(props: {
       type="button"
       {...look}
       data-openable=""
-      aria-label={`${isChinese ? '打开' : 'Open'} ${title}`}
       onClick={() => void openFile(file).catch(() => {})}
     >
+      <span className="sr-only">{isChinese ? '打开' : 'Open'}</span>
       {children}
     </button>
   );

@@ -28,7 +28,7 @@ interface ComposerProps {
 export function Composer(props: ComposerProps) {
   const gate = useGateOf(props.agentId, props.appId);
   return (
-    <div className="mx-auto w-full max-w-3xl px-6 pb-5">
+    <div className="mx-auto w-full max-w-[51rem] px-6 pb-5">
       <BottomDecisionCard gate={gate} />
       {/* It stays, so that files which wait in it do too. */}
       <div hidden={gate !== null}>

@@ -56,7 +56,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
           id={`${ids}detail`}
           // biome-ignore lint/a11y/noNoninteractiveTabindex: long details scroll by keyboard too
           tabIndex={0}
-          className="mt-2 max-h-[100px] overflow-y-auto rounded-lg bg-panel px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap text-muted"
+          className="mt-2 max-h-[100px] overflow-y-auto rounded-lg bg-primary/5 px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap text-muted"
         >
           {detail.join('\n')}
         </pre>
@@ -134,7 +134,7 @@ function Option(props: {
       <span
         aria-hidden="true"
         className={`flex size-6 shrink-0 items-center justify-center rounded-full text-xs ${
-          isSelected ? badge : 'bg-panel text-muted'
+          isSelected ? badge : 'bg-primary/8 text-muted'
         }`}
       >
         {number}

@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { useFileDropZone } from '../../pane-file-drop.ts';
+
+/** A chat pane that takes files wherever they are dropped on it. */
+export function FileDropZone({ children }: { children: ReactNode }) {
+  const t = useT();
+  const { isOver, handlers } = useFileDropZone();
+  return (
+    <div {...handlers} className="relative flex min-h-0 flex-1 flex-col">
+      {children}
+      {isOver && (
+        <div className="pointer-events-none absolute inset-3 z-20 flex items-center justify-center rounded-2xl border-2 border-dashed border-accent bg-panel/85 text-base font-medium">
+          {t.dropFiles}
+        </div>
+      )}
+    </div>
+  );
+}
