@@ -1,13 +1,18 @@
 import { useBridgeFor } from '../../bridge/use-bridge.ts';
+import { useT } from '../../store/ui/ui-store.ts';
+import { ModelSwitch } from '../onboarding/ModelSwitch.tsx';
+import { FileDropZone } from './attachments/FileDropZone.tsx';
 import { Composer } from './composer/Composer.tsx';
 import { MessageList } from './list/MessageList.tsx';
 import { AnswerAnnouncer } from './status/AnswerAnnouncer.tsx';
 import { RunStatusBar } from './status/RunStatusBar.tsx';
 
 export function ChatView({ agentId }: { agentId: string }) {
+  const t = useT();
   const { sending, typing, toolUseStatus } = useBridgeFor(agentId);
   return (
-    <>
+    <FileDropZone>
+      <h1 className="sr-only">{t.chat}</h1>
       <MessageList
         // A list of its own for each chat, opened at its end.
         key={agentId}
@@ -18,7 +23,8 @@ export function ChatView({ agentId }: { agentId: string }) {
       />
       <AnswerAnnouncer isAnswering={sending} />
       <RunStatusBar agentId={agentId} />
+      <ModelSwitch />
       <Composer agentId={agentId} />
-    </>
+    </FileDropZone>
   );
 }
