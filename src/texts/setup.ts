@@ -62,6 +62,10 @@ export const setupTexts = pair({
 
     saveAndStart: 'Save & Start',
     configured: '✓ Configured',
+    checkConnection:
+      'Check the address and your internet connection. Some providers can only be reached through a VPN.',
+    checkModel: 'Check the name of the model, or choose another one.',
+    checkBalance: 'Wait a moment and try again, or check your balance with the provider.',
     saveUnchecked: 'Save anyway (skip validation)',
     skipSetup: 'Skip for now',
     testingConnection: 'Testing the connection...',
@@ -142,6 +146,9 @@ export const setupTexts = pair({
 
     saveAndStart: '保存并开始',
     configured: '✓ 配置成功',
+    checkConnection: '请检查地址和网络连接。部分服务商需要翻墙才能访问。',
+    checkModel: '请检查模型名称，或换一个模型。',
+    checkBalance: '请稍后重试，或到服务商处查看余额。',
     saveUnchecked: '仍要保存（跳过校验）',
     skipSetup: '跳过，稍后配置',
     testingConnection: '正在测试连接...',

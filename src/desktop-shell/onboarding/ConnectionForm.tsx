@@ -18,20 +18,12 @@ import { ProtocolChips } from './ProtocolChips.tsx';
 import { RefreshModelsButton } from './RefreshModelsButton.tsx';
 
 export function ConnectionForm({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) {
-  const t = useT();
   const address = useSetupForm((form) => form.customBaseUrl);
-  const authFailed = useSetupForm((form) => form.authFailed);
   return (
     <>
       <AddressField />
       <KeyField>
-        {authFailed ? (
-          <p role="alert" className="text-xs text-danger-text">
-            {t.keyRefused}
-          </p>
-        ) : (
-          <LocalKeyHint address={address} />
-        )}
+        <LocalKeyHint address={address} />
       </KeyField>
       <ModelField onModelTyped={onModelTyped} />
       {URL.canParse(address.trim()) && <Protocols />}

@@ -5,9 +5,11 @@ import { useT } from '../../store/ui/ui-store.ts';
 import { Icon } from '../Icon.tsx';
 import { Field } from './Field.tsx';
 
-export function KeyField({ children, onLeave }: { children?: ReactNode; onLeave?(): void }) {
+/** The children are hints; a refused key comes before them. */
+export function KeyField({ children }: { children?: ReactNode }) {
   const t = useT();
   const apiKey = useSetupForm((form) => form.apiKey);
+  const authFailed = useSetupForm((form) => form.authFailed);
   const { hasExistingKey } = useSetupView();
   const [isShown, setShown] = useState(false);
   const toggle = isShown ? t.hideKey : t.showKey;
@@ -23,8 +25,9 @@ export function KeyField({ children, onLeave }: { children?: ReactNode; onLeave?
               placeholder={hasExistingKey ? '••••••••' : 'sk-...'}
               autoComplete="off"
               spellCheck={false}
+              aria-invalid={authFailed}
+              aria-describedby={authFailed ? `${id}-error` : undefined}
               onChange={(event) => handleKeyChange(event.target.value)}
-              onBlur={onLeave}
               className="text-control pr-10! font-mono"
             />
             <button
@@ -37,7 +40,13 @@ export function KeyField({ children, onLeave }: { children?: ReactNode; onLeave?
               <Icon name={isShown ? 'eyeOff' : 'eye'} />
             </button>
           </div>
-          {children}
+          {authFailed ? (
+            <p id={`${id}-error`} role="alert" className="text-xs text-danger-text">
+              {t.keyRefused}
+            </p>
+          ) : (
+            children
+          )}
         </>
       )}
     </Field>

@@ -16,9 +16,10 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
   const view = useSetupView();
   const { saving, saveStatus, testStatus } = form;
   const saveText = saveStatus === 'success' ? t.configured : t.saveAndStart;
+  const advice = testStatus.kind === 'fail' && adviceFor(testStatus.status, t);
   return (
     // It stays in sight below a long form, and so do its errors.
-    <div className="sticky bottom-0 -mx-6 -mb-6 flex flex-col gap-3 rounded-b-2xl bg-card px-6 pt-1 pb-5">
+    <div className="sticky bottom-0 -mx-6 -mb-6 flex flex-col gap-3 rounded-b-2xl bg-card px-6 pt-3 pb-5">
       <div className="flex gap-3">
         {!embedded && (
           <button type="button" className="quiet-button" onClick={handleSkip}>
@@ -39,7 +40,10 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
           role="alert"
           className="flex flex-col items-start gap-3 rounded-xl border border-(--kivo-tint-error-bdr) bg-(--kivo-tint-error-bg) p-4"
         >
-          <p className="wrap-anywhere">{view.errorText}</p>
+          <p className="wrap-anywhere">
+            {view.errorText}
+            {advice && <span className="mt-1 block text-muted">{advice}</span>}
+          </p>
           {form.forceSaveAllowed && (
             <button
               type="button"
@@ -54,6 +58,13 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
       )}
     </div>
   );
+}
+
+/** By the status that the address answered with; a refused key is told at its field. */
+function adviceFor(status: number | undefined, t: Translations): string | undefined {
+  if (status === 0) return t.checkConnection;
+  if (status === 400 || status === 404) return t.checkModel;
+  return status === 402 || status === 429 ? t.checkBalance : undefined;
 }
 
 /** The first step that is still to do. */

@@ -66,7 +66,9 @@ export async function testSetup({
       change({ testStatus: { kind: isSlow ? 'slow' : 'ok', message, latencyMs } });
       return { ok: true, latencyMs };
     }
-    return fail(reasonOf(result), latencyMs);
+    const status = result.endpointReachable ? result.status : 0;
+    change({ authFailed: status === 401 });
+    return fail(reasonOf(result), latencyMs, status);
   } catch (error) {
     return fail((error instanceof Error && error.message) || texts.connectionFailed);
   }
@@ -78,7 +80,7 @@ function reasonOf({ error, endpointReachable, status }: ProbeCheckResult): strin
   return endpointReachable ? chatFailed.replace('%s', String(status ?? '?')) : connectionFailed;
 }
 
-function fail(message: string, latencyMs?: number): ConnectionTestResult {
-  change({ testStatus: { kind: 'fail', message, latencyMs } });
+function fail(message: string, latencyMs?: number, status?: number): ConnectionTestResult {
+  change({ testStatus: { kind: 'fail', message, latencyMs, status } });
   return { ok: false, message };
 }

@@ -26,7 +26,13 @@ export interface ProtocolProbe extends Record<ProtocolKind, ProbeRow> {
 export type TestStatus =
   | { kind: 'idle' | 'testing' }
   | { kind: 'ok' | 'slow'; message: string; latencyMs: number }
-  | { kind: 'fail'; message: string; latencyMs?: number | undefined };
+  | {
+      kind: 'fail';
+      message: string;
+      latencyMs?: number | undefined;
+      /** What the address answered with; 0 when it didn't. */
+      status?: number | undefined;
+    };
 
 export interface ProviderRefreshToast {
   kind: 'success' | 'error';
