@@ -13,10 +13,17 @@ import { registerProtocolProbeIPC } from '../main/model-route/protocol-probe.ts'
 import { registerProtocolProxyIPC } from '../main/model-route/protocol-proxy.ts';
 import { registerSecretIPC } from '../main/secrets/secret-channels.ts';
 
-registerSecretIPC();
-registerProtocolProbeIPC();
-registerProtocolProxyIPC();
-registerKivoAgentIPC();
+let isRegistered = false;
+
+/** Only once the folders are the test's own: the engine begins by undoing what a crash left. */
+function registerChannels(): void {
+  if (isRegistered) return;
+  isRegistered = true;
+  registerSecretIPC();
+  registerProtocolProbeIPC();
+  registerProtocolProxyIPC();
+  registerKivoAgentIPC();
+}
 
 export interface ShellApi {
   /** The page's local storage. */
@@ -39,6 +46,7 @@ export function openShellApi(): ShellApi {
     setItem: (key: string, value: string) => void storage.set(key, String(value)),
     removeItem: (key: string) => void storage.delete(key),
   });
+  registerChannels();
   const api = buildApi();
   vi.stubGlobal('desktopAPI', api);
   return {

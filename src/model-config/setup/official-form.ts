@@ -14,20 +14,19 @@ import { hostOf } from '../route-helpers.ts';
 import { change, claimKey, getForm, untested } from './change.ts';
 import { forgetRefusal, tryNewKey } from './connection-form.ts';
 import { selectedProviderOf } from './targets.ts';
+import { afterTypingPause, cancelTypingPause } from './typing-pause.ts';
 
-const typingPauseMs = 600;
 const toastMs = 4000;
 /** Shorter texts are no keys yet. */
 const minKeyLength = 11;
 
-let pendingFetch: ReturnType<typeof setTimeout> | undefined;
 let fetchRun = 0;
 
 /** Every change of the key field, in both modes. */
 export function handleKeyChange(apiKey: string): void {
   const form = getForm();
   const isSameKey = apiKey.trim() !== '' && apiKey.trim() === form.apiKey.trim();
-  clearTimeout(pendingFetch);
+  cancelTypingPause();
   change({
     apiKey,
     keyHost: isSameKey ? form.keyHost : undefined,
@@ -37,7 +36,7 @@ export function handleKeyChange(apiKey: string): void {
   });
   if (form.configMode === 'connection') {
     forgetRefusal();
-    pendingFetch = setTimeout(() => void tryNewKey(), typingPauseMs);
+    afterTypingPause(tryNewKey);
     return;
   }
   const providers = getOnboardingProviders();
@@ -56,7 +55,7 @@ export function handleKeyChange(apiKey: string): void {
     change({ autoDetected: false });
   }
   if (provider && apiKey.trim().length >= minKeyLength) {
-    pendingFetch = setTimeout(() => void fetchLiveModels(provider), typingPauseMs);
+    afterTypingPause(() => fetchLiveModels(provider));
   } else {
     change({ fetchedModels: null });
   }
@@ -65,7 +64,7 @@ export function handleKeyChange(apiKey: string): void {
 /** A choice in the provider dropdown: the label that it emits. */
 export function handleProviderChange(selectedLabel: string): void {
   const provider = findProviderByLegacyLabel(getOnboardingProviders(), selectedLabel);
-  clearTimeout(pendingFetch);
+  cancelTypingPause();
   change({
     ...untested,
     selectedLabel,
@@ -118,7 +117,7 @@ export async function fetchLiveModels(provider: ProviderEntry): Promise<void> {
 
 /** Ends what still waits, when the screen closes. */
 export function stopOfficialForm(): void {
-  clearTimeout(pendingFetch);
+  cancelTypingPause();
   fetchRun++;
 }
 

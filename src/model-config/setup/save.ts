@@ -19,11 +19,13 @@ import { savedConfigsSettled } from '../saved-configs.ts';
 import { change, getForm } from './change.ts';
 import { findProtocol } from './connection-form.ts';
 import { prepareSetup, type ReadySetup, testSetup } from './connection-test.ts';
+import { cancelTypingPause } from './typing-pause.ts';
 
 /** The save button, and "save anyway" while `forceSaveAllowed`. `embedded`: the settings view. */
 export async function handleSave({ embedded }: { embedded: boolean }): Promise<void> {
   const { saving, forceSaveAllowed } = getForm();
   if (saving) return;
+  cancelTypingPause();
   change({ saving: true, saveStatus: 'idle', saveError: null });
   try {
     await findProtocol();

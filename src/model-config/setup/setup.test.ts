@@ -95,8 +95,10 @@ test('an address with any text as its key is probed, tested, saved and found aga
 
     server.requests.length = 0;
     await say();
-    const { headers } = server.requests[0] ?? {};
-    expect(server.requests[0]?.path).toBe(path);
+    // Only the engine streams; a late look for the protocol may stand before it.
+    const asked = server.requests.find(({ body }) => body.stream);
+    const headers = asked?.headers;
+    expect(asked?.path).toBe(path);
     expect(headers?.['x-api-key'] ?? headers?.authorization).toMatch(/^(Bearer )?x$/);
 
     const { customBaseUrl, customModel, probe } = form();
@@ -174,7 +176,9 @@ test("a provider's own key finds its provider, lists its models and works at its
   await handleSave({ embedded: false });
   expect(form().saveStatus, form().saveError ?? '').toBe('success');
   await say();
-  expect([...new Set(server.requests.map(({ path }) => path))]).toEqual(['/claude/v1/messages']);
+  expect(new Set(server.requests.map(({ path }) => path))).toEqual(
+    new Set(['/claude/v1/messages']),
+  );
 
   // The label that was saved in one language opens in the other.
   closeSetup();
