@@ -1,13 +1,11 @@
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserExit } from './browser/browser-process.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
-import { assertDisplay, Carrier } from './carrier.ts';
+import { Carrier } from './carrier.ts';
 import type { Notice } from './compositor/commands.ts';
 import { Compositor } from './compositor/compositor.ts';
 import { watchDownloads } from './downloads.ts';
 import { StartFailure } from './failure.ts';
-import { holdProfile } from './instance.ts';
 import type {
   ApplicationEvents,
   Desktop,
@@ -18,9 +16,11 @@ import type {
   PageOptions,
   ProcessInfo,
   Remove,
+  Scheme,
   Theme,
   WindowOptions,
 } from './interface.ts';
+import { type Launch, launchBrowser } from './launch.ts';
 import { Listeners } from './listeners.ts';
 import { DesktopPage, greet, type PageHost } from './page.ts';
 import { PowerWatch } from './power.ts';
@@ -46,7 +46,7 @@ class RunningDesktop
   implements Desktop, PageHost, SessionHost
 {
   readonly ready: Promise<void>;
-  readonly schemes;
+  readonly schemes: readonly Scheme[];
   readonly receiver;
   readonly pagesByToken = new Map<string, DesktopPage>();
   readonly clipboard: DesktopClipboard;
@@ -71,11 +71,11 @@ class RunningDesktop
   constructor(options: DesktopOptions) {
     super();
     this.#options = options;
-    this.schemes = (options.schemes ?? []).map((scheme) =>
-      typeof scheme === 'string' ? { name: scheme } : scheme,
-    );
+    const launch = 'launch' in options ? (options.launch as Launch) : launchBrowser(options);
+    this.schemes = launch.schemes;
+    this.crashFolder = launch.crashFolder;
+    launch.onOtherLaunch = (other) => this.emit('second-launch', other);
     this.receiver = options.messages;
-    this.crashFolder = join(options.profileFolder, 'crashes');
     this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
     this.dialogs = new DesktopDialogs(this.#surfaces, () => this.#frontWindow());
     this.clipboard = new DesktopClipboard(() => this.#frontWindow());
@@ -87,19 +87,16 @@ class RunningDesktop
       quit: () => this.quit(),
       findPage: (id) => this.findPage(id),
     });
-    this.#carrier = new Carrier({
-      ...options,
+    this.#carrier = new Carrier(launch, {
+      name,
       icon: options.icon ?? new URL('./compositor/icon.png', import.meta.url),
-      crashFolder: this.crashFolder,
-      isUnseen: options.unseen ?? false,
-      schemes: this.schemes,
       server: {
         answer: (request, partition) => this.session(partition).answer(request),
         greet: (hello, write) => greet(this, hello, write),
       },
       firstCommands: (windowId) => this.#compositors.get(windowId)?.begin() ?? [],
       onFirstWindow: (browser) =>
-        watchDownloads(browser, join(options.profileFolder, 'downloads'), (frameId) =>
+        watchDownloads(browser, join(launch.options.profileFolder, 'downloads'), (frameId) =>
           [...this.pagesByToken.values()].find((page) => page.hasFrame(frameId)),
         ),
       onExit: (exit) => this.#browserGone(exit),
@@ -112,16 +109,8 @@ class RunningDesktop
   }
 
   async #start(): Promise<void> {
-    const { name, profileFolder, prepareProfile, unseen = false, testRelayFile } = this.#options;
-    assertDisplay(unseen);
-    mkdirSync(profileFolder, { recursive: true, mode: 0o700 });
-    const release = await holdProfile(profileFolder, (launch) =>
-      this.emit('second-launch', launch),
-    );
-    if (!release) throw new StartFailure('ALREADY_RUNNING', `${name} is already running.`);
-    this.#releases.push(release);
-    prepareProfile?.();
     await this.#carrier.start();
+    const { testRelayFile } = this.#options;
     if (testRelayFile) {
       const { openRelay } = await import('./relay.ts');
       const closeRelay = await openRelay(testRelayFile, {
@@ -195,7 +184,6 @@ class RunningDesktop
 
   async #open(window: Window): Promise<void> {
     try {
-      await this.ready;
       const targetId = await this.#carrier.open(window.compositor, window.bounds);
       await window.opened(this.#carrier.connection.browser, targetId);
     } catch (error) {

@@ -25,26 +25,37 @@ export interface Rectangle {
 
 // ---- The application ----
 
-export interface DesktopOptions {
-  /** Shown in the title strip, in notifications and by the system. */
-  name: string;
-  /** Shown by the menu entry About. */
-  version?: string;
+/** What the browser needs to know before it starts. */
+export interface LaunchOptions {
   /** Everything the pages store lives here. One running desktop holds it at a time. */
   profileFolder: string;
   /** Runs while this process holds the profile and before anything opens it. */
   prepareProfile?: () => void;
-  /** Receives the messages of all pages. */
-  messages: MessageReceiver;
   /** Schemes of our own that pages may load from. */
   schemes?: readonly (Scheme | string)[];
   /** Runs without anything on the screen. */
   unseen?: boolean;
+  /** The browser to draw with; found by itself when absent. */
+  browserPath?: string;
+}
+
+/** What `launchBrowser` of `launch.ts` answers: a browser that comes up while the program loads. */
+export interface BrowserLaunch {
+  readonly options: LaunchOptions;
+}
+
+export type DesktopOptions = ProgramOptions & (LaunchOptions | { launch: BrowserLaunch });
+
+export interface ProgramOptions {
+  /** Shown in the title strip, in notifications and by the system. */
+  name: string;
+  /** Shown by the menu entry About. */
+  version?: string;
+  /** Receives the messages of all pages. */
+  messages: MessageReceiver;
   /** A PNG file of at least 256 × 256 pixels. */
   icon?: string;
   theme?: Theme;
-  /** The browser to draw with; found by itself when absent. */
-  browserPath?: string;
   /** Lets a test drive the pages and answer dialogs; see `testing.ts`. Writes its address to this file. */
   testRelayFile?: string;
   /** How `quit` ends the process; `process.exit` when absent. */

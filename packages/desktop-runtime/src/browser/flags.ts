@@ -1,20 +1,26 @@
-import { COMPOSITOR_HOST } from '../compositor/site.ts';
+import { domainOf } from '../addresses.ts';
+import type { Scheme } from '../interface.ts';
+
+export const COMPOSITOR_HOST = 'compositor.localhost';
 
 export interface FlagOptions {
   profileFolder: string;
   isUnseen: boolean;
   mustInstall: boolean;
+  schemes: readonly Scheme[];
   sitePort: number;
-  /** Where the names of our own schemes lead. */
-  rules: string[];
-  /** Of the local server's certificate. */
-  hash: string;
+  pagePort: number;
+  certificateHash: string;
 }
 
 export function browserFlags(options: FlagOptions): string[] {
-  const rules = [`MAP ${COMPOSITOR_HOST} 127.0.0.1:${options.sitePort}`, ...options.rules];
+  const rules = [
+    `MAP ${COMPOSITOR_HOST} 127.0.0.1:${options.sitePort}`,
+    ...options.schemes.map(({ name }) => `MAP *.${domainOf(name)} 127.0.0.1:${options.pagePort}`),
+  ];
   return [
     `--user-data-dir=${options.profileFolder}`,
+    // Through this pipe only we can steer it; a port would be open to every program.
     '--remote-debugging-pipe',
     '--no-startup-window',
     '--no-first-run',
@@ -24,7 +30,7 @@ export function browserFlags(options: FlagOptions): string[] {
     // A page that comes back from there would have lost its bridge.
     '--disable-features=BackForwardCache',
     `--host-resolver-rules=${rules.join(',')}`,
-    `--ignore-certificate-errors-spki-list=${options.hash}`,
+    `--ignore-certificate-errors-spki-list=${options.certificateHash}`,
     ...(options.mustInstall
       ? [`--install-isolated-web-app-from-url=http://${COMPOSITOR_HOST}`]
       : []),

@@ -1,6 +1,6 @@
+import { COMPOSITOR_HOST } from '../browser/flags.ts';
 import type { Connection } from '../browser/protocol.ts';
 import { retry } from '../retry.ts';
-import { COMPOSITOR_HOST } from './site.ts';
 
 /** Reads the name of the installed site that draws windows; it is new in each profile. */
 export async function findCompositor(

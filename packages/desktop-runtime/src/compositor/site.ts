@@ -1,6 +1,6 @@
 // The small site that draws windows, as the browser installs and opens it.
 import { readFileSync } from 'node:fs';
-import type { PlainAnswer } from '../server/local-server.ts';
+import type { PlainAnswer } from '../server/plain-server.ts';
 import type { Command } from './commands.ts';
 import { showFileDialog } from './file-dialog.ts';
 import { createMenus } from './menus.ts';
@@ -8,7 +8,6 @@ import { showMessageBox } from './message-box.ts';
 import { runCompositor } from './page.ts';
 import { watchKeys } from './watch-keys.ts';
 
-export const COMPOSITOR_HOST = 'compositor.localhost';
 /** The function through which the page speaks to the main process. */
 export const TELL = 'tellMain';
 

@@ -1,14 +1,12 @@
 // Serves our own schemes to our own browser. Any program of this computer can reach the port, so
 // only requests with the secret cookie of this start are answered.
 import { randomBytes } from 'node:crypto';
-import { createServer as createPlainServer } from 'node:http';
 import {
   createSecureServer,
   type Http2SecureServer,
   type Http2ServerRequest,
   type Http2ServerResponse,
 } from 'node:http2';
-import type { AddressInfo, Server } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -16,8 +14,8 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { domainOf, isOwnAddress, standsApart, toOwnAddress, toWebAddress } from '../addresses.ts';
 import type { Params } from '../browser/protocol.ts';
 import type { Scheme } from '../interface.ts';
+import type { Launch } from '../launch.ts';
 import type { PageFrame } from '../messages/frames.ts';
-import { createCertificate } from './certificate.ts';
 import { fromSiblingPath } from './sibling-path.ts';
 
 const COOKIE = 'desktop';
@@ -31,8 +29,6 @@ export interface ServerUser {
 }
 
 export class LocalServer {
-  readonly certificate = createCertificate('desktop.invalid');
-  readonly port: Promise<number>;
   #server: Http2SecureServer;
   #sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
   #schemes: readonly Scheme[];
@@ -41,10 +37,10 @@ export class LocalServer {
   #secretOf = new Map<string, string>();
   #entered = new Set<string>();
 
-  constructor(schemes: readonly Scheme[], user: ServerUser) {
+  constructor({ schemes, certificate, pageDoor }: Launch, user: ServerUser) {
     this.#schemes = schemes;
     this.#user = user;
-    const { key, cert } = this.certificate;
+    const { key, cert } = certificate;
     this.#server = createSecureServer({ key, cert, allowHTTP1: true }, (request, response) => {
       this.#answer(request, response).catch((error) => {
         if (!response.headersSent) response.writeHead(500);
@@ -57,7 +53,7 @@ export class LocalServer {
     this.#server.on('upgrade', (request, socket: Duplex, head) => {
       this.#sockets.handleUpgrade(request, socket, head, (socket) => this.#connect(socket));
     });
-    this.port = listen(this.#server);
+    pageDoor.serve((socket) => this.#server.emit('connection', socket));
   }
 
   /**
@@ -159,49 +155,6 @@ export class LocalServer {
     });
     response.end();
   }
-
-  /** What the browser must be told to find this server. */
-  async browserFlags(): Promise<{ rules: string[]; hash: string }> {
-    const port = await this.port;
-    return {
-      rules: this.#schemes.map(({ name }) => `MAP *.${domainOf(name)} 127.0.0.1:${port}`),
-      hash: this.certificate.hash,
-    };
-  }
-}
-
-export interface PlainAnswer {
-  type: string;
-  body: string | Uint8Array;
-}
-
-/** Serves a few fixed texts without any secret: what draws the windows holds nothing private. */
-export class PlainServer {
-  readonly port: Promise<number>;
-  #server: Server;
-
-  constructor(answer: (path: string) => PlainAnswer | undefined) {
-    this.#server = createPlainServer((request, response) => {
-      const found = answer(request.url ?? '/');
-      response.writeHead(found ? 200 : 404, {
-        'content-type': found?.type ?? 'text/plain',
-        'cache-control': 'no-store',
-      });
-      response.end(found?.body);
-    });
-    this.port = listen(this.#server);
-  }
-
-  close(): void {
-    this.#server.close();
-  }
-}
-
-function listen(server: Server): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port));
-  });
 }
 
 function toWebRequest(request: Http2ServerRequest, address: string): Request {

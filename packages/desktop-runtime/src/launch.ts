@@ -1,0 +1,104 @@
+// What must happen before the browser can start, and nothing more: the program may call this first
+// and load its other parts while the browser comes up.
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { BrowserProcess } from './browser/browser-process.ts';
+import { findBrowser } from './browser/find-browser.ts';
+import { browserFlags } from './browser/flags.ts';
+import { StartFailure } from './failure.ts';
+import { holdProfile, type Launch as OtherLaunch } from './instance.ts';
+import type { LaunchOptions, Scheme } from './interface.ts';
+import { createCertificate } from './server/certificate.ts';
+import { Door } from './server/door.ts';
+
+export class Launch {
+  readonly options: LaunchOptions;
+  readonly schemes: readonly Scheme[];
+  /** For the page that draws the windows. */
+  readonly siteDoor = new Door();
+  /** For the pages of our own schemes. */
+  readonly pageDoor = new Door();
+  readonly certificate = createCertificate('desktop.invalid');
+  /** The first browser. Rejects with a `StartFailure`. */
+  readonly browser: Promise<BrowserProcess>;
+  /** What the page that draws the windows is called in this profile, once it is installed. */
+  readonly siteIdFile: string;
+  /** No browser has used the profile yet. */
+  readonly isFresh: boolean;
+  onOtherLaunch: (launch: OtherLaunch) => void = () => {};
+  #release: (() => void) | undefined;
+
+  constructor(options: LaunchOptions) {
+    this.options = options;
+    this.schemes = (options.schemes ?? []).map((scheme) =>
+      typeof scheme === 'string' ? { name: scheme } : scheme,
+    );
+    this.siteIdFile = join(options.profileFolder, 'compositor.json');
+    this.isFresh = !existsSync(join(options.profileFolder, 'Default'));
+    this.browser = this.#begin();
+    this.browser.catch(() => {});
+  }
+
+  async #begin(): Promise<BrowserProcess> {
+    const { profileFolder, prepareProfile, unseen = false } = this.options;
+    assertDisplay(unseen);
+    mkdirSync(profileFolder, { recursive: true, mode: 0o700 });
+    this.#release = await holdProfile(profileFolder, (launch) => this.onOtherLaunch(launch));
+    if (!this.#release)
+      throw new StartFailure('ALREADY_RUNNING', 'The program is already running.');
+    prepareProfile?.();
+    return this.startBrowser(!this.siteId && this.isFresh);
+  }
+
+  /** What the pages store hangs on this name, so it must never be made anew for an old profile. */
+  get siteId(): string | undefined {
+    if (!existsSync(this.siteIdFile)) return undefined;
+    try {
+      const { appId } = JSON.parse(readFileSync(this.siteIdFile, 'utf8'));
+      return /^[a-z2-7]{56}$/.test(appId) ? appId : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  async startBrowser(mustInstall: boolean): Promise<BrowserProcess> {
+    const { profileFolder, browserPath, unseen = false } = this.options;
+    const flags = browserFlags({
+      profileFolder,
+      mustInstall,
+      isUnseen: unseen,
+      schemes: this.schemes,
+      sitePort: await this.siteDoor.port,
+      pagePort: await this.pageDoor.port,
+      certificateHash: this.certificate.hash,
+    });
+    return new BrowserProcess(findBrowser(browserPath), flags, {
+      ...process.env,
+      BREAKPAD_DUMP_LOCATION: this.crashFolder,
+      // The browser puts an icon and a start menu entry of its own there for what it installs.
+      ...(mustInstall ? { XDG_DATA_HOME: join(profileFolder, 'installed') } : {}),
+    });
+  }
+
+  get crashFolder(): string {
+    return join(this.options.profileFolder, 'crashes');
+  }
+
+  end(): void {
+    this.siteDoor.close();
+    this.pageDoor.close();
+    this.#release?.();
+  }
+}
+
+/** Starts the browser at once; hand the result to `startDesktop`. */
+export const launchBrowser = (options: LaunchOptions): Launch => new Launch(options);
+
+function assertDisplay(isUnseen: boolean): void {
+  if (isUnseen || process.platform !== 'linux') return;
+  if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
+  throw new StartFailure(
+    'NO_DISPLAY',
+    'There is no display to open a window on. Start from a desktop session, or run it unseen.',
+  );
+}
