@@ -18,7 +18,7 @@ export async function develop(args: string[]): Promise<void> {
   await server.listen();
   const desktop = spawn(
     process.execPath,
-    ['--watch', '--watch-preserve-output', 'main/index.ts', ...args],
+    ['--watch', '--watch-preserve-output', 'main/launch.mjs', ...args],
     {
       stdio: 'inherit',
       env: { ...process.env, KIVOSTRELL_DEV_SERVER_URL: `http://localhost:${port}` },

@@ -32,6 +32,9 @@ if (!existsSync(ownNode) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !=
 }
 
 if (Number(process.versions.node.split('.')[0]) >= 24) {
+  // Loads everything that follows in half the time.
+  const { enableCompileCache } = await import('node:module');
+  enableCompileCache(join(root, 'build', 'code-cache'));
   await import('./tasks.ts');
 } else {
   const done = spawnSync(ownNode, [join(root, 'scripts', 'run.mjs'), ...process.argv.slice(2)], {

@@ -1,32 +1,39 @@
 import { ensureBrowser } from './browser.ts';
+import { buildLibraries } from './build-libraries.ts';
 import { buildPagesIfChanged } from './page-build.ts';
 import { run } from './run-program.ts';
 
 const [command = 'start', ...rest] = process.argv.slice(2);
 
+async function build(): Promise<void> {
+  await buildLibraries();
+  buildPagesIfChanged();
+}
+
 const tasks: Record<string, () => unknown> = {
-  start: () => {
+  start: async () => {
     ensureBrowser();
-    buildPagesIfChanged();
+    await build();
     // In this very process: another one would cost time and memory.
     return import('../main/index.ts');
   },
   dev: async () => {
     ensureBrowser();
+    await buildLibraries();
     const { develop } = await import('./dev.ts');
     return develop(rest);
   },
-  test: () => {
+  test: async () => {
     ensureBrowser();
     run('biome', ['check', '--error-on-warnings', '.']);
     run('tsc', ['--project', 'tsconfig.json']);
     run('node', ['scripts/checks/imports.ts']);
-    buildPagesIfChanged();
+    await build();
     run('vitest', ['run', ...rest]);
   },
-  bench: () => {
+  bench: async () => {
     ensureBrowser();
-    buildPagesIfChanged();
+    await build();
     run('node', ['bench/run.ts', ...rest]);
   },
 };

@@ -115,7 +115,7 @@ export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}
   const relayFile = join(home, 'relay.json');
   mkdirSync(userData, { recursive: true });
   rmSync(relayFile, { force: true });
-  const program = spawn(process.execPath, [join(root, 'main', 'index.ts'), '--unseen'], {
+  const program = spawn(process.execPath, [join(root, 'main', 'launch.mjs'), '--unseen'], {
     cwd: root,
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {

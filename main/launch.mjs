@@ -1,0 +1,7 @@
+// The way in. Plain JavaScript, so that the cache of compiled code is open before the first
+// TypeScript file is read: with it the program loads in half the time.
+import { enableCompileCache } from 'node:module';
+import { fileURLToPath } from 'node:url';
+
+enableCompileCache(fileURLToPath(new URL('../build/code-cache', import.meta.url)));
+await import('./index.ts');
