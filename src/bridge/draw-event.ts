@@ -86,7 +86,11 @@ export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined):
     case 'run_ended': {
       const finalText = sanitizeVisibleAssistantText(event.finalText);
       // An answer that was cut off keeps what has streamed in.
-      if (finalText) chat.updateLastMessage(agentId, finalText);
+      if (finalText) {
+        const hasBubble = !chat.newTurnByAgent[agentId];
+        if (!hasBubble) chat.appendDelta(agentId, finalText);
+        chat.updateLastMessage(agentId, finalText);
+      }
       chat.finishAllRunningActivities(
         agentId,
         event.reason === 'completed' ? 'success' : 'cancelled',

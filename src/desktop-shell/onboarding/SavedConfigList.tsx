@@ -127,13 +127,19 @@ function Card({ entry, meta, title, isBusy, isDisabled, hasBin, onSelect }: Entr
         {isBusy && '... '}
         {entry.label}
       </span>
-      <span className="mt-1.5 flex flex-wrap gap-x-3 gap-y-1 text-xs text-muted">
-        <span className="font-mono">{meta.model}</span>
-        <span className={entry.protocol ? 'text-done-text' : ''}>{meta.protocol}</span>
-        <span className="font-mono wrap-anywhere">{meta.route}</span>
-        <span className={entry.hasKey ? 'text-key-text' : ''}>{meta.key}</span>
-        {meta.lastUsed && <span>{meta.lastUsed}</span>}
+      <span className="mt-2 flex flex-wrap items-center gap-1.5 text-xs text-muted">
+        <Chip className="font-mono">{meta.model}</Chip>
+        <Chip className={entry.protocol ? 'bg-done-text/12 text-done-text' : ''}>
+          {meta.protocol}
+        </Chip>
+        <Chip className="font-mono">{meta.route}</Chip>
+        <Chip className={entry.hasKey ? 'bg-key-text/12 text-key-text' : ''}>{meta.key}</Chip>
+        {meta.lastUsed && <Chip>{meta.lastUsed}</Chip>}
       </span>
     </button>
   );
 }
+
+const Chip = ({ className = '', children }: { className?: string; children: string }) => (
+  <span className={`rounded-md px-1.5 py-0.5 wrap-anywhere ${className}`}>{children}</span>
+);

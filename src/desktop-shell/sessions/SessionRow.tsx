@@ -86,8 +86,8 @@ export function SessionRow(props: SessionRowProps) {
         >
           <Icon name="more" />
         </Menu.Trigger>
-        {/* Within the navigation that it belongs to, but not cut off by it. */}
-        <Menu.Portal container={button.current?.closest('nav')}>
+        {/* Beside its conversation, but not cut off by the list. */}
+        <Menu.Portal container={button.current?.closest('li')}>
           <Menu.Positioner
             positionMethod="fixed"
             side="bottom"

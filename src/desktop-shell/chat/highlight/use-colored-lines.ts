@@ -1,16 +1,19 @@
 // The coloured lines of a code block, which may still be growing.
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { ColoredLine, HighlightReply, HighlightRequest } from './messages.ts';
 
 /** A longer listing stays plain from there on: nobody reads it for its colours. */
 const mostLines = 1_500;
 const keptBlocks = 200;
+const longestWaitMs = 300;
 
 /** Blocks seen before have their colours at once. */
 const known = new Map<string, ColoredLine[]>();
 const listeners = new Map<number, (lines: ColoredLine[]) => void>();
 let worker: Worker | undefined;
 let askCount = 0;
+let replies: HighlightReply[] = [];
 
 const noLines: ColoredLine[] = [];
 const keyOf = (code: string, language: string) => `${language}\n${code}`;
@@ -19,8 +22,15 @@ export function useColoredLines(code: string, language: string, isOpen: boolean)
   const [lines, show] = useState(() => known.get(keyOf(code, language)) ?? noLines);
   const block = useRef<ColoredBlock | undefined>(undefined);
   useEffect(() => {
-    block.current ??= new ColoredBlock(show);
-    block.current.read(code, language, isOpen);
+    // A block that streams past faster than the page can follow needs no colours.
+    const turn = requestIdleCallback(
+      () => {
+        block.current ??= new ColoredBlock(show);
+        block.current.read(code, language, isOpen);
+      },
+      { timeout: longestWaitMs },
+    );
+    return () => cancelIdleCallback(turn);
   }, [code, language, isOpen]);
   useEffect(
     () => () => {
@@ -91,11 +101,21 @@ function remember(key: string, lines: ColoredLine[]): void {
   if (known.size > keptBlocks && oldest !== undefined) known.delete(oldest);
 }
 
+/** All at once, and only where the next frame is drawn anyway. */
+function showReplies(): void {
+  const due = replies;
+  replies = [];
+  flushSync(() => {
+    for (const { id, lines } of due) listeners.get(id)?.(lines);
+  });
+}
+
 function ask(request: HighlightRequest): void {
   if (!worker) {
     worker = new Worker(new URL('./highlight.worker.ts', import.meta.url), { type: 'module' });
-    worker.onmessage = ({ data }: MessageEvent<HighlightReply>) =>
-      listeners.get(data.id)?.(data.lines);
+    worker.onmessage = ({ data }: MessageEvent<HighlightReply>) => {
+      if (replies.push(data) === 1) requestAnimationFrame(showReplies);
+    };
   }
   worker.postMessage(request);
 }

@@ -4,10 +4,16 @@
 /** The newest text is never further out of sight than this. */
 const longestLag = 120;
 
+/** A step up that nobody can have missed; smaller ones also come from text that got shorter. */
+const certainStep = 200;
+/** So long after a touch of wheel, key or pointer a small step up is the reader's. */
+const intentMs = 300;
+
 export class EndFollower {
   isFollowing = true;
   private readonly box: HTMLElement;
   private lastTop = 0;
+  private touchedAt = 0;
   private frame = 0;
 
   constructor(box: HTMLElement) {
@@ -32,11 +38,23 @@ export class EndFollower {
     step();
   }
 
+  /** Call when the reader uses wheel, key or pointer on the box. */
+  noteTouch(): void {
+    this.touchedAt = performance.now();
+  }
+
   /** Call when the box has been scrolled, by whomever. */
   noteScroll(): void {
     const { scrollTop } = this.box;
-    if (this.endTop() - scrollTop < 2) this.isFollowing = true;
-    else if (scrollTop < this.lastTop) this.isFollowing = false;
+    const stepUp = this.lastTop - scrollTop;
+    const isTouched = performance.now() - this.touchedAt < intentMs;
+    if (this.endTop() - scrollTop < 2) {
+      this.isFollowing = true;
+    } else if (stepUp > certainStep || (stepUp > 0 && isTouched)) {
+      this.isFollowing = false;
+      // A dragged scroll bar tells of its start only.
+      this.noteTouch();
+    }
     this.lastTop = scrollTop;
   }
 

@@ -19,6 +19,7 @@ export interface Range {
 /** Rows exist this far beyond the visible ones, and are renewed when a third of that is left. */
 const margin = 900;
 const topReach = 300;
+const touches = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'];
 
 export class ListView<R extends Row> {
   onNearTop: () => void = () => {};
@@ -45,7 +46,9 @@ export class ListView<R extends Row> {
     const follower = new EndFollower(box);
     this.follower = follower;
     const look = () => this.noteScroll(box, follower);
+    const touch = () => follower.noteTouch();
     box.addEventListener('scroll', look, { passive: true });
+    for (const event of touches) box.addEventListener(event, touch, { passive: true });
     const observer = new ResizeObserver(() => {
       this.measure();
       follower.keepUp();
@@ -54,6 +57,7 @@ export class ListView<R extends Row> {
     observer.observe(content);
     return () => {
       box.removeEventListener('scroll', look);
+      for (const event of touches) box.removeEventListener(event, touch);
       observer.disconnect();
       follower.dispose();
     };

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { withElements } from './element-blocks.ts';
+import { Composition } from './input-method.ts';
+import { offeredCommands, parseNewSessionCommand } from './slash-commands.ts';
+
+test('picked elements stand before the draft, cut to what an agent needs', () => {
+  const element = { id: '1', breadcrumbs: [], rect: { x: 0, y: 0, width: 1, height: 1 } };
+  const plain = {
+    ...element,
+    selector: 'div.gap',
+    tag: 'div',
+    text: '',
+    html: '',
+    styles: { margin: '0px', color: 'rgba(0, 0, 0, 0)', font: 'normal', float: '' },
+  };
+  const rich = {
+    ...element,
+    selector: '#buy',
+    tag: 'button',
+    text: 'x'.repeat(150),
+    html: `<b>${'y'.repeat(5000)}`,
+    styles: { color: 'red', margin: '0px', width: '3px' },
+  };
+  expect(withElements([plain, rich], 'Make it round')).toBe(
+    [
+      '[选中元素: <div.gap>]\n- 选择器: div.gap\n- 标签: div',
+      `[选中元素: <#buy> "${'x'.repeat(80)}"]\n- 选择器: #buy\n- 标签: button\n- 文本: "${'x'.repeat(100)}"\n- 样式: \`color: red, width: 3px\`\n- HTML:\n\`\`\`html\n<b>${'y'.repeat(1997)}\n\`\`\``,
+      'Make it round',
+    ].join('\n\n'),
+  );
+});
+
+test('a new session is asked for by /new alone or with a title on one line', () => {
+  const cases: [string, { title?: string } | null][] = [
+    ['/new', {}],
+    [' /NEW   ', {}],
+    ['/new  My trip  ', { title: 'My trip' }],
+    ['/new\nMy trip', { title: 'My trip' }],
+    ['/new My\ntrip', null],
+    ['/newer', null],
+    ['see /new', null],
+  ];
+  for (const [text, command] of cases) {
+    expect(parseNewSessionCommand(text), JSON.stringify(text)).toEqual(command);
+  }
+});
+
+test('commands are offered while their word is typed, and let Enter through once it is whole', () => {
+  const offered = ['/', '/N', '/ew', '/x', '/new', '/new trip', 'a /n', ''].filter(
+    (draft) => offeredCommands(draft).length > 0,
+  );
+  expect(offered).toEqual(['/', '/N', '/ew']);
+});
+
+test('keys belong to the input method until shortly after it has ended', () => {
+  const enter = { key: 'Enter', keyCode: 13, isComposing: false };
+  const composition = new Composition();
+  expect(composition.takes(enter, 0)).toBe(false);
+  expect(composition.takes({ ...enter, keyCode: 229 }, 0)).toBe(true);
+  composition.start();
+  expect(composition.takes(enter, 1000)).toBe(true);
+  composition.end(1000);
+  expect([1119, 1120].map((now) => composition.takes(enter, now))).toEqual([true, false]);
+});

@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { KivoAgentRunRequest } from '../../../../contracts/ipc/engine.ts';
+import { startEngine } from '../../../bridge/engine-start.ts';
+import { sendAbort } from '../../../bridge/run-dispatch.ts';
+import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { answerGate } from './answer-gate.ts';
+import { confirmGate, permissionGate } from './gate-data.ts';
+
+const sent: unknown[] = [];
+vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
+vi.stubGlobal('desktopAPI', {
+  kivoagentGetEnvModelConfig: async () => ({ provider: 'openai', model: 'm', hasApiKey: true }),
+  kivoagentStart: async () => ({ ok: true }),
+  kivoagentRun: async ({ message, appId, op, routeAgentId }: KivoAgentRunRequest) =>
+    void sent.push([message, appId, op, routeAgentId]),
+  kivoagentConfirmAction: async (...answer: unknown[]) => void sent.push(answer),
+  commandApproval: { respond: async (answer: unknown) => void sent.push(answer) },
+});
+
+beforeEach(async () => {
+  sendAbort();
+  sent.length = 0;
+  useUIStore.getState().setLocale('en');
+  await startEngine();
+});
+
+test('the agent’s questions become a choice with the harmful answers marked', () => {
+  const confirm = {
+    toolUseId: 't1',
+    toolName: 'terminal',
+    title: 'Run it?',
+    options: [
+      { id: 'reject', label: 'No' },
+      { id: 'approve', label: 'Yes' },
+      { id: 'always', label: 'Always', style: 'danger' },
+    ],
+  };
+  expect(confirmGate({ ...confirm, timeoutMs: 45_500 }, 'kivoagent-1')).toEqual({
+    id: 't1',
+    type: 'confirm',
+    title: '⚠️ Run it?',
+    options: [
+      { id: 'reject', label: 'No', variant: 'danger' },
+      { id: 'approve', label: 'Yes', variant: 'default' },
+      { id: 'always', label: 'Always', variant: 'danger' },
+    ],
+    defaultIndex: 1,
+    countdown: 46,
+    meta: { toolUseId: 't1', agentId: 'kivoagent-1' },
+  });
+  const permission = {
+    permissionId: 'p1',
+    title: 'Read a file',
+    description: 'Outside',
+    targets: ['/a', '/b'],
+    grantOptions: ['once', 'deny', 'other'],
+  };
+  const gate = permissionGate(permission, true);
+  expect(gate.detail).toEqual(['Outside', '', '  • /a', '  • /b']);
+  expect(gate.options.map(({ label }) => label)).toEqual(['允许一次', '拒绝', 'other']);
+  expect('countdown' in gate).toBe(false);
+});
+
+test('an answer reaches whoever asked, and the chat keeps how it was decided', async () => {
+  const pause = { appId: 'app.a', op: 'debug' };
+  const cases: [
+    Partial<ActiveGateData>,
+    option: string,
+    text: string,
+    unknown[],
+    label?: string,
+  ][] = [
+    [{ type: 'confirm', meta: { toolUseId: 't' } }, 'approve', '', [['t', true]]],
+    [{ type: 'confirm', meta: { toolUseId: 't' } }, 'anything', '', [['t', false]]],
+    [
+      { type: 'command-approval', meta: { reqId: 'r' } },
+      'session',
+      '',
+      [{ reqId: 'r', decision: 'session' }],
+    ],
+    [
+      { type: 'permission', meta: { permissionId: 'p' } },
+      'once',
+      '',
+      [
+        [
+          '<!--KIVO_ACTION_RESPONSE:{"permissionId":"p","grant":"once"}-->',
+          'main-chat',
+          'chat',
+          'kivoagent-1',
+        ],
+      ],
+    ],
+    // Nobody can tell which chat of the app has asked.
+    [
+      { type: 'permission', meta: { permissionId: 'p', appId: 'app.a' } },
+      'once',
+      '',
+      [],
+      'Cancelled',
+    ],
+    [
+      { type: 'pause', meta: pause },
+      'modify',
+      'Blue',
+      [
+        [
+          '<!--KIVOSTRELL_REQUEST:{"op":"debug","appId":"app.a","skill":"kivostrell-debug","bundle":"stable"}-->\nBlue',
+          'app.a',
+          'debug',
+          'edit:app.a:kivoagent-1',
+        ],
+      ],
+    ],
+    [
+      { type: 'pause', meta: { appId: 'app.a', op: 'create' } },
+      'modify',
+      '',
+      [['Continue', 'app.a', 'chat', 'edit:app.a:kivoagent-1']],
+    ],
+    [{ type: 'pause', meta: pause }, 'cancel', '', []],
+    [{ type: 'pause', meta: { ...pause, action: 'resume' } }, 'restart', '', []],
+  ];
+  for (const [index, [gate, option, text, expected, label = '✓ Done']] of cases.entries()) {
+    sendAbort();
+    sent.length = 0;
+    const whole: ActiveGateData = {
+      id: `g${index}`,
+      type: 'pause',
+      title: '',
+      options: [],
+      ...gate,
+    };
+    useUIStore.getState().setActiveGate(whole);
+    answerGate(whole, option, text, '✓ Done');
+    await vi.waitFor(() => expect(sent, `${index} ${option}`).toEqual(expected));
+    const { activeGate, respondedGates } = useUIStore.getState();
+    expect([activeGate, respondedGates[whole.id]]).toEqual([null, label]);
+  }
+});
