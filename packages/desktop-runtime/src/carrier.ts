@@ -35,13 +35,11 @@ export class Carrier {
   readonly server: LocalServer;
   #launch: Launch;
   #options: CarrierOptions;
-  #next: Promise<BrowserProcess>;
   #running: Promise<Running> | undefined;
   #browser: BrowserProcess | undefined;
 
   constructor(launch: Launch, options: CarrierOptions) {
     this.#launch = launch;
-    this.#next = launch.browser;
     this.#options = options;
     this.server = new LocalServer(launch, options.server);
     const site = { ...options, icon: readFileSync(options.icon), color: '#202124' };
@@ -70,13 +68,12 @@ export class Carrier {
   }
 
   async #begin(): Promise<Running> {
-    this.#browser = await this.#next;
+    // Another one only when a window needs it: after the last browser the program may be ending.
+    this.#browser = await (this.#browser ? this.#launch.startBrowser(false) : this.#launch.browser);
     const origin = `isolated-app://${this.#launch.siteId ?? (await this.#findSite())}`;
     const browser = this.#browser;
     browser.exited.then((exit) => {
       this.#running = undefined;
-      this.#next = this.#launch.browser.then(() => this.#launch.startBrowser(false));
-      this.#next.catch(() => {});
       this.#options.onExit(exit);
     });
     const targets = new NewTargets(browser.connection);
