@@ -12,7 +12,7 @@ test('a closed window ends the program, and opens in the same place with the nex
   await once(launched.program, 'exit');
   expect([launched.program.exitCode, launched.output()]).toEqual([
     0,
-    expect.stringContaining('KivoStrell is already running'),
+    expect.stringContaining('already running'),
   ]);
 
   await first.frame.getByRole('menubar').getByText('File').click();

@@ -16,7 +16,7 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
   const { label, rows, estimateHeight, renderRow, followKey, onNearTop } = props;
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const [view] = useState(() => new ListView<R>(estimateHeight, redraw));
-  const box = useRef<HTMLElement>(null);
+  const box = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const range = view.rangeOf(rows);
 
@@ -31,8 +31,15 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
   });
 
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <section ref={box} aria-label={label} tabIndex={0} className="message-list">
+    <div
+      ref={box}
+      role="log"
+      aria-label={label}
+      aria-live="off"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the list is scrolled with the keys
+      tabIndex={0}
+      className="message-list"
+    >
       <div style={{ height: range.above }} />
       <div ref={content}>
         {rows.slice(range.first, range.end).map((row) => (
@@ -43,6 +50,6 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
       </div>
       <div style={{ height: range.below }} />
       <div className="message-list-end" />
-    </section>
+    </div>
   );
 }

@@ -1,0 +1,105 @@
+// How many frames the chat draws while an answer streams in, against a bare page that appends the
+// same text; and how long a long chat takes until its last screen is painted.
+import type { Page } from 'playwright-core';
+import { longAnswer } from './frames/answer.ts';
+import { openBenchPages } from './frames/pages.ts';
+import type { Measured } from './in-turns.ts';
+
+const streamMs = 10_000;
+const rounds = Number(process.env.BENCH_ROUNDS ?? 3);
+
+interface Drawn {
+  frames: number;
+  longestGapMs: number;
+}
+
+export default async function measureFrames(): Promise<Measured> {
+  const pages = await openBenchPages();
+  try {
+    const details: string[] = [];
+    const ratios: number[] = [];
+    for (const length of [60_000, 300_000]) {
+      const answer = longAnswer(length);
+      const ours: Drawn[] = [];
+      const plain: Drawn[] = [];
+      for (let round = 0; round < rounds; round++) {
+        ours.push(await streamIntoChat(await pages.openShell(), answer));
+        plain.push(await streamIntoBarePage(await pages.openBare(), answer));
+      }
+      const ratio = median(ours, 'frames') / median(plain, 'frames');
+      ratios.push(ratio);
+      details.push(
+        `${length.toLocaleString('en')} characters: ${ratio.toFixed(2)} (goal ${ratios.length > 1 ? '1.00' : '0.95'})`,
+        ...[ours, plain].map(
+          (drawn, index) =>
+            `  ${index === 0 ? 'ours ' : 'plain'} ${median(drawn, 'frames')} frames, longest gap ${median(drawn, 'longestGapMs').toFixed(0)} ms${index === 0 ? ' (goal 50)' : ''}`,
+        ),
+      );
+    }
+    return { goal: 0.95, ratio: ratios[0] ?? 0, details };
+  } finally {
+    await pages.close();
+  }
+}
+
+async function streamIntoChat(page: Page, answer: string): Promise<Drawn> {
+  await page.locator('textarea').fill('Go');
+  await page.locator('textarea').press('Enter');
+  await page.getByText('Go').waitFor();
+  await page.waitForTimeout(500);
+  return countFrames(page, answer, 'chat');
+}
+
+const streamIntoBarePage = (page: Page, answer: string) => countFrames(page, answer, 'bare');
+
+async function countFrames(page: Page, answer: string, kind: 'chat' | 'bare'): Promise<Drawn> {
+  const drawn = await page.evaluate(stream, { answer, kind, streamMs });
+  await page.close();
+  return drawn;
+}
+
+/** Hands the text over in even pieces, as a fast provider does. Runs inside the page. */
+function stream(options: { answer: string; kind: 'chat' | 'bare'; streamMs: number }) {
+  const { answer, kind, streamMs } = options;
+  const box = document.querySelector('#box');
+  const speak = (text: string) => {
+    if (kind === 'chat')
+      return (globalThis as unknown as { speak(text: string): void }).speak(text);
+    document.querySelector('pre')?.append(text);
+    box?.scrollTo(0, box.scrollHeight);
+  };
+  return new Promise<{ frames: number; longestGapMs: number }>((resolve) => {
+    const start = performance.now();
+    let last = start;
+    let frames = 0;
+    let longestGapMs = 0;
+    let said = 0;
+    const timer = setInterval(() => {
+      const due = Math.floor((answer.length * (performance.now() - start)) / streamMs);
+      if (due > said) speak(answer.slice(said, due));
+      said = Math.max(said, due);
+    }, 20);
+    const draw = () => {
+      const now = performance.now();
+      frames++;
+      longestGapMs = Math.max(longestGapMs, now - last);
+      last = now;
+      if (now - start < streamMs) requestAnimationFrame(draw);
+      else {
+        clearInterval(timer);
+        resolve({ frames, longestGapMs });
+      }
+    };
+    requestAnimationFrame(draw);
+  });
+}
+
+function median(drawn: Drawn[], figure: keyof Drawn): number {
+  const sorted = drawn.map((one) => one[figure]).sort((one, other) => one - other);
+  return sorted[sorted.length >> 1] ?? 0;
+}
+
+if (import.meta.main) {
+  const { details } = await measureFrames();
+  console.log(details.join('\n'));
+}
