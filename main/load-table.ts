@@ -25,7 +25,8 @@ import { serveShellPages } from './core/shell-page.ts';
 import { createShellWindow, showMainWindow } from './core/shell-window.ts';
 import { createShutdown, type Disposal } from './core/shutdown.ts';
 import { runSteps, type Step } from './core/steps.ts';
-import { disposeKivoAgent } from './engine-bridge/engine-bridge.ts';
+import { notifyAppManifestChanged } from './engine-bridge/domain-seeds.ts';
+import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge/engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-bridge/engine-ipc.ts';
 import { cleanupKivoAgentUploads } from './engine-bridge/uploads.ts';
 import { flushAnalytics, registerAnalyticsIPC } from './logs/analytics.ts';
@@ -92,7 +93,13 @@ export const loadSteps: readonly Step[] = [
   { name: 'silent rendering' },
   { name: 'share host' },
   { name: 'last event', run: () => getDesktop().on('will-quit', () => runSteps(lastSteps)) },
-  { name: 'files of apps', run: () => registerAppFileIPC() },
+  {
+    name: 'files of apps',
+    run: () =>
+      registerAppFileIPC((appId, seed) =>
+        notifyAppManifestChanged(getKivoAgentEngine(), appId, seed),
+      ),
+  },
   { name: 'branches of apps', run: registerAppBranchIPC },
   { name: 'custom libraries', run: registerCustomLibraryIPC },
   { name: 'closing, quitting and coming back', run: watchLifeCycle },

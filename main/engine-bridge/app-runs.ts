@@ -6,6 +6,7 @@ import { messageOf } from './engine-status.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
 import { MAX_EVENTS } from './shell-runs.ts';
+import { instructionsFor } from './stable-copy.ts';
 import { beginWritingRun } from './writing-run.ts';
 
 export interface AppChatRequest {
@@ -80,6 +81,7 @@ export async function runAppUpdate(
       runId,
       appDir: getEngineAppDir(appId),
       workspaceDir: getKivoAgentWorkspaceDir(),
+      appAgentInstructions: instructionsFor({ appId, op: 'update' }),
       signal: stop.signal,
     });
     for await (const event of inScope(events, () => ({ op: 'update', appId }))) {

@@ -1,16 +1,19 @@
 // The whole way of a chat message: from the shell's channel to the model, the app's files and back.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
 import { resolveAppDir } from '../app-branch/app-paths.ts';
+import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
+import { executeMerge } from '../app-branch/ops.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import * as push from '../ipc/push.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import { runAppChat, runAppUpdate } from './app-runs.ts';
+import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-ipc.ts';
 
@@ -129,6 +132,44 @@ test('the main chat works in a folder of its own, which is no app', async () => 
   });
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('milk\\n[exit 0]');
   expect(existsSync(resolveAppDir('main-chat'))).toBe(false);
+});
+
+test('the agent of an app can look at its stable copy, and is told so once', async () => {
+  const ask = { name: 'readMainFile', input: { relativePath: 'index.html' } };
+  turns = [{ tools: [ask] }, { text: 'None yet.' }, { tools: [ask] }, { text: 'Tea.' }];
+  await run('r4');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('NO_MAIN: This app has no');
+
+  await executeMerge(buildAppLayoutForBranchOps(appId));
+  await run('r5');
+  const sent = JSON.stringify(server.requests.at(-1)?.body);
+  expect(sent).toContain('call_0_readMainFile","content":"<h1>Tea');
+  expect(sent.split('KIVO_BRANCH_READ_MAIN_FILE_PROMPT')).toHaveLength(2);
+});
+
+test('the agent learns what an app teaches, also before there is an engine', async () => {
+  const known = async (appId: string) =>
+    (await getKivoAgentEngine()?.searchMemory('steep', { limit: 9 }))
+      ?.filter((entry) => entry.appId === appId)
+      .map(({ text }) => text);
+  const teach = (inline: string, engine = getKivoAgentEngine()) =>
+    notifyAppManifestChanged(engine, appId, { inline, reingest_on_update: true });
+  teach('Steep green tea for two minutes.');
+  await vi.waitFor(async () => expect(await known(appId)).toEqual([expect.stringMatching('two')]));
+
+  await call('kivoagent:dispose');
+  teach('Steep green tea for three minutes.');
+  const installed = resolveAppDir('app.local.coffee');
+  mkdirSync(installed, { recursive: true });
+  writeFileSync(join(installed, 'index.html'), '');
+  const manifest = { id: appId, domain_seed: { inline: 'Steep coffee for four minutes.' } };
+  writeFileSync(join(installed, 'kivo.json'), JSON.stringify({ manifest }));
+  await call('kivoagent:start', route);
+  // The other app's manifest names this one, but an app speaks for itself alone.
+  await vi.waitFor(async () => {
+    expect(await known(appId)).toEqual([expect.stringMatching('three')]);
+    expect(await known('app.local.coffee')).toEqual([expect.stringMatching('four')]);
+  });
 });
 
 test('the desktop itself can ask an app’s agent and have an app changed', async () => {

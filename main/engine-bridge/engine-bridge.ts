@@ -2,18 +2,25 @@
 import type { KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { pushToShell } from '../ipc/push.ts';
+import { drainAndScanDomainSeeds } from './domain-seeds.ts';
 import { createEngine } from './engine-factory.ts';
 import { EngineHost } from './engine-host.ts';
 import { messageOf } from './engine-status.ts';
 import { endAllTrees } from './process-tree.ts';
 import { wrapEngineForSdkRunScope } from './run-scope.ts';
+import { stableCopyTools } from './stable-copy.ts';
 
 let host: EngineHost | undefined;
 
 /** Starts, exchanges and ends the engine. */
 export function getEngineHost(): EngineHost {
   host ??= new EngineHost({
-    createEngine,
+    async createEngine(config, toolRouter) {
+      const engine = await createEngine(config, toolRouter);
+      void drainAndScanDomainSeeds(engine);
+      return engine;
+    },
+    ownTools: stableCopyTools,
     onStatus: (status) => pushToShell('kivoagent:status-changed', status),
   });
   return host;

@@ -15,6 +15,8 @@ export type EngineFactory = (
 export interface EngineHostOptions {
   createEngine: EngineFactory;
   onStatus(status: UiEngineStatus): void;
+  /** Tools that every engine gets, whatever comes from outside. */
+  ownTools?: ToolRouter;
 }
 
 interface EngineReadyWaiter {
@@ -130,7 +132,8 @@ export class EngineHost {
   }
 
   #composedRouter(): ToolRouter | undefined {
-    return composeToolRouters(this.#routers.external, this.#routers.feishu);
+    const { external, feishu } = this.#routers;
+    return composeToolRouters(this.#options.ownTools, composeToolRouters(external, feishu));
   }
 
   #nextChange(): Promise<KivoAgentEngine | undefined> {

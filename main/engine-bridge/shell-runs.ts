@@ -11,6 +11,7 @@ import { relocateUploadedFiles } from './relocate-uploads.ts';
 import { makeRunId } from './run-id.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
+import { instructionsFor } from './stable-copy.ts';
 import { beginWritingRun } from './writing-run.ts';
 
 /** A run that says more than this has lost its way. */
@@ -87,6 +88,7 @@ async function run(
       runId,
       appDir,
       workspaceDir: getKivoAgentWorkspaceDir(),
+      appAgentInstructions: instructionsFor({ appId, op }),
       canConfirm: true,
       signal: stop.signal,
     });

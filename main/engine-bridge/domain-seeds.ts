@@ -1,0 +1,85 @@
+// What an app teaches the agent about its own field: the `domain_seed` of its manifest. The engine
+// keeps it in its memory and passes over a seed that it knows already.
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { KivoAgentEngine } from '@kivostrell/kivoagent';
+import { isRecord } from '../../contracts/records.ts';
+import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
+import { getAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { KIVO_JSON, manifestOf } from '../app-branch/kivo-json.ts';
+import { messageOf } from './engine-status.ts';
+
+const MAX_APPS_SCAN = 500;
+const largestManifestBytes = 262_144;
+
+type Learner = Pick<KivoAgentEngine, 'upsertDomainSeed'>;
+
+/** Seeds that came while no engine was there; the last one of an app wins. */
+const waiting = new Map<string, string>();
+
+/** Never fails its caller, and never makes it wait. */
+export function notifyAppManifestChanged(
+  engine: Learner | undefined,
+  appId: string,
+  seed?: Record<string, unknown>,
+): void {
+  const inline = inlineOf(seed);
+  if (inline === undefined) {
+    if (seed?.path) log(appId, 'path-based seeds are not supported, skipping');
+  } else if (engine) {
+    void ingest(engine, appId, inline);
+  } else {
+    waiting.set(appId, inline);
+    log(appId, 'engine not running — queued for startup ingest');
+  }
+}
+
+/** For a new engine: what has waited for it, and what the installed apps bring. */
+export async function drainAndScanDomainSeeds(engine: Learner): Promise<void> {
+  for (const [appId, inline] of waiting) void ingest(engine, appId, inline);
+  waiting.clear();
+  const entries = await readdir(getAppsRoot(), { withFileTypes: true }).catch(() => []);
+  const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+  if (folders.length > MAX_APPS_SCAN) {
+    console.warn(
+      `[kivoagent:domain-seed] startup scan: exceeded MAX_APPS_SCAN=${MAX_APPS_SCAN}, stopping`,
+    );
+  }
+  for (const folder of folders.slice(0, MAX_APPS_SCAN)) {
+    const manifest = await readManifest(folder).catch(() => undefined);
+    const inline = inlineOf(manifest?.domain_seed);
+    if (manifest && inline) void ingest(engine, appIdOf(manifest, folder), inline);
+  }
+}
+
+async function ingest(engine: Learner, appId: string, inline: string): Promise<void> {
+  try {
+    const reply = await engine.upsertDomainSeed({ appId, inline });
+    if (reply.ok) log(appId, `ingest ok — ${reply.topicsIngested} topics`);
+    else warn(appId, `ingest rejected — reason=${reply.reason} detail=${reply.detail ?? ''}`);
+  } catch (error) {
+    warn(appId, `ingest error — ${messageOf(error)}`);
+  }
+}
+
+async function readManifest(folder: string): Promise<Record<string, unknown> | undefined> {
+  const path = join(resolveAppRuntimeDirPath(folder) ?? '', KIVO_JSON);
+  if ((await stat(path)).size > largestManifestBytes) return undefined;
+  const record: unknown = JSON.parse(await readFile(path, 'utf8'));
+  return isRecord(record) ? manifestOf(record) : undefined;
+}
+
+/** An app speaks for itself alone, whatever id its manifest names. */
+function appIdOf({ id }: Record<string, unknown>, folder: string): string {
+  return typeof id === 'string' && sanitizeAppId(id) === folder ? id : folder;
+}
+
+function inlineOf(seed: unknown): string | undefined {
+  const inline = isRecord(seed) ? seed.inline : undefined;
+  return typeof inline === 'string' && inline !== '' ? inline : undefined;
+}
+
+const log = (appId: string, text: string) =>
+  console.log(`[kivoagent:domain-seed] ${appId}: ${text}`);
+const warn = (appId: string, text: string) =>
+  console.warn(`[kivoagent:domain-seed] ${appId}: ${text}`);
