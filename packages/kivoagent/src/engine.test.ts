@@ -220,11 +220,16 @@ test('an app’s chat keeps the skill of the work that it goes on with', async (
 test('work on an app reads outside of it only with the user’s leave', async () => {
   const read = { tools: [{ id: 'r1', name: 'read_file', input: { path: '/etc/hostname' } }] };
   const { say, server } = await open([read, { text: 'Read' }, read, { text: 'Refused' }, read]);
+  const asked: unknown[] = [];
   const answers = [];
   for (const grant of ['once', 'deny']) {
-    const asked = await say('Look there');
-    expect(endOf(asked).waitingFor).toEqual({ kind: 'permission', id: 'r1' });
-    await say(`<!--KIVO_ACTION_RESPONSE:{"permissionId":"r1","grant":"${grant}"}-->`);
+    const { waitingFor } = endOf(await say('Look there'));
+    expect(waitingFor?.kind).toBe('permission');
+    // Both calls come with the same id, but whoever answers must be able to tell them apart.
+    expect(asked).not.toContain(waitingFor?.id);
+    asked.push(waitingFor?.id);
+    const answer = JSON.stringify({ permissionId: waitingFor?.id, grant });
+    await say(`<!--KIVO_ACTION_RESPONSE:${answer}-->`);
     answers.push(server.requests.at(-1)?.body.messages.at(-1).content[0].content);
   }
   expect(answers).toEqual([readFileSync('/etc/hostname', 'utf8'), 'The user did not allow this.']);

@@ -1,7 +1,9 @@
 // One call of the model: its stream becomes events for the reader and one message for the session.
+import { randomUUID } from 'node:crypto';
 import type {
   LanguageModelV4,
   LanguageModelV4CallOptions,
+  LanguageModelV4Prompt,
   LanguageModelV4StreamPart,
   LanguageModelV4Usage,
   SharedV4ProviderMetadata,
@@ -44,6 +46,7 @@ export async function callModel(
   options: LanguageModelV4CallOptions,
   emit: (event: KivoAgentEvent) => void,
 ): Promise<ModelStep> {
+  rememberCallsOf(options.prompt);
   const step = new StepBuilder(emit);
   try {
     const { stream } = await model.doStream(options);
@@ -95,7 +98,8 @@ class StepBuilder {
         break;
       }
       case 'tool-call': {
-        const { toolCallId, toolName, providerMetadata } = part;
+        const { toolName, providerMetadata } = part;
+        const toolCallId = toOwnId(part.toolCallId);
         const call = { toolCallId, toolName, ...parseInput(part.input) };
         this.#toolCalls.push(call);
         this.#parts.push({
@@ -157,6 +161,25 @@ class StepBuilder {
     if (!text) return;
     this.#text += text;
     this.#emit({ type: 'delta', text });
+  }
+}
+
+/**
+ * Some servers count the calls of every answer from the same id on. Here an id names one call only:
+ * people answer questions by it, and other providers refuse a talk in which it comes twice.
+ */
+const usedCallIds = new Set<string>();
+
+function toOwnId(id: string): string {
+  const ownId = usedCallIds.has(id) ? `call_${randomUUID()}` : id;
+  usedCallIds.add(ownId);
+  return ownId;
+}
+
+function rememberCallsOf(prompt: LanguageModelV4Prompt): void {
+  for (const { role, content } of prompt) {
+    if (role !== 'assistant') continue;
+    for (const part of content) if (part.type === 'tool-call') usedCallIds.add(part.toolCallId);
   }
 }
 
