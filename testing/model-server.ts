@@ -146,7 +146,13 @@ function awkwardSlices(bytes: Buffer): Buffer[] {
 }
 
 const onceDrained = (response: ServerResponse) =>
-  new Promise((resolve) => response.once('drain', resolve).once('close', resolve));
+  new Promise<void>((resolve) => {
+    const settle = () => {
+      response.off('drain', settle).off('close', settle);
+      resolve();
+    };
+    response.once('drain', settle).once('close', settle);
+  });
 
 function protocolOf(path: string): ModelProtocol | undefined {
   if (path.endsWith('/messages')) return 'anthropic';

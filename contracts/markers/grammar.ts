@@ -28,12 +28,30 @@ export function readMarkerPayload(text: string, name: string): unknown {
   return marker && parseJson(marker.json);
 }
 
+/** Nothing for a text that is no JSON, or that would keep the window waiting while it is read. */
 export function parseJson(json: string): unknown {
+  if (json.length > alwaysShort && countContainers(json) > mostContainers) return undefined;
   try {
     return JSON.parse(json);
   } catch {
     return undefined;
   }
+}
+
+const alwaysShort = 500_000;
+/** Lists and records cost the most time; no package or patch holds as many. */
+const mostContainers = 250_000;
+
+function countContainers(json: string): number {
+  let count = 0;
+  let isInText = false;
+  for (let at = 0; at < json.length; at++) {
+    const code = json.charCodeAt(at);
+    if (code === 0x22) isInText = !isInText;
+    else if (code === 0x5c) at++;
+    else if (!isInText && (code === 0x5b || code === 0x7b)) count++;
+  }
+  return count;
 }
 
 /** `record` with only those of the named members that hold text. */

@@ -60,7 +60,7 @@ function findElement(
       open = [];
       openByName.set(tag.name, open);
     }
-    open.push(isWanted ? tag : undefined);
+    open.push(isWanted ? { ...tag } : undefined);
     if (isMarkup && isRawText(tag.name)) {
       const to = findRawTextEnd(html, tag.name, tag.end);
       if (to < 0) break;
@@ -113,7 +113,7 @@ export function listDeclaredIds(html: string): string[] {
   return ids;
 }
 
-const deepestListedLevel = 10;
+const indents = Array.from({ length: 11 }, (_, level) => '  '.repeat(level));
 
 /** One line for each element, indented by its depth: an agent's overview of the page. */
 export function buildTagOutline(html: string): string {
@@ -125,7 +125,8 @@ export function buildTagOutline(html: string): string {
       if (hasContent(tag)) level = Math.max(0, level - 1);
       continue;
     }
-    if (level <= deepestListedLevel) lines.push('  '.repeat(level) + describeTag(html, tag));
+    const indent = indents[level];
+    if (indent !== undefined) lines.push(indent + describeTag(html, tag));
     if (!hasContent(tag)) continue;
     level++;
     if (isRawText(tag.name)) tags.skipRawText(tag.name);
@@ -137,6 +138,6 @@ function describeTag(html: string, tag: Tag): string {
   if (tag.end === tag.nameEnd + 1) return tag.name;
   const id = readAttribute(html, tag, 'id');
   const classes = readAttribute(html, tag, 'class')?.trim();
-  const selector = classes ? `.${classes.replace(/\s+/g, '.')}` : '';
+  const selector = classes ? `.${/\s/.test(classes) ? classes.replace(/\s+/g, '.') : classes}` : '';
   return tag.name + (id ? `#${id}` : '') + selector;
 }

@@ -59,14 +59,16 @@ export function scanScriptCode(
   // Brace depths at which a template's substitutions were opened.
   const substitutions: number[] = [];
   let depth = 0;
-  let code = { start, depth };
+  let codeStart = start;
+  let codeDepth = depth;
   let at = start;
   const startCode = (position: number) => {
     at = Math.min(position, end);
-    code = { start: at, depth };
+    codeStart = at;
+    codeDepth = depth;
   };
   const endCode = (position: number) => {
-    if (position > code.start) regions.push({ ...code, end: position });
+    if (position > codeStart) regions.push({ start: codeStart, end: position, depth: codeDepth });
   };
   /** Passes over a template's text; code goes on after it or in its next substitution. */
   const skipTemplate = (from: number) => {
@@ -82,17 +84,22 @@ export function scanScriptCode(
     startCode(position + 1);
   };
   while (at < end) {
+    if (!isMark(text.charCodeAt(at))) {
+      at++;
+      continue;
+    }
     const character = text[at];
+    const next = character === '/' ? text[at + 1] : undefined;
     if (character === "'" || character === '"') {
       endCode(at);
       startCode(skipString(text, at + 1, end, character));
     } else if (character === '`') {
       endCode(at);
       skipTemplate(at + 1);
-    } else if (character === '/' && text[at + 1] === '/') {
+    } else if (next === '/') {
       endCode(at);
       startCode(after(text, '\n', at + 2, end));
-    } else if (character === '/' && text[at + 1] === '*') {
+    } else if (next === '*') {
       endCode(at);
       startCode(after(text, '*/', at + 2, end));
     } else {
@@ -109,15 +116,37 @@ export function scanScriptCode(
   return end;
 }
 
+/** Quotes, "/", "{" and "}" are all that the walk stops at. */
+function isMark(code: number): boolean {
+  return (
+    code === 0x22 ||
+    code === 0x27 ||
+    code === 0x2f ||
+    code === 0x60 ||
+    code === 0x7b ||
+    code === 0x7d
+  );
+}
+
 function skipString(text: string, from: number, end: number, quote: string): number {
+  const closing = quote.charCodeAt(0);
   let position = from;
-  while (position < end && text[position] !== quote) position += text[position] === '\\' ? 2 : 1;
+  while (position < end) {
+    const code = text.charCodeAt(position);
+    if (code === closing) break;
+    position += code === 0x5c ? 2 : 1;
+  }
   return position + 1;
 }
 
 function after(text: string, mark: string, from: number, end: number): number {
+  // Searching the whole text for a mark that comes after the end would be done again and again.
+  const first = mark.charCodeAt(0);
   let position = from;
-  while (position < end && !text.startsWith(mark, position)) position++;
+  while (position < end) {
+    if (text.charCodeAt(position) === first && text.startsWith(mark, position)) break;
+    position++;
+  }
   return position + mark.length;
 }
 

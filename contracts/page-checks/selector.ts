@@ -40,7 +40,9 @@ export function matchesSelector(html: string, tag: Tag, selector: SimpleSelector
   if (selector.tag && selector.tag !== tag.name) return false;
   if (selector.id && readAttribute(html, tag, 'id') !== selector.id) return false;
   if (selector.classes.length > 0) {
-    const names = readAttribute(html, tag, 'class')?.split(/\s+/) ?? [];
+    const value = readAttribute(html, tag, 'class');
+    if (!selector.classes.every((name) => value?.includes(name))) return false;
+    const names = value?.split(/\s+/) ?? [];
     if (!selector.classes.every((name) => names.includes(name))) return false;
   }
   return selector.attrs.every(({ name, value }) => {

@@ -16,12 +16,6 @@ export interface Tag {
 const voidElements = new Set(
   'area base br col embed hr img input link meta param source track wbr'.split(' '),
 );
-/** Up to the first letter of a name, or the opening of a comment. */
-const tagOpening = /<(?:!--|\/?\s*[a-z])/gi;
-const rawTextEnds: Readonly<Record<string, RegExp>> = {
-  script: /<\/\s*script\s*>/gi,
-  style: /<\/\s*style\s*>/gi,
-};
 
 /** Void elements and self-closed tags have no content and no end tag. */
 export function hasContent(tag: Tag): boolean {
@@ -35,10 +29,15 @@ export function isRawText(name: string): boolean {
 
 /** Where the end tag of a raw-text element begins, or -1. */
 export function findRawTextEnd(text: string, name: string, from: number): number {
-  const pattern = rawTextEnds[name];
-  if (!pattern) return -1;
-  pattern.lastIndex = from;
-  return pattern.exec(text)?.index ?? -1;
+  for (let at = text.indexOf('</', from); at >= 0; at = text.indexOf('</', at + 2)) {
+    let start = at + 2;
+    while (isBlank(text.charCodeAt(start))) start++;
+    let end = start + name.length;
+    if (text.slice(start, end).toLowerCase() !== name) continue;
+    while (isBlank(text.charCodeAt(end))) end++;
+    if (text.charCodeAt(end) === greater) return at;
+  }
+  return -1;
 }
 
 export interface TagReaderOptions {
@@ -48,7 +47,10 @@ export interface TagReaderOptions {
   ignoresQuotes?: boolean;
 }
 
-/** Gives the tags one after the other. A name holds no hyphen, so custom elements are no tags. */
+/**
+ * Gives the tags one after the other, always in the same record: copy what has to last. A name holds
+ * no hyphen, so custom elements are no tags.
+ */
 export class TagReader {
   /** Where the next tag is looked for. It only ever moves on. */
   position = 0;
@@ -56,7 +58,16 @@ export class TagReader {
   limit: number;
   readonly #text: string;
   readonly #options: TagReaderOptions;
+  readonly #tag: Tag = {
+    name: '',
+    start: 0,
+    end: 0,
+    nameEnd: 0,
+    isClosing: false,
+    isSelfClosed: false,
+  };
   #tagEnds: Int32Array | undefined;
+  #lastEnd = -1;
   #commentEnd = 0;
 
   constructor(text: string, options: TagReaderOptions = {}) {
@@ -66,23 +77,30 @@ export class TagReader {
   }
 
   next(): Tag | undefined {
-    for (;;) {
-      tagOpening.lastIndex = this.position;
-      if (!tagOpening.test(this.#text)) return undefined;
-      const opened = tagOpening.lastIndex;
-      const start = this.#text.lastIndexOf('<', opened - 1);
-      if (start >= this.limit) return undefined;
-      if (this.#text[opened - 1] === '-') {
-        this.position = this.#options.skipsComments ? this.#findCommentEnd(opened) : opened;
+    const text = this.#text;
+    const limit = this.limit;
+    for (let at = this.position; at < limit; at++) {
+      if (text.charCodeAt(at) !== less) continue;
+      if (text.charCodeAt(at + 1) === exclamation) {
+        if (!text.startsWith('--', at + 2)) continue;
+        if (this.#options.skipsComments) at = this.#findCommentEnd(at + 4) - 1;
         continue;
       }
-      const tag = this.#readTag(start, opened - 1);
-      if (tag) {
-        this.position = tag.end;
-        return tag;
+      const isClosing = text.charCodeAt(at + 1) === slash;
+      let nameStart = at + (isClosing ? 2 : 1);
+      while (isBlank(text.charCodeAt(nameStart))) nameStart++;
+      if (!isLetter(text.charCodeAt(nameStart))) continue;
+      let nameEnd = nameStart + 1;
+      while (isLetterOrDigit(text.charCodeAt(nameEnd))) nameEnd++;
+      const close = this.#findEnd(nameEnd);
+      if (close >= 0) {
+        this.position = close + 1;
+        return this.#fill(at, nameStart, nameEnd, close, isClosing);
       }
-      this.position = opened;
+      if (at > this.#lastEnd && this.#tagEnds) return undefined;
+      at = nameStart;
     }
+    return undefined;
   }
 
   /** After the start tag of a raw-text element: the next tag is its end tag, if it has one. */
@@ -99,38 +117,80 @@ export class TagReader {
     return this.#commentEnd;
   }
 
-  #readTag(start: number, nameStart: number): Tag | undefined {
-    const text = this.#text;
-    let nameEnd = nameStart + 1;
-    while (isLetterOrDigit(text.charCodeAt(nameEnd))) nameEnd++;
-    const close = this.#findEnd(nameEnd);
-    if (close < 0 || close >= this.limit) return undefined;
+  #fill(start: number, nameStart: number, nameEnd: number, close: number, isClosing: boolean): Tag {
+    const tag = this.#tag;
     let last = close - 1;
-    while (isBlank(text.charCodeAt(last))) last--;
-    return {
-      name: text.slice(nameStart, nameEnd).toLowerCase(),
-      start,
-      end: close + 1,
-      nameEnd,
-      isClosing: text.charCodeAt(start + 1) === slash,
-      isSelfClosed: text.charCodeAt(last) === slash && last >= nameEnd,
-    };
+    while (isBlank(this.#text.charCodeAt(last))) last--;
+    tag.name = readName(this.#text, nameStart, nameEnd);
+    tag.start = start;
+    tag.end = close + 1;
+    tag.nameEnd = nameEnd;
+    tag.isClosing = isClosing;
+    tag.isSelfClosed = last >= nameEnd && this.#text.charCodeAt(last) === slash;
+    return tag;
   }
 
   /** The ">" of the tag whose name ends here, or -1. */
   #findEnd(nameEnd: number): number {
-    const next = this.#text.charCodeAt(nameEnd);
-    if (next === greater) return nameEnd;
-    if (isBlank(next)) {
-      this.#tagEnds ??= findTagEnds(this.#text, this.#options.ignoresQuotes);
-      return (this.#tagEnds[nameEnd] ?? 0) - 1;
+    const text = this.#text;
+    const next = text.charCodeAt(nameEnd);
+    let end = -1;
+    if (next === greater) {
+      end = nameEnd;
+    } else if (isBlank(next)) {
+      end = this.#tagEnds ? (this.#tagEnds[nameEnd] ?? 0) - 1 : this.#lookAhead(nameEnd);
+    } else if (next === slash) {
+      end = nameEnd + 1;
+      while (isBlank(text.charCodeAt(end))) end++;
+      if (text.charCodeAt(end) !== greater) return -1;
     }
-    if (next !== slash) return -1;
-    let at = nameEnd + 1;
-    while (isBlank(this.#text.charCodeAt(at))) at++;
-    return this.#text.charCodeAt(at) === greater ? at : -1;
+    return end < this.limit ? end : -1;
+  }
+
+  // What it has read is passed over, unless no tag ends there. From then on a table answers: looking
+  // ahead from every "<" would read a text of unclosed tags again and again.
+  #lookAhead(from: number): number {
+    const text = this.#text;
+    const { ignoresQuotes } = this.#options;
+    for (let at = from; at < this.limit; at++) {
+      const code = text.charCodeAt(at);
+      if (code === greater) return at;
+      if (!ignoresQuotes && (code === doubleQuote || code === singleQuote)) {
+        at = text.indexOf(code === doubleQuote ? '"' : "'", at + 1);
+        if (at < 0) break;
+      }
+    }
+    this.#lastEnd = text.lastIndexOf('>');
+    this.#tagEnds = this.#lastEnd < from ? noEnds : findTagEnds(text, ignoresQuotes);
+    return (this.#tagEnds[from] ?? 0) - 1;
   }
 }
+
+const noEnds = new Int32Array();
+
+/** In lower case. Cutting the few usual names out of the text each time would cost the most. */
+function readName(text: string, start: number, end: number): string {
+  return usualNames.get(nameKey(text, start, end)) ?? text.slice(start, end).toLowerCase();
+}
+
+/** Different for any two names of up to eight letters and digits. */
+function nameKey(text: string, start: number, end: number): number {
+  if (end - start > 8) return 0;
+  let key = 0;
+  for (let at = start; at < end; at++) key = key * 76 + (text.charCodeAt(at) | 0x20) - 0x2f;
+  return key;
+}
+
+const usualNames = new Map(
+  (
+    'a article aside b body br button canvas code dd div dl dt em fieldset figure footer form g ' +
+    'h1 h2 h3 h4 head header hr html i img input label li link main meta nav ol option p path pre ' +
+    'rect script section select small span strong style svg table tbody td textarea th thead ' +
+    'title tr u ul video'
+  )
+    .split(' ')
+    .map((name) => [nameKey(name, 0, name.length), name]),
+);
 
 // For each position: one past the first ">" from there on that stands in no quoted value, or 0.
 // Looking ahead from every "<" instead would read a text of unclosed tags again and again.
@@ -155,7 +215,9 @@ function findTagEnds(text: string, ignoresQuotes = false): Int32Array {
   return ends;
 }
 
+const exclamation = 0x21;
 const slash = 0x2f;
+const less = 0x3c;
 const greater = 0x3e;
 const doubleQuote = 0x22;
 const singleQuote = 0x27;
@@ -165,12 +227,12 @@ function isBlank(code: number): boolean {
   return code === 0x20 || (code >= 0x09 && code <= 0x0d);
 }
 
+function isLetter(code: number): boolean {
+  return (code >= 0x61 && code <= 0x7a) || (code >= 0x41 && code <= 0x5a);
+}
+
 function isLetterOrDigit(code: number): boolean {
-  return (
-    (code >= 0x61 && code <= 0x7a) ||
-    (code >= 0x41 && code <= 0x5a) ||
-    (code >= 0x30 && code <= 0x39)
-  );
+  return isLetter(code) || (code >= 0x30 && code <= 0x39);
 }
 
 /** The value of a tag's attribute, empty for one without a value; the first of a name counts. */

@@ -46,15 +46,16 @@ function findForbidden(sql: string): string | undefined {
 
 /** Without its schema and its quotes. */
 function readPragmaName(sql: string, from: number): string {
-  let at = from;
-  for (;;) {
-    at = skipSqlBlanks(sql, at);
-    const quotes = /["'`[]/.test(sql.charAt(at)) ? 1 : 0;
-    const name = sqlWordAt(sql, at + quotes);
-    at = skipSqlBlanks(sql, at + name.length + 2 * quotes);
-    if (sql[at] !== '.') return name.toLowerCase();
-    at++;
-  }
+  const first = readName(sql, from);
+  const { name } = sql[first.end] === '.' ? readName(sql, first.end + 1) : first;
+  return name.toLowerCase();
+}
+
+function readName(sql: string, from: number): { name: string; end: number } {
+  const at = skipSqlBlanks(sql, from);
+  const quotes = /["'`[]/.test(sql.charAt(at)) ? 1 : 0;
+  const name = sqlWordAt(sql, at + quotes);
+  return { name, end: skipSqlBlanks(sql, at + name.length + 2 * quotes) };
 }
 
 function refuse(error: string): SqlVerdict {
