@@ -37,6 +37,7 @@ export class Carrier {
   #options: CarrierOptions;
   #running: Promise<Running> | undefined;
   #browser: BrowserProcess | undefined;
+  #hasEnded = false;
 
   constructor(launch: Launch, options: CarrierOptions) {
     this.#launch = launch;
@@ -69,7 +70,7 @@ export class Carrier {
 
   async #begin(): Promise<Running> {
     // Another one only when a window needs it: after the last browser the program may be ending.
-    this.#browser = await (this.#browser ? this.#launch.startBrowser(false) : this.#launch.browser);
+    this.#browser = await (this.#browser ? this.#startAnother(false) : this.#launch.browser);
     const origin = `isolated-app://${this.#launch.siteId ?? (await this.#findSite())}`;
     const browser = this.#browser;
     browser.exited.then((exit) => {
@@ -82,6 +83,11 @@ export class Carrier {
     return { browser, targets, origin, hasWindow: false };
   }
 
+  async #startAnother(mustInstall: boolean): Promise<BrowserProcess> {
+    if (this.#hasEnded) throw new Error('DESKTOP_ENDED: the program is ending');
+    return this.#launch.startBrowser(mustInstall);
+  }
+
   /** On the first start, or after the file with its name was lost. */
   async #findSite(): Promise<string> {
     const { isFresh, siteIdFile } = this.#launch;
@@ -92,7 +98,7 @@ export class Carrier {
     let found = await find(isFresh, isFresh ? 30_000 : 3000);
     if (!found && !isFresh) {
       await this.#browser?.end();
-      this.#browser = await this.#launch.startBrowser(true);
+      this.#browser = await this.#startAnother(true);
       found = await find(true, 30_000);
     }
     if (!found) {
@@ -114,6 +120,7 @@ export class Carrier {
     const { targetId } = await retry(
       () => browser.send('Target.createTarget', { url, newWindow: true, left, top, width, height }),
       10_000,
+      () => running.browser.connection.isClosed,
     );
     if (!running.hasWindow) {
       running.hasWindow = true;
@@ -131,7 +138,9 @@ export class Carrier {
   }
 
   async end(): Promise<void> {
-    await this.#browser?.end();
+    this.#hasEnded = true;
+    const browser = this.#browser ?? (await this.#launch.browser.catch(() => undefined));
+    await browser?.end();
     this.server.close();
     this.#launch.end();
   }

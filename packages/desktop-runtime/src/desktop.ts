@@ -36,6 +36,7 @@ import { PlacedPage } from './view.ts';
 import { Window } from './window.ts';
 
 const DEFAULT_PARTITION = 'persist:main';
+const CLOSE_LIMIT_MS = 3000;
 
 export function startDesktop(options: DesktopOptions): Desktop {
   return new RunningDesktop(options);
@@ -54,6 +55,7 @@ class RunningDesktop
   readonly power = new PowerWatch();
   readonly crashFolder: string;
   isQuitting = false;
+  #quitting: Promise<void> | undefined;
   systemTheme: 'light' | 'dark' = 'light';
   windows: Window[] = [];
   #options: DesktopOptions;
@@ -101,7 +103,11 @@ class RunningDesktop
         ),
       onExit: (exit) => this.#browserGone(exit),
     });
-    this.ready = this.#start();
+    this.ready = this.#start().catch((error) => {
+      // What a quit during the start breaks off is no failure.
+      if (this.isQuitting) return new Promise(() => {});
+      throw error;
+    });
     this.ready.then(
       () => this.emit('ready', undefined),
       () => this.#carrier.end(),
@@ -122,13 +128,21 @@ class RunningDesktop
     }
   }
 
-  async quit(exitCode = 0): Promise<void> {
-    if (this.ask('before-quit')) return;
+  quit(exitCode = 0): Promise<void> {
+    if (!this.#quitting && this.ask('before-quit')) return Promise.resolve();
+    this.#quitting ??= this.#quit(exitCode);
+    return this.#quitting;
+  }
+
+  async #quit(exitCode: number): Promise<void> {
     this.isQuitting = true;
     for (const window of [...this.windows]) {
-      await window.close().catch(() => {});
-      if (!window.isDestroyed) {
+      // A browser that hangs must not keep the program from ending.
+      const limit = new Promise((resolve) => setTimeout(resolve, CLOSE_LIMIT_MS).unref());
+      await Promise.race([window.close(), limit]);
+      if (!window.isClosing) {
         this.isQuitting = false;
+        this.#quitting = undefined;
         return;
       }
     }
@@ -167,8 +181,12 @@ class RunningDesktop
       title: this.#options.name,
       ...options,
     });
-    compositor.run({ do: 'theme', theme: this.#theme });
-    this.#menu.show(window);
+    const dress = () => {
+      compositor.run({ do: 'theme', theme: this.#theme });
+      this.#menu.show(window);
+    };
+    dress();
+    compositor.on('renewed', dress);
     this.windows.push(window);
     window.on('focus', () => this.emit('window-focused', window));
     window.on('closed', () => {
@@ -177,7 +195,7 @@ class RunningDesktop
     });
     const place = { bounds: 'all', layer: 0, background: options.page?.background } as const;
     // The caller may name the first address right after this call.
-    queueMicrotask(() => page.begin(compositor, place));
+    queueMicrotask(() => page.begin(compositor, () => place));
     this.#open(window);
     return window;
   }
@@ -188,7 +206,7 @@ class RunningDesktop
       await window.opened(this.#carrier.connection.browser, targetId);
     } catch (error) {
       // A failed start has been told already.
-      if (!(error instanceof StartFailure) && !window.isDestroyed) {
+      if (!(error instanceof StartFailure) && !window.isClosing) {
         console.error('[desktop-runtime] a window could not open:', error);
       }
       window.compositor.close();

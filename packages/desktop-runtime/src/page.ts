@@ -45,6 +45,9 @@ interface History {
 
 let lastPageId = 0;
 
+/** How long a window that lost its own page may take to begin anew. */
+const RENEWAL_MS = 3000;
+
 export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwner {
   readonly id = ++lastPageId;
   readonly session: PartitionSession;
@@ -74,6 +77,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #load: PromiseWithResolvers<void> | undefined;
   #devTools: Promise<() => void> | undefined;
   #hasFailed = false;
+  #isMuted = false;
+  #leaveWindow: (() => void) | undefined;
 
   constructor(host: PageHost, session: PartitionSession, bridges: readonly Bridge[]) {
     super();
@@ -106,48 +111,79 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   /** Puts the page into a window. From there on it loads. */
-  async begin(compositor: Compositor, place: PlacedView): Promise<void> {
+  async begin(compositor: Compositor, getPlace: () => PlacedView): Promise<void> {
+    if (this.isDestroyed) return;
     this.#hasBegun = true;
     this.#compositor = compositor;
+    const offRenewed = compositor.on('renewed', () => this.moveTo(compositor, getPlace));
+    const offClosed = compositor.on('closed', () => this.forget());
+    this.#leaveWindow = () => {
+      offRenewed();
+      offClosed();
+    };
+    const expected = this.#protocol;
     const address = this.#entranceTo(this.#firstAddress);
+    const { partition } = this.session;
     try {
-      const protocol = await compositor.addView(this.id, this.session.partition, address, place);
+      const protocol = await compositor.addView(this.id, partition, address, getPlace());
+      if (this.isDestroyed || expected !== this.#protocol) {
+        // Only now: an element that goes before its page has come would never tell of it.
+        compositor.run({ do: 'remove-view', id: this.id });
+        return;
+      }
       this.#install(protocol);
       this.#current = protocol;
-      protocol.onEnd(() => {
-        if (this.#current === protocol) this.forget();
-      });
-      this.#protocol.resolve(protocol);
+      protocol.onEnd(() => this.#lose(protocol));
+      if (this.zoomFactor !== 1) this.#applyZoom();
+      if (this.#isMuted) this.setMuted(true);
+      expected.resolve(protocol);
     } catch (error) {
-      this.#protocol.reject(error);
-      this.forget();
+      expected.reject(error);
+      if (expected === this.#protocol) this.forget();
     }
   }
 
+  /** Either the page is gone, or its window begins anew and takes it along. */
+  #lose(protocol: ProtocolSession): void {
+    const forget = () => {
+      if (this.#current === protocol) this.forget();
+    };
+    setTimeout(forget, RENEWAL_MS).unref();
+  }
+
   /** Pages cannot change windows; this one begins anew there, at the same address. */
-  moveTo(compositor: Compositor, place: PlacedView): void {
-    this.#compositor?.run({ do: 'remove-view', id: this.id });
+  moveTo(compositor: Compositor, getPlace: () => PlacedView): void {
+    this.#removeElement();
     this.#current = undefined;
     this.#protocol = Promise.withResolvers();
     this.#protocol.promise.catch(() => {});
     for (const frame of [...this.#frames]) frame.end();
     if (this.#url) this.#firstAddress = this.#url;
-    this.begin(compositor, place);
+    this.begin(compositor, getPlace);
+  }
+
+  #removeElement(): void {
+    this.#leaveWindow?.();
+    if (this.#current) this.#compositor?.run({ do: 'remove-view', id: this.id });
   }
 
   async load(url: string): Promise<void> {
     this.#assertAlive();
-    this.#load?.reject(new Error('LOAD_FAILED: ERR_ABORTED'));
-    const load = Promise.withResolvers<void>();
-    this.#load = load;
-    this.#hasFailed = false;
-    this.isLoading = true;
+    const load = this.#expectLoad();
     if (this.#hasBegun) {
       this.#navigate(this.#entranceTo(url)).catch((error) => load.reject(error));
     } else {
       this.#firstAddress = url;
     }
     return load.promise;
+  }
+
+  #expectLoad(): PromiseWithResolvers<void> {
+    this.#load?.reject(new Error('LOAD_FAILED: ERR_ABORTED'));
+    this.#load = Promise.withResolvers<void>();
+    this.#hasFailed = false;
+    this.isLoading = true;
+    return this.#load;
   }
 
   #entranceTo(url: string): string {
@@ -166,9 +202,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   async reload({ ignoreCache = false } = {}): Promise<void> {
-    const loaded = new Promise<void>((resolve) => this.once('loaded', () => resolve()));
-    await this.#send('Page.reload', { ignoreCache });
-    await loaded;
+    this.#assertAlive();
+    const load = this.#expectLoad();
+    this.#send('Page.reload', { ignoreCache }).catch((error) => load.reject(error));
+    await load.promise;
   }
 
   stop(): void {
@@ -229,11 +266,16 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   async setZoomFactor(factor: number): Promise<void> {
     this.#assertAlive();
     this.zoomFactor = factor;
-    this.#compositor?.run({ do: 'zoom', id: this.id, factor });
+    this.#applyZoom();
     this.emit('zoom-changed', factor);
   }
 
+  #applyZoom(): void {
+    this.#compositor?.run({ do: 'zoom', id: this.id, factor: this.zoomFactor });
+  }
+
   setMuted(isMuted: boolean): void {
+    this.#isMuted = isMuted;
     this.#compositor?.run({ do: 'mute', id: this.id, isMuted });
   }
 
@@ -286,7 +328,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   destroy(): void {
-    this.#compositor?.run({ do: 'remove-view', id: this.id });
+    this.#removeElement();
     this.forget();
   }
 
@@ -295,6 +337,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     if (this.isDestroyed) return;
     this.emit('destroyed', undefined);
     this.isDestroyed = true;
+    this.#leaveWindow?.();
     this.#load?.reject(new Error('LOAD_FAILED: the page is gone'));
     this.#protocol.reject(new Error('PAGE_GONE: the page is gone'));
     this.#host.pagesByToken.delete(this.token);
@@ -342,6 +385,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       this.emit('console', { level, text, source: toOwnAddress(source, this.#host.schemes), line });
     } else if (notice.tell === 'gone' && notice.reason !== 'normal') {
       for (const frame of [...this.#frames]) frame.end();
+      this.isLoading = false;
+      this.#load?.reject(new Error('LOAD_FAILED: the page has crashed'));
+      this.#load = undefined;
       const reason = (['crashed', 'killed', 'oom'] as const).find((known) =>
         notice.reason.includes(known),
       );

@@ -19,7 +19,8 @@ export class PlacedPage implements View {
     this.#compositor = compositor;
     this.#background = background;
     // The caller may name the first address and the place right after this call.
-    queueMicrotask(() => page.begin(this.#compositor, this.#place()));
+    queueMicrotask(() => page.begin(this.#compositor, () => this.#place()));
+    page.once('destroyed', () => this.window?.removeView(this));
   }
 
   /** Everything about its place, for an element that is new. */
@@ -37,7 +38,7 @@ export class PlacedPage implements View {
     const compositor = this.window?.compositor ?? this.#compositor;
     const isMoved = compositor !== this.#compositor;
     this.#compositor = compositor;
-    if (isMoved) this.page.moveTo(compositor, this.#place());
+    if (isMoved) this.page.moveTo(compositor, () => this.#place());
     else this.#tell(this.#place());
   }
 

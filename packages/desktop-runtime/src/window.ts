@@ -38,6 +38,10 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   #focusHolders = new Set<object>();
   #focusTimer: NodeJS.Timeout | undefined;
   #windowId = Promise.withResolvers<number>();
+  #dragAreas: readonly Rectangle[] = [];
+  #leastSize: { width: number; height: number };
+  #isMaximizedFirst: boolean;
+  #sizeTimer: NodeJS.Timeout | undefined;
 
   constructor(
     compositor: Compositor,
@@ -49,6 +53,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.#menu = menu;
     this.#title = options.title ?? '';
     this.#hasTitleStrip = options.hasTitleStrip ?? false;
+    this.#leastSize = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
+    this.#isMaximizedFirst = options.isMaximized ?? false;
     this.#listenTo(page, () => ({ x: 0, y: 0 }));
     this.id = compositor.windowId;
     this.compositor = compositor;
@@ -73,6 +79,11 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
         menu.choose(notice.item, this, notice.focusedView);
       }
     });
+    compositor.on('renewed', () => {
+      this.#isClosing = false;
+      this.setTitle(this.#title);
+      this.setDragAreas(this.#dragAreas);
+    });
     compositor.mayClose = () => {
       this.#isClosing ||= !this.ask('close');
       return this.#isClosing;
@@ -82,6 +93,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
       if (!this.#isClosing) this.ask('close');
       this.isDestroyed = true;
       this.#windowId.reject(new Error('WINDOW_CLOSED: the window is gone'));
+      clearTimeout(this.#sizeTimer);
       for (const view of this.views) view.page.forget();
       this.page.forget();
       this.emit('closed', undefined);
@@ -93,6 +105,12 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.#browser = browser;
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
     this.#windowId.resolve(windowId);
+    if (this.#isMaximizedFirst) await this.maximize();
+  }
+
+  /** Whether it is on its way to be closed, or gone. */
+  get isClosing(): boolean {
+    return this.#isClosing || this.isDestroyed;
   }
 
   addView(view: View): void {
@@ -155,12 +173,14 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   async show(): Promise<void> {
-    await this.restore();
+    if (this.isMinimized) await this.restore();
+    await this.compositor.command('Page.bringToFront');
   }
   async hide(): Promise<void> {
     await this.minimize();
   }
   async focus(): Promise<void> {
+    await this.compositor.command('Page.bringToFront');
     this.page.focus();
   }
   async minimize(): Promise<void> {
@@ -187,9 +207,10 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     if (this.isDestroyed) return;
     this.#isClosing = true;
     const closed = new Promise<void>((resolve) => this.once('closed', () => resolve()));
-    await this.#browser?.send('Target.closeTarget', {
-      targetId: this.compositor.targetId,
-    });
+    // One that is still opening closes as soon as it is there.
+    this.#windowId.promise
+      .then(() => this.#browser?.send('Target.closeTarget', { targetId: this.compositor.targetId }))
+      .catch(() => {});
     await closed;
   }
 
@@ -210,6 +231,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   setDragAreas(areas: readonly Rectangle[]): void {
+    this.#dragAreas = areas;
     this.compositor.run({ do: 'drag-areas', areas });
   }
 
@@ -242,5 +264,15 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.isMinimized = windowState === 'minimized';
     this.bounds = { x, y, width, height };
     this.emit('bounds-changed', this.bounds);
+    if (windowState === 'normal') this.#growToLeastSize();
+  }
+
+  /** The browser knows no least size, so the window grows back once the person lets go of it. */
+  #growToLeastSize(): void {
+    clearTimeout(this.#sizeTimer);
+    const width = Math.max(this.bounds.width, this.#leastSize.width);
+    const height = Math.max(this.bounds.height, this.#leastSize.height);
+    if (width === this.bounds.width && height === this.bounds.height) return;
+    this.#sizeTimer = setTimeout(() => this.setBounds({ width, height }).catch(() => {}), 400);
   }
 }

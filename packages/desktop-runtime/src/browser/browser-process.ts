@@ -44,6 +44,8 @@ export class BrowserProcess {
       ),
       this.#failure(),
     ]);
+    // Not everybody who starts a browser waits for its answer.
+    this.answered.catch(() => {});
   }
 
   get pid(): number | undefined {

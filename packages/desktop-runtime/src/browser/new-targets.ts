@@ -1,8 +1,10 @@
 import type { Connection, ProtocolSession } from './protocol.ts';
 
 interface NewView {
+  windowTarget: string;
   create: () => void;
   resolve: (session: ProtocolSession) => void;
+  reject: (error: Error) => void;
 }
 
 /**
@@ -47,10 +49,19 @@ export class NewTargets {
     return new Promise((resolve) => this.#windows.set(url, resolve));
   }
 
-  nextView(create: () => void): Promise<ProtocolSession> {
-    return new Promise((resolve) => {
-      this.#views.push({ create, resolve });
+  nextView(windowTarget: string, create: () => void): Promise<ProtocolSession> {
+    return new Promise((resolve, reject) => {
+      this.#views.push({ windowTarget, create, resolve, reject });
       if (this.#views.length === 1) create();
     });
+  }
+
+  /** The window's page is gone or begins anew: what it was still making never comes. */
+  forgetViews(windowTarget: string): void {
+    const [first] = this.#views;
+    const lost = this.#views.filter((view) => view.windowTarget === windowTarget);
+    this.#views = this.#views.filter((view) => view.windowTarget !== windowTarget);
+    for (const { reject } of lost) reject(new Error('PAGE_GONE: its window is gone'));
+    if (this.#views[0] !== first) this.#views[0]?.create();
   }
 }

@@ -20,7 +20,7 @@ export class Connection {
   #lastId = 0;
   #waiting = new Map<number, Waiting>();
   #sessions = new Map<string, ProtocolSession>();
-  #isClosed = false;
+  isClosed = false;
   /** The browser itself; all other sessions belong to one page or frame. */
   readonly browser = new ProtocolSession(this, undefined);
 
@@ -42,7 +42,7 @@ export class Connection {
   /** Answers before any later message is read; a promise would let events overtake the answer. */
   ask(waiting: Waiting, params: Params | undefined, sessionId?: string): void {
     const { method, reject } = waiting;
-    if (this.#isClosed) {
+    if (this.isClosed) {
       reject(new ProtocolError(`${method}: the browser is gone`));
       return;
     }
@@ -71,8 +71,8 @@ export class Connection {
   }
 
   close(): void {
-    if (this.#isClosed) return;
-    this.#isClosed = true;
+    if (this.isClosed) return;
+    this.isClosed = true;
     for (const { method, reject } of this.#waiting.values()) {
       reject(new ProtocolError(`${method}: the browser is gone`));
     }

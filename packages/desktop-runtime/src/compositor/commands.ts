@@ -50,7 +50,7 @@ export type Command =
   | { do: 'title'; text: string; hasStrip: boolean }
   | { do: 'theme'; theme: Required<Theme> }
   | { do: 'menu-bar'; menus: ShownMenu[]; accelerators: Accelerator[] }
-  | { do: 'open-menu-bar' }
+  | { do: 'open-menu-bar'; index: number }
   | { do: 'open-menu'; request: number; items: ShownItem[]; x: number; y: number }
   | { do: 'message-box'; request: number; options: MessageBoxOptions }
   | { do: 'file-dialog'; request: number; options: FileDialogOptions }

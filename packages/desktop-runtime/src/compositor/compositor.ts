@@ -7,7 +7,12 @@ import { TELL } from './site.ts';
 type Answer = Extract<Notice, { tell: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
 
 /** The main process's end of the page that draws one window. */
-export class Compositor extends Listeners<{ notice: Notice; closed: undefined }> {
+export class Compositor extends Listeners<{
+  notice: Notice;
+  /** The page was loaded anew, after a crash for one, and has forgotten everything. */
+  renewed: undefined;
+  closed: undefined;
+}> {
   readonly windowId: number;
   isClosed = false;
   /** Asked when the person wants to close the window. */
@@ -37,6 +42,8 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === TELL) this.emit('notice', JSON.parse(payload));
     });
+    session.tell('Inspector.enable');
+    session.on('Inspector.targetCrashed', () => session.tell('Page.reload'));
     // Without it the binding would not outlive the page's move into its own process.
     session.tell('Runtime.enable');
     session.tell('Runtime.addBinding', { name: TELL });
@@ -52,6 +59,11 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
 
   /** What the page does first, handed out with its script. */
   begin(): Command[] {
+    if (this.#hasBegun) {
+      this.#hasBegun = false;
+      this.#forgetViews();
+      this.emit('renewed', undefined);
+    }
     this.#hasBegun = true;
     const commands = this.#waiting;
     this.#waiting = [];
@@ -73,23 +85,36 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
   ): Promise<ProtocolSession> {
     await this.#opened.promise;
     const targets = this.#targets as NewTargets;
-    return targets.nextView(() => this.run({ do: 'add-view', id, partition, address, place }));
+    return targets.nextView(this.targetId as string, () =>
+      this.run({ do: 'add-view', id, partition, address, place }),
+    );
   }
 
-  /** For what waits for the person. Answers undefined when the window closes over it. */
+  #forgetViews(): void {
+    if (this.targetId) this.#targets?.forgetViews(this.targetId);
+  }
+
+  /** For what waits for the person. Answers undefined when the window is lost under it. */
   askPerson<T extends Answer['tell']>(
     make: (request: number) => Command,
   ): Promise<Extract<Answer, { tell: T }> | undefined> {
     const request = ++this.#lastRequest;
     return new Promise((resolve) => {
-      const off = this.on('notice', (notice) => {
-        if (!('request' in notice) || notice.request !== request || notice.tell === 'permission')
-          return;
-        off();
-        resolve(notice as Extract<Answer, { tell: T }>);
-      });
-      this.once('closed', () => resolve(undefined));
-      this.run(make(request));
+      const end = (answer?: Extract<Answer, { tell: T }>) => {
+        for (const off of listening) off();
+        resolve(answer);
+      };
+      const listening = [
+        this.on('notice', (notice) => {
+          if (!('request' in notice) || notice.request !== request || notice.tell === 'permission')
+            return;
+          end(notice as Extract<Answer, { tell: T }>);
+        }),
+        this.on('renewed', () => end()),
+        this.on('closed', () => end()),
+      ];
+      if (this.isClosed) end();
+      else this.run(make(request));
     });
   }
 
@@ -119,6 +144,7 @@ export class Compositor extends Listeners<{ notice: Notice; closed: undefined }>
     if (this.isClosed) return;
     this.isClosed = true;
     this.#opened.reject(new Error('WINDOW_CLOSED: the window is gone'));
+    this.#forgetViews();
     this.emit('closed', undefined);
   }
 }

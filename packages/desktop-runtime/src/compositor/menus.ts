@@ -2,7 +2,7 @@ import type { ShownItem, ShownMenu } from './commands.ts';
 
 export interface Menus {
   setBar(menus: ShownMenu[]): void;
-  openBar(): void;
+  openBar(index: number): void;
   open(request: number, items: ShownItem[], x: number, y: number): void;
 }
 
@@ -217,8 +217,8 @@ export function createMenus(
         }),
       );
     },
-    openBar() {
-      bar.firstElementChild?.dispatchEvent(new Event('open'));
+    openBar(index) {
+      bar.children[index]?.dispatchEvent(new Event('open'));
       focusEntry(1);
     },
     open(next, items, x, y) {

@@ -43,8 +43,13 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
   });
   const setAccelerators = parts.watchKeys(
     (input) => tell({ tell: 'key', input }),
-    (accelerator) => tell({ tell: 'accelerator', accelerator }),
+    (accelerator) => {
+      // A question comes before everything else.
+      if (!document.querySelector('dialog[open]')) tell({ tell: 'accelerator', accelerator });
+    },
   );
+  // The browser's own menu would offer to look at the source of the window.
+  addEventListener('contextmenu', (event) => event.preventDefault());
 
   function place(view: ViewElement, { bounds, isVisible, layer, background }: PlacedView): void {
     const { style } = view;
@@ -166,7 +171,7 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
         setAccelerators(command.accelerators);
         return menus.setBar(command.menus);
       case 'open-menu-bar':
-        return menus.openBar();
+        return menus.openBar(command.index);
       case 'open-menu': {
         const { left, top } = stage.getBoundingClientRect();
         return menus.open(command.request, command.items, command.x + left, command.y + top);
@@ -228,6 +233,14 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
     });
   };
   const tellFocus = () => tell({ tell: 'focus', isFocused: document.hasFocus() });
+  // Neither moving nor minimising the window tells of itself to the page.
+  document.addEventListener('visibilitychange', tellSize);
+  let corner = '';
+  setInterval(() => {
+    const now = `${screenX} ${screenY}`;
+    if (corner && now !== corner) tellSize();
+    corner = now;
+  }, 1000);
   addEventListener('focus', tellFocus);
   addEventListener('blur', tellFocus);
 

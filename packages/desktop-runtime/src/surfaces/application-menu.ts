@@ -4,8 +4,9 @@ import type { DesktopPage } from '../page.ts';
 import type { Window } from '../window.ts';
 import { MenuModel } from './menu-model.ts';
 
-/** The key that opens the first menu of the strip. */
-const OPEN_MENU = { id: 0, key: 'f10', control: false, alt: false, shift: false, meta: false };
+const plain = { control: false, alt: false, shift: false, meta: false };
+/** These open the first menu of the strip; Alt does when it is pressed alone. */
+const OPEN_FIRST = ['f10', 'alt'].map((key) => ({ id: 0, key, ...plain }));
 
 export interface MenuUser {
   name: string;
@@ -33,7 +34,15 @@ export class ApplicationMenu {
   }
 
   get accelerators(): Accelerator[] {
-    return [OPEN_MENU, ...this.#model.accelerators];
+    if (process.platform === 'darwin') return [...OPEN_FIRST, ...this.#model.accelerators];
+    // Alt with the first letter of a menu opens it; numbers from 0 down stand for the menus.
+    const openers = this.#model.menus.map(({ label }, index) => ({
+      id: -index,
+      key: label[0]?.toLowerCase() ?? '',
+      ...plain,
+      alt: true,
+    }));
+    return [...OPEN_FIRST, ...this.#model.accelerators, ...openers];
   }
 
   show({ compositor }: Window): void {
@@ -44,7 +53,7 @@ export class ApplicationMenu {
   /** An entry was chosen or its key pressed, while this page had the focus. */
   choose(id: number | undefined, window: Window | undefined, focusedPageId?: number): void {
     const item = this.#model.find(id);
-    if (id === OPEN_MENU.id) window?.compositor.run({ do: 'open-menu-bar' });
+    if (id !== undefined && id <= 0) window?.compositor.run({ do: 'open-menu-bar', index: -id });
     else if (item) this.use(item, window, focusedPageId);
   }
 

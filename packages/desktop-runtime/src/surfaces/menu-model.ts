@@ -6,13 +6,14 @@ interface Role {
   label: string;
   /** Shown beside the label; the page itself acts on these keys. */
   keys?: string;
+  accelerator?: string;
 }
 
 /** Roles that are missing here belong to another system and are left out. */
 const roles: Partial<Record<MenuRole, Role>> = {
   about: { label: 'About %' },
-  quit: { label: 'Quit %' },
-  close: { label: 'Close Window' },
+  quit: { label: 'Quit %', accelerator: 'CmdOrCtrl+Q' },
+  close: { label: 'Close Window', accelerator: 'CmdOrCtrl+W' },
   minimize: { label: 'Minimize' },
   undo: { label: 'Undo', keys: 'Ctrl+Z' },
   redo: { label: 'Redo', keys: 'Ctrl+Shift+Z' },
@@ -63,8 +64,9 @@ export class MenuModel {
     const id = ++this.#lastId;
     this.#found.set(id, item);
     const isEnabled = item.isEnabled ?? true;
-    if (item.accelerator && isEnabled) {
-      this.accelerators.push({ id, ...readAccelerator(item.accelerator) });
+    const accelerator = item.accelerator ?? role?.accelerator;
+    if (accelerator && isEnabled) {
+      this.accelerators.push({ id, ...readAccelerator(accelerator) });
     }
     if (item.isVisible === false) return [];
     return [
@@ -72,7 +74,7 @@ export class MenuModel {
         kind: 'entry',
         id,
         label: item.label ?? role?.label.replace('%', this.#programName) ?? '',
-        keys: item.accelerator ? keysText(item.accelerator) : keysText(role?.keys ?? ''),
+        keys: keysText(accelerator ?? role?.keys ?? ''),
         isEnabled,
         mark: item.isChecked ? (item.type === 'radio' ? 'dot' : 'check') : undefined,
         items: item.items && this.#show(item.items),

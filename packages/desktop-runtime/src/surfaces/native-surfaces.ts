@@ -16,6 +16,14 @@ export interface Asked {
   options: unknown;
 }
 
+/** These lead out of the program: a test only reads that they were asked for. */
+const outside: Partial<Surfaces> = {
+  'open-external': null,
+  'open-path': '',
+  'show-in-folder': null,
+  notification: null,
+};
+
 /** Shows native surfaces, or answers in their place as a test has scripted. */
 export class NativeSurfaces {
   /** Everything that was asked for since scripting began. */
@@ -42,6 +50,7 @@ export class NativeSurfaces {
     if (!this.#isScripted) return show();
     this.asked.push({ surface, options });
     const answers = this.#answers.get(surface);
-    return answers?.length ? (answers.shift() as Surfaces[S]) : show();
+    if (answers?.length) return answers.shift() as Surfaces[S];
+    return surface in outside ? (outside[surface] as Surfaces[S]) : show();
   }
 }
