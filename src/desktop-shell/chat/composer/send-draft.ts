@@ -1,5 +1,5 @@
 // What becomes of the draft when it is sent: a command, or a message to the agent.
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { sendMessage } from '../../../bridge/run-dispatch.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { mayLeaveSession, startSession } from '../../sessions/change-session.ts';
@@ -7,9 +7,13 @@ import { parseNewSessionCommand } from './slash-commands.ts';
 
 const SEND_DEBOUNCE_MS = 2000;
 
-/** Each pane has its own pause between two messages. What can't go out yet stays in the draft. */
+/**
+ * Each pane has its own pause between two messages. What comes earlier stays in the draft and goes
+ * out after the pause, unless somebody writes on.
+ */
 export function useSendDraft(agentId: string, appId?: string): () => void {
   const lastSendAt = useRef(0);
+  const nextTry = useRef<ReturnType<typeof setTimeout>>(undefined);
   const isStartingSession = useRef(false);
 
   const startNewSession = async (title: string | undefined) => {
@@ -28,7 +32,8 @@ export function useSendDraft(agentId: string, appId?: string): () => void {
     }
   };
 
-  return () => {
+  const sendDraft = () => {
+    clearTimeout(nextTry.current);
     const { inputText, setInputText } = useChatStore.getState();
     const text = inputText.trim();
     if (!text || isStartingSession.current) return;
@@ -36,9 +41,16 @@ export function useSendDraft(agentId: string, appId?: string): () => void {
     if (command) return void startNewSession(command.title);
 
     const now = Date.now();
-    if (now - lastSendAt.current < SEND_DEBOUNCE_MS) return;
+    const pauseMs = lastSendAt.current + SEND_DEBOUNCE_MS - now;
+    if (pauseMs > 0) {
+      const isUnchanged = () => useChatStore.getState().inputText === inputText;
+      nextTry.current = setTimeout(() => isUnchanged() && sendDraft(), pauseMs);
+      return;
+    }
     lastSendAt.current = now;
     setInputText('');
     void sendMessage(text, agentId, appId);
   };
+  useEffect(() => () => clearTimeout(nextTry.current), []);
+  return sendDraft;
 }

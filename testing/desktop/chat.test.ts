@@ -1,0 +1,129 @@
+// A whole talk with the agent in the real window, on a scripted model.
+import { createRequire } from 'node:module';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+
+let model: ModelServer;
+let desktop: OpenDesktop;
+let shell: Page;
+
+const terminal = (command: string) => ({ name: 'terminal', input: { command } });
+const turns: ModelTurn[] = [
+  { text: 'Two folders can go.', tools: [terminal('mkdir old && rm -r old')] },
+  { text: 'One is left.', tools: [terminal('git reset --hard')] },
+  { text: 'Then I leave it at that.' },
+  { text: 'I wait.', tools: [terminal('sleep 3')] },
+  { text: 'I have waited.' },
+  { status: 503, retryAfterMs: 50 },
+  { text: 'It is a cat.' },
+  { text: 'This will take long', end: 'stall' },
+];
+
+beforeAll(async () => {
+  model = await startModelServer({ turns });
+  await open();
+});
+afterAll(async () => {
+  await desktop?.close();
+  await model?.close();
+});
+
+async function open(home?: string): Promise<void> {
+  desktop = await openDesktop({
+    ...(home && { home }),
+    env: {
+      KIVOSTRELL_MODEL_PROVIDER: 'custom',
+      KIVOSTRELL_MODEL_PROTOCOL: 'anthropic',
+      KIVOSTRELL_MODEL_ID: 'claude-scripted',
+      KIVOSTRELL_MODEL_API_KEY: 'test-key',
+      KIVOSTRELL_MODEL_BASE_URL: model.url,
+    },
+  });
+  shell = desktop.shell;
+  shell.setDefaultTimeout(8_000);
+  // A pulsing text has no contrast that could be measured.
+  await shell.emulateMedia({ reducedMotion: 'reduce' });
+  await see('Chat');
+}
+
+const see = (text: string) => shell.getByText(text).first().waitFor();
+const input = () => shell.getByRole('textbox', { name: 'Ask for an app' });
+
+/** Waits until the message is in the chat: one that follows another too closely goes out later. */
+async function say(text: string): Promise<void> {
+  await input().click();
+  await input().fill(text);
+  await shell.keyboard.press('Enter');
+  await shell.getByRole('log').getByText(text).waitFor();
+}
+
+/** What people with a screen reader, a keyboard or weak eyes would stumble over. */
+async function findBarriers(): Promise<string[]> {
+  await shell.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
+  return shell.evaluate(async () => {
+    const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
+    const { violations } = await axe.run();
+    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+  });
+}
+
+test('the agent may do one thing and not another', async () => {
+  await say('Tidy up');
+  await see('rm -r old');
+  expect(await findBarriers()).toEqual([]);
+  // Whoever was typing when the question came has not answered it.
+  await shell.keyboard.press('Enter');
+  await shell.getByRole('radio', { name: 'Allow', checked: true }).waitFor();
+  await shell.getByRole('button', { name: 'Submit' }).click();
+  await see('git reset --hard');
+  await shell.keyboard.press('ArrowDown');
+  await shell.keyboard.press('ArrowDown');
+  await shell.keyboard.press('Enter');
+  await see('Then I leave it at that.');
+  const answers = JSON.stringify(model.requests[2]?.body.messages);
+  expect(answers).toContain('[exit 0]');
+  expect(answers).toContain('The user did not allow this command');
+});
+
+test('a queued message with a picture gets its answer from a provider that first fails', async () => {
+  await say('Wait a little');
+  await see('Running sleep 3');
+  await shell.evaluate(async () => {
+    const canvas = new OffscreenCanvas(9, 9);
+    canvas.getContext('2d');
+    const picture = new File([await canvas.convertToBlob()], 'cat.png', { type: 'image/png' });
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(picture);
+    document
+      .querySelector('textarea')
+      ?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+  await say('What is this?');
+  await see('Your request has been queued.');
+  await see('It is a cat.');
+  const question = model.requests.at(-1)?.body.messages.at(-1).content;
+  expect(question.map(({ type }: { type: string }) => type)).toEqual(['text', 'text', 'image']);
+});
+
+test('an answer is stopped in the middle, and a restart finds the talk once', async () => {
+  await say('Write a novel');
+  await see('This will take long');
+  await shell.getByRole('button', { name: 'Stop' }).click();
+  await shell.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
+  await model.requests.at(-1)?.closed;
+
+  await desktop.close({ keepsHome: true });
+  await open(desktop.home);
+  await see('Write a novel');
+  await shell.getByRole('button', { name: 'Tidy up', exact: true }).waitFor();
+  const lines = (await shell.getByRole('log').innerText()).split('\n');
+  const talk = ['Tidy up', 'Then I leave it at that.', 'What is this?', 'It is a cat.'];
+  expect(lines.filter((line) => talk.includes(line))).toEqual(talk);
+
+  await shell.getByRole('button', { name: 'Settings' }).click();
+  await shell.getByLabel('Theme').selectOption('light');
+  await shell.getByRole('button', { name: 'Tidy up', exact: true }).click();
+  expect(await findBarriers()).toEqual([]);
+});
