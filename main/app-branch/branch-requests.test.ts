@@ -12,7 +12,9 @@ import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import { readJsonlTail } from '../logs/log-reader.ts';
 import { registerAppFileIPC } from './app-files.ts';
 import { getActiveAppMode, getAppContainerDir, resolveAppDir } from './app-paths.ts';
+import { beginAppWork } from './app-work.ts';
 import { registerAppBranchIPC } from './branch-requests.ts';
+import { withContainerLock } from './container-lock.ts';
 import { recoverSealedBranchOnlySdkCreates } from './sealed-creates.ts';
 
 const pushToShell = vi.hoisted(() => vi.fn());
@@ -149,6 +151,22 @@ test("a manifest from the shell keeps what stands beside it and the agent's capa
     lifecycle: { x: 1 },
   });
   expect(seeds).toEqual([[appId, domain_seed]]);
+});
+
+test('what works on an app is stopped before its copies move, and may need the lock for its end', async () => {
+  await ask('app-html:write', appId, 'A');
+  const work = () => {
+    const write = (text: string) =>
+      withContainerLock(appId, () => writeFile(join(resolveAppDir(appId), 'index.html'), text));
+    const end = beginAppWork(appId.toUpperCase(), () => void write('undone').then(end));
+    return write('half');
+  };
+  await work();
+  expect(await ask('app:merge-branch', appId)).toMatchObject({ ok: true });
+  expect(await pages()).toEqual(['undone', 'undone']);
+  await work();
+  expect(await ask('app-html:delete', appId)).toEqual({ ok: true });
+  expect(existsSync(getAppContainerDir(appId))).toBe(false);
 });
 
 test('a deleted app is gone as a whole, also when its view resists', async () => {

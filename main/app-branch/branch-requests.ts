@@ -18,6 +18,7 @@ import {
   sanitizeAppId,
   setActiveAppMode,
 } from './app-paths.ts';
+import { stopAppWork } from './app-work.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
 import { withContainerLock } from './container-lock.ts';
@@ -91,7 +92,10 @@ async function runBranchOperation(
     // Half a batch of the agent's writes must not become the stable copy.
     await getFileBroker().settle(id);
     const execute = kind === 'merge' ? executeMerge : executeDiscard;
-    const result = await execute(buildAppLayoutForBranchOps(id), buildMergeOpsDeps(id));
+    const result = await execute(buildAppLayoutForBranchOps(id), {
+      ...buildMergeOpsDeps(id),
+      gracefulFlushWorker: stopAppWork,
+    });
     if (!result.ok) return await fail(result.error?.message || `${kind} failed`);
 
     setActiveAppMode(id, 'main');

@@ -5,6 +5,7 @@ import { findAppViewManager } from '../core/app-view-access.ts';
 import { getAppDatabases } from '../core/host-services/app-databases.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getAppContainerDir, sanitizeAppId } from './app-paths.ts';
+import { stopAppWork } from './app-work.ts';
 import { withContainerLock } from './container-lock.ts';
 import { retryableMv } from './win-ebusy-retry.ts';
 
@@ -35,6 +36,8 @@ export async function deleteApp(appId: string): Promise<void> {
   const containerDir = getAppContainerDir(id);
   // In one move, so that no crash leaves half an app behind.
   const deletedDir = join(deletedAppsDir(), `${id}-${Date.now()}`);
+  // It would go on writing, and the app would come back in pieces.
+  await stopAppWork(id);
   await withContainerLock(id, async () => {
     await runSteps(stops, id);
     if (!existsSync(containerDir)) return;
