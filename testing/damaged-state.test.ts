@@ -51,13 +51,14 @@ async function makeApp(appId: string): Promise<void> {
   await new AppHealthMonitor().recomputeNow(appId);
 }
 
+/** What the program says at its start. Nothing is built on the last three, so nobody misses them. */
 const files = {
   'meta.json': /not a valid app record|lost record/,
   '.app-rev': /lost revision/,
   'rev-log.jsonl': /Inconsistent state|Rev mismatch/,
-  'lifecycle.jsonl': /^3/,
-  'runtime-errors.jsonl': /^3/,
-  'branch/app-health.json': /^3/,
+  'lifecycle.jsonl': /^$/,
+  'runtime-errors.jsonl': /^$/,
+  'branch/app-health.json': /^$/,
 };
 
 test.each(Object.keys(damages))(
@@ -76,10 +77,10 @@ test.each(Object.keys(damages))(
       expect([await page('main'), await page('branch')], file).toEqual(['stable', 'edited']);
       expect((await readMeta(container))?.hasMain, file).toBe(true);
 
+      expect(warnings.filter((line) => line.includes(appId)).join(), file).toMatch(told);
       const rev = await createFileBroker(new AppSeqAllocator())
         .getAppRev(appId)
         .catch((error: Error) => error.message);
-      expect(`${rev} ${warnings.join()}`, file).toMatch(told);
       // The revision stands in two files. Without the log nobody can tell whether it is the last one.
       if (file !== 'rev-log.jsonl') expect(rev, file).toBe(3);
       for (const log of ['lifecycle', 'runtime-errors', 'rev-log'] as const) {

@@ -14,6 +14,10 @@ export function recoverApps(): Promise<RecoveredApp[]> {
   return recoverInterruptedBranchOperations(async (appId) => {
     await restoreLostRevision(appId);
     await getFileBroker().settle(appId);
+    // Finishes a commit that was cut short. What it can't mend is better said now than at an edit.
+    await getFileBroker()
+      .getAppRev(appId)
+      .catch((error: Error) => console.warn(`[file-broker] ${error.message}`));
   });
 }
 
