@@ -1,5 +1,7 @@
 // Brings the shell to its working state once its first picture is drawn.
 import { startEngine } from './bridge/engine-start.ts';
+import { readKeptWork } from './bridge/kept-work.ts';
+import { takeUpKeptWork } from './bridge/take-up-work.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
 import { useAppStore } from './store/app-store.ts';
@@ -19,7 +21,11 @@ export function startShell(): void {
     ?.zoomInit?.(0)
     .catch(() => {});
   setTimeout(() => {
+    // Both are read before either is written again.
+    const work = readKeptWork();
     useChatStore.getState().hydrateFromStorage();
+    addEventListener('pagehide', () => useChatStore.getState().save());
+    if (work) void takeUpKeptWork(work);
     const ui = useUIStore.getState();
     if (ui.onboardingPhase !== 'working' && useAppStore.getState().apps.length > 0) {
       ui.setOnboardingPhase('working');

@@ -79,12 +79,14 @@ function scriptDesktop(): void {
   };
   let run: Record<string, unknown> = {};
   let listen: (event: object) => void = () => {};
-  const send = (event: object) => listen({ ...run, ...event });
+  let seq = 0;
+  const send = (event: object) => listen({ ...run, ...event, seq: ++seq });
   page.desktopAPI = {
     kivoagentGetEnvModelConfig: async () => ({ provider: 'openai', model: 'm', hasApiKey: true }),
     kivoagentStart: async () => ({ ok: true }),
     kivoagentRun: async ({ runId, routeAgentId, appId, op }: Record<string, unknown>) => {
       run = { runId, routeAgentId, routeAppId: appId, routeOp: op };
+      seq = 0;
     },
     onKivoAgentEvent: (listener: typeof listen) => {
       listen = listener;

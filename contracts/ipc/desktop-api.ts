@@ -72,6 +72,7 @@ export const desktopApiTable = {
   kivoagentGetStatus: call('kivoagent:get-status'),
   kivoagentOnStatusChanged: on('kivoagent:status-changed'),
   kivoagentRun: call('kivoagent:run'),
+  kivoagentRejoinRun: call('kivoagent:rejoin-run'),
   kivoagentAbort: call('kivoagent:abort'),
   kivoagentConfirmAction: call('kivoagent:confirm-action'),
   onKivoAgentEvent: on('kivoagent:event'),

@@ -60,10 +60,13 @@ export interface EngineEventRoute {
   routeOp: KivoAgentOp;
 }
 
+interface EventTags extends EngineEventRoute {
+  /** The event's place in its run, from 1. */
+  seq: number;
+}
+
 export type RoutedAgentEvent = Routed<KivoAgentEvent>;
-type Routed<E> = E extends KivoAgentEvent
-  ? Omit<E, keyof EngineEventRoute> & EngineEventRoute
-  : never;
+type Routed<E> = E extends KivoAgentEvent ? Omit<E, keyof EventTags> & EventTags : never;
 
 type Ok = { ok: true } | Failure;
 
@@ -78,7 +81,12 @@ export interface EngineCalls {
   'kivoagent:fetch-models': (request: ModelListRequest) => string[];
 
   /** Answers when the run is over; a run that could not begin or broke off fails the request. */
-  'kivoagent:run': (request: KivoAgentRunRequest) => void;
+  'kivoagent:run': (request: KivoAgentRunRequest) => { isOver: boolean };
+  /**
+   * For a page that was reloaded: tells it the run from the first event on, and then answers as
+   * `kivoagent:run` does. It fails when the run is not known any more.
+   */
+  'kivoagent:rejoin-run': (runId: string) => { isOver: boolean };
   /** Ends the run of the asking frame. */
   'kivoagent:abort': () => void;
   'kivoagent:confirm-action': (toolCallId: string, approved: boolean) => Ok;

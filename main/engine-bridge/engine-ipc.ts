@@ -9,7 +9,7 @@ import { registerEngineSessions } from './engine-sessions.ts';
 import { readImages, sniffImage } from './image-ingress.ts';
 import { fetchModels } from './model-list.ts';
 import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-route.ts';
-import { abortRunsOf, runForShell } from './shell-runs.ts';
+import { abortRunsOf, rejoinRun, runForShell } from './shell-runs.ts';
 import { findUpload, storeUpload } from './uploads.ts';
 import { undoRunsOfLastProcess } from './writing-run.ts';
 
@@ -41,9 +41,14 @@ export function registerKivoAgentIPC(): void {
     if (!engine) throw new Error('Engine not started');
     try {
       await runForShell(engine, caller, request, (event) => pushToShell('kivoagent:event', event));
+      return { isOver: true };
     } finally {
       getEngineHost().pushStatus();
     }
+  });
+  handleFrom('kivoagent:rejoin-run', ['shell'], async (caller, runId) => {
+    await rejoinRun(caller, runId);
+    return { isOver: true };
   });
   handleFrom('kivoagent:abort', ['shell'], abortRunsOf);
   handle('kivoagent:confirm-action', (toolCallId, approved) => {

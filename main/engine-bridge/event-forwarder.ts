@@ -62,6 +62,6 @@ export class EventForwarder {
 
   #sendNow(event: KivoAgentEvent): void {
     this.count += 1;
-    this.#send({ ...event, ...this.#route } as RoutedAgentEvent);
+    this.#send({ ...event, ...this.#route, seq: this.count } as RoutedAgentEvent);
   }
 }

@@ -26,11 +26,17 @@ const operations: readonly KivoAgentOp[] = [
   'chat',
 ];
 
-interface LiveRun {
+interface ShellRun {
+  runId: string | undefined;
   caller: Caller;
   stop: AbortController;
+  /** All that was told so far, for a page that comes back. */
+  told: RoutedAgentEvent[];
+  over: Promise<void>;
 }
-const liveRuns = new Set<LiveRun>();
+const liveRuns = new Set<ShellRun>();
+/** It may have ended while its page was being reloaded. */
+let lastEnded: ShellRun | undefined;
 
 /** Resolves when the run is over; throws when it could not begin or broke off. */
 export async function runForShell(
@@ -39,13 +45,29 @@ export async function runForShell(
   request: KivoAgentRunRequest,
   send: (event: RoutedAgentEvent) => void,
 ): Promise<void> {
-  const live: LiveRun = { caller, stop: new AbortController() };
+  const stop = new AbortController();
+  const told: RoutedAgentEvent[] = [];
+  const over = run(engine, request, stop, (event) => {
+    told.push(event);
+    send(event);
+  });
+  const live: ShellRun = { runId: request.runId, caller, stop, told, over };
   liveRuns.add(live);
   try {
-    await run(engine, request, live.stop, send);
+    await over;
   } finally {
     liveRuns.delete(live);
+    lastEnded = live;
   }
+}
+
+/** Tells a reloaded page all of its run again, and resolves or throws as the run itself does. */
+export async function rejoinRun(caller: Caller, runId: string): Promise<void> {
+  const joined = [...liveRuns, lastEnded].find((one) => one?.runId === runId);
+  if (!joined) throw new Error(`RUN_GONE: nothing is known of run ${runId}`);
+  joined.caller = caller;
+  for (const event of joined.told) caller.send('kivoagent:event', event);
+  await joined.over;
 }
 
 /** Ends what the frame has started, and what frames that are gone have left behind. */

@@ -66,6 +66,19 @@ export const noRun = {
   activeAgentId: '',
 } satisfies Partial<KivoAgentBridgeState>;
 
+/** What belongs to the talk, and so outlives the page. */
+export const pickTalkState = (state: KivoAgentBridgeState) => ({
+  activeAppId: state.activeAppId,
+  resumableAppId: state.resumableAppId,
+  pausedForUser: state.pausedForUser,
+  pendingInputRequest: state.pendingInputRequest,
+  activeGateId: state.activeGateId,
+  activeGateAgentId: state.activeGateAgentId,
+  totalTokens: state.totalTokens,
+  estimatedCostUsd: state.estimatedCostUsd,
+  contextPct: state.contextPct,
+});
+
 export const useKivoAgentBridge = create<KivoAgentBridgeState>()(() => ({
   ...noRun,
   engineStatus: 'idle',

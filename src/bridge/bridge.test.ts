@@ -39,11 +39,15 @@ const texts = (bucket = main) =>
     .getMessages(bucket)
     .map(({ role, content }) => `${role}: ${content}`);
 
+const told = new Map<KivoAgentRunRequest | undefined, number>();
 /** The engine's events of one run, as the main process routes them. */
 function tell(request: KivoAgentRunRequest | undefined, ...events: object[]): void {
   for (const event of events) {
+    const seq = (told.get(request) ?? 0) + 1;
+    told.set(request, seq);
     speak({
       ...(event as KivoAgentEvent),
+      seq,
       runId: request?.runId ?? null,
       routeAgentId: request?.routeAgentId ?? null,
       routeAppId: request?.appId ?? '',

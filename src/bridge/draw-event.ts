@@ -84,13 +84,7 @@ export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined):
       addCard(engineMarker('FILE', { filePath: event.filePath, fileName: event.fileName }));
       break;
     case 'run_ended': {
-      const finalText = sanitizeVisibleAssistantText(event.finalText);
-      // An answer that was cut off keeps what has streamed in.
-      if (finalText) {
-        const hasBubble = !chat.newTurnByAgent[agentId];
-        if (!hasBubble) chat.appendDelta(agentId, finalText);
-        chat.updateLastMessage(agentId, finalText);
-      }
+      drawFinalText(agentId, event.finalText);
       chat.finishAllRunningActivities(
         agentId,
         event.reason === 'completed' ? 'success' : 'cancelled',
@@ -106,6 +100,15 @@ export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined):
     case 'run_cancel_requested':
       break;
   }
+}
+
+/** The whole answer in place of what has streamed in, unless it was cut off before its first word. */
+export function drawFinalText(agentId: string, text: string): void {
+  const finalText = sanitizeVisibleAssistantText(text);
+  if (!finalText) return;
+  const chat = useChatStore.getState();
+  if (chat.getTurn(agentId).isNew) chat.appendDelta(agentId, finalText);
+  chat.updateLastMessage(agentId, finalText);
 }
 
 export function hasRecentIdenticalAssistantMessage(agentId: string, content: string): boolean {

@@ -9,7 +9,6 @@ import { readPreference } from '../store/ui/preferences.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { initCommandApprovalListener } from './command-approval-listener.ts';
 import { initListener, mirrorEngineStatus } from './event-listener.ts';
-import { resumeRunAfterReload } from './run-dispatch.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 
@@ -108,7 +107,5 @@ async function pullStatus(): Promise<void> {
   const status = await desktopAPI()
     ?.kivoagentGetStatus?.()
     .catch(() => null);
-  if (!status) return;
-  mirrorEngineStatus(status);
-  resumeRunAfterReload(status.loopActive);
+  if (status) mirrorEngineStatus(status);
 }

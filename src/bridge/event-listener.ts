@@ -6,8 +6,9 @@ import { desktopAPI } from '../desktop-api.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { drawEvent } from './draw-event.ts';
-import { actOnEvent } from './own-run-events.ts';
+import { actOnEvent, takeMarkers } from './own-run-events.ts';
 import { armRunWatchdog, getCurrentRun, isAbandoned } from './run-dispatch.ts';
+import { statusAfter } from './run-status.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 
@@ -40,8 +41,17 @@ export function teardownListener(): void {
 export function handleEngineEvent(event: RoutedAgentEvent): void {
   armRunWatchdog();
   const run = getCurrentRun();
-  const isOwn = run !== null && event.runId === run.runId;
-  if (isOwn && !actOnEvent(run, event)) return;
+  if (run !== null && event.runId === run.runId) {
+    // A page that joins its run again hears all of it, beside what is being said meanwhile.
+    if (event.seq <= run.heard || (run.heard === 0 && event.seq > 1)) return;
+    run.heard = event.seq;
+    set((state) => statusAfter(state, event, useUIStore.getState().locale));
+    if (event.seq <= run.shown) {
+      if (event.type === 'delta') takeMarkers(run, event.text);
+      return;
+    }
+    if (!actOnEvent(run, event)) return;
+  }
   if (isAbandoned(event.runId)) {
     if (event.type === 'run_cancel_requested') set({ cancelling: true });
     if (event.type === 'run_ended') set({ cancelling: false });
@@ -52,7 +62,13 @@ export function handleEngineEvent(event: RoutedAgentEvent): void {
 
 export function mirrorEngineStatus(status: UiEngineStatus): void {
   if (typeof status?.state !== 'string') return;
-  set({ engineUiState: status.state, engineLastStartError: status.lastStartError ?? null });
+  const isLost = status.state === 'no-engine' && get().engineStatus === 'running';
+  set({
+    engineUiState: status.state,
+    engineLastStartError: status.lastStartError ?? null,
+    // The next message starts it again.
+    ...(isLost && { engineStatus: 'idle' }),
+  });
 }
 
 /** A question of one app must not stay answerable over another app's pane. */

@@ -12,22 +12,27 @@ import {
   type FileReference,
   filesSinceLastText,
 } from './attachments.ts';
-import { noRun, useKivoAgentBridge } from './bridge-store.ts';
+import { noRun, pickTalkState, useKivoAgentBridge } from './bridge-store.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { startEngine } from './engine-start.ts';
 import { commentSafeJson, errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
-import { forgetRun, recallRun, rememberRun } from './run-in-flight.ts';
+import { type KeptWork, keepWork } from './kept-work.ts';
 import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
 
 export const CHAT_RUN_STALL_MS = 300_000;
+/** A crash takes at most the text of so long. */
+const SAVE_EVERY_MS = 5_000;
 
 /** The run in flight, with what its events add up to. */
 export interface CurrentRun extends PendingRun {
   text: string;
   /** Up to where `text` was searched for markers. */
   scannedTo: number;
-  eventCount: number;
+  /** The number of its last event that this page has taken in. */
+  heard: number;
+  /** Events up to this number were dealt with before the page was reloaded. */
+  shown: number;
   gotAppReadyMarker: boolean;
 }
 
@@ -39,6 +44,7 @@ let current: CurrentRun | null = null;
 let pausedAppId = '';
 let queue: PendingRun[] = [];
 let stallTimer: ReturnType<typeof setTimeout> | undefined;
+let saveTimer: ReturnType<typeof setInterval> | undefined;
 
 export const getCurrentRun = () => current;
 
@@ -211,22 +217,45 @@ export function armRunWatchdog(): void {
   }, CHAT_RUN_STALL_MS);
 }
 
-/** The run is over: repairs go first, then what waits. */
-export function finishRun(): void {
+/** The run is over: repairs go first, then what waits. True when something follows. */
+export function finishRun(): boolean {
   forgetCurrentRun();
-  if (!feedback.drain()) startNextRun();
+  return feedback.drain() || startNextRun();
 }
 
-/** Waits again for the answer that the page was waiting for when it was reloaded. */
-export function resumeRunAfterReload(isEngineWorking: boolean): void {
-  if (current) return;
-  const run = recallRun();
-  if (run && isEngineWorking) followRun(run);
-  else forgetRun();
+/** The work of this moment, for a page that goes on with it. */
+keepWork(() => ({
+  run: current && withoutMessage(current),
+  shown: current ? Math.max(current.heard, current.shown) : 0,
+  turn: chat().getTurn(current?.agentId ?? ''),
+  queue,
+  pausedAppId,
+  state: pickTalkState(get()),
+}));
+
+const withoutMessage = ({ runId, appId, op, agentId, source }: PendingRun): PendingRun => ({
+  runId,
+  appId,
+  op,
+  agentId,
+  source,
+  message: '',
+});
+
+/** Goes on with what an earlier page worked at; answers the run that it waited for. */
+export function takeUpWork(work: KeptWork): CurrentRun | null {
+  pausedAppId = work.pausedAppId;
+  queue = [...work.queue, ...queue];
+  set(work.state);
+  if (!work.run || current) return null;
+  const run = followRun(work.run, work.shown);
+  set(work.state);
+  chat().resumeTurn(run.agentId, work.turn);
+  return run;
 }
 
-function followRun(run: PendingRun): CurrentRun {
-  const followed = { ...run, text: '', scannedTo: 0, eventCount: 0, gotAppReadyMarker: false };
+function followRun(run: PendingRun, shown = 0): CurrentRun {
+  const followed = { ...run, text: '', scannedTo: 0, heard: 0, shown, gotAppReadyMarker: false };
   current = followed;
   if (run.appId === pausedAppId) pausedAppId = '';
   set({
@@ -239,8 +268,8 @@ function followRun(run: PendingRun): CurrentRun {
     resumableAppId: null,
     pausedForUser: Boolean(pausedAppId),
   });
-  chat().markNewTurn(run.agentId);
   armRunWatchdog();
+  saveTimer = setInterval(() => chat().save(), SAVE_EVERY_MS);
   return followed;
 }
 
@@ -249,7 +278,8 @@ function startRun(run: PendingRun): void {
   // What is said next settles an open question, also when it was queued before the question came.
   takeQuestionOf(run.agentId);
   const started = followRun(run);
-  rememberRun(run);
+  chat().markNewTurn(run.agentId);
+  chat().save();
   if (run.op === 'create' || run.op === 'update') {
     useBuildProgress
       .getState()
@@ -273,26 +303,45 @@ function startRun(run: PendingRun): void {
       locale: useUIStore.getState().locale,
       ...(runContext !== undefined && { runContext }),
     })
-    .catch((error) => {
-      console.error('[KivoAgent] run error:', error);
-      const text = error instanceof Error ? error.message : String(error);
-      const payload = commentSafeJson({ error: text, recoverable: true });
-      const content = `<!--KIVOAGENT_ERROR:${payload}-->`;
-      chat().addMessage(agentId, { role: 'assistant', content });
-      if (current !== started) return;
-      forgetCurrentRun();
-      startNextRun(60);
-    });
+    .then(
+      (reply) => endWithReply(started, reply),
+      (error) => failRun(started, error),
+    );
 }
 
-function startNextRun(delayMs = 0): void {
-  if (queue.length === 0) return;
-  const start = () => {
+/** A run that was cut off says no more, and yet it is over. */
+export function endWithReply(run: CurrentRun, reply: { isOver: boolean } | undefined): void {
+  if (reply?.isOver && current === run) finishRun();
+}
+
+export function failRun(run: CurrentRun, error: unknown): void {
+  console.error('[KivoAgent] run error:', error);
+  const text = error instanceof Error ? error.message : String(error);
+  if (text.includes('The desktop is gone')) {
+    // The program has ended; its next start takes the run up.
+    chat().save();
+    return;
+  }
+  const payload = commentSafeJson({ error: text, recoverable: true });
+  const content = `<!--KIVOAGENT_ERROR:${payload}-->`;
+  chat().addMessage(run.agentId, { role: 'assistant', content });
+  if (current !== run) return;
+  // The engine itself may be lost. Starting one that runs changes nothing.
+  set({ engineStatus: 'idle' });
+  forgetCurrentRun();
+  startNextRun(60);
+}
+
+export function startNextRun(delayMs = 0): boolean {
+  if (queue.length === 0) return false;
+  const start = async () => {
+    if (!isEngineReady()) await ensureEngine();
     const next = get().sending ? undefined : queue.shift();
     if (next) startRun(next);
   };
   if (delayMs > 0) setTimeout(start, delayMs);
-  else start();
+  else void start();
+  return true;
 }
 
 function abandonCurrentRun(): void {
@@ -305,9 +354,10 @@ function abandonCurrentRun(): void {
 
 function forgetCurrentRun(): void {
   clearTimeout(stallTimer);
+  clearInterval(saveTimer);
   current = null;
-  forgetRun();
   set(noRun);
+  chat().save();
 }
 
 function stopStalledRun(run: CurrentRun): void {
@@ -327,11 +377,15 @@ function stopStalledRun(run: CurrentRun): void {
   startNextRun(80);
 }
 
-async function ensureEngine(): Promise<boolean> {
+function isEngineReady(): boolean {
   const { engineStatus, _configVersion, _engineConfigVersion } = get();
-  const isStale = _configVersion !== _engineConfigVersion;
-  if (engineStatus === 'running' && !isStale) return true;
-  if (isStale) {
+  return engineStatus === 'running' && _configVersion === _engineConfigVersion;
+}
+
+async function ensureEngine(): Promise<boolean> {
+  if (isEngineReady()) return true;
+  const { _configVersion, _engineConfigVersion } = get();
+  if (_configVersion !== _engineConfigVersion) {
     console.log(
       `[KivoAgent:dispatchRun] config stale (v${_engineConfigVersion} → v${_configVersion}), restarting engine`,
     );
@@ -341,7 +395,7 @@ async function ensureEngine(): Promise<boolean> {
 
 function startFailure() {
   const { errorMessage, engineUiState } = get();
-  const isKeyMissing = engineUiState === 'no-apikey' || engineUiState === 'auth-failed';
+  const isKeyMissing = ['no-config', 'no-apikey', 'auth-failed'].includes(engineUiState);
   return {
     error: errorMessage || (isKeyMissing ? 'API key not configured' : 'Engine failed to start'),
     code: isKeyMissing ? 'authentication_error' : undefined,

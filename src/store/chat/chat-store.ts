@@ -12,7 +12,12 @@ import {
   shouldDropStoredMessage,
 } from './message.ts';
 import { createNoticeSlice, type NoticeSlice } from './notice-slice.ts';
-import { loadPersistedMessages, persistMessages } from './persistence.ts';
+import {
+  areStoredMessagesBehind,
+  loadPersistedMessages,
+  persistMessages,
+  persistNewestMessages,
+} from './persistence.ts';
 import { appendStreamedText, findTextTarget, isCard, replaceMessage } from './stream-text.ts';
 
 export const RENDER_WINDOW_DEFAULT = 80;
@@ -21,9 +26,19 @@ export const RENDER_WINDOW_EXPAND_STEP = 50;
 type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
   Partial<Pick<ChatMessage, 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource'>>;
 
+/** How far the streamed text of a chat's running turn has come. */
+export interface ChatTurn {
+  isNew: boolean;
+  messageId: string | undefined;
+  pendingSuffix: string;
+}
+
 export interface MessageSlice {
   messagesByAgent: BucketMap;
   hydrated: boolean;
+  /** The stored chats lack what was said last; the agent's own transcript has it. */
+  isBehind: boolean;
+  isStorageFull: boolean;
   renderWindowByAgent: Record<string, number>;
   /** The next streamed text of these buckets starts a new bubble. */
   newTurnByAgent: Record<string, boolean>;
@@ -37,6 +52,9 @@ export interface MessageSlice {
   addMessage(bucketId: string, message: NewMessage): void;
   appendDelta(bucketId: string, text: string): void;
   markNewTurn(bucketId: string): void;
+  getTurn(bucketId: string): ChatTurn;
+  /** Goes on with a turn that began before the page was reloaded. */
+  resumeTurn(bucketId: string, turn: ChatTurn): void;
   /** The final text of a turn; it never overwrites a user's message or a card. */
   updateLastMessage(bucketId: string, text: string | null | undefined): void;
   addFileToLastMessage(bucketId: string, file: ChatFileAttachment): void;
@@ -57,6 +75,10 @@ export interface MessageSlice {
   setMessages(bucketId: string, messages: ChatMessage[]): void;
   clearMessages(bucketId: string): void;
   hydrateFromStorage(): void;
+  /** Stores all chats as they are now. */
+  save(): void;
+  /** Lets go of older messages in the storage, not on the screen, until the rest fits. */
+  saveNewest(): void;
 }
 
 export type ChatState = MessageSlice & NoticeSlice & ComposerSlice;
@@ -70,7 +92,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     set(({ messagesByAgent }) => ({
       messagesByAgent: { ...messagesByAgent, [bucketId]: messages },
     }));
-  const save = () => persistMessages(get().messagesByAgent);
+  const save = () => get().save();
   const newAssistantMessage = (fields: Partial<ChatMessage>): ChatMessage => ({
     id: newMessageId(),
     role: 'assistant',
@@ -84,6 +106,8 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     ...createComposerSlice(set, get, store),
     messagesByAgent: { [MAIN_CHAT_BUCKET]: [] },
     hydrated: false,
+    isBehind: false,
+    isStorageFull: false,
     renderWindowByAgent: {},
     newTurnByAgent: {},
     pendingSuffixByAgent: {},
@@ -141,6 +165,23 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       set(({ newTurnByAgent, turnMessageByAgent }) => ({
         newTurnByAgent: { ...newTurnByAgent, [bucketId]: true },
         turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: undefined },
+      }));
+    },
+
+    getTurn(bucketId) {
+      const { newTurnByAgent, turnMessageByAgent, pendingSuffixByAgent } = get();
+      return {
+        isNew: newTurnByAgent[bucketId] ?? false,
+        messageId: turnMessageByAgent[bucketId],
+        pendingSuffix: pendingSuffixByAgent[bucketId] ?? '',
+      };
+    },
+
+    resumeTurn(bucketId, { isNew, messageId, pendingSuffix }) {
+      set(({ newTurnByAgent, turnMessageByAgent, pendingSuffixByAgent }) => ({
+        newTurnByAgent: { ...newTurnByAgent, [bucketId]: isNew },
+        turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: messageId },
+        pendingSuffixByAgent: { ...pendingSuffixByAgent, [bucketId]: pendingSuffix },
       }));
     },
 
@@ -238,11 +279,32 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     hydrateFromStorage() {
       if (get().hydrated) return;
       const stored = Object.entries(loadPersistedMessages()).filter(([, list]) => list.length > 0);
-      set(({ messagesByAgent }) => ({
+      const { messagesByAgent } = get();
+      // Whoever was faster than the storage keeps the message.
+      const merged = stored.map(([bucketId, list]) => [
+        bucketId,
+        [...list, ...(messagesByAgent[bucketId] ?? [])],
+      ]);
+      const isEarly = Object.values(messagesByAgent).some((list) => list.length > 0);
+      set({
         hydrated: true,
-        messagesByAgent: { ...messagesByAgent, ...Object.fromEntries(stored) },
-      }));
+        isBehind: areStoredMessagesBehind(),
+        messagesByAgent: { ...messagesByAgent, ...Object.fromEntries(merged) },
+      });
+      if (isEarly) save();
       console.log(`[chat-store] hydrated ${stored.length} chats`);
+    },
+
+    save() {
+      const { hydrated, messagesByAgent, isStorageFull } = get();
+      // Before that, almost nothing would take the place of everything.
+      if (!hydrated) return;
+      const isSaved = persistMessages(messagesByAgent);
+      if (isSaved === isStorageFull) set({ isStorageFull: !isSaved });
+    },
+
+    saveNewest() {
+      set({ isStorageFull: !persistNewestMessages(get().messagesByAgent) });
     },
   };
 });

@@ -12,7 +12,7 @@ import {
   type UpdateDiffData,
   updateDiffContent,
 } from './message.ts';
-import { persistA2AMirror, persistMessages } from './persistence.ts';
+import { persistA2AMirror } from './persistence.ts';
 
 export interface NoticeSlice {
   /** Returns the new message's id. */
@@ -36,7 +36,7 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     set(({ messagesByAgent }) => ({
       messagesByAgent: { ...messagesByAgent, [bucketId]: next(messagesByAgent[bucketId] ?? []) },
     }));
-    persistMessages(get().messagesByAgent);
+    get().save();
   };
   const notifyOnce = (key: string, bucketId: string, text: string, name: string) => {
     if (notifiedInstalls.has(key)) return;

@@ -1,4 +1,5 @@
 import { trimActivitiesForPersistence } from '@kivostrell/ui/narrative';
+import { readPreference, writePreference } from '../ui/preferences.ts';
 import {
   type BucketMap,
   type ChatMessage,
@@ -8,6 +9,8 @@ import {
 } from './message.ts';
 
 const STORAGE_KEY = 'kivostrell-chat-messages';
+/** Written with the chats and gone when they could not be: then they are behind the agent's. */
+export const WORK_KEY = 'kivoagent-work';
 export const MAX_PERSISTED_MESSAGES = 200;
 
 const shownOnlyPrefixes = [
@@ -24,15 +27,41 @@ export function shouldPersistMessagesInThisFrame(): boolean {
   return !IS_TOP_FRAME || Boolean(globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__);
 }
 
-export function persistMessages(buckets: BucketMap): void {
-  if (!shouldPersistMessagesInThisFrame()) return;
+let keptPerChat = MAX_PERSISTED_MESSAGES;
+let onSaved = () => {};
+/** Told after each write, for what must be stored at the same moment. */
+export const setSavedListener = (listener: () => void) => {
+  onSaved = listener;
+};
+
+/** False when the storage takes no more; what it held before stays. */
+export function persistMessages(buckets: BucketMap): boolean {
+  if (!shouldPersistMessagesInThisFrame()) return true;
   const stored: BucketMap = {};
   for (const [bucketId, messages] of Object.entries(buckets)) {
-    const kept = messages.filter(isStored).slice(-MAX_PERSISTED_MESSAGES).map(storedForm);
+    const kept = messages.filter(isStored).slice(-keptPerChat).map(storedForm);
     if (kept.length > 0) stored[bucketId] = kept;
   }
-  writeStored(stored);
+  const isSaved = writeStored(stored);
+  if (isSaved) onSaved();
+  else writePreference(WORK_KEY, null);
+  return isSaved;
 }
+
+/** Stores only so many of each chat's newest messages that they fit. */
+export function persistNewestMessages(buckets: BucketMap): boolean {
+  while (keptPerChat > 1) {
+    keptPerChat = Math.ceil(keptPerChat / 2);
+    if (persistMessages(buckets)) return true;
+  }
+  return false;
+}
+
+/** The agent knows of messages that are not stored here. */
+export const areStoredMessagesBehind = () =>
+  shouldPersistMessagesInThisFrame() &&
+  readPreference(STORAGE_KEY) !== null &&
+  readPreference(WORK_KEY) === null;
 
 /** A value that can't be read back counts as empty; the next write replaces it. */
 export function loadPersistedMessages(): BucketMap {
@@ -94,11 +123,13 @@ function readStored(): BucketMap {
   return text ? (JSON.parse(text) as BucketMap) : {};
 }
 
-function writeStored(buckets: BucketMap): void {
+function writeStored(buckets: BucketMap): boolean {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify(buckets));
+    return true;
   } catch {
     // Full or unavailable: memory keeps working and the last stored value stays.
+    return false;
   }
 }
 

@@ -30,6 +30,16 @@ export function mapLLMMessagesToChatMessages(
   return mapped;
 }
 
+/** What was said last to this question, if it was the last one. */
+export function lastAnswer(messages: readonly ChatMessage[], question: string): string {
+  const asked = messages.findLastIndex(({ role }) => role === 'user');
+  if (messages[asked]?.content !== question.trim()) return '';
+  return messages
+    .slice(asked + 1)
+    .map(({ content }) => content)
+    .join('\n\n');
+}
+
 function textOf(content: unknown): string {
   if (typeof content === 'string') return content;
   if (!Array.isArray(content)) return '';

@@ -1,9 +1,10 @@
 // The engine's chat sessions of one app. The engine alone decides which session is active.
 import { create } from 'zustand';
+import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../chat/message.ts';
-import { mapLLMMessagesToChatMessages, type RawLLMMessage } from './history.ts';
+import { lastAnswer, mapLLMMessagesToChatMessages, type RawLLMMessage } from './history.ts';
 
 export interface SessionEntry {
   sessionId: string;
@@ -72,8 +73,11 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       }
       const { activeSessionId } = listed;
       set({ ...listed, loading: false });
-      const isEmpty = chat().getMessages(MAIN_CHAT_BUCKET).length === 0;
-      if (activeSessionId && (appId !== previousAppId || isEmpty)) {
+      const { getMessages, isBehind } = chat();
+      const isOutdated =
+        appId !== previousAppId || isBehind || getMessages(MAIN_CHAT_BUCKET).length === 0;
+      if (activeSessionId && isOutdated && !isAnswering()) {
+        useChatStore.setState({ isBehind: false });
         await replayIfActive(appId, activeSessionId, () => {
           const now = get();
           return now.currentAppId === appId && now.activeSessionId === activeSessionId;
@@ -169,6 +173,18 @@ export async function hydrateSessionHistoryIntoChat(options: {
   return true;
 }
 
+/** What the engine's transcript holds as the answer to the chat's last question. */
+export async function readLastAnswer(appId: string, agentId: string): Promise<string> {
+  const { activeSessionId } = await listSessions(appId);
+  if (!activeSessionId) return '';
+  const answer = await desktopAPI()?.kivoagentSessionHistory?.(appId, activeSessionId);
+  const question = chat()
+    .getMessages(agentId)
+    .findLast(({ role }) => role === 'user');
+  if (!answer?.ok || !question) return '';
+  return lastAnswer(mapLLMMessagesToChatMessages(answer.messages, ''), question.content);
+}
+
 async function listSessions(appId: string) {
   const answer = await desktopAPI()?.kivoagentSessionList?.(appId);
   return {
@@ -191,7 +207,12 @@ async function loadHistoryIntoChat(
   bucketId: string,
   isStillActive: () => boolean,
 ): Promise<void> {
-  let messages: RawLLMMessage[] | undefined;
+  const replaced = new Set(
+    chat()
+      .getMessages(bucketId)
+      .map(({ id }) => id),
+  );
+  let messages: RawLLMMessage[] = [];
   try {
     const answer = await desktopAPI()?.kivoagentSessionHistory?.(appId, sessionId);
     if (answer?.ok) messages = answer.messages;
@@ -199,9 +220,16 @@ async function loadHistoryIntoChat(
     // An unreadable history shows as an empty chat, like a missing one.
   }
   if (!isStillActive()) return;
-  if (messages) {
-    chat().setMessages(bucketId, mapLLMMessagesToChatMessages(messages, sessionId));
-  } else {
-    chat().clearMessages(bucketId);
-  }
+  // Whoever wrote in the meantime keeps the message.
+  const added = chat()
+    .getMessages(bucketId)
+    .filter(({ id }) => !replaced.has(id));
+  const history = mapLLMMessagesToChatMessages(messages, sessionId);
+  chat().setMessages(bucketId, [...history, ...added]);
+}
+
+/** The engine's transcript knows of a run's work only later. */
+function isAnswering(): boolean {
+  const { sending, activeAgentId } = useKivoAgentBridge.getState();
+  return sending && activeAgentId === MAIN_CHAT_BUCKET;
 }
