@@ -1,6 +1,12 @@
 // What the agent did in a turn, step by step.
-import { applyNoiseBudget, type ChatActivity, STATUS_ICON } from '@kivostrell/ui/narrative';
+import {
+  applyNoiseBudget,
+  type ChatActivity,
+  STATUS_ICON,
+  STATUS_LABEL,
+} from '@kivostrell/ui/narrative';
 import { useState } from 'react';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 
 interface ActivityListProps {
   activities: ChatActivity[];
@@ -41,16 +47,23 @@ export function ActivityList({ activities, budget = 3, standalone = false }: Act
 }
 
 function ActivityRow({ activity }: { activity: ChatActivity }) {
+  const locale = useUIStore((state) => state.locale);
   const [isOpen, setOpen] = useState(false);
   const { status, title, type } = activity;
   const detail = type === 'narration' ? undefined : activity.detail || activity.summary;
   const elapsedMs = elapsedTime(activity);
   const row = (
     <>
-      <span className={`activity-icon ${status === 'running' ? 'pulsing' : ''}`}>
+      <span
+        role="img"
+        aria-label={STATUS_LABEL[status][locale]}
+        className={`activity-icon ${status === 'running' ? 'pulsing' : ''}`}
+        data-status={status}
+      >
         {STATUS_ICON[status]}
       </span>
-      <span className="truncate">{title}</span>
+      <span className="activity-title">{title}</span>
+      {detail && !isOpen && <span className="activity-preview">{firstLine(detail)}</span>}
       {elapsedMs > 0 && <span className="activity-time">{formatElapsed(elapsedMs)}</span>}
     </>
   );
@@ -69,6 +82,8 @@ function ActivityRow({ activity }: { activity: ChatActivity }) {
     </>
   );
 }
+
+const firstLine = (text: string) => text.trimStart().split('\n', 1)[0];
 
 function elapsedTime({ type, elapsedMs, startedAt, endedAt }: ChatActivity): number {
   if (type === 'narration') return 0;

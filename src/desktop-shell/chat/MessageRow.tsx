@@ -1,5 +1,5 @@
 // One row of the list: a whole message, or a part of a long one.
-import { memo, Suspense } from 'react';
+import { memo, Suspense, useState } from 'react';
 import { desktopAPI } from '../../desktop-api.ts';
 import type { ChatMessage } from '../../store/chat/message.ts';
 import { useT } from '../../store/ui/ui-store.ts';
@@ -10,6 +10,7 @@ import { InlineFile } from './InlineFile.tsx';
 import type { MessageRow as Row } from './list/chat-rows.ts';
 import { ImageOmittedBadge, PartialBadge } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
+import { creationTime } from './message-age.ts';
 import { readElementTags } from './text/element-tags.ts';
 import { copiedText } from './text/message-text.ts';
 import { copyText, useCopy } from './use-copy.ts';
@@ -19,10 +20,16 @@ interface MessageRowProps {
   isStreaming: boolean;
 }
 
+const newMs = 500;
+
 export const MessageRow = memo(function MessageRow({ row, isStreaming }: MessageRowProps) {
-  const { message, card, segment, isFirst, isLast, isGrouped, showTimestamp } = row;
+  const { message, card, segment, isFirst, isLast, isGrouped } = row;
   const { role, badges, attachment, attachments } = message;
   const isFile = attachment || attachments?.length;
+  // A row that scrolls into sight must not fade in.
+  const [isNew] = useState(() => Date.now() - (creationTime(message.id) ?? 0) < newMs);
+  // The status row stands in its place until the answer is complete.
+  const showsTime = isLast && !isFile && row.showTimestamp && !isStreaming;
   return (
     <div
       className="message-row"
@@ -30,6 +37,7 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
       data-first={isFirst}
       data-last={isLast}
       data-grouped={isFirst && isGrouped}
+      data-new={isFirst && isNew}
     >
       {isFirst && <Opening message={message} />}
       {isFile ? (
@@ -49,14 +57,12 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
             </Suspense>
           )}
           {segment && <MessageBody segment={segment} isStreaming={isStreaming && isLast} />}
-          {isLast && <Additions message={message} isStandalone={!segment} />}
+          {isLast && <Additions row={row} />}
         </div>
       )}
       {isLast && badges?.image_omitted && <ImageOmittedBadge badge={badges.image_omitted} />}
       {isLast && !isFile && badges?.partial && <PartialBadge />}
-      {isLast && !isFile && showTimestamp && (
-        <TimeRow message={message} canCopy={Boolean(segment)} />
-      )}
+      {showsTime && <TimeRow message={message} canCopy={Boolean(segment)} />}
     </div>
   );
 }, isSameRow);
@@ -75,13 +81,12 @@ function isSameRow(before: MessageRowProps, after: MessageRowProps): boolean {
     one.isLast === other.isLast &&
     one.isGrouped === other.isGrouped &&
     one.showTimestamp === other.showTimestamp &&
-    (!one.isLast || before.isStreaming === after.isStreaming);
+    (!one.isLast || (before.isStreaming === after.isStreaming && one.steps === other.steps));
   return isSamePart && drawnFields.every((field) => one.message[field] === other.message[field]);
 }
 
 const drawnFields = [
   'id',
-  'activities',
   'attachment',
   'attachments',
   'badges',
@@ -119,8 +124,9 @@ function Opening({ message }: { message: ChatMessage }) {
   );
 }
 
-function Additions({ message, isStandalone }: { message: ChatMessage; isStandalone: boolean }) {
-  const { role, files, activities } = message;
+function Additions({ row }: { row: Row }) {
+  const { message, segment, card, steps } = row;
+  const { files } = message;
   return (
     <>
       {files && files.length > 0 && (
@@ -131,9 +137,7 @@ function Additions({ message, isStandalone }: { message: ChatMessage; isStandalo
           ))}
         </div>
       )}
-      {role === 'assistant' && activities && (
-        <ActivityList activities={activities} standalone={isStandalone} />
-      )}
+      <ActivityList activities={steps} standalone={!segment && !card && !files?.length} />
     </>
   );
 }

@@ -1,5 +1,6 @@
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { Logo } from '../Logo.tsx';
 
 const texts = {
   zh: {
@@ -39,8 +40,11 @@ export function KivoAgentWelcomeBubble() {
   const isConfigured = useKivoAgentBridge((state) => state.configured);
   return (
     <div className="welcome">
-      <p className="text-lg font-semibold">{t.title}</p>
-      <p className="text-muted">{t.introduction}</p>
+      <div>
+        <Logo className="mb-3 size-9" />
+        <p className="mb-1 text-lg font-semibold">{t.title}</p>
+        <p className="text-muted">{t.introduction}</p>
+      </div>
       {t.sections.map(([title, items]) => (
         <div key={title}>
           <p className="font-medium">{title}</p>

@@ -1,5 +1,6 @@
 // Files an error that a person sees with the app's runtime errors.
 import { desktopAPI } from '../../../desktop-api.ts';
+import { creationTime } from '../message-age.ts';
 import { isUpstreamApiInstability } from './known-errors.ts';
 
 export interface ShownError {
@@ -34,11 +35,9 @@ export function reportError(messageId: string, shown: ShownError): void {
   api?.logFlushErrors?.().catch(() => {});
 }
 
-/** New messages carry the time of their making in their id; others come from a stored talk. */
-function isFromThisStart(messageId: string): boolean {
-  const [, time = ''] = /^msg-([0-9a-z]+)-/.exec(messageId) ?? [];
-  return Number.parseInt(time, 36) >= Math.floor(performance.timeOrigin);
-}
+/** Other messages come from a stored talk. */
+const isFromThisStart = (messageId: string) =>
+  (creationTime(messageId) ?? 0) >= Math.floor(performance.timeOrigin);
 
 function categorize(error: string, code?: string): Category {
   const categories: Category[] = [

@@ -11,6 +11,8 @@ import type { HighlightReply, HighlightRequest } from './messages.ts';
 
 const page = globalThis as unknown as Worker;
 const theme = createCssVariablesTheme({ name: 'chat', variablePrefix: '--code-' });
+const lineLimitMs = 10_000;
+const longestLine = 5_000;
 const states = new Map<number, GrammarState | undefined>();
 let highlighter: Promise<HighlighterCore> | undefined;
 // One request after the other: each needs the state in which the last one ended.
@@ -38,6 +40,9 @@ async function answer(request: HighlightRequest): Promise<void> {
   const { tokens, grammarState: end } = shiki.codeToTokens(code, {
     lang: language,
     theme: theme.name ?? '',
+    // A line that is given up leaves the rest of the code in its colour, and the first one is slow.
+    tokenizeTimeLimit: lineLimitMs,
+    tokenizeMaxLineLength: longestLine,
     ...(grammarState && { grammarState }),
   });
   states.set(id, end);

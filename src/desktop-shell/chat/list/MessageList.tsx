@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import type { ToolUseEntry } from '../../../bridge/bridge-store.ts';
 import { RENDER_WINDOW_DEFAULT, useChatStore } from '../../../store/chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { FileDownloadCard } from '../FileDownloadCard.tsx';
 import { MessageRow } from '../MessageRow.tsx';
@@ -35,8 +36,11 @@ export function MessageList({ agentId, isAnswering, showsStatus, tools }: Messag
   );
   const turnMessageId = useChatStore((state) => state.turnMessageByAgent[agentId]);
   const [chatRows] = useState(() => new ChatRows());
-  const rows = chatRows.update(messages, count);
+  const [onlyTool, ...otherTools] = Object.keys(tools ?? {});
+  const stepInStatus = showsStatus && otherTools.length === 0 ? onlyTool : undefined;
+  const rows = chatRows.update(messages, count, stepInStatus);
   if (showsStatus) rows.push(statusRow);
+  if (rows.length === 0) return <EmptyChat agentId={agentId} />;
   const context = { streamingId: isAnswering ? turnMessageId : undefined, tools };
   return (
     <RowList<ListRow>
@@ -47,6 +51,16 @@ export function MessageList({ agentId, isAnswering, showsStatus, tools }: Messag
       followKey={messages.findLast(({ role }) => role === 'user')?.id}
       onNearTop={() => useChatStore.getState().expandRenderWindow(agentId)}
     />
+  );
+}
+
+/** A newcomer is greeted; before the stored talk is there, nobody is. */
+function EmptyChat({ agentId }: { agentId: string }) {
+  const isHydrated = useChatStore((state) => state.hydrated);
+  return (
+    <div className="empty-chat">
+      {isHydrated && agentId === MAIN_CHAT_BUCKET && <KivoAgentWelcomeBubble />}
+    </div>
   );
 }
 

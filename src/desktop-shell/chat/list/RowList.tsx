@@ -1,4 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { useT } from '../../../store/ui/ui-store.ts';
+import { Icon } from '../../Icon.tsx';
 import { ListView, type Row } from './list-view.ts';
 
 interface RowListProps<R extends Row> {
@@ -14,6 +16,7 @@ interface RowListProps<R extends Row> {
 /** A list that opens at its end, follows it, and only draws the rows around the visible ones. */
 export function RowList<R extends Row>(props: RowListProps<R>) {
   const { label, rows, estimateHeight, renderRow, followKey, onNearTop } = props;
+  const t = useT();
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const [view] = useState(() => new ListView<R>(estimateHeight, redraw));
   const box = useRef<HTMLDivElement>(null);
@@ -30,26 +33,45 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
     view.onNearTop = onNearTop;
   });
 
+  const returnToEnd = () => {
+    view.showEnd();
+    // The button is about to go.
+    box.current?.focus({ preventScroll: true });
+  };
+
   return (
-    <div
-      ref={box}
-      role="log"
-      aria-label={label}
-      aria-live="off"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the list is scrolled with the keys
-      tabIndex={0}
-      className="message-list"
-    >
-      <div style={{ height: range.above }} />
-      <div ref={content}>
-        {rows.slice(range.first, range.end).map((row) => (
-          <div key={row.key} data-row-key={row.key} className="message-list-row">
-            {renderRow(row)}
-          </div>
-        ))}
+    <div className="message-pane">
+      <div
+        ref={box}
+        role="log"
+        aria-label={label}
+        aria-live="off"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the list is scrolled with the keys
+        tabIndex={0}
+        className="message-list"
+      >
+        <div style={{ height: range.above }} />
+        <div ref={content}>
+          {rows.slice(range.first, range.end).map((row) => (
+            <div key={row.key} data-row-key={row.key} className="message-list-row">
+              {renderRow(row)}
+            </div>
+          ))}
+        </div>
+        <div style={{ height: range.below }} />
+        <div className="message-list-end" />
       </div>
-      <div style={{ height: range.below }} />
-      <div className="message-list-end" />
+      {view.isAway && (
+        <button
+          type="button"
+          className="jump-to-end"
+          title={t.jumpToEnd}
+          aria-label={t.jumpToEnd}
+          onClick={returnToEnd}
+        >
+          <Icon name="arrowUp" className="size-4 rotate-180" />
+        </button>
+      )}
     </div>
   );
 }

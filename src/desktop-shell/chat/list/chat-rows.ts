@@ -1,5 +1,6 @@
 // From a bucket's messages to the rows of the list. A long text becomes several rows, so that only
 // the part of it that is seen is drawn.
+import type { ChatActivity } from '@kivostrell/ui/narrative';
 import type { ChatMessage } from '../../../store/chat/message.ts';
 import { type CardMarker, readCard } from '../cards.ts';
 import {
@@ -16,6 +17,8 @@ export interface MessageRow {
   message: ChatMessage;
   card?: CardMarker;
   segment?: TextSegment;
+  /** What the agent did, without the step that the status row tells of. */
+  steps: ChatActivity[];
   /** The message begins and ends with these rows: they draw what stands above and below its text. */
   isFirst: boolean;
   isLast: boolean;
@@ -30,19 +33,24 @@ export type ListRow =
 
 interface Item {
   message: ChatMessage;
+  steps: ChatActivity[];
   rows: (Pick<MessageRow, 'card' | 'segment'> | Exclude<ListRow, MessageRow>)[];
 }
+
+const noSteps: ChatActivity[] = [];
 
 export class ChatRows {
   private texts = new Map<string, MessageText>();
 
   /** The rows of the newest `count` messages that show anything. */
-  update(messages: readonly ChatMessage[], count: number): ListRow[] {
+  update(messages: readonly ChatMessage[], count: number, stepInStatus?: string): ListRow[] {
     const items: Item[] = [];
     const texts = new Map<string, MessageText>();
     for (let index = messages.length - 1; index >= 0 && items.length < count; index--) {
       for (const message of splitMessage(messages, index).reverse()) {
-        const item = { message, rows: this.readRows(message, index, messages, texts) };
+        const steps = stepsOf(message, stepInStatus);
+        const item = { message, steps, rows: this.readRows(message, index, messages, texts) };
+        if (item.rows.length === 0 && showsWithoutText(message, steps)) item.rows.push({});
         if (item.rows.length > 0) items.unshift(item);
       }
     }
@@ -68,31 +76,34 @@ export class ChatRows {
     const hasAttachments = message.attachment || message.attachments?.length;
     if (hasAttachments) return [{}];
     const card = role === 'assistant' ? readCard(content) : undefined;
-    if (card) return card.Card ? [{ card }] : withoutText(message);
+    if (card) return card.Card ? [{ card }] : [];
     const text = this.texts.get(id) ?? new MessageText(role === 'user');
     texts.set(id, text);
-    const segments = text.update(content);
-    return segments.length > 0 ? segments.map((segment) => ({ segment })) : withoutText(message);
+    return text.update(content).map((segment) => ({ segment }));
   }
 }
 
-/** Steps and files are shown without any text too, and so is whatever a person has sent. */
-function withoutText({ role, activities, files }: ChatMessage): Item['rows'] {
-  return role === 'user' || activities?.length || files?.length ? [{}] : [];
+function stepsOf({ role, activities }: ChatMessage, stepInStatus?: string): ChatActivity[] {
+  if (role === 'user' || !activities) return noSteps;
+  const isTold = ({ id }: ChatActivity) => id === stepInStatus;
+  return activities.some(isTold) ? activities.filter((step) => !isTold(step)) : activities;
 }
+
+/** Steps and files are shown without any text too, and so is whatever a person has sent. */
+const showsWithoutText = ({ role, files }: ChatMessage, steps: ChatActivity[]) =>
+  role === 'user' || steps.length > 0 || Boolean(files?.length);
 
 function splitMessage(messages: readonly ChatMessage[], index: number): ChatMessage[] {
   const message = messages[index];
   if (!message) return [];
   if (message.role !== 'assistant') return [message];
-  if (shouldSuppressAssistantChatMessage(message.content, index, messages)) {
-    return [];
-  }
+  const isSuppressed = shouldSuppressAssistantChatMessage(message.content, index, messages);
+  if (isSuppressed && !message.files?.length) return [];
   return splitGluedFileMarker(message);
 }
 
 function toRows(before: Item | undefined, item: Item, after: Item | undefined): ListRow[] {
-  const { message, rows } = item;
+  const { message, steps, rows } = item;
   const isLikeThis = (other?: Item) =>
     other?.message.role === message.role && other.message.timestamp === message.timestamp;
   return rows.map((row, index) =>
@@ -103,6 +114,7 @@ function toRows(before: Item | undefined, item: Item, after: Item | undefined): 
           kind: 'message',
           key: index > 0 ? `${message.id}/${index}` : message.id,
           message,
+          steps,
           isFirst: index === 0,
           isLast: index === rows.length - 1,
           showTimestamp: !isLikeThis(after),

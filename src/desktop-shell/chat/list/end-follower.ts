@@ -14,6 +14,7 @@ export class EndFollower {
   private readonly box: HTMLElement;
   private lastTop = 0;
   private touchedAt = 0;
+  private leftAt = 0;
   private frame = 0;
 
   constructor(box: HTMLElement) {
@@ -39,17 +40,25 @@ export class EndFollower {
   }
 
   /** Call when the reader uses wheel, key or pointer on the box. */
-  noteTouch(): void {
+  noteTouch(event?: Event): void {
     this.touchedAt = performance.now();
+    // At once: each new line would otherwise break off the browser's gliding to the place asked for.
+    if (event && asksForUp(event) && this.box.scrollTop > 0) {
+      this.isFollowing = false;
+      this.leftAt = this.touchedAt;
+    } else if (event instanceof KeyboardEvent && event.key === 'End') {
+      this.jump();
+    }
   }
 
   /** Call when the box has been scrolled, by whomever. */
   noteScroll(): void {
     const { scrollTop } = this.box;
     const stepUp = this.lastTop - scrollTop;
-    const isTouched = performance.now() - this.touchedAt < intentMs;
+    const now = performance.now();
+    const isTouched = now - this.touchedAt < intentMs;
     if (this.endTop() - scrollTop < 2) {
-      this.isFollowing = true;
+      this.isFollowing = stepUp < 0 || now - this.leftAt > intentMs;
     } else if (stepUp > certainStep || (stepUp > 0 && isTouched)) {
       this.isFollowing = false;
       // A dragged scroll bar tells of its start only.
@@ -70,4 +79,11 @@ export class EndFollower {
   private endTop(): number {
     return this.box.scrollHeight - this.box.clientHeight;
   }
+}
+
+function asksForUp(event: Event): boolean {
+  if (event instanceof WheelEvent) return event.deltaY < 0 && !event.ctrlKey;
+  if (!(event instanceof KeyboardEvent)) return false;
+  const isSpaceUp = event.key === ' ' && event.shiftKey && event.target === event.currentTarget;
+  return isSpaceUp || ['ArrowUp', 'PageUp', 'Home'].includes(event.key);
 }

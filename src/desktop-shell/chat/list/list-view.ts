@@ -19,10 +19,14 @@ export interface Range {
 /** Rows exist this far beyond the visible ones, and are renewed when a third of that is left. */
 const margin = 900;
 const topReach = 300;
+/** Further from the end the list offers a way back to it. */
+const endReach = 200;
 const touches = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'];
 
 export class ListView<R extends Row> {
   onNearTop: () => void = () => {};
+  /** The reader has gone up and left the end behind. */
+  isAway = false;
   private readonly heights = new Map<string, number>();
   private readonly estimateHeight: (row: R) => number;
   private readonly redraw: () => void;
@@ -31,6 +35,7 @@ export class ListView<R extends Row> {
   private follower: EndFollower | undefined;
   /** The row at the upper edge of the box; none while the list stands at its end. */
   private anchorKey: string | undefined;
+  private seenTop = 0;
   private rows: readonly R[] = [];
   private range: Range = { first: 0, end: 0, above: 0, below: 0 };
 
@@ -46,12 +51,13 @@ export class ListView<R extends Row> {
     const follower = new EndFollower(box);
     this.follower = follower;
     const look = () => this.noteScroll(box, follower);
-    const touch = () => follower.noteTouch();
+    const touch = (event: Event) => follower.noteTouch(event);
     box.addEventListener('scroll', look, { passive: true });
     for (const event of touches) box.addEventListener(event, touch, { passive: true });
     const observer = new ResizeObserver(() => {
       this.measure();
       follower.keepUp();
+      this.noteDistance(box, follower);
     });
     observer.observe(box);
     observer.observe(content);
@@ -96,13 +102,22 @@ export class ListView<R extends Row> {
     // Rows that turned out lower than estimated have left a gap.
     const hasGapAbove = range.first > 0 && top > shown.top;
     const hasGapBelow = range.end < rows.length && bottom < shown.bottom;
-    if (hasGapAbove || hasGapBelow) this.redraw();
+    if (!hasGapAbove && !hasGapBelow) return;
+    // The browser may have moved the box since it last told of a scroll.
+    this.anchorAt(this.box.scrollTop);
+    const { first, end } = this.rangeOf(rows);
+    if (first !== range.first || end !== range.end) this.redraw();
+  }
+
+  private anchorAt(top: number): void {
+    this.anchorKey = this.follower?.isFollowing ? undefined : this.rowAt(top)?.key;
   }
 
   private noteScroll(box: HTMLElement, follower: EndFollower): void {
     follower.noteScroll();
     const { scrollTop, scrollHeight, clientHeight } = box;
-    this.anchorKey = follower.isFollowing ? undefined : this.rowAt(scrollTop)?.key;
+    this.seenTop = scrollTop;
+    this.anchorAt(scrollTop);
     if (scrollTop < topReach) this.onNearTop();
     const { first, end, above, below } = this.range;
     const isShortAbove = first > 0 && scrollTop - above < margin / 3;
@@ -110,6 +125,15 @@ export class ListView<R extends Row> {
     const isShortBelow = end < this.rows.length && bottomRoom < margin / 3;
     // At once: the next picture already shows the new place.
     if (isShortAbove || isShortBelow) flushSync(this.redraw);
+    this.noteDistance(box, follower);
+  }
+
+  private noteDistance(box: HTMLElement, { isFollowing }: EndFollower): void {
+    const { scrollTop, scrollHeight, clientHeight } = box;
+    const isAway = !isFollowing && scrollHeight - clientHeight - scrollTop > endReach;
+    if (isAway === this.isAway) return;
+    this.isAway = isAway;
+    this.redraw();
   }
 
   private rowAt(top: number): R | undefined {
@@ -122,7 +146,8 @@ export class ListView<R extends Row> {
 
   /** At its very top a box has no scroll anchoring. */
   private keepPlaceAtTop(box: HTMLElement): void {
-    if (box.scrollTop > 0 || !this.anchorKey) return;
+    const isThere = this.seenTop === 0 && box.scrollTop === 0;
+    if (!isThere || !this.anchorKey) return;
     const row = this.content?.querySelector(`[data-row-key="${CSS.escape(this.anchorKey)}"]`);
     if (row) box.scrollTop = row.getBoundingClientRect().top - box.getBoundingClientRect().top;
   }
