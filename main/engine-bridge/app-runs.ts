@@ -67,7 +67,7 @@ export async function runAppUpdate(
 ): Promise<AppUpdateResult> {
   if (!engine) throw new Error('KivoAgent engine not running');
   const stop = new AbortController();
-  const work = await beginWritingRun(appId, runId, stop.signal);
+  const work = await beginWritingRun(appId, runId, stop);
   let text = '';
   let count = 0;
   let hasEnded = false;

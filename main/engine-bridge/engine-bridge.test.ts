@@ -134,6 +134,34 @@ test('the main chat works in a folder of its own, which is no app', async () => 
   expect(existsSync(resolveAppDir('main-chat'))).toBe(false);
 });
 
+test('the main chat makes and changes apps, and a stop undoes that too', async () => {
+  const id = 'app.local.app-shopping';
+  const page = join(resolveAppDir(id), 'index.html');
+  const talk = (runId: string) =>
+    call('kivoagent:run', { message: 'Go', appId: 'main-chat', op: 'chat', runId, locale: 'en' });
+  turns = [
+    { tools: [write(`apps/${id}/index.html`, 'new')] },
+    {
+      tools: [
+        write(`apps/${id}/manifest.json`, '{"name":"Shopping"}'),
+        { name: 'app_list', input: {} },
+      ],
+    },
+    { text: 'Made.' },
+  ];
+  await talk('m1');
+  expect(readFileSync(page, 'utf8')).toBe('new');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('\\"name\\": \\"Shopping\\"');
+
+  turns = [{ tools: [write(`apps/${id}/index.html`, 'half')] }, { text: 'thinking', end: 'stall' }];
+  const stopped = talk('m2');
+  await vi.waitFor(() => expect(textOf(events)).toContain('thinking'));
+  expect(readFileSync(page, 'utf8')).toBe('half');
+  await call('kivoagent:abort');
+  await stopped;
+  expect(readFileSync(page, 'utf8')).toBe('new');
+});
+
 test('the agent of an app can look at its stable copy, and is told so once', async () => {
   const ask = { name: 'readMainFile', input: { relativePath: 'index.html' } };
   turns = [{ tools: [ask] }, { text: 'None yet.' }, { tools: [ask] }, { text: 'Tea.' }];
@@ -143,7 +171,7 @@ test('the agent of an app can look at its stable copy, and is told so once', asy
   await executeMerge(buildAppLayoutForBranchOps(appId));
   await run('r5');
   const sent = JSON.stringify(server.requests.at(-1)?.body);
-  expect(sent).toContain('call_0_readMainFile","content":"<h1>Tea');
+  expect(sent).toContain('"content":"<h1>Tea</h1>"}],"tools"');
   expect(sent.split('KIVO_BRANCH_READ_MAIN_FILE_PROMPT')).toHaveLength(2);
 });
 

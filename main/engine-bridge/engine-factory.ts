@@ -6,10 +6,12 @@ import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { getFlags } from '../core/flags.ts';
 import { getFileBroker } from '../core/services.ts';
 import { readSystemPrompt, syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
+import { createAppDataProvider } from './app-data-provider.ts';
 import {
   getKivoAgentMemoryDir,
   getKivoAgentSessionDir,
   getKivoAgentWorkspaceDir,
+  getMemoryDbPath,
   getRunDir,
 } from './engine-folders.ts';
 import { createExecProvider } from './exec-provider.ts';
@@ -40,9 +42,11 @@ export async function createEngine(
     ...config,
     sessionDir: getKivoAgentSessionDir(),
     memoryDir: getKivoAgentMemoryDir(),
+    memoryDbPath: getMemoryDbPath(),
     systemPrompt,
     execProvider: createExecProvider(),
     terminalProvider,
+    appDataProvider: createAppDataProvider(),
     pushStore,
   };
   if (getFlags().FILE_BROKER) {

@@ -20,6 +20,11 @@ export function getKivoAgentMemoryDir(): string {
   return folder;
 }
 
+/** Where the inspectors look for it. */
+export function getMemoryDbPath(): string {
+  return join(getKivoAgentWorkspaceDir(), '.kivoagent', 'memory-agent', 'memory-agent.db');
+}
+
 /** Where the engine works on an app's files: its editable copy, or its folder of older versions. */
 export function getEngineAppDir(appId: string): string {
   const appDir = resolveAppDir(appId);

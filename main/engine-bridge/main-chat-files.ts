@@ -7,6 +7,7 @@ import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { resolveInside } from '../app-branch/app-paths.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
+import { runOpContext } from './run-scope.ts';
 
 /** Sends the main chat's files to its folder and all others to the broker of the apps. */
 export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker {
@@ -15,17 +16,28 @@ export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker 
     if (path && path !== folder) return path;
     throw new FileBrokerError('path_denied', `"${relativePath}" is no file of the main chat`);
   };
+  /** The main chat takes an app with its first change to it. */
+  const take = async (appId: string) => {
+    const mayChange = await runOpContext.getStore()?.work?.take(appId);
+    if (mayChange === false) throw new FileBrokerError('io_error', 'The run was stopped.');
+  };
   return {
     getAppRev: async (appId) => (appId === MAIN_CHAT_APP_ID ? 0 : apps.getAppRev(appId)),
     async writeAppFile(change) {
-      if (change.appId !== MAIN_CHAT_APP_ID) return apps.writeAppFile(change);
+      if (change.appId !== MAIN_CHAT_APP_ID) {
+        await take(change.appId);
+        return apps.writeAppFile(change);
+      }
       const path = locate(change.relativePath);
       await mkdir(dirname(path), { recursive: true });
       await atomicWrite(path, change.content);
       return { newAppRev: 0, bytesWritten: Buffer.byteLength(change.content) };
     },
     async deleteAppFile(change) {
-      if (change.appId !== MAIN_CHAT_APP_ID) return apps.deleteAppFile(change);
+      if (change.appId !== MAIN_CHAT_APP_ID) {
+        await take(change.appId);
+        return apps.deleteAppFile(change);
+      }
       await rm(locate(change.relativePath));
       return { newAppRev: 0 };
     },

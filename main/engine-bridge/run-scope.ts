@@ -1,12 +1,15 @@
 // Tells the host tools which run called them. The scope is set by whoever starts a run and follows
 // its work; what the engine or a model says about itself plays no part.
 import { AsyncLocalStorage } from 'node:async_hooks';
+import type { WritingRun } from './writing-run.ts';
 
 export interface RunOpContextStore {
   op: string;
   appId?: string | undefined;
   sessionId?: string | undefined;
   runContext?: unknown;
+  /** What the run has changed so far, to be kept or undone with it. */
+  work?: WritingRun;
 }
 
 /** Empty for work that belongs to no scoped run. */

@@ -97,7 +97,7 @@ async function run(
     send,
   );
 
-  const work = await beginWritingRun(appId, runId, stop.signal);
+  const work = await beginWritingRun(appId, runId, stop);
   let hasEnded = false;
   let hasFailed = false;
   try {
@@ -114,7 +114,7 @@ async function run(
       canConfirm: true,
       signal: stop.signal,
     });
-    const scope = { op, appId, runContext: request.runContext };
+    const scope = { op, appId, runContext: request.runContext, work };
     for await (const event of inScope(events, () => scope)) {
       logEvent(event);
       if (hasEnded) {

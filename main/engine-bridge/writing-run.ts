@@ -1,6 +1,7 @@
-// A run that may change an app's files: one at a time for each app, and undone when it fails.
+// A run that may change apps: one at a time for each app, and undone when it fails.
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { getAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { beginAppWork } from '../app-branch/app-work.ts';
 import {
   scanAndRollbackOrphans,
   snapshotBegin,
@@ -8,38 +9,78 @@ import {
   snapshotRollback,
 } from './kivo-snapshot.ts';
 
-export interface WritingRun {
-  /** Keeps or undoes the run's work and lets the app's next run begin. Later calls do nothing. */
-  settle(hasFailed: boolean): Promise<void>;
-}
+type EndTurn = () => void;
 
 /** For each app the end of the last run that asked for a turn. */
 const turns = new Map<string, Promise<void>>();
 
-/** Resolves when the run may write. A run aborted before its turn gets no right to write. */
+/** Resolves when the run may write. The main chat has no app: it takes those that it changes. */
 export async function beginWritingRun(
   appId: string,
   runId: string,
-  signal: AbortSignal,
+  stop: AbortController,
 ): Promise<WritingRun> {
-  if (appId === MAIN_CHAT_APP_ID) return { settle: async () => {} };
-  const endTurn = await takeTurn(sanitizeAppId(appId).toLowerCase(), signal);
-  if (signal.aborted) {
-    endTurn();
-    return { settle: async () => {} };
+  const run = new WritingRun(runId, stop);
+  if (appId !== MAIN_CHAT_APP_ID) await run.take(appId);
+  return run;
+}
+
+export class WritingRun {
+  readonly #runId: string;
+  readonly #stop: AbortController;
+  /** Nothing stands for an app that the run did not get before it was aborted. */
+  readonly #apps = new Map<string, Promise<EndTurn | undefined>>();
+  #isSettled = false;
+
+  constructor(runId: string, stop: AbortController) {
+    this.#runId = runId;
+    this.#stop = stop;
   }
-  await undoRunsOfLastProcess();
-  await snapshotBegin(appId, runId);
-  let isSettled = false;
-  return {
-    async settle(hasFailed) {
-      if (isSettled) return;
-      isSettled = true;
-      if (hasFailed) await snapshotRollback(appId, runId);
-      else await snapshotCommit(appId, runId);
+
+  /** Waits until the app is free for this run, and says whether the run may change it. */
+  async take(appId: string): Promise<boolean> {
+    const id = sanitizeAppId(appId);
+    let taken = this.#apps.get(id);
+    if (!taken) {
+      // Two runs that each have what the other one needs would wait for ever.
+      if (this.#apps.size > 0 && turns.has(id.toLowerCase())) {
+        throw new Error(`APP_BUSY: ${appId} is being changed by another run. Try it later.`);
+      }
+      taken = this.#begin(id);
+      this.#apps.set(id, taken);
+    }
+    return (await taken) !== undefined;
+  }
+
+  async #begin(appId: string): Promise<EndTurn | undefined> {
+    const stop = this.#stop;
+    const endTurn = await takeTurn(appId.toLowerCase(), stop.signal);
+    if (stop.signal.aborted) {
       endTurn();
-    },
-  };
+      return undefined;
+    }
+    // Whoever moves or deletes the app's copies stops the run first.
+    const endWork = beginAppWork(appId, () => stop.abort());
+    await undoRunsOfLastProcess();
+    await snapshotBegin(appId, this.#runId);
+    return () => {
+      endWork();
+      endTurn();
+    };
+  }
+
+  /** Keeps or undoes the run's work and lets each app's next run begin. Later calls do nothing. */
+  async settle(hasFailed: boolean): Promise<void> {
+    if (this.#isSettled) return;
+    this.#isSettled = true;
+    for (const [appId, taken] of this.#apps) {
+      const endTurn = await taken;
+      if (!endTurn) continue;
+      if (hasFailed) await snapshotRollback(appId, this.#runId);
+      else await snapshotCommit(appId, this.#runId);
+      endTurn();
+    }
+  }
 }
 
 let recovery: Promise<void> | undefined;
@@ -50,7 +91,7 @@ export function undoRunsOfLastProcess(): Promise<void> {
   return recovery;
 }
 
-async function takeTurn(key: string, signal: AbortSignal): Promise<() => void> {
+async function takeTurn(key: string, signal: AbortSignal): Promise<EndTurn> {
   const before = turns.get(key) ?? Promise.resolve();
   const { promise: over, resolve: endTurn } = Promise.withResolvers<void>();
   const last = before.then(() => over);

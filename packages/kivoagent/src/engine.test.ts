@@ -186,7 +186,7 @@ test('a run stops at once by its id, and the others go on', async () => {
 });
 
 test('a question ends the run, and the answer goes on from there', async () => {
-  const { say, server } = await open([
+  const { say, server, engine } = await open([
     {
       tools: [
         { id: 'q1', name: 'ask_user', input: { question: 'Which colour?', choices: ['red'] } },
@@ -205,6 +205,14 @@ test('a question ends the run, and the answer goes on from there', async () => {
   expect(answerOf(await say(answer, { op: 'chat' }))).toBe('Red it is');
   expect(server.requests[1]?.body.messages.at(-1).content).toMatchObject([
     { type: 'tool_result', tool_use_id: 'q1', content: 'red' },
+  ]);
+  const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
+  const history = await engine.getSessionHistory('app.local.try', sessionId);
+  expect(history.map(({ content }) => (content as { text: string }[]).at(-1)?.text)).toEqual([
+    'Paint it',
+    'Which colour?',
+    'red',
+    'Red it is',
   ]);
 });
 

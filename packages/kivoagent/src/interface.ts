@@ -182,17 +182,18 @@ export interface BrowserProvider extends HostProvider {
   dispose?(): Awaitable<void>;
 }
 
+/** What is not there is not offered to the model. */
 export interface AppDataProvider extends HostProvider {
-  queryAppDb(
+  queryAppDb?(
     appId: string,
     sql: string,
     params?: unknown[],
   ): Promise<{ rows: Record<string, unknown>[]; rowCount: number; truncated: boolean }>;
-  listAppStorage(
+  listAppStorage?(
     appId: string,
     keyPrefix?: string,
   ): Promise<{ entries: { key: string; value: string }[]; count: number }>;
-  readAppState(
+  readAppState?(
     appId: string,
     expression: string,
   ): Promise<{ value: string; success: boolean; error?: string }>;
@@ -205,6 +206,7 @@ export interface AppDataProvider extends HostProvider {
       installed: boolean;
     }[];
   }>;
+  /** The folder that holds an app's copies; the editable one is `branch` in it. */
   resolveAppDir(appId: string): Awaitable<string | undefined>;
 }
 

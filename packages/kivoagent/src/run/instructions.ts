@@ -3,6 +3,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RunRequest } from '../interface.ts';
+import { mainChatId } from '../tools/places.ts';
 
 const skillOfOp: Readonly<Record<string, string>> = {
   create: 'kivostrell-build',
@@ -23,7 +24,7 @@ export async function systemInstructions(
   } else {
     const skill = namedSkill(request) ?? skillOfOp[op];
     parts.push(
-      `The app you work on is ${appId}. Its folder is ${appDir}.`,
+      appId === mainChatId ? mainChatPlace(appDir) : appPlace(appId, appDir),
       skill ? await readSkill(workspaceDir, skill) : await listSkills(workspaceDir),
     );
   }
@@ -32,6 +33,12 @@ export async function systemInstructions(
   if (request.appData) parts.push(`The app’s data:\n${JSON.stringify(request.appData)}`);
   return parts.filter(Boolean).join('\n\n');
 }
+
+const appPlace = (appId: string, appDir: string) =>
+  `The app you work on is ${appId}. Your folder is the app’s: ${appDir}.`;
+
+const mainChatPlace = (dir: string) =>
+  `This is the main chat. It belongs to no app. Your folder is ${dir}: what you make for the person outside of apps lies there. Name the files of an app in full, as in \`apps/app.local.app-tea-timer/index.html\`. A new app gets an id that no other app has: \`app.local.app-\` and one to three short English words, joined by hyphens.`;
 
 const usualPrompt =
   'You are the agent of a desktop program in which people build small web apps by talking to you. Work with your tools until the job is done, then say briefly what you did, in the user’s language.';

@@ -12,6 +12,7 @@ import {
   readHistory,
   startLog,
 } from './session-log.ts';
+import { shownHistory } from './shown-history.ts';
 
 interface StoredEntry extends SessionEntry {
   /** Where the log's last context line begins. */
@@ -149,13 +150,7 @@ export class SessionStore {
   }
 
   async history(appId: string, sessionId: string): Promise<HistoryMessage[]> {
-    const lines = await readHistory(this.#logPath(appId, sessionId), sessionId);
-    return lines.flatMap(({ message, partial }) => {
-      if (message.role === 'tool') return [];
-      const content = message.content.filter((part) => part.type === 'text');
-      if (content.length === 0) return [];
-      return [{ role: message.role, content, ...(partial && { partial }) }];
-    });
+    return shownHistory(await readHistory(this.#logPath(appId, sessionId), sessionId));
   }
 
   async append(appId: string, sessionId: string, messages: Message[], partial = false) {

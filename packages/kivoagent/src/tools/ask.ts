@@ -2,17 +2,33 @@
 import { z } from 'zod';
 import { defineTool } from './tool.ts';
 
+const question = z.object({
+  question: z.string().min(1),
+  details: z.string().optional(),
+  choices: z.array(z.string().min(1)).optional().describe('Offered answers, if there are any.'),
+});
+
+const plan = z.object({
+  title: z.string().min(1),
+  summary: z.string().optional(),
+  steps: z
+    .array(
+      z.object({
+        title: z.string().min(1),
+        detail: z.string().optional(),
+        risk: z.enum(['low', 'medium', 'high']).optional(),
+      }),
+    )
+    .min(1),
+});
+
 export const askTools = [
   defineTool({
     name: 'ask_user',
     description:
       'Asks the user one question and waits for the answer. Only for what you cannot find out or decide yourself.',
     phase: 'waiting-user',
-    input: z.object({
-      question: z.string().min(1),
-      details: z.string().optional(),
-      choices: z.array(z.string().min(1)).optional().describe('Offered answers, if there are any.'),
-    }),
+    input: question,
     run: ({ question, details, choices }, { toolCallId, request }) => ({
       gate: {
         type: 'input_request',
@@ -31,19 +47,7 @@ export const askTools = [
     description:
       'Shows the user a plan and waits until it is approved. For larger work, before anything is changed.',
     phase: 'planning',
-    input: z.object({
-      title: z.string().min(1),
-      summary: z.string().optional(),
-      steps: z
-        .array(
-          z.object({
-            title: z.string().min(1),
-            detail: z.string().optional(),
-            risk: z.enum(['low', 'medium', 'high']).optional(),
-          }),
-        )
-        .min(1),
-    }),
+    input: plan,
     run: ({ title, summary, steps }, { toolCallId, request }) => ({
       gate: {
         type: 'plan',
@@ -62,3 +66,21 @@ export const askTools = [
     }),
   }),
 ];
+
+/** What people have read of such a call, as markdown; nothing for any other tool. */
+export function askedText(toolName: string, input: unknown): string | undefined {
+  if (toolName === 'ask_user') {
+    const { data } = question.safeParse(input);
+    return data && [data.question, data.details].filter(Boolean).join('\n\n');
+  }
+  if (toolName === 'set_plan') {
+    const { data } = plan.safeParse(input);
+    const steps = data?.steps.map(({ title, detail }, at) =>
+      [`${at + 1}. ${title}`, detail].filter(Boolean).join(': '),
+    );
+    return (
+      data && [`**${data.title}**`, data.summary, steps?.join('\n')].filter(Boolean).join('\n\n')
+    );
+  }
+  return undefined;
+}

@@ -1,7 +1,14 @@
 // Tools over what the desktop offers: its browser, the apps' data, and looking into running apps.
 import { z } from 'zod';
-import type { BrowserProvider } from '../interface.ts';
-import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
+import type { AppDataProvider, BrowserProvider } from '../interface.ts';
+import {
+  defineTool,
+  type EngineTool,
+  failed,
+  shorten,
+  type ToolCall,
+  type ToolOutput,
+} from './tool.ts';
 
 const json = (value: unknown) => shorten(JSON.stringify(value, null, 1) ?? 'nothing');
 const appId = z.string().min(1).describe('The id of an installed app.');
@@ -59,15 +66,16 @@ export const browserTools = [
   }),
 ];
 
-export const appDataTools = [
-  defineTool({
+/** Each tool under the operation that it needs. */
+export const appDataTools = {
+  listApps: defineTool({
     name: 'app_list',
     description: 'Lists the installed apps.',
     phase: 'reading',
     input: z.object({}),
     run: async (_input, { host }) => json((await host.appDataProvider?.listApps())?.apps),
   }),
-  defineTool({
+  queryAppDb: defineTool({
     name: 'app_db_query',
     description: 'Reads an app’s database with one SELECT statement.',
     phase: 'reading',
@@ -77,25 +85,25 @@ export const appDataTools = [
       params: z.array(z.json()).optional(),
     }),
     run: async ({ app_id, sql, params }, { host }) =>
-      json(await host.appDataProvider?.queryAppDb(app_id, sql, params)),
+      json(await host.appDataProvider?.queryAppDb?.(app_id, sql, params)),
   }),
-  defineTool({
+  listAppStorage: defineTool({
     name: 'app_storage_list',
     description: 'Lists what an app keeps in its key-value storage.',
     phase: 'reading',
     input: z.object({ app_id: appId, prefix: z.string().optional() }),
     run: async ({ app_id, prefix }, { host }) =>
-      json(await host.appDataProvider?.listAppStorage(app_id, prefix)),
+      json(await host.appDataProvider?.listAppStorage?.(app_id, prefix)),
   }),
-  defineTool({
+  readAppState: defineTool({
     name: 'app_state_read',
     description: 'Evaluates a JavaScript expression in the page of a running app.',
     phase: 'probing',
     input: z.object({ app_id: appId, expression: z.string().min(1) }),
     run: async ({ app_id, expression }, { host }) =>
-      json(await host.appDataProvider?.readAppState(app_id, expression)),
+      json(await host.appDataProvider?.readAppState?.(app_id, expression)),
   }),
-];
+} as const satisfies Partial<Record<keyof AppDataProvider, EngineTool>>;
 
 const options = z.record(z.string(), z.json()).default({});
 

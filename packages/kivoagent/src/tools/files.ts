@@ -17,7 +17,7 @@ import {
 } from './tool.ts';
 
 const pathRule =
-  'Relative paths start in the app’s folder; `apps/<app id>/…` names the same folder in full.';
+  'Relative paths start in your folder; `apps/<app id>/…` names a file of an app in full.';
 const longestRead = 100_000;
 const longestFile = 20_000_000;
 

@@ -1,5 +1,5 @@
 // Which tools a run has: those whose host objects are there, and what comes from outside.
-import type { EngineOptions, ToolRouterContext } from '../interface.ts';
+import type { AppDataProvider, EngineOptions, ToolRouterContext } from '../interface.ts';
 import { askTools } from './ask.ts';
 import { codeTool } from './code.ts';
 import { execTool, terminalTools } from './commands.ts';
@@ -21,7 +21,7 @@ export const ownTools: readonly EngineTool[] = [
     ...askTools,
     ...memoryTools,
   ],
-  ...[...browserTools, ...appDataTools, ...debugTools, ...probeTools],
+  ...[...browserTools, ...Object.values(appDataTools), ...debugTools, ...probeTools],
 ];
 
 export async function toolsFor(
@@ -43,7 +43,7 @@ export async function toolsFor(
         ...(host.execProvider ? [execTool, codeTool] : []),
         ...(host.terminalProvider ? terminalTools : []),
         ...(host.browserProvider ? browserTools : []),
-        ...(host.appDataProvider ? appDataTools : []),
+        ...appDataToolsFor(host.appDataProvider),
         ...(host.debugProvider ? debugTools : []),
         ...(host.appProbeProvider ? probeTools : []),
       ];
@@ -55,6 +55,11 @@ export async function toolsFor(
     if (!tools.has(name)) tools.set(name, tool);
   }
   return tools;
+}
+
+function appDataToolsFor(provider: AppDataProvider | undefined): EngineTool[] {
+  const operations = Object.keys(appDataTools) as (keyof typeof appDataTools)[];
+  return operations.filter((name) => provider?.[name]).map((name) => appDataTools[name]);
 }
 
 /** Tools that cannot be listed are missing; the run goes on without them. */
