@@ -1,0 +1,20 @@
+// A stored session as people have read it: what was said, and the questions and plans that stopped a
+// run with the answers to them.
+import type { HistoryMessage } from '../interface.ts';
+import { askedText } from '../tools/ask.ts';
+import type { StoredMessage } from './session-log.ts';
+
+export function shownHistory(lines: readonly StoredMessage[]): HistoryMessage[] {
+  return lines.flatMap(({ message, partial }): HistoryMessage[] => {
+    const texts = message.content.flatMap((part) => {
+      if (part.type === 'text') return part.text;
+      if (part.type === 'tool-call') return askedText(part.toolName, part.input) ?? [];
+      const isAnswer = part.type === 'tool-result' && part.toolName === 'ask_user';
+      return isAnswer && part.output.type === 'text' ? part.output.value : [];
+    });
+    if (texts.length === 0) return [];
+    const role = message.role === 'assistant' ? 'assistant' : 'user';
+    const content = texts.map((text) => ({ type: 'text', text }));
+    return [{ role, content, ...(partial && { partial }) }];
+  });
+}
