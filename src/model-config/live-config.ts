@@ -136,21 +136,13 @@ async function restoreMainProcess(
   api: KivoAgentRuntimeApi | undefined,
   isRouteBack: boolean,
 ): Promise<RestoreStepResult> {
-  const provider = route['kivoagent-provider'];
-  const model = route['kivoagent-model'];
   const setConfig = api?.kivoagentSetConfig;
-  if (!provider || !model || !setConfig) return skippedStep;
+  if (!route['kivoagent-provider'] || !route['kivoagent-model'] || !setConfig) return skippedStep;
   if (!isRouteBack) {
     const error = 'Skipped main process restore because safe-key or localStorage restore failed';
     return { ok: false, skipped: true, error };
   }
-  const patch = engineRouteOf({
-    provider,
-    model,
-    baseUrl: route['kivoagent-base-url'],
-    protocol: route['kivoagent-protocol'],
-    endpointPath: route['kivoagent-endpoint-path'],
-  });
+  const patch = engineRouteOfLive(route);
   if (kivoagentApiKey.readable) patch.apiKey = kivoagentApiKey.value;
   return attemptAsync('main process config', () => setConfig(patch));
 }
@@ -172,6 +164,19 @@ export function engineRouteOf(
     ...(endpointPath && { endpointPath }),
   };
 }
+
+export const engineRouteOfLive = (route: LiveRouteValues): Partial<StartConfig> =>
+  engineRouteOf({
+    provider: route['kivoagent-provider'] ?? '',
+    model: route['kivoagent-model'] ?? '',
+    baseUrl: route['kivoagent-base-url'],
+    protocol: route['kivoagent-protocol'],
+    endpointPath: route['kivoagent-endpoint-path'],
+  });
+
+export const noRoute = Object.fromEntries(
+  CANONICAL_LS_KEYS.map((key) => [key, null]),
+) as LiveRouteValues;
 
 /** Null removes a key. */
 export function writeLiveRoute(values: LiveRouteValues): void {

@@ -5,7 +5,7 @@ import { endpointSuffixes, type Protocol } from '@kivostrell/protocol-proxy/prot
 /** A bare public host serves its API below `/v1`; local servers stand where they are said to. */
 export function toRequestBaseUrl(visibleBaseUrl: string): string {
   const url = URL.parse(visibleBaseUrl);
-  if (!url || isLocalHost(url.hostname)) return visibleBaseUrl;
+  if (!url || isLocalAddress(visibleBaseUrl)) return visibleBaseUrl;
   if (url.pathname === '/') url.pathname = '/v1';
   return url.href.replace(/\/$/, '');
 }
@@ -38,6 +38,12 @@ export const stripVersionPath = (baseUrl: string): string =>
     .trim()
     .replace(/\/+$/, '')
     .replace(/(?<=[^/])\/v1$/i, '');
+
+/** A server on this machine or in the local network; it takes any text as its key. */
+export function isLocalAddress(address: string): boolean {
+  const url = URL.parse(address.trim());
+  return url !== null && isLocalHost(url.hostname);
+}
 
 /** The host with its port, as the owner of a key; empty for a text that is no address. */
 export const hostOf = (url: string | undefined): string => URL.parse(url ?? '')?.host ?? '';

@@ -1,5 +1,5 @@
-import { isLocalHost } from '@kivostrell/protocol-proxy/local-host';
 import { type ReactNode, useState } from 'react';
+import { isLocalAddress } from '../../model-config/route-helpers.ts';
 import { handleKeyChange, useSetupForm, useSetupView } from '../../model-config/setup/index.ts';
 import { useT } from '../../store/ui/ui-store.ts';
 import { Icon } from '../Icon.tsx';
@@ -56,8 +56,5 @@ export function KeyField({ children }: { children?: ReactNode }) {
 /** People who run a model themselves have no key to paste. */
 export function LocalKeyHint({ address }: { address: string }) {
   const t = useT();
-  const url = URL.parse(address.trim());
-  return url && isLocalHost(url.hostname) ? (
-    <p className="text-xs text-muted">{t.localKeyHint}</p>
-  ) : null;
+  return isLocalAddress(address) ? <p className="text-xs text-muted">{t.localKeyHint}</p> : null;
 }

@@ -1,4 +1,5 @@
 // The end of the form: save, what is still missing, and what to do after a failure.
+import { isLocalAddress } from '../../model-config/route-helpers.ts';
 import {
   handleSave,
   handleSkip,
@@ -16,22 +17,29 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
   const view = useSetupView();
   const { saving, saveStatus, testStatus } = form;
   const saveText = saveStatus === 'success' ? t.configured : t.saveAndStart;
-  const advice = testStatus.kind === 'fail' && adviceFor(testStatus.status, t);
+  const advice = testStatus.kind === 'fail' && adviceFor(testStatus.status, form, t);
   return (
     // It stays in sight below a long form, and so do its errors.
-    <div className="sticky bottom-0 -mx-6 -mb-6 flex flex-col gap-3 rounded-b-2xl bg-card px-6 pt-3 pb-5">
+    <div className="sticky bottom-0 -mx-6 -mb-6 flex flex-col gap-3 rounded-b-2xl bg-card px-6 pt-3 pb-5 before:pointer-events-none before:absolute before:inset-x-0 before:bottom-full before:h-5 before:bg-linear-to-t before:from-card">
       <div className="flex gap-3">
         {!embedded && (
           <button type="button" className="quiet-button" onClick={handleSkip}>
             {t.skipSetup}
           </button>
         )}
-        <button type="submit" disabled={!canSave || saving} className="main-button flex-1">
+        <button
+          type="submit"
+          disabled={!canSave}
+          // A disabled one would lose the focus for good.
+          aria-disabled={saving}
+          className="main-button flex-1 aria-disabled:cursor-default aria-disabled:opacity-50"
+        >
           {saving ? '...' : saveText}
         </button>
       </div>
       <p role="status" className="text-center text-xs text-muted empty:hidden">
-        {testStatus.kind === 'testing' && t.testingConnection}
+        {(testStatus.kind === 'testing' || (saving && testStatus.kind === 'idle')) &&
+          t.testingConnection}
         {(testStatus.kind === 'ok' || testStatus.kind === 'slow') && testStatus.message}
         {testStatus.kind === 'idle' && !canSave && !saving && missingText(form, view, t)}
       </p>
@@ -49,7 +57,7 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
               type="button"
               disabled={saving}
               className="quiet-button"
-              onClick={() => handleSave({ embedded })}
+              onClick={() => handleSave({ embedded, isForced: true })}
             >
               {t.saveUnchecked}
             </button>
@@ -61,8 +69,13 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
 }
 
 /** By the status that the address answered with; a refused key is told at its field. */
-function adviceFor(status: number | undefined, t: Translations): string | undefined {
-  if (status === 0) return t.checkConnection;
+function adviceFor(
+  status: number | undefined,
+  { configMode, customBaseUrl }: SetupForm,
+  t: Translations,
+): string | undefined {
+  const isLocal = configMode === 'connection' && isLocalAddress(customBaseUrl);
+  if (status === 0) return isLocal ? t.checkLocalServer : t.checkConnection;
   if (status === 400 || status === 404) return t.checkModel;
   return status === 402 || status === 429 ? t.checkBalance : undefined;
 }

@@ -1,5 +1,6 @@
 // The history of routes that worked. It only shows them; its host fills a form or switches.
 import { useEffect, useState } from 'react';
+import { findLiveConfigId } from '../../model-config/live-saved-config.ts';
 import { loadSavedConfigs, type SavedModelConfig } from '../../model-config/saved-configs.ts';
 import { useT } from '../../store/ui/ui-store.ts';
 import { Icon } from '../Icon.tsx';
@@ -7,8 +8,8 @@ import { metaParts, type SavedConfigMeta, savedConfigMeta } from './saved-config
 
 export interface SavedConfigListProps {
   onSelectConfig(entry: SavedModelConfig): void;
-  /** Without it nothing can be deleted. */
-  onDeleteConfig?(id: string): void;
+  /** Without it nothing can be deleted. The entry in use stays until the list is read again. */
+  onDeleteConfig?(id: string, isInUse: boolean): void;
   /** Two lines for each entry, for a small place. */
   compact?: boolean;
   /** Every change reads the list again. */
@@ -20,7 +21,7 @@ export interface SavedConfigListProps {
 export function SavedConfigList(props: SavedConfigListProps) {
   const { onSelectConfig, onDeleteConfig, compact = false, reloadKey = 0, busyId = null } = props;
   const t = useT();
-  const [entries, setEntries] = useSavedConfigs(reloadKey);
+  const { entries, liveId, dropEntry } = useSavedConfigs(reloadKey);
   if (!entries || (compact && entries.length === 0)) return null;
   if (entries.length === 0) return <p className="text-muted">{t.noSavedConfigs}</p>;
 
@@ -33,6 +34,7 @@ export function SavedConfigList(props: SavedConfigListProps) {
           entry={entry}
           meta={meta}
           title={`${entry.label}\n${metaParts(meta).join(' · ')}`}
+          isInUse={entry.id === liveId}
           isBusy={busyId === entry.id}
           isDisabled={busyId !== null}
           onSelect={() => onSelectConfig(entry)}
@@ -46,8 +48,9 @@ export function SavedConfigList(props: SavedConfigListProps) {
             disabled={busyId !== null}
             className="icon-button absolute top-3 right-3 hover:enabled:text-danger-text! disabled:opacity-50"
             onClick={() => {
-              setEntries(entries.filter(({ id }) => id !== entry.id));
-              onDeleteConfig(entry.id);
+              const isInUse = entry.id === liveId;
+              if (!isInUse) dropEntry(entry.id);
+              onDeleteConfig(entry.id, isInUse);
             }}
           >
             <Icon name="trash" />
@@ -70,21 +73,28 @@ export function SavedConfigList(props: SavedConfigListProps) {
 /** Nothing before the first answer; the list stays while it is read again. */
 function useSavedConfigs(reloadKey: number) {
   const [entries, setEntries] = useState<readonly SavedModelConfig[]>();
+  const [liveId, setLiveId] = useState<string>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key reads the list again
   useEffect(() => {
     let isWanted = true;
-    void loadSavedConfigs().then((loaded) => isWanted && setEntries(loaded));
+    void Promise.all([loadSavedConfigs(), findLiveConfigId()]).then(([loaded, id]) => {
+      if (!isWanted) return;
+      setEntries(loaded);
+      setLiveId(id);
+    });
     return () => {
       isWanted = false;
     };
   }, [reloadKey]);
-  return [entries, setEntries] as const;
+  const dropEntry = (id: string) => setEntries(entries?.filter((entry) => entry.id !== id));
+  return { entries, liveId, dropEntry };
 }
 
 interface EntryProps {
   entry: SavedModelConfig;
   meta: SavedConfigMeta;
   title: string;
+  isInUse: boolean;
   isBusy: boolean;
   isDisabled: boolean;
   hasBin: boolean;
@@ -94,18 +104,23 @@ interface EntryProps {
 const entryClass =
   'w-full cursor-pointer text-left hover:enabled:bg-(--kivo-interactive-hover) disabled:cursor-not-allowed';
 
-function CompactEntry({ entry, meta, title, isBusy, isDisabled, onSelect }: EntryProps) {
+function CompactEntry(props: EntryProps) {
+  const { entry, meta, title, isInUse, isBusy, isDisabled, onSelect } = props;
   return (
     <button
       type="button"
       title={title}
+      aria-current={isInUse}
       disabled={isDisabled}
       onClick={onSelect}
       className={`${entryClass} rounded-lg px-2.5 py-1.5 ${isBusy ? 'cursor-wait!' : 'disabled:opacity-55'}`}
     >
-      <span className="block truncate font-semibold">
-        {isBusy && <span className="text-xs">... </span>}
-        {entry.label}
+      <span className="flex items-center gap-2 font-semibold">
+        <span className="min-w-0 flex-1 truncate">
+          {isBusy && <span className="text-xs">... </span>}
+          {entry.label}
+        </span>
+        {isInUse && <Icon name="check" className="size-4 shrink-0 text-accent-text" />}
       </span>
       <span className="block truncate text-xs text-muted">
         {metaParts({ ...meta, lastUsed: '' }).join(' · ')}
@@ -114,11 +129,14 @@ function CompactEntry({ entry, meta, title, isBusy, isDisabled, onSelect }: Entr
   );
 }
 
-function Card({ entry, meta, title, isBusy, isDisabled, hasBin, onSelect }: EntryProps) {
+function Card(props: EntryProps) {
+  const { entry, meta, title, isInUse, isBusy, isDisabled, hasBin, onSelect } = props;
+  const t = useT();
   return (
     <button
       type="button"
       title={title}
+      aria-current={isInUse}
       disabled={isDisabled}
       onClick={onSelect}
       className={`${entryClass} rounded-xl border border-line bg-card px-4 py-3 disabled:cursor-wait ${isBusy ? '' : 'disabled:opacity-55'}`}
@@ -135,6 +153,7 @@ function Card({ entry, meta, title, isBusy, isDisabled, hasBin, onSelect }: Entr
         <Chip className="font-mono">{meta.route}</Chip>
         <Chip className={entry.hasKey ? 'bg-key-text/12 text-key-text' : ''}>{meta.key}</Chip>
         {meta.lastUsed && <Chip>{meta.lastUsed}</Chip>}
+        {isInUse && <Chip className="bg-accent/12 text-accent-text">{t.configInUse}</Chip>}
       </span>
     </button>
   );

@@ -1,8 +1,9 @@
 // Where people give the agent its model: as a page of its own on the way into the program, and as
 // the model settings inside of it.
 import { Tabs } from '@base-ui/react/tabs';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import {
+  handleDeleteLiveConfig,
   handleDeleteSavedConfig,
   handleSave,
   openSetup,
@@ -13,6 +14,8 @@ import {
   useSetupView,
 } from '../../model-config/setup/index.ts';
 import { useT, useUIStore } from '../../store/ui/ui-store.ts';
+import { ConfirmDialog } from '../ConfirmDialog.tsx';
+import { focusComposer } from '../chat/composer/focus.ts';
 import { Icon } from '../Icon.tsx';
 import { Logo } from '../Logo.tsx';
 import { ConnectionForm } from './ConnectionForm.tsx';
@@ -22,10 +25,18 @@ import { SaveRow } from './SaveRow.tsx';
 
 export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
   useEffect(openSetup, []);
+  const start = useRef<HTMLHeadingElement>(null);
+  // The button that led here is gone, and so is this screen when it closes: the focus goes along.
+  useEffect(() => {
+    start.current?.focus();
+    return () => {
+      if (!document.activeElement || document.activeElement === document.body) focusComposer();
+    };
+  }, []);
   return (
     <div className="h-full overflow-y-auto bg-panel [scrollbar-gutter:stable_both-edges]">
       <div className="mx-auto flex min-h-full w-full max-w-xl flex-col gap-6 px-8 py-10">
-        {embedded ? <SettingsHeader /> : <Welcome />}
+        {embedded ? <SettingsHeader start={start} /> : <Welcome start={start} />}
         <SetupCard embedded={embedded} />
         {embedded && <SavedConfigs />}
       </div>
@@ -33,7 +44,9 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
   );
 }
 
-function Welcome() {
+type Start = { start: RefObject<HTMLHeadingElement | null> };
+
+function Welcome({ start }: Start) {
   const t = useT();
   return (
     <header className="mt-auto flex flex-col items-center gap-2 text-center">
@@ -41,18 +54,22 @@ function Welcome() {
         <Logo className="size-10" />
         Kivo
       </span>
-      <h1 className="text-2xl font-semibold">{t.welcomeTitle}</h1>
+      <h1 ref={start} tabIndex={-1} className="text-2xl font-semibold outline-none">
+        {t.welcomeTitle}
+      </h1>
       <p className="text-muted">{t.welcomeText}</p>
     </header>
   );
 }
 
-function SettingsHeader() {
+function SettingsHeader({ start }: Start) {
   const t = useT();
   return (
     <header className="flex items-start justify-between gap-4">
       <div>
-        <h1 className="text-xl font-semibold">{t.modelSettings}</h1>
+        <h1 ref={start} tabIndex={-1} className="text-xl font-semibold outline-none">
+          {t.modelSettings}
+        </h1>
         <p className="mt-1 text-muted">{t.modelSettingsText}</p>
       </div>
       <button
@@ -76,7 +93,8 @@ function SetupCard({ embedded }: { embedded: boolean }) {
   const [isModelTyped, setModelTyped] = useState(false);
   const isReady = canSave || (mode === 'connection' && isModelTyped);
   const panel = (value: SetupMode, form: ReactNode) => (
-    <Tabs.Panel value={value} className="flex flex-col gap-5 outline-none">
+    // It begins with a control, so it needs no stop of its own.
+    <Tabs.Panel value={value} tabIndex={-1} className="flex flex-col gap-5 outline-none">
       {form}
     </Tabs.Panel>
   );
@@ -121,13 +139,27 @@ const ModeTab = ({ value, children }: { value: SetupMode; children: string }) =>
 function SavedConfigs() {
   const t = useT();
   const version = useSetupForm((form) => form.savedConfigsVersion);
+  const [usedId, askAbout] = useState<string | null>(null);
   return (
     <section className="flex flex-col gap-3">
       <h2 className="font-semibold">{t.savedConfigs}</h2>
       <SavedConfigList
         reloadKey={version}
         onSelectConfig={previewSavedConfig}
-        onDeleteConfig={handleDeleteSavedConfig}
+        onDeleteConfig={(id, isInUse) =>
+          isInUse ? askAbout(id) : void handleDeleteSavedConfig(id)
+        }
+      />
+      <ConfirmDialog
+        isOpen={usedId !== null}
+        title={t.deleteUsedConfig}
+        detail={t.deleteUsedConfigDetail}
+        confirmLabel={t.deleteConfig}
+        cancelLabel={t.cancel}
+        onAnswer={(isConfirmed) => {
+          askAbout(null);
+          if (isConfirmed && usedId) void handleDeleteLiveConfig(usedId);
+        }}
       />
     </section>
   );

@@ -19,7 +19,9 @@ import { SessionRow } from './SessionRow.tsx';
 export function SessionList() {
   const t = useT();
   const { sessions, archivedSessions, activeSessionId } = useSessionStore();
-  const isChatShown = useUIStore((state) => state.selectedAgentId !== null && !state.settingsOpen);
+  const isChatShown = useUIStore(
+    (state) => !state.selectedKivoId && !state.settingsOpen && !state.kivoAgentSettingsOpen,
+  );
   const [focusedId, setFocusedId] = useState<string | null>(null);
   const [deleted, askToDelete] = useState<SessionEntry | null>(null);
   useEngineSessions();

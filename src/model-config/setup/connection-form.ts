@@ -9,7 +9,7 @@ import { stripVersionPath } from '../route-helpers.ts';
 import { change, getForm, untested } from './change.ts';
 import { initialProbe } from './form.ts';
 import { dropModelList, runFetchCustomModels } from './model-list.ts';
-import { dropProbes, runProtocolProbes } from './probe-run.ts';
+import { dropProbes, joinProbes, runProtocolProbes } from './probe-run.ts';
 import { catalogTargetOf } from './targets.ts';
 
 /** Every change of the address field. */
@@ -115,15 +115,22 @@ export async function tryNewKey(): Promise<void> {
   await findProtocol();
 }
 
-/** Probes only while nobody knows the protocol. */
+/** Probes only while nobody knows the protocol: a server may have been started since the last try. */
 export async function findProtocol(): Promise<void> {
-  const { configMode, probe } = getForm();
-  if (configMode === 'connection' && probe.selected === 'unknown') await runProtocolProbes();
+  if (await joinProbes()) return;
+  const { configMode, probe, knownProvider, authFailed } = getForm();
+  const isKnown =
+    probe.selected !== 'unknown' &&
+    (knownProvider !== null || probe.isChosen || authFailed || hasConfirmedProtocol(probe));
+  if (configMode === 'connection' && !isKnown) await runProtocolProbes();
 }
 
 /** A click on a chip or a choice in the protocol summary. */
 export const handleProtocolOverride = (selected: ProtocolKind): void =>
-  change({ ...untested, probe: { ...getForm().probe, selected, guessFallback: false } });
+  change({
+    ...untested,
+    probe: { ...getForm().probe, selected, guessFallback: false, isChosen: true },
+  });
 
 /** The text under a chip. */
 export const handleEndpointInput = (protocol: ProtocolKind, path: string): void =>

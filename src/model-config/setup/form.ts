@@ -19,6 +19,8 @@ export interface ProbeRow {
 
 export interface ProtocolProbe extends Record<ProtocolKind, ProbeRow> {
   selected: ProtocolKind | 'unknown';
+  /** By a person or a saved route: probes leave the selection as it is. */
+  isChosen?: boolean | undefined;
   /** Nothing was found: the selection is a guess. */
   guessFallback: boolean;
 }

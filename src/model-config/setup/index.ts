@@ -1,6 +1,5 @@
 // All that a set-up screen needs. Every operation is a plain function: it changes `useSetupForm` and
 // never throws.
-export { deleteSavedConfig as handleDeleteSavedConfig } from '../saved-configs.ts';
 export {
   handleBaseUrlChange,
   handleCustomModelChange,
@@ -9,6 +8,7 @@ export {
   normalizeCustomBaseUrl,
 } from './connection-form.ts';
 export { runConnectionTest } from './connection-test.ts';
+export { handleDeleteLiveConfig, handleDeleteSavedConfig } from './delete-saved.ts';
 export * from './form.ts';
 export { runFetchCustomModels } from './model-list.ts';
 export {

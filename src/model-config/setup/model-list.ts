@@ -1,6 +1,5 @@
 // Which models an address serves that was typed. Every failure ends with people typing the name.
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
-import { isLocalHost } from '@kivostrell/protocol-proxy/local-host';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
   filterModelIdsByProvider,
@@ -11,7 +10,7 @@ import {
 } from '../catalog-migration.ts';
 import { getProviders } from '../catalog-store.ts';
 import { detectProtocol, fetchModels } from '../provider-clients.ts';
-import { hostOf, toRequestBaseUrl } from '../route-helpers.ts';
+import { hostOf, isLocalAddress, toRequestBaseUrl } from '../route-helpers.ts';
 import { change, claimKey, getForm } from './change.ts';
 
 const MIN_BASE_URL_LEN_FOR_DETECT = 10;
@@ -24,10 +23,8 @@ export async function runFetchCustomModels(): Promise<void> {
   const run = ++listRun;
   const { customBaseUrl, knownProvider, apiKey } = getForm();
   const baseUrl = customBaseUrl.trim();
-  const url = URL.parse(baseUrl);
-  // A local server takes any text as its key.
-  const isKey = apiKey.trim().length >= (url && isLocalHost(url.hostname) ? 1 : minKeyLength);
-  if (!url || baseUrl.length < MIN_BASE_URL_LEN_FOR_DETECT || !isKey) return;
+  const isKey = apiKey.trim().length >= (isLocalAddress(baseUrl) ? 1 : minKeyLength);
+  if (!URL.canParse(baseUrl) || baseUrl.length < MIN_BASE_URL_LEN_FOR_DETECT || !isKey) return;
   const provider = knownProvider ?? findKnownProvider(baseUrl, getProviders());
   if (provider?.disableDynamicModels)
     return change({ customFetchedModels: catalogModels(provider) });

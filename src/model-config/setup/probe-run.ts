@@ -27,9 +27,25 @@ const probeTimeoutMs = 5000;
 const retryMs = 2000;
 
 let currentRun = 0;
+let running: Promise<void> | undefined;
 
 /** For the address, key and model of the form. */
-export async function runProtocolProbes(): Promise<void> {
+export function runProtocolProbes(): Promise<void> {
+  const run = probeProtocols().finally(() => {
+    if (running === run) running = undefined;
+  });
+  running = run;
+  return run;
+}
+
+/** Waits for the run in flight; false when there is none. */
+export async function joinProbes(): Promise<boolean> {
+  if (!running) return false;
+  await running;
+  return true;
+}
+
+async function probeProtocols(): Promise<void> {
   const run = ++currentRun;
   const { customBaseUrl, customModel: model, knownProvider } = getForm();
   resetRows();
@@ -44,32 +60,42 @@ export async function runProtocolProbes(): Promise<void> {
   change({ probeAttempted: true, authFailed: false, probeProgress: { done: 0, total } });
 
   let wasRefused = false;
+  let isSilent = false;
   const probeAll = async (protocol: ProtocolKind) => {
     if (candidates[protocol].length > 0) setRow(protocol, { status: 'probing' });
+    let best = -1;
     for (const { baseUrl, endpointPath } of candidates[protocol]) {
       const request = { baseUrl, endpointPath, apiKey, protocol, model };
       const { row, httpStatus } = await probeCandidate(request);
       if (run !== currentRun) return;
       wasRefused ||= httpStatus === 401;
-      if (rank(row) >= rank(getForm().probe[protocol])) setRow(protocol, row);
+      isSilent ||= row.status === 'fail';
+      // The usual path comes first, and stays unless another one does better.
+      const rank = rankOf(row.status, httpStatus);
+      if (rank > best) setRow(protocol, row);
+      best = Math.max(best, rank);
       change({ probeProgress: { done: getForm().probeProgress.done + 1, total } });
-      // A refused key is refused at every path.
-      if (httpStatus === 401 || shouldSkipRemainingProtocolCandidates(row.status)) return;
+      // A refused key is refused at every path, and who is not there is at none.
+      const isOver = httpStatus === 401 || isSilent;
+      if (isOver || shouldSkipRemainingProtocolCandidates(row.status)) return;
     }
   };
   await Promise.all([probeAll('anthropic'), probeAll('openai-chat')]);
   if (run !== currentRun) return;
-  if (shouldProbeResponsesAfterPrimary(getForm().probe)) await probeAll('openai-responses');
-  if (run !== currentRun) return;
+  if (!isSilent && shouldProbeResponsesAfterPrimary(getForm().probe)) {
+    await probeAll('openai-responses');
+    if (run !== currentRun) return;
+  }
 
   const { probe } = getForm();
-  const choice = chooseSelectedProtocolAfterProbe(probe, {
+  const found = chooseSelectedProtocolAfterProbe(probe, {
     catalogProtocols: knownProvider?.protocols.map(({ protocol }) => protocol),
     catalogDefaultProtocol: knownProvider && catalogTargetOf(knownProvider, model).protocol,
   });
-  const hasChat = probe[choice.selected].status === 'ok';
+  const choice = probe.isChosen ? {} : found;
+  const hasChat = probe[found.selected].status === 'ok';
   // Where no chat worked, the address that was pasted says more than who answered first.
-  const hinted = !knownProvider && !hasChat && getForm().hintedProtocol;
+  const hinted = !knownProvider && !probe.isChosen && !hasChat && getForm().hintedProtocol;
   change({
     probe: { ...probe, ...choice, ...(hinted && { selected: hinted, guessFallback: false }) },
     probeProgress: { done: total, total },
@@ -84,8 +110,11 @@ function resetRows(): void {
   const fresh = knownProvider
     ? catalogProbeForProvider(knownProvider, customModel, catalogTargetOf(knownProvider).protocol)
     : initialProbe;
-  const { selected, guessFallback } = probe;
-  change({ probe: { ...fresh, selected, guessFallback }, probeProgress: { done: 0, total: 0 } });
+  const { selected, guessFallback, isChosen } = probe;
+  change({
+    probe: { ...fresh, selected, guessFallback, isChosen },
+    probeProgress: { done: 0, total: 0 },
+  });
 }
 
 /** The button under a chip: a path below the host, with the model when there is one. */
@@ -103,12 +132,15 @@ export async function runCustomEndpointProbe(protocol: ProtocolKind, path: strin
   setRow(protocol, { ...row, baseUrl: undefined, endpoint });
   if (httpStatus === 401) change({ authFailed: true });
   if (row.status !== 'ok') return;
-  change({ probe: { ...getForm().probe, selected: protocol, guessFallback: false } });
+  change({
+    probe: { ...getForm().probe, selected: protocol, guessFallback: false, isChosen: true },
+  });
 }
 
 /** Results that are still on their way belong to another address. */
 export function dropProbes(): void {
   currentRun++;
+  running = undefined;
 }
 
 /** Where the protocol may stand: the catalog knows, otherwise below the version or without it. */
@@ -165,8 +197,12 @@ function evidenceOf(status: SetupProbeStatus, result: ProbeCheckResult): string 
   return `endpoint reachable but chat failed (status ${result.status ?? '?'})`;
 }
 
-const ranks: Partial<Record<SetupProbeStatus, number>> = { ok: 3, 'reachable-only': 2, fail: 1 };
-const rank = ({ status }: ProbeRow) => ranks[status] ?? 0;
+/** An answer of "not found" tells of a server, but of no chat at this path. */
+function rankOf(status: SetupProbeStatus, httpStatus: number | undefined): number {
+  if (status === 'ok') return 3;
+  if (status === 'fail') return 0;
+  return httpStatus === 404 ? 1 : 2;
+}
 
 const setRow = (protocol: ProtocolKind, row: ProbeRow) =>
   change({ probe: { ...getForm().probe, [protocol]: row } });

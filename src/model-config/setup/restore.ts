@@ -195,7 +195,9 @@ function connectionFieldsOf(route: ResolvedRoute): Partial<SetupForm> {
     ...shared,
     customBaseUrl: displayBaseUrl,
     hintedProtocol: null,
-    probe: protocol ? { ...known, selected: protocol, ...(row && { [protocol]: row }) } : known,
+    probe: protocol
+      ? { ...known, selected: protocol, isChosen: true, ...(row && { [protocol]: row }) }
+      : known,
     ...modelsOf(savedModel, snapshot?.models),
   };
 }

@@ -4,8 +4,9 @@ import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../../brid
 import { startEngine } from '../../bridge/engine-start.ts';
 import { getT, useUIStore } from '../../store/ui/ui-store.ts';
 import {
-  engineRouteOf,
+  engineRouteOfLive,
   getKivoAgentRuntimeApi,
+  type KivoAgentRuntimeApi,
   type LiveRouteValues,
   restoreLiveConfigBestEffort,
   snapshotLiveConfig,
@@ -21,17 +22,24 @@ import { findProtocol } from './connection-form.ts';
 import { prepareSetup, type ReadySetup, testSetup } from './connection-test.ts';
 import { cancelTypingPause } from './typing-pause.ts';
 
-/** The save button, and "save anyway" while `forceSaveAllowed`. `embedded`: the settings view. */
-export async function handleSave({ embedded }: { embedded: boolean }): Promise<void> {
+export interface SaveOptions {
+  /** In the settings view. */
+  embedded: boolean;
+  /** Save anyway, which a failed test allows. Everybody else means another try. */
+  isForced?: boolean;
+}
+
+export async function handleSave({ embedded, isForced }: SaveOptions): Promise<void> {
   const { saving, forceSaveAllowed } = getForm();
   if (saving) return;
+  const skipsTest = isForced && forceSaveAllowed;
   cancelTypingPause();
   change({ saving: true, saveStatus: 'idle', saveError: null });
   try {
-    await findProtocol();
+    if (!skipsTest) await findProtocol();
     const ready = await prepareSetup();
     if ('message' in ready) return refuse(ready.message);
-    if (!forceSaveAllowed && !(await testSetup(ready)).ok) {
+    if (!skipsTest && !(await testSetup(ready)).ok) {
       return change({ saveStatus: 'error', forceSaveAllowed: true });
     }
     await makeLive(ready);
@@ -75,22 +83,24 @@ async function makeLive(ready: Exclude<ReadySetup, { message: string }>): Promis
     throw error;
   }
   change({ storedKeyHost: hostOf(target.baseUrl) });
-  await api
-    ?.kivoagentSetConfig?.({
-      ...engineRouteOf({
-        provider: route['kivoagent-provider'] ?? '',
-        model: route['kivoagent-model'] ?? '',
-        baseUrl: route['kivoagent-base-url'],
-        protocol: route['kivoagent-protocol'],
-        endpointPath: route['kivoagent-endpoint-path'],
-      }),
-      ...(enteredKey && { apiKey: enteredKey }),
-    })
-    .catch(() => {});
+  // An answer in the making ends on its old model; the next one restarts the engine.
+  const isAnswering = useKivoAgentBridge.getState().sending;
+  if (!isAnswering) await handToEngine(route, enteredKey, api);
   bumpConfigVersion();
   setConfigured(true);
+  if (isAnswering) return;
   // A start that fails shows in the engine's status; the route is saved all the same.
   await startEngine().catch(() => false);
+}
+
+async function handToEngine(
+  route: LiveRouteValues,
+  apiKey: string,
+  api: KivoAgentRuntimeApi | undefined,
+): Promise<void> {
+  const patch = { ...engineRouteOfLive(route), ...(apiKey && { apiKey }) };
+  // Before the first start there is no engine to tell.
+  await api?.kivoagentSetConfig?.(patch).catch(() => {});
 }
 
 function liveRouteOf({ target, model }: Exclude<ReadySetup, { message: string }>): LiveRouteValues {

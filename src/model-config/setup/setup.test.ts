@@ -127,7 +127,7 @@ test('a key is shown to no other host, whoever leads there, and comes back with 
   await handleSave(embedded);
   expect(form()).toMatchObject({ saveStatus: 'error', forceSaveAllowed: false });
   useSetupForm.setState({ forceSaveAllowed: true });
-  await handleSave(embedded);
+  await handleSave({ embedded: true, isForced: true });
   expect(shell.storage).toEqual(live);
 
   selectConfigMode('official');
@@ -200,8 +200,10 @@ test('a save that the test refuses writes nothing until it is forced', async () 
     forceSaveAllowed: true,
     testStatus: { kind: 'fail', message: '401: invalid api key' },
   });
-  expect(shell.storage).toEqual(before);
+  // The same button again means another try.
   await handleSave(embedded);
+  expect(shell.storage).toEqual(before);
+  await handleSave({ embedded: true, isForced: true });
   expect(shell.storage.get('kivoagent-endpoint-path')).toBe('/v1/chat/completions');
 });
 

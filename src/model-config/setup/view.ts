@@ -24,6 +24,7 @@ export interface SetupView {
   modelChoices: readonly string[];
   /** A stored key serves for the chosen host: an empty key field shows "••••••••". */
   hasExistingKey: boolean;
+  /** Nothing is missing. */
   canSave: boolean;
   /** Text of the error box; none hides it. */
   errorText: string | undefined;
@@ -70,7 +71,7 @@ export function describeSetup(
     officialEndpoint: officialEndpointOf(form, providers),
     modelChoices: modelChoicesOf(form, selectedProvider),
     hasExistingKey,
-    canSave: host !== '' && hasKey && model !== '' && !form.saving,
+    canSave: host !== '' && hasKey && model !== '',
     errorText: errorTextOf(form, texts),
     catalogEndpoints,
     showsProtocolPicker: shouldShowConnectionProtocolPicker(probe, {

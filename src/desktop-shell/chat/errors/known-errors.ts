@@ -12,7 +12,7 @@ export interface FriendlyError {
 const KNOWN_ERRORS = {
   'API key is invalid': {
     zh: 'API Key 无效或缺失',
-    en: 'The API key was refused',
+    en: 'The API key is missing or was refused',
     hint_zh: '请在设置中检查 API Key，然后再试一次。',
     hint_en: 'Check the API key in the settings, then try again.',
   },

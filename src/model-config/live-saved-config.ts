@@ -1,0 +1,30 @@
+// Which saved route is in use. Deleting that one takes the live route along, or the next start would
+// bring it back with its key.
+import { bumpConfigVersion } from '../bridge/bridge-store.ts';
+import { startEngine } from '../bridge/engine-start.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { getProviders } from './catalog-store.ts';
+import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';
+import { readLiveRouteAndKey, withLiveRoute } from './route-keys.ts';
+import { normalizeEngineRouteConfig } from './route-normalization.ts';
+import { computeKeyFingerprint, computeRouteId, deleteSavedConfig } from './saved-configs.ts';
+
+export async function findLiveConfigId(): Promise<string | undefined> {
+  const { route, apiKey } = await readLiveRouteAndKey();
+  if (!route) return undefined;
+  // As the engine's start has saved it.
+  const started = apiKey ? normalizeEngineRouteConfig(route, getProviders()) : route;
+  return computeRouteId({ ...started, keyFingerprint: computeKeyFingerprint(apiKey) });
+}
+
+/** The agent has no model afterwards, unless the environment names one. Fails with nothing changed. */
+export async function deleteLiveConfig(id: string): Promise<void> {
+  await withLiveRoute('exclusive', async () => {
+    await writeLiveApiKey(getKivoAgentRuntimeApi(), '');
+    writeLiveRoute(noRoute);
+  });
+  await deleteSavedConfig(id);
+  await desktopAPI()?.kivoagentDispose?.();
+  bumpConfigVersion();
+  await startEngine();
+}
