@@ -171,6 +171,8 @@ test('a value is held against its schema', () => {
         ' string does not match pattern /^a/',
       ],
     ],
+    // Trying every way to share out the letters would never end.
+    [{ pattern: '^(a+)+$' }, `${'a'.repeat(50)}b`, [' string does not match pattern /^(a+)+$/']],
     [{ multipleOf: 0.1, maximum: 1 }, 0.3, []],
     [{ multipleOf: 2 }, 3, [' value 3 not multipleOf 2']],
     [

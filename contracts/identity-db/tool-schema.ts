@@ -1,4 +1,5 @@
 // The small part of JSON Schema in which an app's tools describe their input.
+import { RE2JS } from 're2js';
 import { isRecord } from '../records.ts';
 
 export interface ToolSchemaIssue {
@@ -141,10 +142,12 @@ function checkBounds(
   }
 }
 
+/** The usual expressions can take for ever on a few letters; these take time in step with the text. */
 function matchesPattern(pattern: string, value: string): boolean {
   try {
-    return new RegExp(pattern).test(value);
+    return RE2JS.compile(RE2JS.translateRegExp(pattern)).matcher(value).find();
   } catch {
+    // Wrong, or with a look ahead or back that has no such limit: then it rules nothing out.
     return true;
   }
 }
