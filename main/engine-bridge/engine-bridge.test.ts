@@ -2,12 +2,16 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
-import { resolveAppDir } from '../app-branch/app-paths.ts';
+import { registerAppFileIPC } from '../app-branch/app-files.ts';
+import { getAppContainerDir, resolveAppDir } from '../app-branch/app-paths.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
+import { registerAppBranchIPC } from '../app-branch/branch-requests.ts';
 import { executeMerge } from '../app-branch/ops.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import * as push from '../ipc/push.ts';
@@ -34,6 +38,8 @@ const shell = frame('top');
 const call = (channel: string, ...args: unknown[]) => dispatchCall(shell, channel, args);
 
 registerKivoAgentIPC();
+registerAppFileIPC();
+registerAppBranchIPC();
 const route = { provider: 'custom', apiKey: 'k', model: 'scripted-model', baseUrl: server.url };
 expect(await call('kivoagent:start', route)).toEqual({ ok: true });
 afterAll(async () => {
@@ -221,4 +227,21 @@ test('the desktop itself can ask an app’s agent and have an app changed', asyn
   expect(await runAppUpdate(engine, change)).toMatchObject({ ok: false });
   expect(readFileSync(inApp('index.html'), 'utf8')).toBe('<h1>Coffee</h1>');
   expect(events).toEqual([]);
+});
+
+test('merging or deleting an app ends the run that works on it, without its half-done edits', async () => {
+  setDesktop({ windows: [] } as unknown as Desktop);
+  const container = getAppContainerDir(appId);
+  const page = join(container, 'main', 'index.html');
+  const before = readFileSync(inApp('index.html'), 'utf8');
+  for (const channel of ['app:merge-branch', 'app-html:delete']) {
+    events.length = 0;
+    turns = [{ tools: [write('index.html', 'half')] }, { text: 'thinking', end: 'stall' }];
+    const stopped = run(channel);
+    await vi.waitFor(() => expect(textOf(events)).toContain('thinking'));
+    expect(await call(channel, appId)).toMatchObject({ ok: true });
+    await stopped;
+    if (existsSync(page)) expect(readFileSync(page, 'utf8')).toBe(before);
+  }
+  expect(existsSync(container)).toBe(false);
 });
