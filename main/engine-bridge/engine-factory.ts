@@ -23,8 +23,17 @@ export const getKivoAgentModule = () => import('@kivostrell/kivoagent');
 
 let latest: KivoAgentEngine | undefined;
 let pushStore: PushStore | undefined;
+let pushListener: ((appId: string) => void) | undefined;
 /** Outlives an exchange of the engine, as do the programs that run in it. */
 const terminalProvider = createTerminalProvider(() => latest?.getShellProfile());
+
+/** Results of scheduled work that wait for their apps; there from the first start on. */
+export const getPushStore = () => pushStore;
+
+/** Whoever shows apps hears here of a result that an open app can have at once. */
+export function setPushListener(listener: (appId: string) => void): void {
+  pushListener = listener;
+}
 
 export async function createEngine(
   config: StartConfig,
@@ -48,6 +57,7 @@ export async function createEngine(
     terminalProvider,
     appDataProvider: createAppDataProvider(),
     pushStore,
+    onPushWaiting: (appId) => pushListener?.(appId),
   };
   if (getFlags().FILE_BROKER) {
     options.fileBroker = withMainChatFiles(getFileBroker(), getRunDir(MAIN_CHAT_APP_ID));
