@@ -75,12 +75,11 @@ export function askedText(toolName: string, input: unknown): string | undefined 
   }
   if (toolName === 'set_plan') {
     const { data } = plan.safeParse(input);
-    const steps = data?.steps.map(({ title, detail }, at) =>
-      [`${at + 1}. ${title}`, detail].filter(Boolean).join(': '),
+    const steps = data?.steps.map(
+      ({ title, detail }) => `- ${title}${detail ? `: ${detail}` : ''}`,
     );
-    return (
-      data && [`**${data.title}**`, data.summary, steps?.join('\n')].filter(Boolean).join('\n\n')
-    );
+    const texts = [data && `**${data.title}**`, data?.summary, steps?.join('\n')];
+    return data && texts.filter(Boolean).join('\n\n');
   }
   return undefined;
 }
