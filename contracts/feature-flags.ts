@@ -2,7 +2,7 @@
 export interface FeatureFlags {
   /** The engine's app files live in the app's container, not in the engine's former store. */
   KIVOAGENT_APPDIR_REDIRECT: boolean;
-  /** The agent engine writes app files through the file broker. */
+  /** The agent writes app files, through the file broker. While it is off, the agent only reads. */
   FILE_BROKER: boolean;
   /** Writes the per-app lifecycle, feedback, runtime-error and violation logs. */
   LIFECYCLE_LOG_WRITER: boolean;
