@@ -2,11 +2,11 @@
 // of the same moment: after a reload the page takes up the rest, and nothing twice.
 import type { ChatTurn } from '../store/chat/chat-store.ts';
 import {
-  setSavedListener,
+  setWorkWriter,
   shouldPersistMessagesInThisFrame,
   WORK_KEY,
 } from '../store/chat/persistence.ts';
-import { readPreference, writePreference } from '../store/ui/preferences.ts';
+import { readPreference } from '../store/ui/preferences.ts';
 import type { KivoAgentBridgeState } from './bridge-store.ts';
 import type { PendingRun } from './run-types.ts';
 
@@ -23,18 +23,18 @@ export interface KeptWork {
 
 /** `readWork` tells the work of the moment in which the chats are stored. */
 export function keepWork(readWork: () => KeptWork): void {
-  setSavedListener(() => {
+  setWorkWriter(() => {
     const work = readWork();
     const withoutPictures = { ...work, queue: work.queue.map(withTextOnly) };
     for (const form of [work, withoutPictures]) {
       try {
         localStorage.setItem(WORK_KEY, JSON.stringify(form));
-        return;
+        return true;
       } catch {
         // Queued pictures can be larger than all that the storage takes.
       }
     }
-    writePreference(WORK_KEY, null);
+    return false;
   });
 }
 

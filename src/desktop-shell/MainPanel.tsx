@@ -2,6 +2,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import { ChatView } from './chat/ChatView.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
 import { SettingsPage } from './SettingsPage.tsx';
+import { StorageNotice } from './StorageNotice.tsx';
 
 /** The centre of the window: the first of its pages that is asked for. */
 export function MainPanel() {
@@ -11,6 +12,7 @@ export function MainPanel() {
   });
   return (
     <main className="flex h-full min-w-0 flex-1 flex-col bg-panel">
+      <StorageNotice />
       {page === 'model' && <SetupPage embedded />}
       {page === 'settings' && <SettingsPage />}
       {page === 'chat' && <ChatView agentId="kivoagent-1" />}

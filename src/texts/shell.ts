@@ -14,6 +14,9 @@ export const shellTexts = pair({
     stop: 'Stop',
     paneBroken: 'This page ran into a problem',
     tryAgain: 'Try again',
+    storageFull:
+      'There is no room left to save your chats. Nothing is lost yet: make room by keeping only the newest messages of each chat.',
+    makeRoom: 'Make room',
   },
   zh: {
     chat: '聊天',
@@ -28,5 +31,7 @@ export const shellTexts = pair({
     stop: '停止',
     paneBroken: '此页面出了问题',
     tryAgain: '重试',
+    storageFull: '聊天记录的存储空间已满。内容还没有丢失：只保留每个聊天的最新消息，即可腾出空间。',
+    makeRoom: '腾出空间',
   },
 });

@@ -28,10 +28,10 @@ export function shouldPersistMessagesInThisFrame(): boolean {
 }
 
 let keptPerChat = MAX_PERSISTED_MESSAGES;
-let onSaved = () => {};
-/** Told after each write, for what must be stored at the same moment. */
-export const setSavedListener = (listener: () => void) => {
-  onSaved = listener;
+let storeWork = () => true;
+/** For what must be stored at the same moment as the chats. It answers whether it was. */
+export const setWorkWriter = (write: () => boolean) => {
+  storeWork = write;
 };
 
 /** False when the storage takes no more; what it held before stays. */
@@ -42,9 +42,8 @@ export function persistMessages(buckets: BucketMap): boolean {
     const kept = messages.filter(isStored).slice(-keptPerChat).map(storedForm);
     if (kept.length > 0) stored[bucketId] = kept;
   }
-  const isSaved = writeStored(stored);
-  if (isSaved) onSaved();
-  else writePreference(WORK_KEY, null);
+  const isSaved = writeStored(stored) && storeWork();
+  if (!isSaved) writePreference(WORK_KEY, null);
   return isSaved;
 }
 
