@@ -1,5 +1,6 @@
 import {
   type AnswerTurn,
+  argumentsOf,
   callIdOf,
   errorTypeOf,
   type ProtocolWriter,
@@ -54,7 +55,7 @@ export const anthropic: ProtocolWriter = {
       block({ type: 'text', text: '' }, deltas);
     }
     for (const [at, call] of (turn.tools ?? []).entries()) {
-      const pieces = piecesOf(JSON.stringify(call.input));
+      const pieces = piecesOf(argumentsOf(turn, call));
       block(
         { type: 'tool_use', id: callIdOf(call, at), name: call.name, input: {} },
         pieces.map((partial_json) => ({ type: 'input_json_delta', partial_json })),

@@ -1,5 +1,6 @@
 import {
   type AnswerTurn,
+  argumentsOf,
   callIdOf,
   errorTypeOf,
   type ProtocolWriter,
@@ -48,7 +49,7 @@ export const openaiChat: ProtocolWriter = {
       const id = callIdOf(call, index);
       const start = { index, id, type: 'function', function: { name: call.name, arguments: '' } };
       events.push(delta({ tool_calls: [start] }));
-      for (const piece of piecesOf(JSON.stringify(call.input))) {
+      for (const piece of piecesOf(argumentsOf(turn, call))) {
         events.push(delta({ tool_calls: [{ index, function: { arguments: piece } }] }));
       }
     }

@@ -1,6 +1,7 @@
 import { openaiChat } from './openai-chat.ts';
 import {
   type AnswerTurn,
+  argumentsOf,
   callIdOf,
   type ProtocolWriter,
   piecesOf,
@@ -44,7 +45,7 @@ const callItems = (turn: AnswerTurn) =>
     status: 'completed',
     call_id: callIdOf(call, at),
     name: call.name,
-    arguments: JSON.stringify(call.input),
+    arguments: argumentsOf(turn, call),
   }));
 
 const reasoningItem = (turn: AnswerTurn) => ({

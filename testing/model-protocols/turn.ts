@@ -12,7 +12,7 @@ export interface AnswerTurn {
   thinking?: string;
   tools?: ToolCall[];
   usage?: { input?: number; output?: number; cached?: number };
-  /** The answer was cut off by the output limit. */
+  /** The answer was cut off by the output limit, in the middle of its last call if it has any. */
   truncated?: boolean;
   /**
    * How the stream breaks after what it has said: the connection is cut, is closed in good order
@@ -51,6 +51,13 @@ export const textOf = (turn: AnswerTurn) =>
   Array.isArray(turn.text) ? turn.text.join('') : (turn.text ?? '');
 
 export const callIdOf = (call: ToolCall, index: number) => call.id ?? `call_${index}_${call.name}`;
+
+/** What arrives of a call's arguments. */
+export function argumentsOf(turn: AnswerTurn, call: ToolCall): string {
+  const json = JSON.stringify(call.input);
+  const isCut = turn.truncated && call === turn.tools?.at(-1);
+  return isCut ? json.slice(0, json.length / 2) : json;
+}
 
 /** Cuts a text into deltas of one to seven UTF-16 units, so that emoji are cut in halves too. */
 export function piecesOf(text: string | string[] | undefined): string[] {

@@ -134,6 +134,18 @@ test.each<[string, ModelTurn[], object, object]>([
   },
 );
 
+test('a file too long for one answer is written in parts', async () => {
+  const write = (input: object) => ({ name: 'write_file', input: { path: 'a.txt', ...input } });
+  const { say, server, appDir } = await open([
+    { tools: [write({ content: 'far too long' })], truncated: true },
+    { tools: [write({ content: 'far too ' }), write({ content: 'long', append: true })] },
+    { text: 'Done.' },
+  ]);
+  expect(endOf(await say('Go'))).toMatchObject({ reason: 'completed' });
+  expect(JSON.stringify(server.requests[1]?.body)).toContain('Nothing was done');
+  expect(readFileSync(join(appDir, 'a.txt'), 'utf8')).toBe('far too long');
+});
+
 test('the model gets its thoughts back while it works, and not with the next message', async () => {
   const look = { thinking: 'Hm', tools: [{ name: 'list_files', input: {} }] };
   const { say, server } = await open([look, { text: 'Empty' }, { text: 'Bye' }]);

@@ -70,5 +70,5 @@ async function listSkills(workspaceDir: string): Promise<string> {
   );
   const known = lines.filter(Boolean);
   if (known.length === 0) return '';
-  return `Before such work, read the guide for it with read_file:\n${known.join('\n')}`;
+  return `Before you make, change or repair an app, read the guide for that work with \`read_file\`:\n${known.join('\n')}`;
 }

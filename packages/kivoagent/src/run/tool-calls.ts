@@ -64,7 +64,7 @@ export class ToolCalls {
       reply = failed(`There is no tool ${name}.`);
     } else if (badInput !== undefined) {
       reply = failed(
-        'The arguments were cut off or are no JSON. Write long files in several steps.',
+        'Nothing was done: the arguments were cut off or are no JSON. Write a long file in parts, the first as usual and the others with `append`.',
       );
     } else {
       reply = await settle(tool, input, this.#asCall(toolCallId, name));

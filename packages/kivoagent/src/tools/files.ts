@@ -119,16 +119,25 @@ const searchFilesTool = defineTool({
 
 const writeFileTool = defineTool({
   name: 'write_file',
-  description: `Writes a whole file of the app, new or not. ${pathRule}`,
+  description: `Writes a file, new or not: the whole of it, or with \`append\` a further part. ${pathRule}`,
   phase: 'writing',
-  input: z.object({ path: z.string(), content: z.string() }),
-  run: ({ path, content }, call) => change(path, call, () => content),
+  input: z.object({
+    path: z.string(),
+    content: z.string(),
+    append: z.boolean().default(false).describe('Keeps the file and adds the content at its end.'),
+  }),
+  run: ({ path, content, append }, call) =>
+    change(path, call, async ({ absolutePath }) => {
+      if (!append) return content;
+      const text = await readFile(absolutePath, 'utf8').catch(() => undefined);
+      return text === undefined ? failed(`There is no file ${path} to add to.`) : text + content;
+    }),
 });
 
 const editFileTool = defineTool({
   name: 'edit_file',
   description:
-    'Replaces a piece of a file of the app. The old text must stand in the file exactly as given, and only once unless `all` is set.',
+    'Replaces a piece of a file. The old text must stand in the file exactly as given, and only once unless `all` is set.',
   phase: 'editing',
   input: z.object({
     path: z.string(),
@@ -151,7 +160,7 @@ const editFileTool = defineTool({
 
 const deleteFileTool = defineTool({
   name: 'delete_file',
-  description: `Deletes a file of the app. ${pathRule}`,
+  description: `Deletes a file. ${pathRule}`,
   phase: 'writing',
   input: z.object({ path: z.string() }),
   async run({ path }, call) {

@@ -28,8 +28,9 @@ export async function locate(path: string, run: ToolRun): Promise<Place> {
   const absolutePath = resolve(appDir, asked);
   if (isWithin(appDir, absolutePath)) {
     const inWorkspace = resolve(workspaceDir, asked);
+    const isNamed = !isAbsolute(asked) && absolutePath !== resolve(appDir);
     // Skills, patterns and guides are named by their path in the workspace.
-    if (!isAbsolute(asked) && !existsSync(absolutePath) && existsSync(inWorkspace)) {
+    if (isNamed && !existsSync(absolutePath) && existsSync(inWorkspace)) {
       return { absolutePath: inWorkspace };
     }
     return inApp(appDir, appId, relative(appDir, absolutePath));
