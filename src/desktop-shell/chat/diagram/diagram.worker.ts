@@ -1,5 +1,7 @@
 // Draws diagrams beside the page: the renderer is big, and its first drawing takes many frames.
-import mermaid from 'mermaid';
+import mermaid, { type FontTable } from 'mermaid';
+// Made by `mermaid font-table` from the page's font, which a worker can't measure by itself.
+import fontWidths from './inter-widths.json' with { type: 'json' };
 
 export interface DrawRequest {
   id: string;
@@ -22,8 +24,13 @@ async function draw({ id, code, isDark }: DrawRequest): Promise<DrawReply> {
   try {
     if (isDark !== isDrawnDark) {
       isDrawnDark = isDark;
-      const theme = isDark ? 'dark' : 'default';
-      mermaid.initialize({ theme, securityLevel: 'strict', fontFamily: 'inherit' });
+      mermaid.initialize({
+        theme: isDark ? 'dark' : 'default',
+        securityLevel: 'strict',
+        fontFamily: 'inherit',
+        deterministic: true,
+        fontTables: [fontWidths as FontTable],
+      });
     }
     const { svg } = await mermaid.render(id, code);
     return { id, svg };
