@@ -56,18 +56,18 @@ function findFault(request: unknown): string | undefined {
   if (!Array.isArray(preauth)) return '"preauth" must be an array if provided';
   for (const [index, entry] of preauth.entries()) {
     const fault = findPreauthFault(entry);
-    if (fault) return `"preauth[${index}]"${fault}`;
+    if (fault) return `"preauth[${index}]${fault}`;
   }
   return undefined;
 }
 
 function findPreauthFault(entry: unknown): string | undefined {
-  if (!isRecord(entry)) return ' must be an object';
-  if (!isText(entry.tool_name)) return '.tool_name must be a non-empty string';
+  if (!isRecord(entry)) return '" must be an object';
+  if (!isText(entry.tool_name)) return '.tool_name" must be a non-empty string';
   if (typeof entry.schema_hash !== 'string' || !/^[0-9a-f]{64}$/.test(entry.schema_hash)) {
-    return '.schema_hash must be a lowercase hex sha256 digest';
+    return '.schema_hash" must be a lowercase hex sha256 digest';
   }
-  return isText(entry.side_effect_tag) ? undefined : '.side_effect_tag must be a non-empty string';
+  return isText(entry.side_effect_tag) ? undefined : '.side_effect_tag" must be a non-empty string';
 }
 
 function isBlank(value: unknown): boolean {

@@ -82,7 +82,7 @@ test('a scheduled job is refused for its first fault', () => {
     [{ ...job, context: [] }, '"context" must be a plain object if provided'],
     [
       { ...job, preauth: [preauth, { ...preauth, schema_hash: 'A'.repeat(64) }] },
-      '"preauth[1]".schema_hash must be a lowercase hex sha256 digest',
+      '"preauth[1].schema_hash" must be a lowercase hex sha256 digest',
     ],
   ];
   for (const [request, error] of cases) {
