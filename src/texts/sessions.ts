@@ -13,6 +13,8 @@ export const sessionTexts = pair({
     deleteSessionQuestion: 'Delete “%s”?',
     deleteSessionDetail: 'The whole conversation is deleted for good.',
     archivedSessions: 'Archived',
+    searchSessions: 'Search',
+    noSessionFound: 'No conversation has this in its title.',
     leaveQuestion: 'The agent is still working',
     leaveDetail:
       'Its work ends when you leave, and messages that wait their turn are not sent. What it has written stays.',
@@ -32,6 +34,8 @@ export const sessionTexts = pair({
     deleteSessionQuestion: '删除“%s”？',
     deleteSessionDetail: '整个会话将被永久删除。',
     archivedSessions: '已归档',
+    searchSessions: '搜索',
+    noSessionFound: '没有标题匹配的会话。',
     leaveQuestion: '智能体仍在工作',
     leaveDetail: '离开会结束它的工作，排队中的消息不会再发送，已写出的内容会保留。',
     leaveSession: '停止并离开',

@@ -107,23 +107,33 @@ test('a queued message with a picture gets its answer from a provider that first
   expect(question.map(({ type }: { type: string }) => type)).toEqual(['text', 'text', 'image']);
 });
 
-test('an answer is stopped in the middle, and a restart finds the talk once', async () => {
+test('an answer is stopped in the middle, and the talk is whole after a look at another one and a restart', async () => {
   await say('Write a novel');
   await see('This will take long');
   await shell.getByRole('button', { name: 'Stop' }).click();
   await shell.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
   await model.requests.at(-1)?.closed;
 
+  const log = () => shell.getByRole('log').innerText();
+  const openTalk = () => shell.getByRole('button', { name: 'Tidy up', exact: true }).click();
+  await see('Done');
+  const before = await log();
+  await input().fill('Half a thought');
+  await shell.getByRole('button', { name: 'New conversation' }).click();
+  await expect.poll(() => input().inputValue()).toBe('');
+  await openTalk();
+  await expect.poll(() => input().inputValue()).toBe('Half a thought');
+  await expect.poll(log).toBe(before);
+
   await desktop.close({ keepsHome: true });
   await open(desktop.home);
   await see('Write a novel');
-  await shell.getByRole('button', { name: 'Tidy up', exact: true }).waitFor();
-  const lines = (await shell.getByRole('log').innerText()).split('\n');
-  const talk = ['Tidy up', 'Then I leave it at that.', 'What is this?', 'It is a cat.'];
+  const lines = (await log()).split('\n');
+  const talk = ['Tidy up', 'Then I leave it at that.', 'It is a cat.', 'This will take long'];
   expect(lines.filter((line) => talk.includes(line))).toEqual(talk);
 
   await shell.getByRole('button', { name: 'Settings' }).click();
   await shell.getByLabel('Theme').selectOption('light');
-  await shell.getByRole('button', { name: 'Tidy up', exact: true }).click();
+  await openTalk();
   expect(await findBarriers()).toEqual([]);
 });

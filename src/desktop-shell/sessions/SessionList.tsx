@@ -6,7 +6,7 @@ import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT, useUIStore } from '../../store/ui/ui-store.ts';
 import { ConfirmDialog } from '../ConfirmDialog.tsx';
-import { focusComposer } from '../chat/composer/focus.ts';
+import { focusComposer, focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { Icon } from '../Icon.tsx';
 import {
   removeSession,
@@ -16,9 +16,17 @@ import {
 } from './change-session.ts';
 import { SessionRow } from './SessionRow.tsx';
 
+const mostWithoutSearch = 8;
+
 export function SessionList() {
   const t = useT();
-  const { sessions, archivedSessions, activeSessionId } = useSessionStore();
+  const { activeSessionId, ...all } = useSessionStore();
+  const [query, setQuery] = useState('');
+  const isFound = ({ title }: SessionEntry) =>
+    (title || t.untitledSession).toLowerCase().includes(query.trim().toLowerCase());
+  const sessions = all.sessions.filter(isFound);
+  const archivedSessions = all.archivedSessions.filter(isFound);
+  const isLong = all.sessions.length + all.archivedSessions.length > mostWithoutSearch;
   const isChatShown = useUIStore(
     (state) => !state.selectedKivoId && !state.settingsOpen && !state.kivoAgentSettingsOpen,
   );
@@ -26,9 +34,11 @@ export function SessionList() {
   const [deleted, askToDelete] = useState<SessionEntry | null>(null);
   useEngineSessions();
 
-  const isListed = (id: string | null) => sessions.some(({ sessionId }) => sessionId === id);
+  const isActiveListed = all.sessions.some(({ sessionId }) => sessionId === activeSessionId);
   // The one row that Tab reaches.
-  const tabStop = [focusedId, activeSessionId].find(isListed) ?? sessions[0]?.sessionId;
+  const tabStop = [focusedId, activeSessionId, sessions[0]?.sessionId].find((id) =>
+    sessions.some(({ sessionId }) => sessionId === id),
+  );
   const row = (session: SessionEntry, isTabStop: boolean) => (
     <SessionRow
       key={session.sessionId}
@@ -45,8 +55,11 @@ export function SessionList() {
         <button
           type="button"
           className="nav-item flex-1 font-medium"
-          aria-current={isChatShown && !isListed(activeSessionId) ? 'page' : undefined}
-          onClick={showChat}
+          aria-current={isChatShown && !isActiveListed ? 'page' : undefined}
+          onClick={(event) => {
+            showChat();
+            focusComposerAfterClick(event);
+          }}
         >
           {t.chat}
         </button>
@@ -60,12 +73,27 @@ export function SessionList() {
           <Icon name="plus" />
         </button>
       </div>
+      {(isLong || query) && (
+        <input
+          type="search"
+          value={query}
+          aria-label={t.searchSessions}
+          placeholder={t.searchSessions}
+          className="mb-1.5 w-full rounded-lg border border-line bg-card px-2.5 py-1.5 outline-none placeholder:text-muted focus-visible:border-accent"
+          onChange={(event) => setQuery(event.target.value)}
+        />
+      )}
       <div className="-mx-1 min-h-0 flex-1 overflow-y-auto px-1">
         <ul onKeyDown={moveFocus}>
           {sessions.map((session) => row(session, session.sessionId === tabStop))}
         </ul>
+        {query && sessions.length + archivedSessions.length === 0 && (
+          <p role="status" className="px-2.5 py-1.5 text-xs text-muted">
+            {t.noSessionFound}
+          </p>
+        )}
         {archivedSessions.length > 0 && (
-          <details className="mt-2">
+          <details className="mt-2" open={query ? true : undefined}>
             <summary className="cursor-pointer rounded-md px-2.5 py-1 text-xs text-muted hover:text-primary">
               {t.archivedSessions} ({archivedSessions.length})
             </summary>

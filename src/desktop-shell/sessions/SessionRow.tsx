@@ -3,6 +3,7 @@ import { type KeyboardEvent, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/ui/ui-store.ts';
+import { focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { isComposing } from '../chat/composer/input-method.ts';
 import { Icon, type IconName } from '../Icon.tsx';
 import { openSession, removeSession } from './change-session.ts';
@@ -74,7 +75,7 @@ export function SessionRow(props: SessionRowProps) {
         className="nav-item w-full truncate pr-8!"
         onFocus={onFocus}
         onKeyDown={takeKey}
-        onClick={() => void openSession(sessionId)}
+        onClick={(event) => void openSession(sessionId).then(() => focusComposerAfterClick(event))}
       >
         {title}
       </button>

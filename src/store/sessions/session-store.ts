@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useChatStore } from '../chat/chat-store.ts';
-import { MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { type ChatMessage, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import { lastAnswer, mapLLMMessagesToChatMessages, type RawLLMMessage } from './history.ts';
 
 export interface SessionEntry {
@@ -36,9 +36,37 @@ interface SessionState {
 
 const chat = () => useChatStore.getState();
 
+/** Chats that were left, with all that a transcript does not hold: files, cards, what tools did. */
+const leftChats = new Map<string, { messages: ChatMessage[]; leftAt: number }>();
+const mostLeftChats = 20;
+/** A run that ends with its chat is written down a moment later. */
+const endingMs = 5_000;
+
 export const useSessionStore = create<SessionState>()((set, get) => {
   const replayIfActive = (appId: string, sessionId: string, isStillActive: () => boolean) =>
     loadHistoryIntoChat(appId, sessionId, MAIN_CHAT_BUCKET, isStillActive);
+
+  const leaveChat = (nextId: string) => {
+    const { activeSessionId } = get();
+    // A draft waits in the chat that it was begun in.
+    if (activeSessionId) chat().switchAppInput(activeSessionId, nextId);
+    const messages = chat().getMessages(MAIN_CHAT_BUCKET);
+    if (!activeSessionId || messages.length === 0) return;
+    leftChats.delete(activeSessionId);
+    leftChats.set(activeSessionId, { messages, leftAt: Date.now() });
+    const [oldest = ''] = leftChats.keys();
+    if (leftChats.size > mostLeftChats) leftChats.delete(oldest);
+  };
+  /** False when the session is not known here, or has gone on without this chat. */
+  const comeBackToChat = (sessionId: string): boolean => {
+    const left = leftChats.get(sessionId);
+    const session = [...get().sessions, ...get().archivedSessions].find(
+      (one) => one.sessionId === sessionId,
+    );
+    if (!left || !session || Date.parse(session.updated) > left.leftAt + endingMs) return false;
+    chat().setMessages(MAIN_CHAT_BUCKET, left.messages);
+    return true;
+  };
 
   const remove = async (
     method: 'kivoagentSessionArchive' | 'kivoagentSessionDelete',
@@ -127,6 +155,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       const answer = await desktopAPI()?.kivoagentSessionCreate?.(appId, title);
       const sessionId = answer?.ok ? answer.sessionId : undefined;
       if (!sessionId) return null;
+      leaveChat(sessionId);
       desktopAPI()
         ?.trackEvent?.('session_start', { appId, sessionId })
         .catch(() => {});
@@ -139,9 +168,13 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     async switchSession(appId, sessionId) {
       const answer = await desktopAPI()?.kivoagentSessionSwitch?.(appId, sessionId);
       if (!answer?.ok) return;
+      leaveChat(sessionId);
       set({ activeSessionId: sessionId });
-      await replayIfActive(appId, sessionId, () => get().activeSessionId === sessionId);
-      await get().fetchSessions(appId);
+      const isStillActive = () => get().activeSessionId === sessionId;
+      const listed = await listSessions(appId).catch(() => undefined);
+      if (!isStillActive()) return;
+      if (listed) set({ ...listed, currentAppId: appId });
+      if (!comeBackToChat(sessionId)) await replayIfActive(appId, sessionId, isStillActive);
     },
 
     async renameSession(appId, sessionId, title) {

@@ -1,5 +1,5 @@
 // Where people write to the agent, and where they decide what it asks.
-import { type ClipboardEvent, type KeyboardEvent, useId, useRef } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
@@ -10,7 +10,7 @@ import { useGateOf } from '../gates/use-gate.ts';
 import { attachFile } from './attach-file.ts';
 import { Chips } from './Chips.tsx';
 import { withElements } from './element-blocks.ts';
-import { focusComposer } from './focus.ts';
+import { focusComposer, isComposerFocused } from './focus.ts';
 import { Composition } from './input-method.ts';
 import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
 import { StopButton } from './StopButton.tsx';
@@ -30,7 +30,7 @@ export function Composer(props: ComposerProps) {
   return (
     <div className="mx-auto w-full max-w-[51rem] px-6 pb-5">
       <BottomDecisionCard gate={gate} />
-      {/* It stays, so that files which wait in it do too. */}
+      {/* It stays, so that a composition or a selection in it does too. */}
       <div hidden={gate !== null}>
         <MessageInput {...props} />
       </div>
@@ -43,7 +43,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
   const draft = useChatStore((state) => state.inputText);
   const hasElements = useChatStore((state) => state.selectedElements.length > 0);
   const { sending, buildSession } = useBridgeFor(agentId, appId);
-  const { files, add: addFile, remove: removeFiles } = useStagedFiles();
+  const { files, add: addFile, remove: removeFiles } = useStagedFiles(agentId);
   const slash = useSlashCommands(draft);
   const sendDraft = useSendDraft(agentId, appId);
   const isSending = useRef(false);
@@ -51,6 +51,9 @@ function MessageInput({ agentId, appId }: ComposerProps) {
   const picker = useRef<HTMLInputElement>(null);
   const listId = useId();
   usePaneFileDrop(addFile);
+  useEffect(() => {
+    if (isComposerFocused()) focusComposer();
+  }, []);
 
   const send = async () => {
     if (isSending.current) return;

@@ -3,6 +3,12 @@ const composerInput = () => document.querySelector<HTMLTextAreaElement>('[data-c
 /** Where people go on writing. */
 export const focusComposer = () => composerInput()?.focus();
 
+/** Whoever has clicked goes on writing; whoever uses the keyboard stays where they are. */
+export function focusComposerAfterClick({ detail }: { detail: number }): void {
+  // The input may be drawn only now.
+  if (detail > 0) setTimeout(focusComposer);
+}
+
 /** Also when nothing else has the focus: the next key was meant for the message. */
 export function isComposerFocused(): boolean {
   const focused = document.activeElement;

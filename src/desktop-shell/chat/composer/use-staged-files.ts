@@ -1,5 +1,7 @@
-// Files that wait in the input until the message is sent.
-import { useCallback, useEffect, useRef, useState } from 'react';
+// Files that wait for the message that they belong to, also while another page stands in the place of
+// the chat.
+import { useCallback } from 'react';
+import { create } from 'zustand';
 
 export interface StagedFile {
   id: string;
@@ -8,28 +10,28 @@ export interface StagedFile {
   previewUrl?: string;
 }
 
-export function useStagedFiles() {
-  const [files, setFiles] = useState<StagedFile[]>([]);
-  const current = useRef(files);
-  current.current = files;
+const useFiles = create<Record<string, StagedFile[]>>()(() => ({}));
+const noFiles: StagedFile[] = [];
 
-  const add = useCallback((file: File) => {
-    const isPicture = file.type.startsWith('image/');
-    const staged = {
-      id: crypto.randomUUID(),
-      file,
-      ...(isPicture && { previewUrl: URL.createObjectURL(file) }),
-    };
-    setFiles((before) => [...before, staged]);
-  }, []);
+export function useStagedFiles(agentId: string) {
+  const files = useFiles((state) => state[agentId] ?? noFiles);
+  const add = useCallback(
+    (file: File) => {
+      const isPicture = file.type.startsWith('image/');
+      const staged = {
+        id: crypto.randomUUID(),
+        file,
+        ...(isPicture && { previewUrl: URL.createObjectURL(file) }),
+      };
+      useFiles.setState((state) => ({ [agentId]: [...(state[agentId] ?? noFiles), staged] }));
+    },
+    [agentId],
+  );
   const remove = (removed: readonly StagedFile[]) => {
-    release(removed);
-    setFiles((before) => before.filter((staged) => !removed.includes(staged)));
+    for (const { previewUrl } of removed) if (previewUrl) URL.revokeObjectURL(previewUrl);
+    useFiles.setState((state) => ({
+      [agentId]: state[agentId]?.filter((staged) => !removed.includes(staged)) ?? noFiles,
+    }));
   };
-  useEffect(() => () => release(current.current), []);
   return { files, add, remove };
-}
-
-function release(files: readonly StagedFile[]): void {
-  for (const { previewUrl } of files) if (previewUrl) URL.revokeObjectURL(previewUrl);
 }

@@ -1,16 +1,24 @@
+import { useId } from 'react';
 import { sendMessage } from '../../../bridge/run-dispatch.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
+import { focusComposer } from '../composer/focus.ts';
 import { type InputData, listOf } from './gate-data.ts';
 import { useIsOpen } from './use-gate.ts';
 
 /** A question. The next message answers it; an offered answer is such a message by one click. */
 export function InputQuestion({ input }: { input: InputData }) {
   const { inputId, appId, agentId = MAIN_CHAT_BUCKET, title, description } = input;
+  const titleId = useId();
   const isOpen = useIsOpen(inputId, agentId);
   const choices = isOpen ? listOf(input.choices) : [];
   return (
-    <section className="max-w-[420px] rounded-[14px] border border-line bg-card p-4">
-      <h3 className="font-semibold wrap-anywhere">{title}</h3>
+    <section
+      aria-labelledby={titleId}
+      className="max-w-[420px] rounded-[14px] border border-line bg-card p-4"
+    >
+      <p id={titleId} className="font-semibold wrap-anywhere">
+        {title}
+      </p>
       {description && (
         <p className="mt-1.5 wrap-anywhere whitespace-pre-wrap text-muted">{description}</p>
       )}
@@ -21,7 +29,10 @@ export function InputQuestion({ input }: { input: InputData }) {
               key={id}
               type="button"
               className="cursor-pointer rounded-full border border-line px-3 py-1.5 text-left text-[13px] hover:bg-(--kivo-interactive-hover)"
-              onClick={() => void sendMessage(label, agentId, appId)}
+              onClick={() => {
+                void sendMessage(label, agentId, appId);
+                focusComposer();
+              }}
             >
               {label}
             </button>

@@ -1,6 +1,7 @@
+import { type ReactNode, useId } from 'react';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
-import { GateLabel } from './GateLabel.tsx';
+import { focusComposer } from '../composer/focus.ts';
 import { listOf, type PlanData } from './gate-data.ts';
 import { useIsOpen } from './use-gate.ts';
 
@@ -27,24 +28,61 @@ const choices = [
 
 /** A plan with its three answers, for as long as nothing has followed it. */
 export function Plan({ plan }: { plan: PlanData }) {
-  const { planId, appId, agentId, title, summary } = plan;
+  const { planId, appId, agentId } = plan;
   const language = useUIStore((state) => (state.locale === 'zh' ? 0 : 1));
   const answer = useUIStore(({ respondedGates }) => respondedGates[planId]);
   const isOpen = useIsOpen(planId, agentId);
-  if (answer) return <GateLabel>{answer}</GateLabel>;
+  if (answer) {
+    return (
+      <details className="text-xs text-muted">
+        <summary className="cursor-pointer italic">{answer}</summary>
+        <div className="mt-2 text-base text-primary">
+          <PlanText plan={plan} />
+        </div>
+      </details>
+    );
+  }
 
   const decide = ({ decision, done }: (typeof choices)[number]) => {
     useUIStore.getState().markGateResponded(planId, done[language]);
     sendActionResponse({ planId, decision }, { appId, agentId });
+    focusComposer();
   };
   return (
-    <section className="max-w-[420px] rounded-[14px] border border-line bg-card p-4">
-      <h3 className="font-semibold">
-        📋 {title || (language === 0 ? '执行计划' : 'Execution Plan')}
-      </h3>
-      {summary && <p className="mt-1.5 text-muted">{summary}</p>}
+    <PlanText plan={plan}>
+      {isOpen && (
+        <div className="mt-4 flex justify-end gap-2 border-t border-line pt-3">
+          {choices.map((choice) => (
+            <button
+              key={choice.decision}
+              type="button"
+              className={`cursor-pointer rounded-lg px-3 py-1.5 text-[13px] font-medium ${choice.look}`}
+              onClick={() => decide(choice)}
+            >
+              {choice.name[language]}
+            </button>
+          ))}
+        </div>
+      )}
+    </PlanText>
+  );
+}
+
+function PlanText({ plan, children }: { plan: PlanData; children?: ReactNode }) {
+  const { title, summary, steps } = plan;
+  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const titleId = useId();
+  return (
+    <section
+      aria-labelledby={titleId}
+      className="max-w-[420px] rounded-[14px] border border-line bg-card p-4"
+    >
+      <p id={titleId} className="font-semibold wrap-anywhere">
+        📋 {title || (isChinese ? '执行计划' : 'Execution Plan')}
+      </p>
+      {summary && <p className="mt-1.5 wrap-anywhere text-muted">{summary}</p>}
       <ol className="mt-3 flex flex-col gap-2.5">
-        {listOf(plan.steps).map((step, position) => (
+        {listOf(steps).map((step, position) => (
           <li key={step.id} className="flex gap-2.5">
             <span
               aria-hidden="true"
@@ -61,7 +99,7 @@ export function Plan({ plan }: { plan: PlanData }) {
               {step.risk === 'high' && (
                 <span
                   role="img"
-                  aria-label={language === 0 ? '高风险' : 'High risk'}
+                  aria-label={isChinese ? '高风险' : 'High risk'}
                   className="ml-1.5 inline-block size-1.5 rounded-full bg-danger align-middle"
                 />
               )}
@@ -70,20 +108,7 @@ export function Plan({ plan }: { plan: PlanData }) {
           </li>
         ))}
       </ol>
-      {isOpen && (
-        <div className="mt-4 flex justify-end gap-2 border-t border-line pt-3">
-          {choices.map((choice) => (
-            <button
-              key={choice.decision}
-              type="button"
-              className={`cursor-pointer rounded-lg px-3 py-1.5 text-[13px] font-medium ${choice.look}`}
-              onClick={() => decide(choice)}
-            >
-              {choice.name[language]}
-            </button>
-          ))}
-        </div>
-      )}
+      {children}
     </section>
   );
 }
