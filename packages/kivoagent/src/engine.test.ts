@@ -146,6 +146,38 @@ test('a file too long for one answer is written in parts', async () => {
   expect(readFileSync(join(appDir, 'a.txt'), 'utf8')).toBe('far too long');
 });
 
+test('the agent can find out what no browser could run', async () => {
+  const page = `<!doctype html>
+<link rel="stylesheet" href="./app.css"><img src="data:,"><img src="https://a.example/b.png">
+<script type="importmap">{"imports":{}}</script>
+<script>
+  const tea = 'green;
+</script>
+<script type="module">await 0;</script>
+<script>await 0;</script>
+<script src="app.js"></script>`;
+  const write = (path: string, content: string) => ({
+    name: 'write_file',
+    input: { path, content },
+  });
+  const files = [
+    write('app.js', 'import "./b.js";\nlet a;\nlet a;'),
+    write('b.js', 'with (window) alert(1);'),
+    write('index.html', page),
+    write('manifest.json', '{"id":}'),
+  ];
+  const check = { name: 'check_syntax', input: {} };
+  const { say } = await open([{ tools: [...files, check] }, { text: 'Done.' }]);
+  const [result] = only(await say('Go'), 'tool_end').filter(({ name }) => name === check.name);
+  expect(result?.summary.split('\n')).toEqual([
+    "app.js:3 Identifier 'a' has already been declared",
+    'index.html:5 Unterminated string constant',
+    expect.stringMatching(/^index.html:8 /),
+    'index.html names ./app.css, which does not exist.',
+    expect.stringMatching(/^manifest.json:1 Unexpected token/),
+  ]);
+});
+
 test('the model gets its thoughts back while it works, and not with the next message', async () => {
   const look = { thinking: 'Hm', tools: [{ name: 'list_files', input: {} }] };
   const { say, server } = await open([look, { text: 'Empty' }, { text: 'Bye' }]);

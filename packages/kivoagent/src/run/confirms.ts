@@ -2,19 +2,19 @@
 import { randomUUID } from 'node:crypto';
 import type { KivoAgentEvent } from '../events.ts';
 import type { RunRequest } from '../interface.ts';
-import type { ConfirmAsk } from '../tools/tool.ts';
+import { type ConfirmAsk, inLocale } from '../tools/tool.ts';
 
 export class Confirms {
   readonly #waiting = new Map<string, (approved: boolean) => void>();
 
   /** False without a question when nobody can answer, and when the run is stopped. */
   ask(
-    { canConfirm, locale }: RunRequest,
+    request: RunRequest,
     signal: AbortSignal,
     emit: (event: KivoAgentEvent) => void,
     { toolCallId, toolName, ask }: { toolCallId: string; toolName: string; ask: ConfirmAsk },
   ): Promise<boolean> {
-    if (!canConfirm || signal.aborted) return Promise.resolve(false);
+    if (!request.canConfirm || signal.aborted) return Promise.resolve(false);
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const settle = (approved: boolean) => {
       this.#waiting.delete(toolCallId);
@@ -22,7 +22,7 @@ export class Confirms {
     };
     this.#waiting.set(toolCallId, settle);
     signal.addEventListener('abort', () => settle(false), { once: true });
-    const [allow, deny] = locale?.startsWith('zh') ? ['允许', '拒绝'] : ['Allow', 'Deny'];
+    const [allow, deny] = inLocale(request, ['Allow', 'Deny'], ['允许', '拒绝']);
     emit({
       type: 'confirm_request',
       confirmationId: randomUUID(),

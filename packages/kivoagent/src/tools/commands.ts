@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { z } from 'zod';
 import type { ExecResult } from '../interface.ts';
 import { judgeCommandLine } from './command-policy.ts';
-import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
+import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 const longestMs = 600_000;
 
@@ -94,11 +94,14 @@ async function whyNot(command: string, call: ToolCall): Promise<string | undefin
   const verdict = judgeCommandLine(command, call.request.op === 'chat');
   if (verdict.kind === 'allow') return undefined;
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
-  const isApproved = await call.confirm({
-    title: 'Run this command?',
-    description: `${command}\n\nWhy you are asked: ${verdict.reason}.`,
-    risk: 'high',
-  });
+  const [title, why] = inLocale(
+    call.request,
+    ['Run this command?', `Why you are asked: ${verdict.reason}.`],
+    ['要运行这条命令吗？', `询问原因：${verdict.reasonZh}。`],
+  );
+  // The reason comes first: a long command would hide it.
+  const description = `${why}\n\n${command}`;
+  const isApproved = await call.confirm({ title, description, risk: 'high' });
   return isApproved ? undefined : `The user did not allow this command: ${verdict.reason}.`;
 }
 

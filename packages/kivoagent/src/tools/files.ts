@@ -10,6 +10,7 @@ import { locate, mayRead, type Place } from './places.ts';
 import {
   defineTool,
   failed,
+  inLocale,
   type Parked,
   shorten,
   type ToolCall,
@@ -29,6 +30,12 @@ async function open(path: string, call: ToolCall): Promise<Place | Parked | Tool
   if (!call.request.canConfirm) {
     return failed(`${target} lies outside the app, and nobody is there to allow it.`);
   }
+  const name = basename(target);
+  const [title, description] = inLocale(
+    call.request,
+    [`Read ${name}`, 'The agent wants to read something outside the app’s folder.'],
+    [`读取 ${name}`, '智能体想读取应用文件夹之外的内容。'],
+  );
   return {
     gate: {
       type: 'permission_request',
@@ -36,8 +43,8 @@ async function open(path: string, call: ToolCall): Promise<Place | Parked | Tool
       appId: call.request.appId,
       scope: 'read_path',
       risk: 'medium',
-      title: `Read ${basename(target)}`,
-      description: 'The agent wants to read something outside the app’s folder.',
+      title,
+      description,
       targets: [target],
       grantOptions: ['once', 'session', 'always', 'deny'],
     },

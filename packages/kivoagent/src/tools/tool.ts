@@ -71,6 +71,10 @@ export function defineTool<Input extends z.ZodObject>(tool: {
 
 export const failed = (content: string): ToolOutput => ({ content, isError: true });
 
+/** What people read, in the language of their window. */
+export const inLocale = <Texts>({ locale }: RunRequest, english: Texts, chinese: Texts): Texts =>
+  locale?.startsWith('zh') ? chinese : english;
+
 /** Long results cost the model's memory: the start and the end say the most. */
 export function shorten(text: string, limit = 30_000): string {
   if (text.length <= limit) return text;

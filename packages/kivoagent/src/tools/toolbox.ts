@@ -1,9 +1,11 @@
 // Which tools a run has: those whose host objects are there, and what comes from outside.
 import type { AppDataProvider, EngineOptions, ToolRouterContext } from '../interface.ts';
 import { askTools } from './ask.ts';
+import { syntaxTool } from './check-syntax.ts';
 import { codeTool } from './code.ts';
 import { execTool, terminalTools } from './commands.ts';
 import { appDataTools, browserTools, debugTools, probeTools } from './desktop.ts';
+import { docsTool } from './docs.ts';
 import { delegateTools, routedTools } from './external.ts';
 import { fileTools, writingTools } from './files.ts';
 import type { InstalledAppTools } from './installed-apps.ts';
@@ -15,6 +17,8 @@ export const ownTools: readonly EngineTool[] = [
   ...[
     ...fileTools,
     ...writingTools,
+    docsTool,
+    syntaxTool,
     execTool,
     codeTool,
     ...terminalTools,
@@ -38,7 +42,7 @@ export async function toolsFor(
   const own = isAppChat
     ? [...(host.browserProviderResolver?.(context) ? browserTools : [])]
     : [
-        ...[...fileTools, ...askTools, ...memoryTools],
+        ...[...fileTools, docsTool, syntaxTool, ...askTools, ...memoryTools],
         ...(host.fileBroker ? writingTools : []),
         ...(host.execProvider ? [execTool, codeTool] : []),
         ...(host.terminalProvider ? terminalTools : []),
