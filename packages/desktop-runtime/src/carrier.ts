@@ -75,6 +75,7 @@ export class Carrier {
     const browser = this.#browser;
     browser.exited.then((exit) => {
       this.#running = undefined;
+      this.server.forgetEntries();
       this.#options.onExit(exit);
     });
     const targets = new NewTargets(browser.connection);

@@ -78,6 +78,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #devTools: Promise<() => void> | undefined;
   #hasFailed = false;
   #isMuted = false;
+  #isCrashed = false;
+  /** The browser is asked to load; it will answer whether it can. */
+  #isNavigating = false;
   #leaveWindow: (() => void) | undefined;
 
   constructor(host: PageHost, session: PartitionSession, bridges: readonly Bridge[]) {
@@ -192,8 +195,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   async #navigate(url: string): Promise<void> {
+    const load = this.#load;
     const protocol = await this.#protocol.promise;
+    this.#isNavigating = true;
     const { errorText, isDownload } = await protocol.send('Page.navigate', { url });
+    if (load !== this.#load) return;
+    this.#isNavigating = false;
     if (errorText && !isDownload) this.#fail(url, errorText);
   }
 
@@ -204,8 +211,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   async reload({ ignoreCache = false } = {}): Promise<void> {
     this.#assertAlive();
     const load = this.#expectLoad();
-    this.#send('Page.reload', { ignoreCache }).catch((error) => load.reject(error));
-    await load.promise;
+    const disableCache = (cacheDisabled: boolean) =>
+      ignoreCache ? this.#tell('Network.setCacheDisabled', { cacheDisabled }) : undefined;
+    disableCache(true);
+    // The protocol's own command would load the whole window anew.
+    this.#compositor?.run({ do: 'reload', id: this.id });
+    await load.promise.finally(() => disableCache(false));
   }
 
   stop(): void {
@@ -226,6 +237,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   async run<T>(script: string, { asUser = false } = {}): Promise<T> {
+    if (this.#isCrashed) throw new Error('PAGE_CRASHED: the page must be loaded anew');
     const { result, exceptionDetails } = await this.#send('Runtime.evaluate', {
       expression: script,
       awaitPromise: true,
@@ -383,11 +395,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       const { text, source, line } = notice;
       const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';
       this.emit('console', { level, text, source: toOwnAddress(source, this.#host.schemes), line });
+    } else if (notice.tell === 'load-aborted') {
+      // Later loads answer for themselves.
+      if (this.#load && this.#requests.expectedAddress === notice.url && !this.#isNavigating) {
+        this.#fail(notice.url, notice.reason);
+      }
     } else if (notice.tell === 'gone' && notice.reason !== 'normal') {
-      for (const frame of [...this.#frames]) frame.end();
-      this.isLoading = false;
-      this.#load?.reject(new Error('LOAD_FAILED: the page has crashed'));
-      this.#load = undefined;
       const reason = (['crashed', 'killed', 'oom'] as const).find((known) =>
         notice.reason.includes(known),
       );
@@ -415,6 +428,13 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #watch(protocol: ProtocolSession): void {
     const isTop = ({ frameId }: Params) => frameId === protocol.targetId;
     const own = (address: string) => toOwnAddress(address, this.#host.schemes);
+    protocol.on('Inspector.targetCrashed', () => {
+      this.#isCrashed = true;
+      this.isLoading = false;
+      this.#load?.reject(new Error('LOAD_FAILED: the page has crashed'));
+      this.#load = undefined;
+      for (const frame of [...this.#frames]) frame.end();
+    });
     protocol.on('Page.frameAttached', ({ frameId }) => this.#frameIds.add(frameId));
     protocol.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.#frameIds.delete(frameId);
@@ -426,7 +446,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     });
     protocol.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
-      if (frame.unreachableUrl) return this.#fail(frame.unreachableUrl, 'ERR_FAILED');
+      this.#isCrashed = false;
+      if (frame.unreachableUrl) {
+        // Perhaps still the error page of the load before.
+        if (!this.#isNavigating) this.#fail(frame.unreachableUrl, 'ERR_FAILED');
+        return;
+      }
       this.#hasFailed = false;
       this.#url = own(frame.url + (frame.urlFragment ?? ''));
       this.#refreshHistory();

@@ -8,6 +8,7 @@ type Listener = (params: Params) => void;
 
 interface Waiting {
   method: string;
+  sessionId?: string;
   resolve: (result: Params) => void;
   reject: (error: Error) => void;
 }
@@ -47,7 +48,7 @@ export class Connection {
       return;
     }
     const id = ++this.#lastId;
-    this.#waiting.set(id, waiting);
+    this.#waiting.set(id, { ...waiting, sessionId });
     this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
   }
 
@@ -81,6 +82,15 @@ export class Connection {
     this.#sessions.clear();
   }
 
+  /** The browser does not answer for a page that has gone or crashed. */
+  #breakOff(sessionId: string): void {
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new ProtocolError(`${waiting.method}: the page is gone`));
+    }
+  }
+
   #read(chunk: string): void {
     let start = 0;
     for (let end = chunk.indexOf('\0'); end >= 0; end = chunk.indexOf('\0', start)) {
@@ -105,6 +115,7 @@ export class Connection {
       return;
     }
     const session = message.sessionId ? this.#sessions.get(message.sessionId) : this.browser;
+    if (message.method === 'Inspector.targetCrashed') this.#breakOff(message.sessionId);
     if (message.method === 'Target.attachedToTarget') {
       this.session(message.params.sessionId).targetId = message.params.targetInfo.targetId;
     }
@@ -112,6 +123,7 @@ export class Connection {
       const { sessionId } = message.params;
       const gone = this.#sessions.get(sessionId);
       this.#sessions.delete(sessionId);
+      this.#breakOff(sessionId);
       gone?.end();
     }
     session?.emit(message.method, message.params);

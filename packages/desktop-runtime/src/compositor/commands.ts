@@ -44,6 +44,7 @@ export type Command =
   | { do: 'place-view'; id: number; place: PlacedView }
   | { do: 'remove-view'; id: number }
   | { do: 'focus-view'; id: number }
+  | { do: 'reload'; id: number }
   | { do: 'zoom'; id: number; factor: number }
   | { do: 'mute'; id: number; isMuted: boolean }
   | { do: 'answer-permission'; request: number; isAllowed: boolean }
@@ -64,6 +65,7 @@ export type Notice =
   | { tell: 'popup'; id: number; url: string; features: string }
   | { tell: 'permission'; id: number; request: number; permission: string; url: string }
   | { tell: 'console'; id: number; level: number; text: string; source: string; line: number }
+  | { tell: 'load-aborted'; id: number; url: string; reason: string }
   | { tell: 'unresponsive' | 'responsive'; id: number }
   | { tell: 'gone'; id: number; reason: string }
   /** `request` 0 is the menu bar; without an item the menu has closed. */

@@ -12,6 +12,7 @@ interface ViewElement extends HTMLElement {
   setZoomMode(mode: string): Promise<void>;
   setZoom(factor: number): Promise<void>;
   setAudioMuted(isMuted: boolean): void;
+  reload(): void;
 }
 
 export interface CompositorParts {
@@ -112,6 +113,10 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
       const { level, message, sourceId, line } = event.consoleMessage ?? event;
       tell({ tell: 'console', id, level, text: message, source: sourceId, line });
     });
+    on('loadabort', (event) => {
+      const { isTopLevel, url, reason } = event;
+      if (isTopLevel) tell({ tell: 'load-aborted', id, url, reason });
+    });
     on('unresponsive', () => tell({ tell: 'unresponsive', id }));
     on('responsive', () => tell({ tell: 'responsive', id }));
     on('exit', (event) => tell({ tell: 'gone', id, reason: event.reason }));
@@ -211,6 +216,8 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
         return view.remove();
       case 'focus-view':
         return view.focus();
+      case 'reload':
+        return view.reload();
       case 'zoom':
         return view.setZoom(command.factor);
       case 'mute':

@@ -80,7 +80,10 @@ export function watchKeys(
   addEventListener('keyup', tell, true);
   // With Ctrl it would enlarge the whole window with its title strip, for good.
   const keepSize = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
-  addEventListener('wheel', keepSize, { capture: true, passive: false });
+  addEventListener('DOMContentLoaded', () => {
+    // Any earlier, the browser would not wait for this listener.
+    addEventListener('wheel', keepSize, { passive: false });
+  });
   return (changed) => {
     accelerators = changed;
   };

@@ -51,6 +51,7 @@ export function installScripts(
     flatten: true,
     filter: [{ type: 'iframe' }, { type: 'worker' }],
   });
+  protocol.tell('Inspector.enable');
   protocol.tell('Page.enable');
   protocol.tell('Runtime.enable');
   protocol.tell('Runtime.addBinding', { name: TELL, executionContextName: WORLD });

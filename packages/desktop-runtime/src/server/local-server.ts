@@ -102,6 +102,11 @@ export class LocalServer {
       }));
   }
 
+  /** The cookies of the gate go with the browser. */
+  forgetEntries(): void {
+    this.#entered.clear();
+  }
+
   close(): void {
     this.#server.close();
     for (const socket of this.#sockets.clients) socket.terminate();
