@@ -2,7 +2,7 @@
 // same text; and how long a long chat takes until its last screen is painted.
 import type { Page } from 'playwright-core';
 import { longAnswer } from './frames/answer.ts';
-import { openBenchPages } from './frames/pages.ts';
+import { type BenchPages, openBenchPages, type Talk } from './frames/pages.ts';
 import type { Measured } from './in-turns.ts';
 
 const streamMs = 10_000;
@@ -35,6 +35,10 @@ export default async function measureFrames(): Promise<Measured> {
             `  ${index === 0 ? 'ours ' : 'plain'} ${median(drawn, 'frames')} frames, longest gap ${median(drawn, 'longestGapMs').toFixed(0)} ms${index === 0 ? ' (goal 50)' : ''}`,
         ),
       );
+    }
+    details.push('until the last screen of a talk is painted (goal 100 ms):');
+    for (const [title, paintedMs] of await openTalks(pages)) {
+      details.push(`  ${title}: ${paintedMs.toFixed(0)} ms`);
     }
     return { goal: 0.95, ratio: ratios[0] ?? 0, details };
   } finally {
@@ -94,9 +98,61 @@ function stream(options: { answer: string; kind: 'chat' | 'bare'; streamMs: numb
   });
 }
 
+const lastWords = 'And that is all.';
+
+async function openTalks(pages: BenchPages): Promise<[title: string, paintedMs: number][]> {
+  const talk = (title: string, count: number, lastLength: number): Talk => ({
+    title,
+    messages: Array.from({ length: count }, (_, index) =>
+      index % 2 === 0
+        ? { role: 'user', content: `Question ${index}` }
+        : {
+            role: 'assistant',
+            content: `${longAnswer(index === count - 1 ? lastLength : 1_000)}\n\n${lastWords}`,
+          },
+    ),
+  });
+  const talks = [
+    talk('20 messages', 20, 1_000),
+    talk('2,000 messages', 2_000, 1_000),
+    talk('2,000 messages, the last of 300,000 characters', 2_000, 300_000),
+  ];
+  const measured = new Map<string, number[]>(talks.map(({ title }) => [title, []]));
+  for (let round = 0; round < rounds; round++) {
+    const page = await pages.openShell({ talks: [{ title: 'Empty', messages: [] }, ...talks] });
+    for (const [title, times] of measured) {
+      await page.getByRole('button', { name: title, exact: true }).waitFor();
+      times.push(await page.evaluate(openTalk, { title, lastWords }));
+    }
+    await page.close();
+  }
+  return [...measured].map(([title, times]) => [title, middle(times)]);
+}
+
+/** Clicks the talk and answers how long it takes until its end is on the screen. */
+async function openTalk({ title, lastWords }: { title: string; lastWords: string }) {
+  const isShown = () => {
+    const list = document.querySelector('[role=log]');
+    const last = [...(list?.querySelectorAll('[data-row-key]') ?? [])].at(-1);
+    const isEnd = last?.textContent?.includes(lastWords);
+    return isEnd && last && list && last.getBoundingClientRect().top < list.clientHeight;
+  };
+  const nextFrame = () => new Promise(requestAnimationFrame);
+  const before = document.querySelector('[role=log] [data-row-key]');
+  const start = performance.now();
+  document.querySelector<HTMLElement>(`[data-session="${title}"]`)?.click();
+  while (before?.isConnected || !isShown()) await nextFrame();
+  // What this frame holds is painted when the task after it begins.
+  await new Promise((painted) => setTimeout(painted));
+  return performance.now() - start;
+}
+
 function median(drawn: Drawn[], figure: keyof Drawn): number {
-  const sorted = drawn.map((one) => one[figure]).sort((one, other) => one - other);
-  return sorted[sorted.length >> 1] ?? 0;
+  return middle(drawn.map((one) => one[figure]));
+}
+
+function middle(values: number[]): number {
+  return values.toSorted((one, other) => one - other)[values.length >> 1] ?? 0;
 }
 
 if (import.meta.main) {

@@ -17,10 +17,14 @@ const contentTypes: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
+export interface Talk {
+  title: string;
+  messages: { role: 'user' | 'assistant'; content: string }[];
+}
+
 interface ShellOptions {
-  /** What the page finds in its local storage. */
-  storage?: Record<string, string>;
-  width?: number;
+  /** What the engine has in its list of sessions; the first one is open. */
+  talks?: Talk[];
 }
 
 export interface BenchPages {
@@ -43,14 +47,11 @@ export async function openBenchPages(): Promise<BenchPages> {
     executablePath: process.env.KIVOSTRELL_BROWSER ?? '/usr/bin/chromium',
     args: ['--no-sandbox'],
   });
-  const newPage = (width = 1200) => browser.newPage({ viewport: { width, height: 800 } });
+  const newPage = () => browser.newPage({ viewport: { width: 1200, height: 800 } });
   return {
-    openShell: async ({ storage = {}, width } = {}) => {
-      const page = await newPage(width);
-      await page.addInitScript(scriptDesktop);
-      await page.addInitScript((items) => {
-        for (const [key, value] of Object.entries(items)) localStorage.setItem(key, value);
-      }, storage);
+    openShell: async ({ talks = [] } = {}) => {
+      const page = await newPage();
+      await page.addInitScript(scriptDesktop, talks);
       await page.goto(`http://127.0.0.1:${port}/`);
       await page.locator('textarea').waitFor();
       return page;
@@ -71,7 +72,7 @@ export async function openBenchPages(): Promise<BenchPages> {
 }
 
 /** A desktop whose engine says what the page is told to say. Runs inside the page. */
-function scriptDesktop(): void {
+function scriptDesktop(talks: Talk[]): void {
   const page = globalThis as unknown as {
     desktopAPI: object;
     speak(text: string): void;
@@ -81,7 +82,20 @@ function scriptDesktop(): void {
   let listen: (event: object) => void = () => {};
   let seq = 0;
   const send = (event: object) => listen({ ...run, ...event, seq: ++seq });
+  // With a model connected before, the engine starts by itself.
+  if (talks.length > 0) localStorage.setItem('kivostrell-onboarding-phase', 'working');
+  const sessions = talks.map(({ title }) => ({ sessionId: title, title, archived: false }));
+  let activeSessionId = sessions[0]?.sessionId ?? null;
   page.desktopAPI = {
+    kivoagentSessionList: async () => ({ sessions, activeSessionId }),
+    kivoagentSessionSwitch: async (_appId: string, id: string) => {
+      activeSessionId = id;
+      return { ok: true };
+    },
+    kivoagentSessionHistory: async (_appId: string, id: string) => ({
+      ok: true,
+      messages: talks.find(({ title }) => title === id)?.messages,
+    }),
     kivoagentGetEnvModelConfig: async () => ({ provider: 'openai', model: 'm', hasApiKey: true }),
     kivoagentStart: async () => ({ ok: true }),
     kivoagentRun: async ({ runId, routeAgentId, appId, op }: Record<string, unknown>) => {
