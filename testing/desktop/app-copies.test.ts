@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
@@ -50,4 +52,38 @@ test('the shell page writes an app, merges it, and throws an edit of it away', a
       ['switched', 'branch'],
     ],
   });
+});
+
+test('a program that is killed in the middle of a merge ends it when it starts again', async () => {
+  const appId = 'app.local.large';
+  const copy = (mode: string) => join(desktop.userData, 'apps', appId, mode);
+  const ask = (member: 'mergeBranch' | 'getMode') =>
+    desktop.shell.evaluate(
+      async ([name, id]): Promise<unknown> => {
+        const { desktopAPI } = window as unknown as { desktopAPI: DesktopApi };
+        return desktopAPI.appBranch?.[name]?.(id);
+      },
+      [member, appId] as const,
+    );
+  await desktop.call('appHtmlWrite', appId, 'first');
+  // Enough to be met at it.
+  for (let number = 0; number < 1000; number++) {
+    writeFileSync(join(copy('branch'), `${number}.txt`), `${number}`);
+  }
+  await ask('mergeBranch');
+  await desktop.call('appHtmlWrite', appId, 'second');
+  ask('mergeBranch').catch(() => {});
+  await vi.waitFor(() => expect(existsSync(copy('branch'))).toBe(false), { interval: 1 });
+  desktop.program.kill('SIGKILL');
+  const { home } = desktop;
+  await desktop.close({ keepsHome: true });
+
+  desktop = await openDesktop({ home });
+  // The answer waits for what the start has to mend.
+  await ask('getMode');
+  for (const mode of ['main', 'branch']) {
+    expect(readFileSync(join(copy(mode), 'index.html'), 'utf8')).toBe('second');
+    expect(readdirSync(copy(mode))).toHaveLength(1001);
+  }
+  expect(desktop.output()).toContain('finished an interrupted merge');
 });

@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
@@ -24,6 +24,16 @@ test('the shell page picks, reads and saves the files that a person chooses', as
   await desktop.call('dialogSave', 'copy.bin');
   expect(await desktop.call('dialogWriteFile', target, 'AMj/', 'base64')).toEqual({ ok: true });
   expect([...readFileSync(target)]).toEqual([0, 200, 255]);
+
+  const secret = join(desktop.home, 'secret.txt');
+  const link = join(desktop.userData, 'apps', 'link.txt');
+  writeFileSync(secret, '');
+  mkdirSync(dirname(link), { recursive: true });
+  symlinkSync(secret, link);
+  for (const path of [secret, link, `${dirname(link)}/../../secret.txt`, `file://${chosen}`]) {
+    expect(await desktop.call('dialogReadFile', path), path).toMatchObject({ ok: false });
+    expect(await desktop.call('dialogWriteFile', path, '', 'utf-8')).toMatchObject({ ok: false });
+  }
 });
 
 test("the shell page works with an app's database beside the app's copies", async () => {
