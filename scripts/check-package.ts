@@ -1,6 +1,8 @@
 // node scripts/check-package.ts FOLDER: prints, field by field, what is wrong with an app's folder.
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { parseManifest, withFileList } from '../contracts/package/file-list.ts';
+import type { PackageBlob } from '../contracts/package/files.ts';
 import { findPackageProblems } from '../contracts/package/find-problems.ts';
 import { readAppFolder } from '../contracts/package/read-app-folder.ts';
 
@@ -11,9 +13,12 @@ if (!folder || !existsSync(folder)) {
   );
   process.exit(2);
 }
-const problems = findPackageProblems(readAppFolder(folder), (content) =>
-  createHash('sha256').update(content).digest('hex'),
-);
+const sha256 = (content: PackageBlob['content']) =>
+  createHash('sha256').update(content).digest('hex');
+const app = readAppFolder(folder);
+// An app in the making has no list of its files yet: packing adds it.
+const isPacked = parseManifest(app.files.get('manifest.json'))?.entries !== undefined;
+const problems = findPackageProblems(isPacked ? app : withFileList(app, sha256), sha256);
 for (const { path, field, message } of problems) {
   console.log(`${path}: ${field ? `${field}: ` : ''}${message}`);
 }

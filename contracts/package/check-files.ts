@@ -8,7 +8,7 @@ import {
 } from './files.ts';
 
 /** A package may hold these without listing them. */
-const unlistedFiles = ['manifest.json', 'dna.db', 'dna.json', 'manifest.v2.json'];
+export const unlistedFiles = ['manifest.json', 'dna.db', 'dna.json', 'manifest.v2.json'];
 
 /** Whether a package of the current form holds just what its checked manifest lists. */
 export function validateV2PackageFiles(

@@ -1,8 +1,8 @@
 import type { KivoManifestV2 } from '../manifest/types.ts';
 import { findManifestProblems } from '../manifest/validate.ts';
-import { isRecord } from '../records.ts';
 import { validateV2PackageFiles } from './check-files.ts';
 import { validateInstallBlobs } from './check-install.ts';
+import { parseManifest } from './file-list.ts';
 import type { PackageBlob, PackageFileMap, PackageIssue } from './files.ts';
 import { findGaps } from './find-gaps.ts';
 import { hasRepeatedToolName, parseHandlersJson } from './handlers.ts';
@@ -31,22 +31,13 @@ export function findPackageProblems(
 
 /** The check of an install stops at the first fault of the manifest; here every field has its say. */
 function explainManifest(app: PackageFileMap, errors: PackageIssue[]): PackageIssue[] {
-  const manifest = parseManifest(textOf(app, 'manifest.json'));
+  const manifest = parseManifest(app.files.get('manifest.json'));
   if (manifest?.schema_version !== 2) return errors;
   return findManifestProblems(manifest).map((message) => ({
     code: 'E_BAD_MANIFEST',
     path: 'manifest.json',
     message,
   }));
-}
-
-function parseManifest(text: string | undefined): Record<string, unknown> | undefined {
-  try {
-    const manifest: unknown = JSON.parse(text ?? '');
-    return isRecord(manifest) ? manifest : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function findHandlerProblems(app: PackageFileMap): PackageIssue[] {

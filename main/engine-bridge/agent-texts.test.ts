@@ -1,18 +1,14 @@
-import { createHash } from 'node:crypto';
 import { existsSync, globSync, readFileSync } from 'node:fs';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
-import { validateManifestV2 } from '../../contracts/manifest/validate.ts';
 import { parseAppReadyMarker, parseStepMarker } from '../../contracts/markers/agent-markers.ts';
-import { validateV2PackageFiles } from '../../contracts/package/check-files.ts';
-import { toPackageBlob } from '../../contracts/package/files.ts';
-import { parseHandlersJson } from '../../contracts/package/handlers.ts';
 import { CREATE_RULES } from '../../contracts/review/create-rules.ts';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
+import { findAppFaults } from './app-faults.ts';
 
 const textsDir = new URL('../../resources/agent/', import.meta.url).pathname;
 const texts = globSync('**/*.md', { cwd: textsDir }).map((file) => ({
@@ -34,28 +30,22 @@ test('the desktop understands every marker that the agent is taught', () => {
   }
 });
 
-test('an app written as the guide says is a valid package', () => {
-  const [manifestText = '', handlers = ''] = blocks(build, 'json');
-  const files = new Map([
-    ['index.html', blocks(build, 'html')[0] ?? ''],
-    ['handlers.json', handlers],
-    ['icons/icon.svg', blocks(build, 'svg')[0] ?? ''],
+test('an app written as the guide says is a valid package, and a slip in it is named', async () => {
+  const folder = await useTemporaryUserData();
+  const [manifest = '', handlers = ''] = blocks(build, 'json');
+  const files = {
+    'manifest.json': manifest,
+    'handlers.json': handlers,
+    'index.html': blocks(build, 'html')[0] ?? '',
+    'icons/icon.svg': blocks(build, 'svg')[0] ?? '',
+  };
+  await mkdir(join(folder, 'icons'));
+  for (const [path, text] of Object.entries(files)) await writeFile(join(folder, path), text);
+  expect(await findAppFaults(folder)).toEqual([]);
+  await writeFile(join(folder, 'manifest.json'), manifest.replace('"database"', '"databse"'));
+  expect(await findAppFaults(folder)).toEqual([
+    'manifest.json: capabilities[1] "databse" is not a capability and has no effect',
   ]);
-  // Packing adds the list of files.
-  const entries = [...files].map(([path, text]) => ({
-    path,
-    sha256: createHash('sha256').update(text).digest('hex'),
-    size: Buffer.byteLength(text),
-  }));
-  const manifest = { ...JSON.parse(manifestText), entries };
-  validateManifestV2(manifest);
-  const blobs = [...files].map(
-    ([path, text]) => [path, toPackageBlob(path, Buffer.from(text))] as const,
-  );
-  expect(validateV2PackageFiles({ files: new Map(blobs) }, manifest)).toEqual({ ok: true });
-  const issues: never[] = [];
-  parseHandlersJson(handlers, issues);
-  expect(issues).toEqual([]);
 });
 
 test('whatever the texts name exists, and the rules for new apps name nothing else', () => {

@@ -472,6 +472,8 @@ export interface EngineOptions extends ModelRoute {
     runContext?: unknown;
   }) => BrowserProvider | undefined;
   appDataProvider?: AppDataProvider;
+  /** What is wrong with the files of an app, beside their syntax. */
+  findAppFaults?: (appDir: string) => Awaitable<string[]>;
   debugProvider?: DebugProvider;
   appProbeProvider?: AppProbeProvider;
 

@@ -6,7 +6,7 @@ import { basename, dirname, join } from 'node:path';
 import { parse } from 'acorn';
 import { z } from 'zod';
 import { findFiles } from './file-search.ts';
-import { locate, mayRead } from './places.ts';
+import { locate, mainChatId, mayRead } from './places.ts';
 import { defineTool, failed, shorten } from './tool.ts';
 
 const largestFile = 2_000_000;
@@ -14,7 +14,7 @@ const largestFile = 2_000_000;
 export const syntaxTool = defineTool({
   name: 'check_syntax',
   description:
-    'Checks the scripts, the JSON and the pages of a folder, or one file: what cannot be read, and which files a page names that do not exist.',
+    'Checks a whole app, or one file of it: scripts, JSON, pages, the manifest and missing files.',
   phase: 'verifying',
   input: z.object({ path: z.string().default('.') }),
   async run({ path }, call) {
@@ -33,6 +33,9 @@ export const syntaxTool = defineTool({
       const text = await readFile(join(dir, file.path), 'utf8');
       faults.push(...faultsOf(file.path, text, dir));
     }
+    // The files of an app belong together only as a whole.
+    const isApp = place.app?.relativePath === '' && place.app.appId !== mainChatId;
+    if (isApp) faults.push(...((await call.host.findAppFaults?.(target)) ?? []));
     if (faults.length > 0) return failed(shorten(faults.join('\n')));
     return `No faults in ${checked.map((file) => file.path).join(', ') || 'no files'}.`;
   },

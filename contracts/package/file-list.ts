@@ -1,0 +1,27 @@
+import type { ManifestEntry } from '../manifest/types.ts';
+import { isRecord } from '../records.ts';
+import { unlistedFiles } from './check-files.ts';
+import { blobBytes, type PackageBlob, type PackageFileMap } from './files.ts';
+
+/** The app as packing leaves it: its manifest lists every file. A manifest that is no JSON stays. */
+export function withFileList(
+  { files }: PackageFileMap,
+  sha256: (content: PackageBlob['content']) => string,
+): PackageFileMap {
+  const manifest = parseManifest(files.get('manifest.json'));
+  if (!manifest) return { files };
+  const entries: ManifestEntry[] = [...files]
+    .filter(([path]) => !unlistedFiles.includes(path))
+    .map(([path, blob]) => ({ path, sha256: sha256(blob.content), size: blobBytes(blob) }));
+  const content = JSON.stringify({ ...manifest, entries });
+  return { files: new Map([...files, ['manifest.json', { kind: 'text', content }]]) };
+}
+
+export function parseManifest(blob: PackageBlob | undefined): Record<string, unknown> | undefined {
+  try {
+    const manifest: unknown = JSON.parse(blob?.kind === 'text' ? blob.content : '');
+    return isRecord(manifest) ? manifest : undefined;
+  } catch {
+    return undefined;
+  }
+}

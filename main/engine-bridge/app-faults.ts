@@ -1,0 +1,29 @@
+// What would keep an app from being installed, told to its agent before the app is announced.
+import { readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { parseManifest, withFileList } from '../../contracts/package/file-list.ts';
+import { type PackageBlob, toPackageBlob } from '../../contracts/package/files.ts';
+import { findPackageProblems } from '../../contracts/package/find-problems.ts';
+import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
+
+const largestText = 5_000_000;
+
+export async function findAppFaults(folder: string): Promise<string[]> {
+  const files = new Map<string, PackageBlob>();
+  for (const path of listAppFiles(folder)) files.set(path, await readBlob(join(folder, path)));
+  // Older apps describe themselves in another form, and mending that is not the agent's work.
+  const isOlder = parseManifest(files.get('manifest.json'))?.schema_version !== 2;
+  if (isOlder && files.has('kivo.json')) return [];
+  const problems = findPackageProblems(withFileList({ files }, sameHash), sameHash);
+  return problems.map(({ path, message }) => `${path}: ${message}`);
+}
+
+/** Of what is no text only the presence counts. */
+async function readBlob(path: string): Promise<PackageBlob> {
+  const { size } = await stat(path);
+  if (size > largestText) return { kind: 'binary', content: new Uint8Array() };
+  return toPackageBlob(path, await readFile(path));
+}
+
+/** The list is made from the files themselves, so it always fits them. */
+const sameHash = () => '0'.repeat(64);
