@@ -110,6 +110,15 @@ test('a failed run that made its app takes the app away again', async () => {
   expect(existsSync(appDir)).toBe(false);
 });
 
+test('an app that has only its stable copy is worked on as it is', async () => {
+  write({ 'index.html': 'stable' }, resolveAppDir(appId, 'main'));
+  await snapshotBegin(appId, 'run1');
+  expect(readFileSync(join(appDir, 'index.html'), 'utf8')).toBe('stable');
+  write({ 'index.html': 'new' });
+  await snapshotRollback(appId, 'run1');
+  expect(readFileSync(join(appDir, 'index.html'), 'utf8')).toBe('stable');
+});
+
 test.skipIf(process.platform !== 'linux')('what cannot be copied is never wiped', async () => {
   // The longest path that the system allows has no room for the copy's own folder.
   const longestPath = 4095;

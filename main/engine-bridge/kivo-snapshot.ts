@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
+import { restoreMissingBranch } from '../app-branch/ensure-branch.ts';
 import { getFileBroker } from '../core/services.ts';
 import { copyTree, restoreTree, type SkipRule } from './tree-copy.ts';
 
@@ -41,6 +42,7 @@ export async function snapshotBegin(appId: string, runId: string): Promise<void>
     }
     // Half a batch of an earlier process must not come back with the copy.
     await getFileBroker().settle(place.appId);
+    await restoreMissingBranch(place.appId);
     const hasSource = await exists(appDir);
     const copyDir = join(appDir, copyingPrefix + place.runId);
     try {
