@@ -123,6 +123,17 @@ test('stop works at once and undoes the run; one that waited finds the app as it
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('<h1>Tea</h1>');
 });
 
+test('a stop ends the programs of the run before it undoes their work', async () => {
+  const command = 'while :; do date >> busy.txt; done';
+  turns = [{ text: 'working', tools: [{ name: 'terminal', input: { command } }] }];
+  const stopped = run('r6', 'chat');
+  await vi.waitFor(() => expect(existsSync(inApp('busy.txt'))).toBe(true));
+  await call('kivoagent:abort');
+  await stopped;
+  await wait(50);
+  expect(existsSync(inApp('busy.txt'))).toBe(false);
+});
+
 test('the main chat works in a folder of its own, which is no app', async () => {
   turns = [
     { tools: [write('note.txt', 'milk')] },

@@ -67,6 +67,7 @@ function runProgram(
 ): Promise<ExecResult> {
   return new Promise((resolve) => {
     const child = startTree(command, args, surroundings);
+    runOpContext.getStore()?.work?.hold(child);
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     const settle = (exitCode: number) => {
       clearTimeout(timer);

@@ -1,5 +1,11 @@
 // Programs that the agent starts, with everything that they start themselves.
-import { type ChildProcessWithoutNullStreams, spawn, spawnSync } from 'node:child_process';
+import {
+  type ChildProcess,
+  type ChildProcessWithoutNullStreams,
+  spawn,
+  spawnSync,
+} from 'node:child_process';
+import { once } from 'node:events';
 
 export interface ChildOptions {
   cwd?: string | undefined;
@@ -35,12 +41,20 @@ export function endTree(child: ChildProcessWithoutNullStreams): void {
   timer.unref();
 }
 
+/** Resolves when the program has ended, or soon if not even force can end it. */
+export async function endTreeNow(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const ended = once(child, 'exit', { signal: AbortSignal.timeout(killGraceMs) });
+  killProcessTree(child, true);
+  await ended.catch(() => {});
+}
+
 /** Nothing that the agent has started outlives the program. */
 export function endAllTrees(): void {
   for (const child of running) killProcessTree(child, true);
 }
 
-export function killProcessTree(child: ChildProcessWithoutNullStreams, force: boolean): void {
+export function killProcessTree(child: ChildProcess, force: boolean): void {
   const { pid } = child;
   if (pid === undefined) return;
   const signal = force ? 'SIGKILL' : 'SIGTERM';

@@ -46,6 +46,7 @@ export function createTerminalProvider(
     execute(commandLine, { timeout = usualTimeoutMs, workdir } = {}) {
       const startedAt = Date.now();
       const { child, stdout, stderr } = start(commandLine, workdir);
+      runOpContext.getStore()?.work?.hold(child);
       return new Promise((resolve) => {
         const settle = (exitCode: number, errors: string) => {
           clearTimeout(timer);

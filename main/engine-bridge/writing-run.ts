@@ -1,4 +1,5 @@
 // A run that may change apps: one at a time for each app, and undone when it fails.
+import type { ChildProcess } from 'node:child_process';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { getAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { beginAppWork } from '../app-branch/app-work.ts';
@@ -8,6 +9,7 @@ import {
   snapshotCommit,
   snapshotRollback,
 } from './kivo-snapshot.ts';
+import { endTreeNow } from './process-tree.ts';
 
 type EndTurn = () => void;
 
@@ -30,6 +32,7 @@ export class WritingRun {
   readonly #stop: AbortController;
   /** Nothing stands for an app that the run did not get before it was aborted. */
   readonly #apps = new Map<string, Promise<EndTurn | undefined>>();
+  readonly #programs = new Set<ChildProcess>();
   #isSettled = false;
 
   constructor(runId: string, stop: AbortController) {
@@ -69,10 +72,17 @@ export class WritingRun {
     };
   }
 
+  /** A program that the run waits for. It may write, so it must have ended before that is undone. */
+  hold(program: ChildProcess): void {
+    this.#programs.add(program);
+    program.once('exit', () => this.#programs.delete(program));
+  }
+
   /** Keeps or undoes the run's work and lets each app's next run begin. Later calls do nothing. */
   async settle(hasFailed: boolean): Promise<void> {
     if (this.#isSettled) return;
     this.#isSettled = true;
+    await Promise.all([...this.#programs].map(endTreeNow));
     for (const [appId, taken] of this.#apps) {
       const endTurn = await taken;
       if (!endTurn) continue;
