@@ -50,10 +50,13 @@ export class ListView<R extends Row> {
     this.content = content;
     const follower = new EndFollower(box);
     this.follower = follower;
-    const look = () => this.noteScroll(box, follower);
-    const touch = (event: Event) => follower.noteTouch(event);
-    box.addEventListener('scroll', look, { passive: true });
-    for (const event of touches) box.addEventListener(event, touch, { passive: true });
+    const detached = new AbortController();
+    const options = { passive: true, signal: detached.signal };
+    box.addEventListener('scroll', () => this.noteScroll(box, follower), options);
+    box.addEventListener('pointerdown', (press) => this.holdStill(press, box, follower), options);
+    for (const event of touches) {
+      box.addEventListener(event, (touch) => follower.noteTouch(touch), options);
+    }
     const observer = new ResizeObserver(() => {
       this.measure();
       follower.keepUp();
@@ -62,8 +65,7 @@ export class ListView<R extends Row> {
     observer.observe(box);
     observer.observe(content);
     return () => {
-      box.removeEventListener('scroll', look);
-      for (const event of touches) box.removeEventListener(event, touch);
+      detached.abort();
       observer.disconnect();
       follower.dispose();
     };
@@ -111,6 +113,25 @@ export class ListView<R extends Row> {
 
   private anchorAt(top: number): void {
     this.anchorKey = this.follower?.isFollowing ? undefined : this.rowAt(top)?.key;
+  }
+
+  /** Words must not move away while somebody marks them; once marked, they stay in sight. */
+  private holdStill(press: PointerEvent, box: HTMLElement, follower: EndFollower): void {
+    const isOnScrollBar = press.target === box && press.offsetX >= box.clientWidth;
+    if (!follower.isFollowing || press.button !== 0 || isOnScrollBar) return;
+    follower.isFollowing = false;
+    this.anchorAt(box.scrollTop);
+    const release = new AbortController();
+    const goOn = () => {
+      release.abort();
+      if (document.getSelection()?.type === 'Range') return;
+      follower.isFollowing = true;
+      this.anchorKey = undefined;
+      this.redraw();
+    };
+    for (const event of ['pointerup', 'pointercancel']) {
+      window.addEventListener(event, goOn, { signal: release.signal });
+    }
   }
 
   private noteScroll(box: HTMLElement, follower: EndFollower): void {
