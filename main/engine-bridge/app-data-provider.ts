@@ -1,11 +1,16 @@
 // What the agent may know of the installed apps, whichever run it is in.
+import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
 import { isRecord } from '../../contracts/records.ts';
+import { validateSql } from '../../contracts/requests/sql.ts';
 import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
 import { getAppContainerDir, getAppsRoot } from '../app-branch/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-branch/kivo-json.ts';
+import { getAppDatabases } from '../core/host-services/app-databases.ts';
+
+const MAX_QUERY_ROWS = 500;
 
 export function createAppDataProvider(): AppDataProvider {
   return {
@@ -15,6 +20,19 @@ export function createAppDataProvider(): AppDataProvider {
       const folders = await readdir(getAppsRoot()).catch(() => []);
       const apps = await Promise.all(folders.sort().map(describeApp));
       return { apps: apps.filter((app) => app !== undefined) };
+    },
+    async queryAppDb(appId, sql, parameters) {
+      if (!appId || typeof sql !== 'string') throw new Error('appId and sql are required');
+      if (!/^\s*SELECT\b/i.test(sql)) {
+        throw new Error('Only SELECT queries are allowed for cross-app access');
+      }
+      const { valid, error } = validateSql(sql);
+      if (!valid) throw new Error(error ?? 'Invalid SQL');
+      // Opening its database would bring an app into being that nobody has made.
+      if (!existsSync(getAppContainerDir(appId))) throw new Error(`There is no app ${appId}`);
+      const found = getAppDatabases().query(appId, sql, parameters).rows;
+      const rows = found.slice(0, MAX_QUERY_ROWS);
+      return { rows, rowCount: rows.length, truncated: found.length > rows.length };
     },
     resolveAppDir: (appId) => (appId ? getAppContainerDir(appId) : undefined),
   };
