@@ -69,11 +69,11 @@ function runProgram(
     const child = startTree(command, args, surroundings);
     runOpContext.getStore()?.work?.hold(child);
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
-    const settle = (exitCode: number) => {
+    const settle = (exitCode: number, fault = '') => {
       clearTimeout(timer);
       resolve({
         stdout: Buffer.concat(output.stdout).toString(),
-        stderr: Buffer.concat(output.stderr).toString(),
+        stderr: Buffer.concat(output.stderr).toString() + fault,
         exitCode,
       });
     };
@@ -93,7 +93,7 @@ function runProgram(
       });
     }
     child.stdin.end();
-    child.on('error', () => settle(1));
+    child.on('error', (error) => settle(1, error.message));
     child.on('close', (code) => settle(code ?? 1));
   });
 }

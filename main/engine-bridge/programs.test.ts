@@ -57,7 +57,11 @@ test('in a chat any program runs, without variables that load code into it', asy
     stderr: '',
     exitCode: 3,
   });
-  expect(await inChat(() => exec('no-such-program', []))).toMatchObject({ exitCode: 1 });
+  expect(await inChat(() => exec('no-such-program', []))).toEqual({
+    stdout: '',
+    stderr: 'spawn no-such-program ENOENT',
+    exitCode: 1,
+  });
 });
 
 test('work on an app asks for unknown programs, one after the other', async () => {

@@ -40,7 +40,7 @@ function findInterpreter(workspaceDir: string, language: CodeLanguage): string |
 export const codeTool = defineTool({
   name: 'execute_code',
   description:
-    'Runs a Python or Node script in the app’s folder and answers what it prints. Good for calculations and for office documents.',
+    'Runs a Python or Node script in your folder and answers what it prints. Good for calculations and for office documents.',
   phase: 'executing',
   input: z.object({
     language: z.enum(['python', 'node']),

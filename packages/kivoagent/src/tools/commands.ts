@@ -1,15 +1,16 @@
 // Programs and command lines, run by the host's objects.
-import { resolve } from 'node:path';
+import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import type { ExecResult } from '../interface.ts';
 import { judgeCommandLine } from './command-policy.ts';
+import { locate } from './places.ts';
 import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 const longestMs = 600_000;
 
 export const execTool = defineTool({
   name: 'exec',
-  description: 'Runs one program with its arguments, without a shell, in the app’s folder.',
+  description: 'Runs one program with its arguments, without a shell, in your folder or in `cwd`.',
   phase: 'executing',
   input: z.object({
     command: z.string().min(1),
@@ -17,10 +18,11 @@ export const execTool = defineTool({
     cwd: z.string().optional(),
     timeout_ms: z.int().min(1).max(longestMs).optional(),
   }),
-  async run({ command, args, cwd, timeout_ms }, { host, request }) {
-    if (!host.execProvider) return failed('Programs cannot be run here.');
-    const result = await host.execProvider.exec(command, args, {
-      cwd: resolve(request.appDir, cwd ?? '.'),
+  async run({ command, args, cwd, timeout_ms }, call) {
+    const { execProvider } = call.host;
+    if (!execProvider) return failed('Programs cannot be run here.');
+    const result = await execProvider.exec(command, args, {
+      cwd: await findFolder(cwd, call),
       ...(timeout_ms && { timeout: timeout_ms }),
     });
     return describeResult(result);
@@ -31,7 +33,7 @@ export const terminalTools = [
   defineTool({
     name: 'terminal',
     description:
-      'Runs a command line in the shell, in the app’s folder. With `background` it goes on while you work: look after it with `process`.',
+      'Runs a command line in the shell, in your folder or in `cwd`. With `background` it goes on while you work: look after it with `process`.',
     phase: 'executing',
     input: z.object({
       command: z.string().min(1),
@@ -45,7 +47,7 @@ export const terminalTools = [
       const refusal = await whyNot(command, call);
       if (refusal) return failed(refusal);
 
-      const workdir = resolve(call.request.appDir, cwd ?? '.');
+      const workdir = await findFolder(cwd, call);
       if (background) {
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
         return `Started as ${sessionId} (process ${pid}).`;
@@ -89,6 +91,13 @@ export const terminalTools = [
     },
   }),
 ];
+
+/** Throws for a folder that is not there: a program would only fail to start. */
+async function findFolder(path = '.', call: ToolCall): Promise<string> {
+  const { absolutePath } = await locate(path, call);
+  if (!existsSync(absolutePath)) throw new Error(`There is no folder ${path}.`);
+  return absolutePath;
+}
 
 async function whyNot(command: string, call: ToolCall): Promise<string | undefined> {
   const verdict = judgeCommandLine(command, call.request.op === 'chat');
