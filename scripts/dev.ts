@@ -27,7 +27,7 @@ export async function develop(args: string[]): Promise<void> {
   desktop.once('exit', (code) => process.exit(code ?? 0));
   // Ctrl+C reaches the desktop too; it ends in order, and this process after it.
   process.on('SIGINT', () => {});
-  process.on('SIGTERM', () => desktop.kill());
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, () => desktop.kill());
 }
 
 async function findFreePort(): Promise<number> {

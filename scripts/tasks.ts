@@ -1,5 +1,6 @@
 import { ensureBrowser } from './browser.ts';
 import { buildLibraries } from './build-libraries.ts';
+import { endWithNpm } from './end-with-npm.ts';
 import { buildPagesIfChanged } from './page-build.ts';
 import { run } from './run-program.ts';
 
@@ -14,12 +15,14 @@ const tasks: Record<string, () => unknown> = {
   start: async () => {
     ensureBrowser();
     await build();
+    endWithNpm();
     // In this very process: another one would cost time and memory.
     return import('../main/index.ts');
   },
   dev: async () => {
     ensureBrowser();
     await buildLibraries();
+    endWithNpm();
     const { develop } = await import('./dev.ts');
     return develop(rest);
   },
