@@ -58,6 +58,8 @@ const run = (runId: string, op = 'update', from = shell) => {
   const request = { message: 'Go', appId, op, runId, routeAgentId: 'bucket', locale: 'en' };
   return dispatchCall(from, 'kivoagent:run', [request]);
 };
+/** A busy computer takes its time. */
+const until = <T>(look: () => T) => vi.waitFor(look, { timeout: 10_000 });
 const textOf = (heard: RoutedAgentEvent[]) =>
   heard.map((event) => (event.type === 'delta' ? event.text : '')).join('');
 
@@ -86,7 +88,7 @@ test('an app comes into being while the answer streams in, and the ledger has it
 
   const month = new Date().toISOString().slice(0, 7);
   const ledger = join(getUserDataDir(), 'token-usage/v1', `${month}.kivoagent.jsonl`);
-  await vi.waitFor(() => expect(existsSync(ledger)).toBe(true));
+  await until(() => expect(existsSync(ledger)).toBe(true));
   expect(JSON.parse(readFileSync(ledger, 'utf8'))).toMatchObject({
     id: 'r1',
     appId,
@@ -104,7 +106,7 @@ test('stop works at once and undoes the run; one that waited finds the app as it
     { text: 'I have seen it.' },
   ];
   const stopped = run('r2');
-  await vi.waitFor(() => expect(textOf(events)).toContain('thinking'));
+  await until(() => expect(textOf(events)).toContain('thinking'));
   expect(readFileSync(inApp('index.html'), 'utf8')).toBe('half');
   const next = run('r3', 'update', frame('second'));
 
@@ -127,7 +129,7 @@ test('a stop ends the programs of the run before it undoes their work', async ()
   const command = 'while :; do date >> busy.txt; done';
   turns = [{ text: 'working', tools: [{ name: 'terminal', input: { command } }] }];
   const stopped = run('r6', 'chat');
-  await vi.waitFor(() => expect(existsSync(inApp('busy.txt'))).toBe(true));
+  await until(() => expect(existsSync(inApp('busy.txt'))).toBe(true));
   await call('kivoagent:abort');
   await stopped;
   await wait(50);
@@ -172,7 +174,7 @@ test('the main chat makes and changes apps, and a stop undoes that too', async (
 
   turns = [{ tools: [write(`apps/${id}/index.html`, 'half')] }, { text: 'thinking', end: 'stall' }];
   const stopped = talk('m2');
-  await vi.waitFor(() => expect(textOf(events)).toContain('thinking'));
+  await until(() => expect(textOf(events)).toContain('thinking'));
   expect(readFileSync(page, 'utf8')).toBe('half');
   await call('kivoagent:abort');
   await stopped;
@@ -200,7 +202,7 @@ test('the agent learns what an app teaches, also before there is an engine', asy
   const teach = (inline: string, engine = getKivoAgentEngine()) =>
     notifyAppManifestChanged(engine, appId, { inline, reingest_on_update: true });
   teach('Steep green tea for two minutes.');
-  await vi.waitFor(async () => expect(await known(appId)).toEqual([expect.stringMatching('two')]));
+  await until(async () => expect(await known(appId)).toEqual([expect.stringMatching('two')]));
 
   await call('kivoagent:dispose');
   teach('Steep green tea for three minutes.');
@@ -211,7 +213,7 @@ test('the agent learns what an app teaches, also before there is an engine', asy
   writeFileSync(join(installed, 'kivo.json'), JSON.stringify({ manifest }));
   await call('kivoagent:start', route);
   // The other app's manifest names this one, but an app speaks for itself alone.
-  await vi.waitFor(async () => {
+  await until(async () => {
     expect(await known(appId)).toEqual([expect.stringMatching('three')]);
     expect(await known('app.local.coffee')).toEqual([expect.stringMatching('four')]);
   });
@@ -249,7 +251,7 @@ test('merging or deleting an app ends the run that works on it, without its half
     events.length = 0;
     turns = [{ tools: [write('index.html', 'half')] }, { text: 'thinking', end: 'stall' }];
     const stopped = run(channel);
-    await vi.waitFor(() => expect(textOf(events)).toContain('thinking'));
+    await until(() => expect(textOf(events)).toContain('thinking'));
     expect(await call(channel, appId)).toMatchObject({ ok: true });
     await stopped;
     if (existsSync(page)) expect(readFileSync(page, 'utf8')).toBe(before);

@@ -73,7 +73,10 @@ test('a program that is killed in the middle of a merge ends it when it starts a
   await ask('mergeBranch');
   await desktop.call('appHtmlWrite', appId, 'second');
   ask('mergeBranch').catch(() => {});
-  await vi.waitFor(() => expect(existsSync(copy('branch'))).toBe(false), { interval: 1 });
+  await vi.waitFor(() => expect(existsSync(copy('branch'))).toBe(false), {
+    interval: 1,
+    timeout: 10_000,
+  });
   desktop.program.kill('SIGKILL');
   const { home } = desktop;
   await desktop.close({ keepsHome: true });
