@@ -64,7 +64,11 @@ function attachListeners(window: DesktopWindow): void {
     const isAltF4 = input.type === 'keyDown' && input.alt && input.key.toLowerCase() === 'f4';
     if (process.platform === 'win32' && isAltF4) setQuitting();
   });
-  window.once('ready-to-show', () => openDevToolsIfWanted(window));
+  window.once('ready-to-show', () => {
+    // Who types at once means the page, not the frame of the window.
+    page.focus();
+    openDevToolsIfWanted(window);
+  });
   window.on('close', (request) => {
     const hides = closeHides({
       platform: process.platform,

@@ -59,6 +59,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.id = compositor.windowId;
     this.compositor = compositor;
     this.page = page;
+    page.once('dom-ready', () => this.emit('ready-to-show', undefined));
     this.setTitle(this.#title);
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
     this.#windowId.promise.catch(() => {});

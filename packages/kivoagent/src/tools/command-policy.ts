@@ -8,6 +8,7 @@ export type Verdict =
   | { kind: 'refuse'; reason: string };
 
 const allow: Verdict = { kind: 'allow' };
+const ask = (reason: string, reasonZh: string): Verdict => ({ kind: 'ask', reason, reasonZh });
 
 /** Programs that work on an app may run without a question. */
 const known = new Set(
@@ -44,7 +45,7 @@ function judgeCommand(words: string[], isPiped: boolean, isChat: boolean): Verdi
     const inner = args.findIndex((word) => !/^-|=/.test(word));
     const verdict = inner < 0 ? allow : judgeCommand(args.slice(inner), isPiped, isChat);
     if (verdict.kind !== 'allow' || !/^(sudo|doas)$/.test(program)) return verdict;
-    return { kind: 'ask', reason: 'it runs with the rights of the administrator', reasonZh: '它以管理员权限运行' };
+    return ask('it runs with the rights of the administrator', '它以管理员权限运行');
   }
   if (catastrophic.test(program)) return { kind: 'refuse', reason: `${program} is never run` };
   if (program === 'dd' && /\bof=\/dev\/(sd|nvme|disk|hd|mmcblk|loop)/i.test(joined)) {
@@ -53,17 +54,18 @@ function judgeCommand(words: string[], isPiped: boolean, isChat: boolean): Verdi
   if (program === 'rm' && args.some(isRecursive)) {
     if (args.some(isRoot))
       return { kind: 'refuse', reason: 'it deletes a whole disk or home folder' };
-    return { kind: 'ask', reason: 'it deletes folders with all they hold', reasonZh: '它会删除文件夹及其中的全部内容' };
+    return ask('it deletes folders with all they hold', '它会删除文件夹及其中的全部内容');
   }
   if (shells.test(program)) {
     const script = args[args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word)) + 1];
     if (script && script !== args[0]) return judgeCommandLine(script, isChat);
-    if (isPiped) return { kind: 'ask', reason: 'it runs a program that it has just received', reasonZh: '它会运行刚刚收到的程序' };
+    if (isPiped)
+      return ask('it runs a program that it has just received', '它会运行刚刚收到的程序');
   }
   if (program === 'git' && isLossy(joined)) {
-    return { kind: 'ask', reason: 'it throws away work that git cannot bring back', reasonZh: '它会丢弃 git 无法恢复的改动' };
+    return ask('it throws away work that git cannot bring back', '它会丢弃 git 无法恢复的改动');
   }
-  if (!isChat && !known.has(program)) return { kind: 'ask', reason: `it runs ${program}`, reasonZh: `它会运行 ${program}` };
+  if (!isChat && !known.has(program)) return ask(`it runs ${program}`, `它会运行 ${program}`);
   return allow;
 }
 

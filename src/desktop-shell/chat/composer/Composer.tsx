@@ -89,7 +89,16 @@ function MessageInput({ agentId, appId }: ComposerProps) {
   const selectedCommand = slash.commands[slash.selectedIndex];
 
   return (
-    <div className="relative rounded-2xl border border-line bg-card shadow-card focus-within:border-accent">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the input itself
+    <div
+      className="relative cursor-text rounded-2xl border border-line bg-card shadow-card focus-within:border-accent"
+      // The whole frame looks like the input, so all that is empty in it belongs to it.
+      onMouseDown={(event) => {
+        if ((event.target as Element).closest('button, textarea, li')) return;
+        event.preventDefault();
+        focusComposer();
+      }}
+    >
       <SlashCommands id={listId} {...slash} onSelect={slash.pick} />
       <Chips files={files} onRemoveFile={(file) => removeFiles([file])} />
       <textarea

@@ -1,5 +1,5 @@
 // The one decision that the agent waits for, in place of the input.
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { focusComposer, isComposerFocused } from '../composer/focus.ts';
@@ -155,7 +155,8 @@ function Option(props: {
  */
 function useCardFocus() {
   const card = useRef<HTMLFormElement>(null);
-  useEffect(() => {
+  // Before the card leaves the page, as nothing in it is focused afterwards.
+  useLayoutEffect(() => {
     const form = card.current;
     if (isComposerFocused()) form?.focus();
     return () => {
