@@ -1,5 +1,9 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
+import { findBarriers } from '../barriers.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelProtocol, type ModelServer, startModelServer } from '../model-server.ts';
 
@@ -68,6 +72,17 @@ async function ask(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
+/** Everything that the desktop has left on the disk. */
+function findFilesWith(texts: string[], folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => {
+      const bytes = readFileSync(file);
+      return texts.some((text) => bytes.includes(text));
+    });
+}
+
 test('a route in each protocol is set up by keyboard, works after a restart, and tells no key', async () => {
   desktop = await openDesktop();
   for (const protocol of protocols) {
@@ -84,13 +99,68 @@ test('a route in each protocol is set up by keyboard, works after a restart, and
     await desktop.shell.getByRole('button', current).waitFor();
 
     await desktop.close({ keepsHome: true });
-    const told = desktop.output() + desktop.log('boot.log');
+    expect(desktop.output()).not.toContain(keyOf(protocol));
     desktop = await openDesktop({ home: desktop.home });
     await desktop.shell.getByRole('button', current).waitFor();
     expect(await desktop.call('kivoagentGetStatus')).toMatchObject({ state: 'ready' });
     await ask(desktop.shell, 'Who are you?');
     await desktop.shell.getByText(`This is ${protocol}.`).waitFor();
-    const stored = await desktop.shell.evaluate(() => JSON.stringify(localStorage));
-    expect(stored + told).not.toContain(keyOf(protocol));
+    const seen = await desktop.shell.evaluate(
+      () => JSON.stringify(localStorage) + document.documentElement.outerHTML,
+    );
+    const processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' });
+    expect(seen + processes).not.toContain(keyOf(protocol));
   }
+  await desktop.close({ keepsHome: true });
+  expect(findFilesWith(protocols.map(keyOf), desktop.home)).toEqual([]);
 }, 120_000);
+
+/** As a damaged file would. */
+async function loseSavedKey(model: string): Promise<void> {
+  const answer = await desktop.call('safeDecryptLoad', 'kivoagent', 'saved-configs');
+  const entries: { id: string; model: string }[] = JSON.parse((answer as { value: string }).value);
+  const id = entries.find((entry) => entry.model === model)?.id;
+  await desktop.call('safeEncryptStore', 'kivoagent', `api-key-preset-${id}`, '');
+}
+
+test('a refused switch leaves the old model answering, and a deleted one is gone with its key', async () => {
+  desktop = await openDesktop({ home: desktop.home });
+  const { shell } = desktop;
+  const button = (name: string | RegExp) => shell.getByRole('button', { name });
+  await loseSavedKey('anthropic-model');
+  await button('Switch the model: openai-responses-model').click();
+  await button(/· anthropic-model/).click();
+  await shell.getByText('The switch failed, so the model stays as it was.').waitFor();
+  await shell.keyboard.press('Escape');
+  await ask(shell, 'Still there?');
+  await shell.getByText('This is openai-responses.').nth(1).waitFor();
+
+  await button('Switch the model: openai-responses-model').click();
+  await button(/· openai-chat-model/).click();
+  await button('Switch the model: openai-chat-model').click();
+  await button('Model settings').click();
+  await button(/^Delete .*openai-chat-model/).click();
+  await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await button(/^Delete .*openai-chat-model/).waitFor({ state: 'detached' });
+  expect(await desktop.call('kivoagentGetStatus')).toMatchObject({ state: 'no-engine' });
+  await desktop.close({ keepsHome: true });
+  desktop = await openDesktop({ home: desktop.home });
+  await desktop.shell.getByRole('button', { name: 'Set up' }).waitFor();
+}, 60_000);
+
+test('the screens have no barriers, in both themes and languages', async () => {
+  const { shell } = desktop;
+  const button = (name: RegExp) => shell.getByRole('main').getByRole('button', { name });
+  for (const theme of ['light', 'dark']) {
+    for (const language of ['zh', 'en']) {
+      await shell.getByRole('button', { name: /^(Settings|设置)$/ }).click();
+      await shell.getByRole('combobox').first().selectOption(theme);
+      await shell.getByRole('combobox').last().selectOption(language);
+      await button(/^(Change|更改)$/).click();
+      for (const tab of await shell.getByRole('tab').all()) {
+        await tab.click();
+        expect(await findBarriers(shell), `${theme} ${language}`).toEqual([]);
+      }
+    }
+  }
+});

@@ -34,7 +34,7 @@ export function KeyField({ children }: { children?: ReactNode }) {
               type="button"
               aria-label={toggle}
               title={toggle}
-              className="icon-button absolute inset-y-1 right-1.5"
+              className="icon-button absolute inset-y-1 right-1 grid place-items-center"
               onClick={() => setShown(!isShown)}
             >
               <Icon name={isShown ? 'eyeOff' : 'eye'} />

@@ -62,7 +62,7 @@ function ProtocolChip({ protocol, showsPath }: { protocol: ProtocolKind; showsPa
         </span>
         <span className="min-w-0 flex-1">
           <span className={isSelected ? 'font-semibold' : ''}>{protocolLabels[protocol]}</span>{' '}
-          <span className={`text-xs ${color}`}>
+          <span className={`text-xs ${isSelected ? '' : color}`}>
             {isHinted && t.protocolHinted} {row.status === 'reachable-only' && t.endpointUp}{' '}
             {row.status === 'catalog' && '· catalog'}
           </span>

@@ -153,7 +153,7 @@ function Card(props: EntryProps) {
         <Chip className="font-mono">{meta.route}</Chip>
         <Chip className={entry.hasKey ? 'bg-key-text/12 text-key-text' : ''}>{meta.key}</Chip>
         {meta.lastUsed && <Chip>{meta.lastUsed}</Chip>}
-        {isInUse && <Chip className="bg-accent/12 text-accent-text">{t.configInUse}</Chip>}
+        {isInUse && <Chip className="bg-done-text/12 text-done-text">{t.configInUse}</Chip>}
       </span>
     </button>
   );

@@ -130,7 +130,7 @@ function SetupCard({ embedded }: { embedded: boolean }) {
 const ModeTab = ({ value, children }: { value: SetupMode; children: string }) => (
   <Tabs.Tab
     value={value}
-    className="flex-1 cursor-pointer rounded-lg px-3 py-1.5 text-muted data-active:bg-card data-active:font-semibold data-active:text-primary data-active:shadow-card"
+    className="flex-1 cursor-pointer rounded-lg px-3 py-1.5 text-muted data-active:bg-accent/16 data-active:font-semibold data-active:text-primary"
   >
     {children}
   </Tabs.Tab>

@@ -151,7 +151,9 @@ export function applyResolvedConfigToForm(route: ResolvedRoute): void {
     configMode: isConnection ? 'connection' : 'official',
     ...(isProviderLabel && { selectedLabel: savedLabel, providerConfirmed: true }),
     ...(isConnection ? connectionFieldsOf(route) : officialFieldsOf(route)),
-    ...(savedModel && { [isConnection ? 'customModel' : 'model']: savedModel }),
+    // A tab that was only looked at may have hidden that this is a provider's own route.
+    ...(savedModel && (isProviderLabel || !isConnection) && { model: savedModel }),
+    ...(savedModel && isConnection && { customModel: savedModel }),
   });
 }
 

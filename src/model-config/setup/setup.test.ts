@@ -207,6 +207,41 @@ test('a save that the test refuses writes nothing until it is forced', async () 
   expect(shell.storage.get('kivoagent-endpoint-path')).toBe('/v1/chat/completions');
 });
 
+test('a server that was started after the first try is found, whatever it speaks', async () => {
+  const { url, close } = await startModelServer({ turns: [] });
+  await close();
+  await enter(url, 'x', 'm');
+  await handleSave(embedded);
+  expect(form()).toMatchObject({ saveStatus: 'error', testStatus: { kind: 'fail', status: 0 } });
+  const server = await startModelServer(
+    {
+      turns: ({ protocol }) => (protocol === 'openai-responses' ? { text: 'Hi' } : { status: 404 }),
+    },
+    Number(new URL(url).port),
+  );
+  onTestFinished(() => server.close());
+  await handleSave(embedded);
+  expect(form().saveStatus).toBe('success');
+  expect(shell.storage.get('kivoagent-protocol')).toBe('openai-responses');
+});
+
+test('an answer in the making keeps its model when another one is saved', async () => {
+  const turns = () => ({ text: 'Hi' });
+  const [first, second] = [await startModelServer({ turns }), await startModelServer({ turns })];
+  onTestFinished(async () => void (await Promise.all([first.close(), second.close()])));
+  await enter(first.url, 'x', 'm1');
+  await handleSave(embedded);
+  useKivoAgentBridge.setState({ sending: true });
+  await enter(second.url, 'x', 'm2');
+  await handleSave(embedded);
+  useKivoAgentBridge.setState({ sending: false });
+  expect(shell.storage.get('kivoagent-model')).toBe('m2');
+  await say();
+  expect(first.requests.at(-1)?.body).toMatchObject({ model: 'm1', stream: true });
+  const { _configVersion, _engineConfigVersion } = useKivoAgentBridge.getState();
+  expect(_engineConfigVersion).toBeLessThan(_configVersion);
+});
+
 test('a key that cannot be stored leaves the old route in place and says why', async () => {
   const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
   onTestFinished(() => server.close());
