@@ -75,7 +75,7 @@ export default function MermaidBlock({ code }: { code: string }) {
           <code className="code-lines">{code}</code>
         </pre>
       ) : (
-        <Diagram svg={svg} zoomText={t.zoom} closeText={t.close} />
+        <Diagram svg={svg} code={code} zoomText={t.zoom} closeText={t.close} />
       )}
     </div>
   );
@@ -105,29 +105,34 @@ function useDrawing(code: string): { svg?: string; error?: string } {
 
 interface DiagramProps {
   svg: string | undefined;
+  code: string;
   zoomText: string;
   closeText: string;
 }
 
-function Diagram({ svg, zoomText, closeText }: DiagramProps) {
+function Diagram({ svg, code, zoomText, closeText }: DiagramProps) {
   const zoomed = useRef<HTMLDialogElement>(null);
   const [isZoomed, setZoomed] = useState(false);
   useEffect(() => {
     if (isZoomed) zoomed.current?.showModal();
   }, [isZoomed]);
-  if (!svg) return <div className="diagram" />;
+  // As high as the source that stood here while it arrived.
+  if (!svg)
+    return <div className="diagram" style={{ height: code.split('\n').length * 21 + 20 }} />;
   const drawing = { __html: svg };
   return (
     <>
-      <button
-        type="button"
-        className="diagram"
-        title={zoomText}
-        aria-label={zoomText}
-        onClick={() => setZoomed(true)}
-        // biome-ignore lint/security/noDangerouslySetInnerHtml: it comes out of the sanitiser
-        dangerouslySetInnerHTML={drawing}
-      />
+      <div className="diagram">
+        {/* biome-ignore lint/security/noDangerouslySetInnerHtml: it comes out of the sanitiser */}
+        <div className="contents" dangerouslySetInnerHTML={drawing} />
+        <button
+          type="button"
+          className="diagram-zoom"
+          title={zoomText}
+          aria-label={zoomText}
+          onClick={() => setZoomed(true)}
+        />
+      </div>
       {isZoomed && (
         // biome-ignore lint/a11y/useKeyWithClickEvents: Escape and the button close it too
         <dialog
