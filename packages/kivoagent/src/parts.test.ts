@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startModelServer } from '../../../testing/model-server.ts';
 import { firstConfig, patchConfig } from './engine-config.ts';
+import { createDefaultTools } from './index.ts';
 import { MemoryStore } from './memory/memory-store.ts';
 import { createProvider } from './model/provider.ts';
 import { setSystemProxyOverride } from './model/proxy.ts';
@@ -107,6 +108,10 @@ test('command lines run, wait for a yes or are refused by what their programs do
       chat,
     ]);
   }
+});
+
+test('the schemas of the tools hold no references, which some providers refuse', () => {
+  expect(JSON.stringify(createDefaultTools())).not.toContain('$ref');
 });
 
 test('a damaged talk is set aside, and what can be read of it goes on', async () => {

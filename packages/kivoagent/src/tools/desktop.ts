@@ -82,7 +82,7 @@ export const appDataTools = {
     input: z.object({
       app_id: appId,
       sql: z.string().min(1),
-      params: z.array(z.json()).optional(),
+      params: z.array(z.union([z.string(), z.number(), z.boolean(), z.null()])).optional(),
     }),
     run: async ({ app_id, sql, params }, { host }) =>
       json(await host.appDataProvider?.queryAppDb?.(app_id, sql, params)),
@@ -105,7 +105,7 @@ export const appDataTools = {
   }),
 } as const satisfies Partial<Record<keyof AppDataProvider, EngineTool>>;
 
-const options = z.record(z.string(), z.json()).default({});
+const options = z.record(z.string(), z.unknown()).default({});
 
 export const debugTools = [
   defineTool({
@@ -128,7 +128,11 @@ export const debugTools = [
     name: 'debug_simulate',
     description: 'Uses a running app as a person would: clicks, typing, scrolling.',
     phase: 'probing',
-    input: z.object({ app_id: appId, steps: z.array(z.json()).min(1), options }),
+    input: z.object({
+      app_id: appId,
+      steps: z.array(z.record(z.string(), z.unknown())).min(1),
+      options,
+    }),
     run: async (input, { host }) =>
       json(
         await host.debugProvider?.simulate(input.app_id, {
@@ -171,7 +175,7 @@ export const probeTools = [
     input: z.object({
       app_id: appId,
       action: z.enum(['interaction-batch', 'query', 'script', 'storage', 'screenshot']),
-      request: z.record(z.string(), z.json()).default({}).describe('The fields of the action.'),
+      request: z.record(z.string(), z.unknown()).default({}).describe('The fields of the action.'),
     }),
     async run({ app_id, action, request }, { host }) {
       const result = await host.appProbeProvider?.probeApp(app_id, { ...request, action });

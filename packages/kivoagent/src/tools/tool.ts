@@ -57,7 +57,13 @@ export function defineTool<Input extends z.ZodObject>(tool: {
   phase: OpPhase;
   run(input: z.infer<Input>, call: ToolCall): Promise<ToolReply> | ToolReply;
 }): EngineTool {
-  const { $schema, ...inputSchema } = z.toJSONSchema(tool.input, { io: 'input' });
+  const { $schema, ...inputSchema } = z.toJSONSchema(tool.input, {
+    io: 'input',
+    override: ({ jsonSchema }) => {
+      // Every whole number has this bound, and the model pays for reading it.
+      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+    },
+  });
   return {
     definition: { name: tool.name, description: tool.description, inputSchema },
     phase: tool.phase,
