@@ -1,7 +1,7 @@
 // A whole talk with the agent in the real window, on a scripted model.
-import { createRequire } from 'node:module';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBarriers } from '../barriers.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 
@@ -59,20 +59,10 @@ async function say(text: string): Promise<void> {
   await shell.getByRole('log').getByText(text).waitFor();
 }
 
-/** What people with a screen reader, a keyboard or weak eyes would stumble over. */
-async function findBarriers(): Promise<string[]> {
-  await shell.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
-  return shell.evaluate(async () => {
-    const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
-    const { violations } = await axe.run();
-    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-  });
-}
-
 test('the agent may do one thing and not another', async () => {
   await say('Tidy up');
   await see('rm -r old');
-  expect(await findBarriers()).toEqual([]);
+  expect(await findBarriers(shell)).toEqual([]);
   // Whoever was typing when the question came has not answered it.
   await shell.keyboard.press('Enter');
   await shell.getByRole('radio', { name: 'Allow', checked: true }).waitFor();
@@ -135,5 +125,5 @@ test('an answer is stopped in the middle, and the talk is whole after a look at 
   await shell.getByRole('button', { name: 'Settings' }).click();
   await shell.getByLabel('Theme').selectOption('light');
   await openTalk();
-  expect(await findBarriers()).toEqual([]);
+  expect(await findBarriers(shell)).toEqual([]);
 });
