@@ -12,7 +12,7 @@ export function Chips(props: { files: StagedFile[]; onRemoveFile(file: StagedFil
   const { removeSelectedElement } = useChatStore.getState();
   if (elements.length + files.length === 0) return null;
   return (
-    <ul className="flex flex-wrap gap-2 px-3 pt-3">
+    <ul className="flex max-h-[min(9rem,20vh)] flex-wrap gap-2 overflow-y-auto px-3 pt-3">
       {elements.map(({ id, selector, tag, text }) => (
         <Chip key={id} name={text || selector} onRemove={() => removeSelectedElement(id)}>
           <code className="text-accent-text">&lt;{tag}&gt;</code>
@@ -46,7 +46,7 @@ function Chip(props: { name: string; detail?: string; onRemove(): void; children
   return (
     <li
       title={name}
-      className="flex max-w-60 items-center gap-2 rounded-lg border border-line bg-panel py-1 pr-1 pl-2 text-[13px]"
+      className="flex max-w-52 items-center gap-2 rounded-lg border border-line bg-panel py-1 pr-1 pl-2 text-[13px]"
     >
       {children}
       <span className="min-w-0 flex-1 truncate">{name}</span>

@@ -41,7 +41,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       tabIndex={-1}
       aria-labelledby={`${ids}title`}
       aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
-      className="rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:ring-2 focus-visible:ring-accent"
+      className="max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:ring-2 focus-visible:ring-accent"
       onKeyDown={stepIntoOptions}
       onSubmit={(event) => {
         event.preventDefault();
