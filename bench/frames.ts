@@ -1,7 +1,7 @@
 // How many frames the chat draws while an answer streams in, against a bare page that appends the
 // same text; and how long a long chat takes until its last screen is painted.
 import type { Page } from 'playwright-core';
-import { longAnswer } from './frames/answer.ts';
+import { longAnswer } from '../testing/long-answer.ts';
 import { type BenchPages, openBenchPages, type Talk } from './frames/pages.ts';
 import type { Measured } from './in-turns.ts';
 

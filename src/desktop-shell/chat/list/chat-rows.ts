@@ -8,6 +8,7 @@ import {
   shouldRenderKivoAgentWelcome,
   shouldSuppressAssistantChatMessage,
 } from '../chat-onboarding.ts';
+import { isToldByAppCard } from '../text/done-summary.ts';
 import { MessageText, type TextSegment } from '../text/message-text.ts';
 import { readFileMarker, splitGluedFileMarker } from './file-marker.ts';
 
@@ -97,7 +98,9 @@ function splitMessage(messages: readonly ChatMessage[], index: number): ChatMess
   const message = messages[index];
   if (!message) return [];
   if (message.role !== 'assistant') return [message];
-  const isSuppressed = shouldSuppressAssistantChatMessage(message.content, index, messages);
+  const isSuppressed =
+    shouldSuppressAssistantChatMessage(message.content, index, messages) ||
+    isToldByAppCard(messages, index);
   if (isSuppressed && !message.files?.length) return [];
   return splitGluedFileMarker(message);
 }

@@ -1,0 +1,47 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { newMessageId } from '../../../store/chat/message.ts';
+import { reportError } from './error-report.ts';
+import { matchKnownError } from './known-errors.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('the code explains an error, and without one its text does', () => {
+  const cases: [string, string | undefined, string | undefined][] = [
+    [
+      'invalid_request_error: no key',
+      'authentication_error',
+      'The API key is missing or was refused',
+    ],
+    ['x', 'safety_valve_exceeded', 'The task grew too long and was stopped'],
+    ['Error 429', 'unheard_of', 'Too many requests'],
+    ['NETWORK ERROR', undefined, 'The network does not answer'],
+    ['socket hang up', undefined, 'The model service is unstable'],
+    ['temperature: only 1 is allowed', undefined, 'The model refuses the temperature setting'],
+    ['Bad request', undefined, 'The model refused this request'],
+    ['constructor', 'constructor', undefined],
+  ];
+  for (const [text, code, title] of cases)
+    expect(matchKnownError(text, code)?.en, text).toBe(title);
+});
+
+test('an error is filed once, and not again when an old talk is read', () => {
+  const logRuntimeError = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal('desktopAPI', { logRuntimeError });
+  vi.stubGlobal('window', globalThis);
+  const shown = {
+    error: 'ByteString',
+    code: undefined,
+    appId: 'a',
+    title: '',
+    hint: '',
+    isChinese: false,
+  };
+  const id = newMessageId();
+  reportError(id, shown);
+  reportError(id, shown);
+  reportError('msg-lk2j3h-1', shown);
+  reportError('hist-session-1', shown);
+  expect(logRuntimeError.mock.calls).toEqual([
+    ['a', expect.objectContaining({ category: 'product_error', severity: 'error' })],
+  ]);
+});
