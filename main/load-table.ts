@@ -45,7 +45,7 @@ export const loadSteps: readonly Step[] = [
     name: 'loss of child processes',
     run: () => getDesktop().on('child-process-gone', onChildProcessGone),
   },
-  { name: 'system log streams', run: startSystemLogs },
+  { name: 'system log streams', run: () => startSystemLogs(getDesktop()) },
   { name: 'desktop update: downloads' },
   {
     name: 'host services: capture, opening files and links, shared libraries',

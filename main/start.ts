@@ -1,27 +1,21 @@
-// The browser is started first of all; everything else loads beside it.
-import { join } from 'node:path';
+// Brings up the desktop and, beside it, everything of the load table.
 import { fileURLToPath } from 'node:url';
 import { StartFailure, startDesktop } from '@kivostrell/desktop-runtime';
-import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';
+import { browserLaunch } from './browser.ts';
 import { getAppVersion } from './core/app-version.ts';
 import { bootLog, installQuitTracing } from './core/boot-diagnostics.ts';
 import { setDesktop } from './core/desktop.ts';
-import { getUserDataDir } from './core/paths.ts';
-import { SHELL_SCHEME } from './core/shell-page.ts';
 import { runSteps } from './core/steps.ts';
 import { getWindowTheme } from './core/window-theme.ts';
 import { callerOf } from './ipc/callers.ts';
 import { dispatchCall, dispatchSend } from './ipc/registry.ts';
 
 const desktop = startDesktop({
+  launch: browserLaunch,
   name: 'KivoStrell',
   version: getAppVersion(),
-  profileFolder: join(getUserDataDir(), 'web-profile'),
-  schemes: [SHELL_SCHEME, ...APP_CONTENT_SCHEMES],
   icon: fileURLToPath(new URL('../resources/icon.png', import.meta.url)),
   theme: getWindowTheme(),
-  unseen: process.argv.includes('--unseen'),
-  browserPath: process.env.KIVOSTRELL_BROWSER || undefined,
   testRelayFile: process.env.KIVOSTRELL_TEST_RELAY || undefined,
   messages: {
     call: (frame, channel, args) => dispatchCall(callerOf(frame), channel, args),
@@ -37,17 +31,37 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   });
 }
 
+desktop.on('child-process-gone', ({ type, reason, exitCode }) => {
+  if (type !== 'browser') return;
+  bootLog(`the browser that draws the windows is gone: ${reason}, exit code ${exitCode}`, 'ERROR');
+});
+// Tests and the watcher of `npm run dev` hold a channel to us: without them nobody would end us.
+process.once('disconnect', () => void desktop.quit());
+
 const { loadSteps, readySteps } = await import('./load-table.ts');
 runSteps(loadSteps);
 desktop.ready.then(
-  () => runSteps(readySteps),
+  () => {
+    const browser = desktop.defaultSession.userAgent;
+    bootLog(`desktop ready after ${Math.round(process.uptime() * 1000)} ms — ${browser}`);
+    runSteps(readySteps);
+  },
   (error: Error) => {
     const isHandedOver = error instanceof StartFailure && error.code === 'ALREADY_RUNNING';
-    const hint =
-      error instanceof StartFailure && error.code === 'NO_DISPLAY'
-        ? ' (npm start -- --unseen)'
-        : '';
-    bootLog(error.message + hint, isHandedOver ? 'INFO' : 'ERROR');
+    bootLog(error.message, isHandedOver ? 'INFO' : 'ERROR');
+    // Once more, below all lines of the log, for the person who typed the command.
+    process.on('exit', () => console.error(`\n${adviseOn(error)}`));
     process.exit(isHandedOver ? 0 : 1);
   },
 );
+
+function adviseOn(error: Error): string {
+  switch (error instanceof StartFailure && error.code) {
+    case 'ALREADY_RUNNING':
+      return 'KivoStrell is already running; its window comes to the front.';
+    case 'NO_DISPLAY':
+      return `${error.message} Unseen: npm start -- --unseen`;
+    default:
+      return `KivoStrell could not start. ${error.message}`;
+  }
+}

@@ -117,7 +117,8 @@ export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}
   rmSync(relayFile, { force: true });
   const program = spawn(process.execPath, [join(root, 'main', 'launch.mjs'), '--unseen'], {
     cwd: root,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    // Over the channel it notices the end of a test that was broken off, and ends too.
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: {
       ...process.env,
       HOME: home,
@@ -134,8 +135,8 @@ export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}
   const keep = (more: Buffer) => {
     text += more;
   };
-  program.stdout.on('data', keep);
-  program.stderr.on('data', keep);
+  program.stdout?.on('data', keep);
+  program.stderr?.on('data', keep);
   return { program, userData, relayFile, output: () => text };
 }
 

@@ -43,7 +43,7 @@ export function initializeBootDiagnostics(): void {
     osRelease: release(),
     node: process.versions.node,
     desktopRuntime: readRuntimeVersion(),
-    // Known once the browser answers; the ready step logs it then.
+    // Only known once the browser answers: the line about the ready desktop tells it.
     browserEngine: null,
     execPath: process.execPath,
     cwd: process.cwd(),

@@ -1,5 +1,6 @@
 // The window of the shell page, with everything that belongs to it from its first show to its end.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import { recordConsole } from '../logs/system-streams.ts';
 import { findAppViewManager } from './app-view-access.ts';
 import { getDesktop } from './desktop.ts';
 import { findDesktopUpdate } from './desktop-update-access.ts';
@@ -58,6 +59,7 @@ function attachListeners(window: DesktopWindow): void {
   const { page } = window;
   // The page of this window stays ours: links out of it open in the person's browser.
   page.decideNavigation(isShellAddress);
+  recordConsole(page);
   page.on('context-menu', (ask) => void showEditMenu(window, ask).catch(() => {}));
   page.on('key', (input) => {
     if (isDevToolsToggleInput(input)) toggleDevTools(window);

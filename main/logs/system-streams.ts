@@ -1,8 +1,10 @@
 // The desktop's own log streams: the agent's errors, the console of our pages, and the course of
 // this process.
 import { join } from 'node:path';
+import type { Desktop, Page } from '@kivostrell/desktop-runtime/interface';
+import { getAppVersion } from '../core/app-version.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { installKivoagentStderrCapture } from './console-capture.ts';
+import { attachRendererConsoleCapture, installKivoagentStderrCapture } from './console-capture.ts';
 import { createSystemLogWriter, type SystemLogWriter } from './system-log.ts';
 
 type StreamName = 'kivoagent-stderr' | 'renderer-console' | 'main-lifecycle';
@@ -20,9 +22,27 @@ export function getSystemLog(name: StreamName): SystemLogWriter {
   return writer;
 }
 
-export function startSystemLogs(): void {
+export function startSystemLogs(desktop: Desktop): void {
   stopCapture ??= installKivoagentStderrCapture({ writer: getSystemLog('kivoagent-stderr') });
-  logLifecycle('started');
+  logLifecycle('started', { version: getAppVersion() });
+  desktop.on('ready', () => logLifecycle('ready'));
+  desktop.on('child-process-gone', (gone) => logLifecycle('child-process-gone', { ...gone }));
+  desktop.on('window-all-closed', () => logLifecycle('all-windows-closed'));
+  desktop.on('will-quit', () => logLifecycle('ended'));
+}
+
+/** Warnings and errors of our own pages, as long as the page lives. */
+export function recordConsole(page: Page): void {
+  const levels = ['debug', 'info', 'warn', 'error'];
+  attachRendererConsoleCapture(
+    {
+      onConsoleMessage: (listener) =>
+        page.on('console', ({ level, text, line, source }) =>
+          listener({ level: levels.indexOf(level), message: text, line, sourceId: source }),
+        ),
+    },
+    { writer: getSystemLog('renderer-console'), source: 'main-window' },
+  );
 }
 
 export function stopAgentErrorCapture(): void {

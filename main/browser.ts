@@ -1,0 +1,13 @@
+// Starts the browser that draws the windows, so that it comes up while the program is loaded.
+import { join } from 'node:path';
+import { launchBrowser } from '@kivostrell/desktop-runtime/launch';
+import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';
+import { getUserDataDir } from './core/paths.ts';
+import { SHELL_SCHEME } from './core/shell-page.ts';
+
+export const browserLaunch = launchBrowser({
+  profileFolder: join(getUserDataDir(), 'web-profile'),
+  schemes: [SHELL_SCHEME, ...APP_CONTENT_SCHEMES],
+  unseen: process.argv.includes('--unseen'),
+  browserPath: process.env.KIVOSTRELL_BROWSER || undefined,
+});
