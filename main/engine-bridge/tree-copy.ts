@@ -27,11 +27,18 @@ export interface TreeChanges {
  * Copies a folder. Links stay links with the same target; sockets and devices are no content. One
  * unreadable entry fails the whole copy.
  */
-export async function copyTree(
+export async function copyTree(source: string, target: string, skips: SkipRule): Promise<void> {
+  const files: Work[] = [];
+  await copyFolder(source, target, skips, true, files);
+  await doSideBySide(files);
+}
+
+async function copyFolder(
   source: string,
   target: string,
   skips: SkipRule,
-  isAtTop = true,
+  isAtTop: boolean,
+  files: Work[],
 ): Promise<void> {
   await mkdir(target, { recursive: true });
   for (const entry of await readdir(source, { withFileTypes: true })) {
@@ -39,9 +46,9 @@ export async function copyTree(
     const from = join(source, entry.name);
     const to = join(target, entry.name);
     const kind = kindOf(entry);
-    if (kind === 'folder') await copyTree(from, to, skips, false);
+    if (kind === 'folder') await copyFolder(from, to, skips, false, files);
     else if (kind === 'link') await symlink(await readlink(from), to);
-    else if (kind === 'file') await copyFlushed(from, to);
+    else if (kind === 'file') files.push(() => copyFlushed(from, to));
   }
 }
 
@@ -52,7 +59,9 @@ export async function restoreTree(
   skips: SkipRule,
 ): Promise<TreeChanges> {
   const changes: TreeChanges = { written: [], deleted: [] };
-  await restoreFolder(saved, live, '', skips, changes);
+  const files: Work[] = [];
+  await restoreFolder(saved, live, '', skips, changes, files);
+  await doSideBySide(files);
   const written = new Set(changes.written);
   return { ...changes, deleted: changes.deleted.filter((name) => !written.has(name)) };
 }
@@ -63,6 +72,7 @@ async function restoreFolder(
   prefix: string,
   skips: SkipRule,
   changes: TreeChanges,
+  files: Work[],
 ): Promise<void> {
   const savedEntries = await readdir(saved, { withFileTypes: true });
   const savedKinds = new Map(savedEntries.map((entry) => [entry.name, kindOf(entry)]));
@@ -86,20 +96,41 @@ async function restoreFolder(
     const from = join(saved, name);
     const to = join(live, name);
     if (kind === 'folder') {
-      await restoreFolder(from, to, `${prefix}${name}/`, skips, changes);
+      await restoreFolder(from, to, `${prefix}${name}/`, skips, changes, files);
     } else if (kind === 'link') {
       const target = await readlink(from);
       if (kept.has(name) && (await readlink(to)) === target) continue;
       await rm(to, { force: true });
       await symlink(target, to);
-    } else if (kind === 'file' && !(kept.has(name) && (await isSameFile(from, to)))) {
-      // A reader, or a crash right now, must not find half a file.
-      const temporary = `${to}.restoring`;
-      await copyFlushed(from, temporary);
-      await rename(temporary, to);
-      changes.written.push(prefix + name);
+    } else if (kind === 'file') {
+      files.push(async () => {
+        if (kept.has(name) && (await isSameFile(from, to))) return;
+        // A reader, or a crash right now, must not find half a file.
+        const temporary = `${to}.restoring`;
+        await copyFlushed(from, temporary);
+        await rename(temporary, to);
+        changes.written.push(prefix + name);
+      });
     }
   }
+}
+
+type Work = () => Promise<void>;
+
+const mostAtOnce = 64;
+
+/**
+ * The disk flushes many files in nearly the time of one. After a failure the others still end, so
+ * that nothing writes any more once this has thrown.
+ */
+async function doSideBySide(works: Work[]): Promise<void> {
+  const left = works.values();
+  const workers = Array.from({ length: mostAtOnce }, async () => {
+    for (const work of left) await work();
+  });
+  const outcomes = await Promise.allSettled(workers);
+  const failed = outcomes.find((outcome) => outcome.status === 'rejected');
+  if (failed) throw failed.reason;
 }
 
 async function listFiles(folder: string, prefix: string): Promise<string[]> {
