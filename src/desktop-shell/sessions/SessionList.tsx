@@ -30,6 +30,7 @@ export function SessionList() {
   const isChatShown = useUIStore(
     (state) => !state.selectedKivoId && !state.settingsOpen && !state.kivoAgentSettingsOpen,
   );
+  const isAgentWaiting = useIsAgentWaiting();
   const [focusedId, setFocusedId] = useState<string | null>(null);
   const [deleted, askToDelete] = useState<SessionEntry | null>(null);
   useEngineSessions();
@@ -44,6 +45,7 @@ export function SessionList() {
       key={session.sessionId}
       session={session}
       isCurrent={isChatShown && session.sessionId === activeSessionId}
+      isWaiting={isAgentWaiting && !isChatShown && session.sessionId === activeSessionId}
       isTabStop={isTabStop}
       onFocus={() => setFocusedId(session.sessionId)}
       onDelete={() => askToDelete(session)}
@@ -139,6 +141,12 @@ function LeaveQuestion() {
       onAnswer={(mayLeave) => answer?.(mayLeave)}
     />
   );
+}
+
+function useIsAgentWaiting(): boolean {
+  const isCallWaiting = useKivoAgentBridge(({ activeGateId }) => activeGateId !== null);
+  const isDecisionOpen = useUIStore(({ activeGate }) => activeGate !== null);
+  return isCallWaiting || isDecisionOpen;
 }
 
 /** The engine names and orders its sessions while it works. */

@@ -11,13 +11,15 @@ import { openSession, removeSession } from './change-session.ts';
 interface SessionRowProps {
   session: SessionEntry;
   isCurrent: boolean;
+  /** The agent has asked something there, and another page hides it. */
+  isWaiting: boolean;
   isTabStop: boolean;
   onFocus(): void;
   onDelete(): void;
 }
 
 export function SessionRow(props: SessionRowProps) {
-  const { session, isCurrent, isTabStop, onFocus, onDelete } = props;
+  const { session, isCurrent, isWaiting, isTabStop, onFocus, onDelete } = props;
   const { sessionId, archived } = session;
   const t = useT();
   const title = session.title || t.untitledSession;
@@ -77,6 +79,14 @@ export function SessionRow(props: SessionRowProps) {
         onKeyDown={takeKey}
         onClick={(event) => void openSession(sessionId).then(() => focusComposerAfterClick(event))}
       >
+        {isWaiting && (
+          <span
+            role="img"
+            aria-label={t.waitsForAnswer}
+            title={t.waitsForAnswer}
+            className="mr-2 inline-block size-2 rounded-full bg-accent"
+          />
+        )}
         {title}
       </button>
       <Menu.Root open={isMenuOpen} onOpenChange={setMenuOpen}>

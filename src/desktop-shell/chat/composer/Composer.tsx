@@ -11,7 +11,7 @@ import { attachFile } from './attach-file.ts';
 import { Chips } from './Chips.tsx';
 import { withElements } from './element-blocks.ts';
 import { focusComposer, isComposerFocused } from './focus.ts';
-import { Composition } from './input-method.ts';
+import { Composition, isComposing } from './input-method.ts';
 import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
 import { StopButton } from './StopButton.tsx';
 import { useSendDraft } from './send-draft.ts';
@@ -71,7 +71,12 @@ function MessageInput({ agentId, appId }: ComposerProps) {
     }
   };
   const takeKey = (event: KeyboardEvent) => {
-    if (composition.current.takes(event.nativeEvent)) return;
+    if (composition.current.takes(event.nativeEvent)) {
+      // One that comes late has confirmed the composition and shall not break the line as well.
+      const isLateEnter = event.key === 'Enter' && !event.shiftKey;
+      if (isLateEnter && !isComposing(event.nativeEvent)) event.preventDefault();
+      return;
+    }
     const isForCommands = slash.takeKey(event);
     const isSend = !isForCommands && event.key === 'Enter' && !event.shiftKey;
     if (isForCommands || isSend) event.preventDefault();

@@ -1,7 +1,10 @@
 const composerInput = () => document.querySelector<HTMLTextAreaElement>('[data-composer-input]');
 
-/** Where people go on writing. */
-export const focusComposer = () => composerInput()?.focus();
+/** Where people go on: at the question that stands in the input's place, or in the input. */
+export function focusComposer(): void {
+  const question = document.querySelector<HTMLElement>('[data-decision]');
+  (question ?? composerInput())?.focus();
+}
 
 /** Whoever has clicked goes on writing; whoever uses the keyboard stays where they are. */
 export function focusComposerAfterClick({ detail }: { detail: number }): void {

@@ -6,6 +6,7 @@ import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { FileDownloadCard } from '../FileDownloadCard.tsx';
 import { MessageRow } from '../MessageRow.tsx';
+import { keepScrollable } from '../renderers/keep-scrollable.ts';
 import { ToolStatusIndicator } from '../status/ToolStatusIndicator.tsx';
 import { KivoAgentKeyButton, KivoAgentWelcomeBubble } from '../Welcome.tsx';
 import { ChatRows, type ListRow } from './chat-rows.ts';
@@ -58,7 +59,7 @@ export function MessageList({ agentId, isAnswering, showsStatus, tools }: Messag
 function EmptyChat({ agentId }: { agentId: string }) {
   const isHydrated = useChatStore((state) => state.hydrated);
   return (
-    <div className="empty-chat">
+    <div ref={keepScrollable} className="empty-chat">
       {isHydrated && agentId === MAIN_CHAT_BUCKET && <KivoAgentWelcomeBubble />}
     </div>
   );

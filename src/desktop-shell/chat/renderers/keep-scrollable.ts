@@ -1,8 +1,9 @@
-/** As a `ref`: lets the keyboard reach a box as long as it has something to scroll sideways. */
+/** As a `ref`: lets the keyboard reach a box as long as it has something to scroll. */
 export function keepScrollable(box: HTMLElement | null): (() => void) | undefined {
   if (!box) return undefined;
   const observer = new ResizeObserver(() => {
-    if (box.scrollWidth > box.clientWidth) box.tabIndex = 0;
+    const isCut = box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight;
+    if (isCut) box.tabIndex = 0;
     else box.removeAttribute('tabindex');
   });
   observer.observe(box);
