@@ -1,0 +1,100 @@
+// The talk with the agent outlives whatever happens to its window, its engine and its storage.
+import { afterEach, expect, test } from 'vitest';
+import type { OpenDesktop } from '../desktop-driver.ts';
+import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { openTalk, say } from '../scripted-talk.ts';
+
+let model: ModelServer;
+let desktop: OpenDesktop;
+afterEach(async () => {
+  await desktop?.close();
+  await model?.close();
+});
+
+async function open(turns: ModelTurn[]): Promise<void> {
+  model = await startModelServer({ turns });
+  desktop = await openTalk(model);
+}
+
+async function restart(): Promise<void> {
+  await desktop.close({ keepsHome: true });
+  desktop = await openTalk(model, desktop.home);
+}
+
+const see = (text: string) => desktop.shell.getByText(text).first().waitFor();
+const click = (name: string) => desktop.shell.getByRole('button', { name, exact: true }).click();
+
+/** What was said, without names, times and the steps of the work. */
+const talk = async () => {
+  const lines = (await desktop.shell.getByRole('log').innerText()).split(/\n+/);
+  const isBeside = /^\s*$|^(You|KivoStrell|✓|terminal|sleep 3|[\d.]+s)$|^\d\d:\d\d/;
+  return lines.filter((line) => !isBeside.test(line));
+};
+
+const sleep = (seconds: number) => ({ name: 'terminal', input: { command: `sleep ${seconds}` } });
+
+test('a page that is reloaded in the middle of an answer goes on with it, and a restart changes nothing', async () => {
+  await open([
+    { text: 'Once upon a time', tools: [sleep(3)] },
+    { text: 'they lived happily.' },
+    { text: 'Another one, then.' },
+  ]);
+  await say(desktop.shell, 'Tell me a story');
+  await see('Running sleep 3');
+  await say(desktop.shell, 'And another');
+  await see('Your request has been queued.');
+  await desktop.shell.evaluate(() => location.reload());
+  await see('Once upon a time');
+  await see('Running sleep 3');
+  await see('Another one, then.');
+  const told = [
+    'Tell me a story',
+    'Once upon a time',
+    'they lived happily.',
+    'And another',
+    '⏳ A task is currently running. Your request has been queued.',
+    'Another one, then.',
+  ];
+  expect(await talk()).toEqual(told);
+  await restart();
+  await see('Another one, then.');
+  expect(await talk()).toEqual(told);
+});
+
+test('an answer that the end of the program or of its engine cut off can be continued', async () => {
+  await open([
+    { text: 'The first half', end: 'stall' },
+    { text: 'The second half', end: 'stall' },
+    { text: 'The end.' },
+  ]);
+  await say(desktop.shell, 'Write a book');
+  await see('The first half');
+  await restart();
+  await see('The task was interrupted. Continue?');
+  await click('Submit');
+  await see('The second half');
+  await desktop.call('kivoagentDispose');
+  await see('The task was interrupted. Continue?');
+  await click('Submit');
+  await see('The end.');
+  expect(await talk()).toEqual(['Write a book', 'The first half', 'The second half', 'The end.']);
+});
+
+test('a full storage is told, costs no message, and can be relieved', async () => {
+  await open([{ text: 'One.' }, { text: 'Two.' }]);
+  await say(desktop.shell, 'First');
+  await see('One.');
+  await desktop.shell.evaluate(() => {
+    for (let size = 2 ** 22, count = 0; size >= 1; size /= 2) {
+      try {
+        for (;;) localStorage.setItem(`filler-${++count}`, 'x'.repeat(size));
+      } catch {}
+    }
+  });
+  await say(desktop.shell, 'Second');
+  await see('Two.');
+  await see('There is no room left to save your chats.');
+  await restart();
+  await see('Two.');
+  expect(await talk()).toEqual(['First', 'One.', 'Second', 'Two.']);
+});
