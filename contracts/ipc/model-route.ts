@@ -38,6 +38,19 @@ export interface ProbeCheckResult {
   responseSnippet?: string;
 }
 
+/** Why no answer came, by the system's code. The shell says it in the person's language. */
+export const networkReasons = {
+  ENOTFOUND: 'the host name does not exist',
+  EAI_AGAIN: 'the host name could not be looked up; check the network',
+  ECONNREFUSED: 'nothing listens at this address',
+  ECONNRESET: 'the connection was closed',
+  EHOSTUNREACH: 'the host cannot be reached',
+  ENETUNREACH: 'the network cannot be reached',
+} as const;
+
+/** The one answer about money, whatever the provider's own words were. */
+export const balanceReason = '接口余额不足，请先在服务商处充值后再试。';
+
 export interface CatalogRefreshResult {
   ok: boolean;
   /** `updated`, `unchanged` or `fresh`. */

@@ -7,10 +7,12 @@ import {
   concreteProtocols,
   keyHeaders,
 } from '@kivostrell/protocol-proxy/protocols';
-import type {
-  Envelope,
-  ProbeCheckRequest,
-  ProbeCheckResult,
+import {
+  balanceReason,
+  type Envelope,
+  networkReasons,
+  type ProbeCheckRequest,
+  type ProbeCheckResult,
 } from '../../contracts/ipc/model-route.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { handleOrReject } from '../ipc/registry.ts';
@@ -117,27 +119,19 @@ export function humanizeChatStatus(status: number, snippet?: string, body?: unkn
   const error = isRecord(body) && isRecord(body.error) ? body.error.message : undefined;
   const message = isText(error) ? error : undefined;
   if (/insufficient[\s_]+balance|余额不足/i.test(`${message ?? ''}\n${snippet ?? ''}`)) {
-    return '接口余额不足，请先在服务商处充值后再试。';
+    return balanceReason;
   }
   return message ? `${status}: ${message}` : `HTTP ${status}`;
 }
-
-const networkReasons: Readonly<Record<string, string>> = {
-  ENOTFOUND: 'the host name does not exist',
-  EAI_AGAIN: 'the host name could not be looked up; check the network',
-  ECONNREFUSED: 'nothing listens at this address',
-  ECONNRESET: 'the connection was closed',
-  EHOSTUNREACH: 'the host cannot be reached',
-  ENETUNREACH: 'the network cannot be reached',
-};
 
 function humanizeNetworkError(error: unknown, timeoutMs: number): string {
   if (isTimeout(error)) return `timeout after ${timeoutMs}ms`;
   // The built-in client says only "fetch failed" and hides the reason inside.
   const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
   const code = isRecord(cause) ? String(cause.code ?? '') : '';
-  const reason = Object.hasOwn(networkReasons, code) ? networkReasons[code] : undefined;
-  return reason ?? (cause instanceof Error && cause.message ? cause.message : 'no connection');
+  if (Object.hasOwn(networkReasons, code))
+    return networkReasons[code as keyof typeof networkReasons];
+  return cause instanceof Error && cause.message ? cause.message : 'no connection';
 }
 
 /** A few letters are a placeholder for a local server, not a secret, and would tear words apart. */

@@ -67,6 +67,8 @@ export const setupTexts = pair({
     checkLocalServer: 'Check that the server is running, and that the address is right.',
     checkModel: 'Check the name of the model, or choose another one.',
     checkBalance: 'Wait a moment and try again, or check your balance with the provider.',
+    tryAgainSoon:
+      'The server is there, but the model gave no answer. It may still be loading: try again in a moment.',
     saveUnchecked: 'Save anyway (skip validation)',
     skipSetup: 'Skip for now',
     testingConnection: 'Testing the connection...',
@@ -156,6 +158,7 @@ export const setupTexts = pair({
     checkLocalServer: '请检查服务器是否已启动、地址是否正确。',
     checkModel: '请检查模型名称，或换一个模型。',
     checkBalance: '请稍后重试，或到服务商处查看余额。',
+    tryAgainSoon: '服务器已连接，但模型没有应答。模型可能仍在加载，请稍后再试。',
     saveUnchecked: '仍要保存（跳过校验）',
     skipSetup: '跳过，稍后配置',
     testingConnection: '正在测试连接...',

@@ -77,7 +77,8 @@ function adviceFor(
   const isLocal = configMode === 'connection' && isLocalAddress(customBaseUrl);
   if (status === 0) return isLocal ? t.checkLocalServer : t.checkConnection;
   if (status === 400 || status === 404) return t.checkModel;
-  return status === 402 || status === 429 ? t.checkBalance : undefined;
+  if (status === 402 || status === 429) return t.checkBalance;
+  return status && status >= 500 ? t.tryAgainSoon : undefined;
 }
 
 /** The first step that is still to do. */

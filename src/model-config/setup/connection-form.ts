@@ -22,6 +22,7 @@ export function handleBaseUrlChange(customBaseUrl: string): void {
     // The catalog would put its own address back at every key.
     knownProvider: null,
     hintedProtocol: null,
+    spokenProtocol: null,
     urlCorrection: null,
     probe: initialProbe,
     probeProgress: { done: 0, total: 0 },

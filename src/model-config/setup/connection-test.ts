@@ -1,5 +1,9 @@
 // One real question to the model, at the endpoint and with the key that a save would store.
-import type { ProbeCheckResult } from '../../../contracts/ipc/model-route.ts';
+import {
+  balanceReason,
+  networkReasons,
+  type ProbeCheckResult,
+} from '../../../contracts/ipc/model-route.ts';
 import { getT } from '../../store/ui/ui-store.ts';
 import { getOnboardingProviders } from '../catalog-store.ts';
 import { probeEndpoint } from '../provider-clients.ts';
@@ -66,17 +70,40 @@ export async function testSetup({
       change({ testStatus: { kind: isSlow ? 'slow' : 'ok', message, latencyMs } });
       return { ok: true, latencyMs };
     }
-    const status = result.endpointReachable ? result.status : 0;
-    change({ authFailed: status === 401 });
-    return fail(reasonOf(result), latencyMs, status);
+    change({ authFailed: result.status === 401 });
+    return fail(reasonOf(result), latencyMs, statusOf(result));
   } catch (error) {
     return fail((error instanceof Error && error.message) || texts.connectionFailed);
   }
 }
 
+/** As if there were always one: providers tell of money in several ways, and slow ones say nothing. */
+function statusOf({ error, endpointReachable, status }: ProbeCheckResult): number {
+  if (!endpointReachable) return 0;
+  return error === balanceReason ? 402 : (status ?? 504);
+}
+
+const networkTexts = {
+  [networkReasons.ENOTFOUND]: 'hostUnknown',
+  [networkReasons.EAI_AGAIN]: 'lookupFailed',
+  [networkReasons.ECONNREFUSED]: 'nothingListens',
+  [networkReasons.ECONNRESET]: 'connectionClosed',
+  [networkReasons.EHOSTUNREACH]: 'hostUnreachable',
+  [networkReasons.ENETUNREACH]: 'networkUnreachable',
+  [balanceReason]: 'balanceUsedUp',
+} as const;
+
+/** The main process knows no language. What a provider says stays as it is. */
+function localizeReason(reason: string): string {
+  const texts = getT();
+  if (Object.hasOwn(networkTexts, reason))
+    return texts[networkTexts[reason as keyof typeof networkTexts]];
+  return reason.replace(/^timeout after (\d+)ms$/, (_, ms) => texts.timedOut.replace('%s', ms));
+}
+
 function reasonOf({ error, endpointReachable, status }: ProbeCheckResult): string {
   const { chatFailed, connectionFailed } = getT();
-  if (error) return error;
+  if (error) return localizeReason(error);
   return endpointReachable ? chatFailed.replace('%s', String(status ?? '?')) : connectionFailed;
 }
 

@@ -74,6 +74,8 @@ export interface SetupForm {
   /** The catalog provider that the address belongs to. */
   knownProvider: ProviderEntry | null;
   hintedProtocol: ProtocolKind | null;
+  /** The one that the address listed its models in. */
+  spokenProtocol: ProtocolKind | null;
   /** The address was replaced; show both. */
   urlCorrection: { original: string; corrected: string } | null;
   probe: ProtocolProbe;
@@ -125,6 +127,7 @@ export const emptyForm: SetupForm = {
   customFetchingModels: false,
   knownProvider: null,
   hintedProtocol: null,
+  spokenProtocol: null,
   urlCorrection: null,
   probe: initialProbe,
   probeProgress: { done: 0, total: 0 },

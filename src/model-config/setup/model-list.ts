@@ -59,7 +59,8 @@ async function listModels(baseUrl: string, provider: ProviderEntry | undefined):
   const apiKey = claimKey(hostOf(requestUrl));
   if (!apiKey) return [];
   const { protocol } = await detectProtocol(requestUrl, apiKey, { timeoutMs: 800 });
-  if (protocol === 'unknown') return [];
+  if (protocol === 'unknown' || getForm().customBaseUrl.trim() !== baseUrl) return [];
+  change({ spokenProtocol: protocol });
   const ids = await fetchModelsAt(requestUrl, protocol, baseUrl);
   return ids.length > 0 ? ids : fetchModelsAt(baseUrl.replace(/\/+$/, ''), protocol, baseUrl);
 }

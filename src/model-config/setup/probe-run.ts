@@ -61,9 +61,9 @@ async function probeProtocols(): Promise<void> {
 
   let wasRefused = false;
   let isSilent = false;
+  const ranks = new Map<ProtocolKind, number>();
   const probeAll = async (protocol: ProtocolKind) => {
     if (candidates[protocol].length > 0) setRow(protocol, { status: 'probing' });
-    let best = -1;
     for (const { baseUrl, endpointPath } of candidates[protocol]) {
       const request = { baseUrl, endpointPath, apiKey, protocol, model };
       const { row, httpStatus } = await probeCandidate(request);
@@ -72,8 +72,10 @@ async function probeProtocols(): Promise<void> {
       isSilent ||= row.status === 'fail';
       // The usual path comes first, and stays unless another one does better.
       const rank = rankOf(row.status, httpStatus);
-      if (rank > best) setRow(protocol, row);
-      best = Math.max(best, rank);
+      if (rank > (ranks.get(protocol) ?? -1)) {
+        ranks.set(protocol, rank);
+        setRow(protocol, row);
+      }
       change({ probeProgress: { done: getForm().probeProgress.done + 1, total } });
       // A refused key is refused at every path, and who is not there is at none.
       const isOver = httpStatus === 401 || isSilent;
@@ -94,10 +96,14 @@ async function probeProtocols(): Promise<void> {
   });
   const choice = probe.isChosen ? {} : found;
   const hasChat = probe[found.selected].status === 'ok';
-  // Where no chat worked, the address that was pasted says more than who answered first.
-  const hinted = !knownProvider && !probe.isChosen && !hasChat && getForm().hintedProtocol;
+  // Where no chat worked, the address that was pasted says most, and then an endpoint that exists:
+  // its model may still be loading, or have another name.
+  const { hintedProtocol, spokenProtocol } = getForm();
+  const isThere = [...ranks.keys()].find((kind) => ranks.get(kind) === 2);
+  const isOpen = !knownProvider && !probe.isChosen && !hasChat;
+  const likely = isOpen && (hintedProtocol ?? isThere ?? spokenProtocol);
   change({
-    probe: { ...probe, ...choice, ...(hinted && { selected: hinted, guessFallback: false }) },
+    probe: { ...probe, ...choice, ...(likely && { selected: likely, guessFallback: false }) },
     probeProgress: { done: total, total },
     authFailed: wasRefused && !hasChat,
   });

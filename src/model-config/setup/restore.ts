@@ -179,7 +179,12 @@ function connectionFieldsOf(route: ResolvedRoute): Partial<SetupForm> {
   const snapshot = loadConnectionProbeSnapshot(displayBaseUrl, savedModel);
   const protocol = isConcreteProtocol(savedProtocol) ? savedProtocol : undefined;
   const knownProvider = findKnownProvider(displayBaseUrl, getProviders()) ?? null;
-  const shared = { knownProvider, urlCorrection: null, customFetchedModels: null };
+  const shared = {
+    knownProvider,
+    spokenProtocol: null,
+    urlCorrection: null,
+    customFetchedModels: null,
+  };
   if (knownProvider?.protocols.length) {
     const target = catalogTargetOf(knownProvider, savedModel, protocol);
     const probe = catalogProbeForProvider(knownProvider, savedModel, target.protocol);

@@ -225,6 +225,19 @@ test('a server that was started after the first try is found, whatever it speaks
   expect(shell.storage.get('kivoagent-protocol')).toBe('openai-responses');
 });
 
+test('a misspelt model is told in the words of the protocol that the address speaks', async () => {
+  const server = await startModelServer({
+    turns: ({ protocol, body }) => {
+      if (protocol !== 'openai-chat') return { status: 404 };
+      return body.model ? { status: 404, error: 'no such model' } : { status: 400 };
+    },
+  });
+  onTestFinished(() => server.close());
+  await enter(server.url, 'x', 'misspelt');
+  await handleSave(embedded);
+  expect(form().testStatus).toMatchObject({ kind: 'fail', message: '404: no such model' });
+});
+
 test('an answer in the making keeps its model when another one is saved', async () => {
   const turns = () => ({ text: 'Hi' });
   const [first, second] = [await startModelServer({ turns }), await startModelServer({ turns })];
