@@ -13,6 +13,8 @@ export interface ChildOptions {
 }
 
 const running = new Set<ChildProcessWithoutNullStreams>();
+/** Programs whose shell has ended before them, as after `server > log &`. */
+const leftBehind = new Set<number>();
 const killGraceMs = 3000;
 
 export function startTree(
@@ -27,7 +29,11 @@ export function startTree(
     windowsHide: true,
   });
   running.add(child);
-  child.on('close', () => running.delete(child));
+  child.on('close', () => {
+    running.delete(child);
+    forgetEndedGroups();
+    if (child.pid && isGroupAlive(child.pid)) leftBehind.add(child.pid);
+  });
   child.on('error', () => running.delete(child));
   // A program may end before it has read what it was given.
   child.stdin.on('error', () => {});
@@ -52,6 +58,24 @@ export async function endTreeNow(child: ChildProcess): Promise<void> {
 /** Nothing that the agent has started outlives the program. */
 export function endAllTrees(): void {
   for (const child of running) killProcessTree(child, true);
+  forgetEndedGroups();
+  for (const group of leftBehind) signalGroup(group, 'SIGKILL');
+}
+
+/** The system gives their numbers away again. */
+function forgetEndedGroups(): void {
+  for (const group of leftBehind) if (!isGroupAlive(group)) leftBehind.delete(group);
+}
+
+const isGroupAlive = (group: number) => process.platform !== 'win32' && signalGroup(group, 0);
+
+/** False when all of it has ended. */
+function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-group, signal);
+  } catch {
+    return false;
+  }
 }
 
 export function killProcessTree(child: ChildProcess, force: boolean): void {
@@ -59,11 +83,7 @@ export function killProcessTree(child: ChildProcess, force: boolean): void {
   if (pid === undefined) return;
   const signal = force ? 'SIGKILL' : 'SIGTERM';
   if (process.platform !== 'win32') {
-    try {
-      process.kill(-pid, signal);
-    } catch {
-      // All of it has ended.
-    }
+    signalGroup(pid, signal);
     return;
   }
   const args = ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])];

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -12,6 +13,13 @@ import { runOpContext } from './run-scope.ts';
 import { createTerminalProvider } from './terminal-provider.ts';
 
 const inChat = <T>(work: () => T) => runOpContext.run({ op: 'chat' }, work);
+/** An ended program keeps its number until the system has taken note of its end. */
+const isRunning = (pid: number) =>
+  /^[^Z]/.test(
+    spawnSync('ps', ['-o', 'state=', '-p', String(pid)])
+      .stdout.toString()
+      .trim(),
+  );
 const shell: Caller = {
   kind: 'shell',
   frameId: 'top',
@@ -103,7 +111,7 @@ test('a program that ignores its end does not hold up the answer and ends all th
   expect(Date.now() - started).toBeLessThan(2000);
   const pid = Number(readFileSync(pidFile, 'utf8'));
   endAllTrees();
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 2000);
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 2000);
 });
 
 test('a background process says everything once, in whole characters, and ends with the program', async () => {
@@ -135,4 +143,12 @@ test('a command line that takes too long is ended and says so', async () => {
   const terminal = createTerminalProvider(() => undefined);
   const result = await terminal.execute('echo begun; sleep 60', { timeout: 200 });
   expect(result).toMatchObject({ stdout: 'begun\n', stderr: '\n[timeout]', exitCode: 124 });
+});
+
+test('a server that a command line has left running ends with the program', async () => {
+  const terminal = createTerminalProvider(() => undefined);
+  const { stdout } = await terminal.execute('sleep 60 > /dev/null 2>&1 & echo $!');
+  expect(isRunning(Number(stdout))).toBe(true);
+  endAllTrees();
+  await vi.waitFor(() => expect(isRunning(Number(stdout))).toBe(false));
 });
