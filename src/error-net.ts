@@ -1,6 +1,7 @@
 // Tells the main process of every failure that the shell's own code didn't handle.
 import type { RootOptions } from 'react-dom/client';
 import { desktopAPI } from './desktop-api.ts';
+import { logRuntimeError } from './log-client.ts';
 
 const noise: { pattern: RegExp; category: string }[] = [
   {
@@ -25,15 +26,14 @@ export function trackChromeError(type: string, fullMessage: string): void {
   const { skip, category, severity } = classifyChromeError(message);
   if (skip) return;
   try {
-    const api = desktopAPI();
-    api?.trackEvent?.('error_runtime', { type, message, category, severity }).catch(() => {});
-    const url = `kivostrell://desktop-shell/${type}`;
-    api
-      ?.logRuntimeError?.('desktop-shell', { kind: 'js_error', message, url, category, severity })
+    desktopAPI()
+      ?.trackEvent?.('error_runtime', { type, message, category, severity })
       .catch(() => {});
   } catch {
     // Reporting an error must never raise another one.
   }
+  const url = `kivostrell://desktop-shell/${type}`;
+  logRuntimeError('desktop-shell', { kind: 'js_error', message, url, category, severity });
 }
 
 export function catchGlobalErrors(): void {

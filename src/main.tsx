@@ -12,6 +12,7 @@ globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
 
 void installConsoleCapture();
 catchGlobalErrors();
+if (import.meta.env.DEV) void import('./development-handles.ts');
 
 const root = document.getElementById('root');
 if (root) {

@@ -7,7 +7,7 @@ import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { resolveAppDir } from '../app-branch/app-paths.ts';
 import type { Caller } from '../ipc/registry.ts';
-import { MAX_EVENTS, runForShell } from './shell-runs.ts';
+import { MAX_EVENTS, rejoinRun, runForShell } from './shell-runs.ts';
 
 const appId = 'app.local.notes';
 const made = () => join(resolveAppDir(appId), 'made.txt');
@@ -82,4 +82,17 @@ test('a run is settled before the shell hears of its end, and says nothing after
   );
   expect(heard.map(({ type }) => type)).toEqual(['error', 'run_ended']);
   expect(wasThere).toEqual([true, false]);
+});
+
+test('a page that comes back is told its run from the first event on', async () => {
+  await hear(() => [{ type: 'delta', text: 'Hello' }, ended]);
+  const told: unknown[] = [];
+  const page = {
+    frameId: 'reloaded',
+    send: (_channel: string, event: unknown) => told.push(event) > 0,
+  } as unknown as Caller;
+  await rejoinRun(page, 'r');
+  expect(told).toEqual(heard);
+  expect(heard.map(({ seq }) => seq)).toEqual([1, 2]);
+  await expect(rejoinRun(page, 'of the last start')).rejects.toThrow('RUN_GONE');
 });

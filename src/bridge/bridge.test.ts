@@ -6,7 +6,14 @@ import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { startEngine } from './engine-start.ts';
-import { feedback, getCurrentRun, sendAbort, sendMessage } from './run-dispatch.ts';
+import { MAX_EVENTS } from './own-run-events.ts';
+import {
+  CHAT_RUN_STALL_MS,
+  feedback,
+  getCurrentRun,
+  sendAbort,
+  sendMessage,
+} from './run-dispatch.ts';
 
 const main = 'kivoagent-1';
 const runs: KivoAgentRunRequest[] = [];
@@ -170,4 +177,44 @@ test('repairs of one app go out together before queued runs, twice at most', asy
   tell(runs[3], ended('ok'));
   await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
   expect(runs).toHaveLength(4);
+});
+
+test('chats that are answered at once do not mix', async () => {
+  const edit = `edit:app.b:${main}`;
+  const foreign = { runId: 'x1', appId: 'app.b', routeAgentId: edit } as KivoAgentRunRequest;
+  tell(foreign, { type: 'delta', text: 'Once' }, ended('Once'));
+  await sendMessage('Hi', main);
+  await sendMessage('Make it red', edit, 'app.b');
+  tell(runs[0], { type: 'delta', text: 'Hel' });
+  tell({ ...foreign, runId: 'x2' }, { type: 'delta', text: 'Twice' });
+  tell(runs[0], { type: 'delta', text: 'lo' }, ended('Hello'));
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  tell(runs[1], { type: 'delta', text: 'Red.' }, ended('Red.'));
+  expect(texts()).toEqual(['user: Hi', 'assistant: Hello']);
+  expect(texts(edit).filter((text) => !text.includes('⏳'))).toEqual([
+    'assistant: Once',
+    'user: Make it red',
+    'assistant: Twice',
+    'assistant: Red.',
+  ]);
+});
+
+test('a flood of events is stopped with one card, and a silent run with a word', async () => {
+  vi.useFakeTimers();
+  const isBusy = () => useKivoAgentBridge.getState().sending;
+  await sendMessage('Go', main);
+  const typing = Array.from({ length: MAX_EVENTS + 1 }, () => ({ type: 'typing', active: true }));
+  tell(runs[0], ...typing, { type: 'error', error: 'aborted', code: 'engine_error' }, ended(''));
+  expect(isBusy()).toBe(false);
+  expect(texts()).toEqual(['user: Go', expect.stringContaining('"code":"safety_valve_exceeded"')]);
+
+  await sendMessage('Again', main);
+  vi.advanceTimersByTime(CHAT_RUN_STALL_MS - 1);
+  tell(runs[1], { type: 'delta', text: 'Well' });
+  vi.advanceTimersByTime(CHAT_RUN_STALL_MS - 1);
+  expect(isBusy()).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(isBusy()).toBe(false);
+  expect(texts().at(-1)).toContain('This AI response stalled, so I stopped it automatically.');
+  vi.useRealTimers();
 });

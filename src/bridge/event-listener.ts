@@ -3,6 +3,7 @@
 import type { UiEngineStatus } from '../../contracts/engine/status.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { drawEvent } from './draw-event.ts';
@@ -13,6 +14,8 @@ import { statusAfter } from './run-status.ts';
 const { setState: set, getState: get } = useKivoAgentBridge;
 
 let cleanup: (() => void) | null = null;
+/** The last one that spoke in each chat. */
+const foreignRuns = new Map<string, string | null>();
 
 export function initListener(): void {
   const api = desktopAPI();
@@ -57,7 +60,16 @@ export function handleEngineEvent(event: RoutedAgentEvent): void {
     if (event.type === 'run_ended') set({ cancelling: false });
     return;
   }
-  drawEvent(event, event.routeAgentId || run?.agentId);
+  const agentId = event.routeAgentId || run?.agentId;
+  if (agentId && event.runId !== run?.runId) beginForeignTurn(agentId, event.runId);
+  drawEvent(event, agentId);
+}
+
+/** A run of another page has its own answer here, too. */
+function beginForeignTurn(agentId: string, runId: string | null): void {
+  if (foreignRuns.get(agentId) === runId) return;
+  foreignRuns.set(agentId, runId);
+  useChatStore.getState().markNewTurn(agentId);
 }
 
 export function mirrorEngineStatus(status: UiEngineStatus): void {

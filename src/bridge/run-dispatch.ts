@@ -204,6 +204,8 @@ export function resetConversationState(): void {
 
 export function pauseForUser(appId: string): void {
   pausedAppId = appId;
+  // The question has the same id each time, and would count as answered.
+  useUIStore.getState().clearRespondedGate(`pause-${appId}`);
   set({ pausedForUser: true });
 }
 

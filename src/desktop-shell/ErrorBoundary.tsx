@@ -13,6 +13,12 @@ export class ErrorBoundary extends Component<Props, { message: string | null }> 
     return { message: error instanceof Error ? error.message : String(error) };
   }
 
+  tryAgain(message: string) {
+    // A part of the page that could not be loaded is only asked for again by a new page.
+    if (/dynamically imported module/i.test(message)) location.reload();
+    else this.setState({ message: null });
+  }
+
   override render() {
     const { message } = this.state;
     if (message === null) return this.props.children;
@@ -24,11 +30,7 @@ export class ErrorBoundary extends Component<Props, { message: string | null }> 
       >
         <p className="text-lg font-medium">{t.paneBroken}</p>
         <p className="text-muted">{message}</p>
-        <button
-          type="button"
-          className="main-button"
-          onClick={() => this.setState({ message: null })}
-        >
+        <button type="button" className="main-button" onClick={() => this.tryAgain(message)}>
           {t.tryAgain}
         </button>
       </div>

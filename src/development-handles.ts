@@ -1,0 +1,17 @@
+// For whoever drives the shell from the console or a script; only development builds load this.
+import { useChatStore } from './store/chat/chat-store.ts';
+import type { ShellTheme } from './store/ui/preferences.ts';
+import { useUIStore } from './store/ui/ui-store.ts';
+
+const themes: readonly ShellTheme[] = ['default', 'midnight', 'shadcn', 'planc'];
+
+Object.assign(globalThis, {
+  __chatStore: useChatStore,
+  __uiStore: useUIStore,
+  __switchTheme(name: string) {
+    const theme = themes.find((one) => one === name);
+    if (!theme) return console.log(`Available themes: ${themes.join(', ')}`);
+    useUIStore.getState().setShellTheme(theme);
+    console.log(`Theme switched to: ${theme}`);
+  },
+});

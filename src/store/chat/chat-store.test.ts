@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+import { useSessionStore } from '../sessions/session-store.ts';
+import { useChatStore } from './chat-store.ts';
+
+const main = 'kivoagent-1';
+const chat = () => useChatStore.getState();
+const texts = () =>
+  chat()
+    .getMessages(main)
+    .map(({ content }) => content);
+
+test('whoever writes before the stored talk is there, or while a session loads, loses nothing', async () => {
+  const old = { id: 'a', role: 'user', content: 'Old', timestamp: '' };
+  const storage = new Map([['kivostrell-chat-messages', JSON.stringify({ [main]: [old] })]]);
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, value: string) => storage.set(key, value),
+    removeItem: (key: string) => storage.delete(key),
+  });
+  globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
+  const stored = () => storage.get('kivostrell-chat-messages');
+  chat().addMessage(main, { role: 'user', content: 'Early' });
+  expect(stored()).not.toContain('Early');
+  chat().hydrateFromStorage();
+  expect(texts()).toEqual(['Old', 'Early']);
+  expect(stored()).toContain('Early');
+
+  const { promise: history, resolve: load } = Promise.withResolvers<object>();
+  vi.stubGlobal('desktopAPI', {
+    kivoagentSessionSwitch: async () => ({ ok: true }),
+    kivoagentSessionList: async () => ({ sessions: [], activeSessionId: 's' }),
+    kivoagentSessionHistory: () => history,
+  });
+  const switched = useSessionStore.getState().switchSession('main-chat', 's');
+  await vi.waitFor(() => expect(useSessionStore.getState().activeSessionId).toBe('s'));
+  chat().addMessage(main, { role: 'user', content: 'Quick' });
+  load({ ok: true, messages: [{ role: 'user', content: 'Of this session' }] });
+  await switched;
+  expect(texts()).toEqual(['Of this session', 'Quick']);
+});
