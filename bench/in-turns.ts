@@ -7,12 +7,11 @@ export interface Measured {
   details: string[];
 }
 
-const rounds = 15;
-
 export async function inTurns(
   ours: () => Promise<number>,
   plain: () => Promise<number>,
   unit: string,
+  rounds = 15,
 ): Promise<Pick<Measured, 'ratio' | 'details'>> {
   // The first calls load and compile.
   await ours();

@@ -1,0 +1,55 @@
+// What the idle desktop holds in memory, with its main process and its browser, against the bare
+// browser that shows the same page. Memory that processes share counts once.
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { endProgram, startProgram } from '../testing/desktop-driver.ts';
+import { servePages, startBareBrowser } from './bare-browser.ts';
+import { inTurns, type Measured } from './in-turns.ts';
+import { inTemporaryFolder } from './sample-app.ts';
+
+const idleMs = 8000;
+
+export default function measureMemory(): Promise<Measured> {
+  if (!existsSync('/proc/self/smaps_rollup'))
+    throw new Error('This can be measured on Linux only.');
+  return inTemporaryFolder(async (folder) => {
+    const { server, address } = await servePages();
+    const weigh = async ({ program }: Pick<ReturnType<typeof startProgram>, 'program'>) => {
+      await sleep(idleMs);
+      const megabytes = memoryOf(program.pid ?? 0);
+      await endProgram(program);
+      return megabytes;
+    };
+    try {
+      const ours = () => weigh(startProgram(join(folder, 'ours')));
+      const plain = () => weigh(startBareBrowser(join(folder, 'plain'), address));
+      return { goal: 1.3, ...(await inTurns(ours, plain, 'MB', 5)) };
+    } finally {
+      server.close();
+    }
+  });
+}
+
+/** Of a process and all that descend from it. */
+function memoryOf(root: number): number {
+  const parents = new Map(
+    readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .map((name) => [Number(name), readNumber(name, 'status', /^PPid:\s+(\d+)/m)]),
+  );
+  const isBelow = (pid: number | undefined): boolean =>
+    pid !== undefined && (pid === root || isBelow(parents.get(pid)));
+  return [...parents.keys()]
+    .filter(isBelow)
+    .reduce((sum, pid) => sum + readNumber(pid, 'smaps_rollup', /^Pss:\s+(\d+)/m) / 1024, 0);
+}
+
+function readNumber(pid: number | string, file: string, pattern: RegExp): number {
+  try {
+    return Number(pattern.exec(readFileSync(`/proc/${pid}/${file}`, 'utf8'))?.[1] ?? 0);
+  } catch {
+    // The process has just ended.
+    return 0;
+  }
+}
