@@ -81,6 +81,10 @@ export function SearchableSelect(props: SearchableSelectProps) {
             <Combobox.Input
               aria-label={searchPlaceholder}
               placeholder={searchPlaceholder}
+              onKeyDown={(event) => {
+                // It would close the menu although nothing was chosen.
+                if (event.key === 'Enter' && shown.length === 0) event.preventBaseUIHandler();
+              }}
               className="w-full border-b border-line bg-transparent px-3.5 py-2.5 outline-none placeholder:text-muted"
             />
             <Combobox.Empty className="px-3.5 py-4 text-center text-muted empty:hidden">

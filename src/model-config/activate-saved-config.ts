@@ -51,13 +51,15 @@ export function buildFormValuesFromSaved(entry: SavedModelConfig, apiKey = ''): 
   };
 }
 
+export const SAVED_KEY_MISSING = 'Saved API key is missing';
+
 /** Fails with a text that is fit to be shown. Never start a second switch while one is running. */
 export async function activateSavedConfig(
   entry: SavedModelConfig,
 ): Promise<ActivateSavedConfigResult> {
   const api = getKivoAgentRuntimeApi();
   const apiKey = entry.hasKey ? await getSavedConfigApiKey(entry.id) : '';
-  if (entry.hasKey && !apiKey) throw new Error('Saved API key is missing');
+  if (entry.hasKey && !apiKey) throw new Error(SAVED_KEY_MISSING);
   if (entry.hasKey && !api?.safeEncryptStore) throw new Error('Secure storage is unavailable');
   const values = buildFormValuesFromSaved(entry, apiKey);
   const snapshot = await snapshotLiveConfig(api, useKivoAgentBridge.getState().configured);

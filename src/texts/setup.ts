@@ -93,6 +93,7 @@ export const setupTexts = pair({
     usedOn: 'Used %s',
     switchModel: 'Switch the model',
     switchLocked: 'The model can be switched once the agent has finished',
+    savedKeyMissing: 'Its key is lost: enter it again in the model settings.',
     switchFailed: 'The switch failed, so the model stays as it was. %s',
   },
   zh: {
@@ -182,6 +183,7 @@ export const setupTexts = pair({
     usedOn: '%s 使用',
     switchModel: '切换模型',
     switchLocked: '当前任务完成后才能切换模型',
+    savedKeyMissing: '该配置的密钥已丢失，请在模型设置中重新填写。',
     switchFailed: '切换失败，仍使用原来的模型。%s',
   },
 });

@@ -1,7 +1,10 @@
 // Above the chat's input: which model answers, and one click to another that worked before.
 import { useId, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
-import { activateSavedConfig } from '../../model-config/activate-saved-config.ts';
+import {
+  activateSavedConfig,
+  SAVED_KEY_MISSING,
+} from '../../model-config/activate-saved-config.ts';
 import { readLiveRoute } from '../../model-config/route-keys.ts';
 import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
 import { useT, useUIStore } from '../../store/ui/ui-store.ts';
@@ -45,7 +48,9 @@ export function ModelSwitch() {
         {isOpen && <SavedConfigList compact busyId={busyId} onSelectConfig={activate} />}
         {error && (
           <p role="alert" className="px-2.5 py-1.5 text-xs wrap-anywhere text-danger-text">
-            {t.switchFailed.replace('%s', () => error)}
+            {t.switchFailed.replace('%s', () =>
+              error === SAVED_KEY_MISSING ? t.savedKeyMissing : error,
+            )}
           </p>
         )}
         <button

@@ -140,15 +140,21 @@ function SavedConfigs() {
   const t = useT();
   const version = useSetupForm((form) => form.savedConfigsVersion);
   const [usedId, askAbout] = useState<string | null>(null);
+  // The button that deleted an entry goes with it.
+  const heading = useRef<HTMLHeadingElement>(null);
   return (
     <section className="flex flex-col gap-3">
-      <h2 className="font-semibold">{t.savedConfigs}</h2>
+      <h2 ref={heading} tabIndex={-1} className="font-semibold outline-none">
+        {t.savedConfigs}
+      </h2>
       <SavedConfigList
         reloadKey={version}
         onSelectConfig={previewSavedConfig}
-        onDeleteConfig={(id, isInUse) =>
-          isInUse ? askAbout(id) : void handleDeleteSavedConfig(id)
-        }
+        onDeleteConfig={(id, isInUse) => {
+          if (isInUse) return askAbout(id);
+          void handleDeleteSavedConfig(id);
+          heading.current?.focus();
+        }}
       />
       <ConfirmDialog
         isOpen={usedId !== null}
@@ -158,7 +164,8 @@ function SavedConfigs() {
         cancelLabel={t.cancel}
         onAnswer={(isConfirmed) => {
           askAbout(null);
-          if (isConfirmed && usedId) void handleDeleteLiveConfig(usedId);
+          if (!isConfirmed || !usedId) return;
+          void handleDeleteLiveConfig(usedId).then(() => heading.current?.focus());
         }}
       />
     </section>
