@@ -180,10 +180,11 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     async renameSession(appId, sessionId, title) {
       const answer = await desktopAPI()?.kivoagentSessionRename?.(appId, sessionId, title);
       if (!answer?.ok) return get().fetchSessions(appId);
-      set(({ sessions }) => ({
-        sessions: sessions.map((session) =>
-          session.sessionId === sessionId ? { ...session, title } : session,
-        ),
+      const renamed = (session: SessionEntry) =>
+        session.sessionId === sessionId ? { ...session, title } : session;
+      set(({ sessions, archivedSessions }) => ({
+        sessions: sessions.map(renamed),
+        archivedSessions: archivedSessions.map(renamed),
       }));
     },
 
