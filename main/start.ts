@@ -60,7 +60,10 @@ function adviseOn(error: Error): string {
     case 'ALREADY_RUNNING':
       return 'KivoStrell is already running; its window comes to the front.';
     case 'NO_DISPLAY':
-      return `${error.message} Unseen: npm start -- --unseen`;
+      return `${error.message} For that: npm start -- --unseen`;
+    case 'BROWSER_NOT_FOUND':
+    case 'BROWSER_FAILED':
+      return `KivoStrell could not start. ${error.message} KIVOSTRELL_BROWSER can name another browser.`;
     default:
       return `KivoStrell could not start. ${error.message}`;
   }

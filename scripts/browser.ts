@@ -9,7 +9,7 @@ export function ensureBrowser(): void {
   } catch (error) {
     const mayInstall = existsSync('/usr/bin/apt-get') && process.getuid?.() === 0;
     if (process.env.KIVOSTRELL_BROWSER || !mayInstall) {
-      console.error((error as Error).message);
+      console.error(`${(error as Error).message} KIVOSTRELL_BROWSER can name another browser.`);
       process.exit(1);
     }
     console.log('Installing a browser to draw the windows with …');
