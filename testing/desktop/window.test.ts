@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
@@ -38,15 +41,47 @@ test('the menu and its keys zoom the shell in steps, within limits', async () =>
   expect(await Promise.all(answers)).toEqual([true, true, false, false, true]);
 });
 
-test('only our own pages reach the main process', async () => {
-  const inFrame = await desktop.shell.evaluate(async () => {
-    const frame = document.createElement('iframe');
-    frame.src = '/index.html?other';
-    document.body.append(frame);
-    await new Promise((resolve) => frame.addEventListener('load', resolve));
-    const hasBridge = 'desktopAPI' in (frame.contentWindow ?? {});
-    frame.remove();
-    return hasBridge;
-  });
-  expect(inFrame).toBe(false);
+test('nothing but the shell page itself reaches the main process', async () => {
+  const { shell } = desktop;
+  const own = new URL(shell.url());
+  const foreign = createServer((request, response) => {
+    const isLeading = request.url === '/to-shell';
+    response.writeHead(isLeading ? 302 : 200, {
+      'content-type': 'text/html',
+      ...(isLeading ? { location: own.href } : {}),
+    });
+    response.end('<p>foreign</p>');
+  }).listen(0, '127.0.0.1');
+  await once(foreign, 'listening');
+  const outside = `http://127.0.0.1:${(foreign.address() as AddressInfo).port}`;
+
+  const frames: Record<string, string> = {
+    'the same page': own.pathname,
+    'another host of ours': `https://x.${own.host}${own.pathname}`,
+    'a page made by a script': 'blob',
+    'an empty page': 'about:blank',
+    'a foreign page': outside,
+    'a foreign page that leads to ours': `${outside}/to-shell`,
+  };
+  const before = shell.frames().length;
+  await shell.evaluate(async (frames) => {
+    const text = new Blob(['<p>made</p>'], { type: 'text/html' });
+    const loads = Object.entries(frames).map(([name, address]) => {
+      const frame = document.createElement('iframe');
+      frame.name = name;
+      frame.src = address === 'blob' ? URL.createObjectURL(text) : address;
+      const isLoaded = new Promise((resolve) => frame.addEventListener('load', resolve));
+      document.body.append(frame);
+      return isLoaded;
+    });
+    await Promise.all(loads);
+  }, frames);
+  const found = await Promise.all(
+    shell
+      .frames()
+      .map(async (frame) => [frame.name(), await frame.evaluate(() => 'desktopAPI' in globalThis)]),
+  );
+  expect(found.length).toBe(before + Object.keys(frames).length);
+  expect(found.filter(([, hasBridge]) => hasBridge)).toEqual([['', true]]);
+  foreign.close();
 });

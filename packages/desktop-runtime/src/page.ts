@@ -416,6 +416,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const scripts = pageScripts(this.#bridges, randomBytes(12).toString('hex'), {
       token: this.token,
       ownDomains: this.#host.schemes.map(({ name }) => domainOf(name)),
+      hostsApart: this.#host.schemes.flatMap(({ name, foldersApart = [] }) =>
+        foldersApart.map((host) => `${host}.${domainOf(name)}`),
+      ),
       tellName: TELL,
     });
     installScripts(protocol, scripts, {

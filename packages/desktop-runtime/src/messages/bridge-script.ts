@@ -6,6 +6,8 @@ export interface BridgeConfig {
   token: string;
   /** Pages from anywhere else speak through the debugger's pipe: they may not reach this computer. */
   ownDomains: string[];
+  /** Hosts of ours in which each folder has a name of its own in front. */
+  hostsApart: string[];
   /** The function that leads to the pipe. */
   tellName: string;
 }

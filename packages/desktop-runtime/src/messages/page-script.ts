@@ -45,11 +45,11 @@ function runBridges(
 ): void {
   const host = config.ownDomains.find((domain) => location.host.endsWith(`.${domain}`));
   const scheme = host?.slice(0, host.lastIndexOf('.'));
-  const lastName = location.host
-    .slice(0, -(host?.length ?? 0) - 1)
-    .split('.')
-    .at(-1);
-  const address = scheme ? `${scheme}://${lastName}${location.pathname}` : location.href;
+  const names = location.host.slice(0, -(host?.length ?? 0) - 1).split('.');
+  const name = names.pop();
+  // A name in front belongs only where folders stand apart; anywhere else it is another origin.
+  const isOwn = names.length === (config.hostsApart.includes(`${name}.${host}`) ? 1 : 0);
+  const address = scheme && isOwn ? `${scheme}://${name}${location.pathname}` : location.href;
   const mine = bridges.filter(([subFrames]) => window === top || subFrames.includes(address));
   let hear: (detail: unknown) => void = () => {};
   const { notice, ...bridge } = open(config, link, {
