@@ -59,6 +59,12 @@ function attachListeners(window: DesktopWindow): void {
   const { page } = window;
   // The page of this window stays ours: links out of it open in the person's browser.
   page.decideNavigation(isShellAddress);
+  page.handlePopup(({ url }) => {
+    if (!/^(?:https?|mailto):/i.test(url)) return;
+    getDesktop()
+      .openExternal(url)
+      .catch((error) => console.warn('[main] a link could not be opened:', error.message));
+  });
   recordConsole(page);
   page.on('context-menu', (ask) => void showEditMenu(window, ask).catch(() => {}));
   page.on('key', (input) => {

@@ -83,5 +83,18 @@ test('nothing but the shell page itself reaches the main process', async () => {
   );
   expect(found.length).toBe(before + Object.keys(frames).length);
   expect(found.filter(([, hasBridge]) => hasBridge)).toEqual([['', true]]);
+
+  const opened = await shell.evaluate((url) => {
+    const popup = window.open(url);
+    location.href = `${url}/away`;
+    return Boolean(popup && 'desktopAPI' in popup);
+  }, outside);
+  expect(opened).toBe(false);
+  // A link out of the page opens in the person's browser; the page itself stays and lives on.
+  await expect
+    .poll(() => desktop.asked())
+    .toContainEqual({ surface: 'open-external', options: `${outside}/` });
+  await shell.evaluate((url) => fetch(url, { mode: 'no-cors' }).then(() => {}), outside);
+  expect(shell.url()).toBe(own.href);
   foreign.close();
 });

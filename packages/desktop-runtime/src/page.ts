@@ -470,16 +470,18 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       if (!this.#hasFailed) this.emit('dom-ready', undefined);
     });
     protocol.on('Page.loadEventFired', () => {
-      this.isLoading = false;
       // The empty page that a view begins with is not what was asked for.
-      if (
-        this.#hasFailed ||
-        (this.#load && this.#url === 'about:blank' && this.#firstAddress !== this.#url)
-      )
-        return;
+      const isEmptyStart =
+        this.#load && this.#url === 'about:blank' && this.#firstAddress !== this.#url;
+      if (this.#hasFailed || isEmptyStart) return;
+      this.isLoading = false;
       this.#load?.resolve();
       this.#load = undefined;
       this.emit('loaded', { url: this.#url });
+    });
+    // Also comes where nothing was loaded: the page was not allowed to go there.
+    protocol.on('Page.frameStoppedLoading', (event) => {
+      if (isTop(event) && !this.#load) this.isLoading = false;
     });
   }
 

@@ -42,6 +42,9 @@ export function installScripts(
   protocol.onEnd(() => {
     for (const frame of [...pipes.values()]) frame.end();
   });
+  // The browser holds a page that opens a window until that one has a debugger, which never comes: the
+  // window is refused before. The opener itself can be told to go on.
+  protocol.on('Page.windowOpen', () => protocol.tell('Runtime.runIfWaitingForDebugger'));
   forgetConsole(protocol);
   host.onProtocol(protocol);
 
