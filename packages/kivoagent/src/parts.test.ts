@@ -100,6 +100,9 @@ test('command lines run, wait for a yes or are refused by what their programs do
     ['git push origin main --force', 'ask', 'ask'],
     ['git push origin main', 'allow', 'allow'],
     ['find . -name "*.tmp" | xargs rm -r', 'ask', 'ask'],
+    ['if true; then timeout 5 nice -n 10 rm -rf /; fi', 'refuse', 'refuse'],
+    ['find . -name build -delete', 'ask', 'ask'],
+    ['cat image > /dev/sda', 'refuse', 'refuse'],
     [':(){ :|:& };:', 'refuse', 'refuse'],
   ];
   for (const [line, work, chat] of cases) {

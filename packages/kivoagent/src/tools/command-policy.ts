@@ -9,24 +9,35 @@ export type Verdict =
 
 const allow: Verdict = { kind: 'allow' };
 const ask = (reason: string, reasonZh: string): Verdict => ({ kind: 'ask', reason, reasonZh });
+const deletesFolders = ask(
+  'it deletes folders with all they hold',
+  '它会删除文件夹及其中的全部内容',
+);
+const overDisk: Verdict = { kind: 'refuse', reason: 'it writes over a disk' };
 
 /** Programs that work on an app may run without a question. */
 const known = new Set(
   (
     'git npm npx node python3 ls cat mkdir cp mv ' +
-    'cd echo printf pwd true false test head tail wc sort uniq cut tr grep find diff which date basename dirname touch'
+    'cd echo printf pwd true false test head tail wc sort uniq cut tr grep find diff which date basename dirname touch ' +
+    'for done fi'
   ).split(' '),
 );
 const catastrophic = /^(mkfs(\..+)?|shutdown|reboot|halt|poweroff|init)$/;
 const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd)$/;
-/** Programs that run the program named in their arguments. */
-const wrappers = /^(sudo|doas|env|nohup|time|nice|xargs|exec|command)$/;
+/** Programs, and words of the shell, that run the program named after them. */
+const wrappers =
+  /^(sudo|doas|env|nohup|time|timeout|nice|ionice|setsid|stdbuf|busybox|xargs|exec|command|builtin|if|then|elif|else|while|until|do|!)$/;
+/** What stands between a wrapper and the program: options, assignments, numbers and times. */
+const isNoProgram = (word: string) => /^-|=|^\d+(\.\d+)?[smhd]?$/.test(word);
+const disks = String.raw`\/dev\/(sd|nvme|disk|hd|mmcblk|loop)`;
 
 /** `chat`: the user is treated like someone at their own terminal, who is asked before damage. */
 export function judgeCommandLine(line: string, isChat: boolean): Verdict {
   if (/:\s*\(\s*\)\s*\{.*:\s*\|\s*:/.test(line)) {
     return { kind: 'refuse', reason: 'it starts itself over and over' };
   }
+  if (new RegExp(`>\\s*${disks}`, 'i').test(line)) return overDisk;
   let verdict = allow;
   for (const { words, isPiped } of commandsOf(line)) {
     const next = judgeCommand(words, isPiped, isChat);
@@ -42,19 +53,23 @@ function judgeCommand(words: string[], isPiped: boolean, isChat: boolean): Verdi
   const joined = args.join(' ');
 
   if (wrappers.test(program)) {
-    const inner = args.findIndex((word) => !/^-|=/.test(word));
+    const inner = args.findIndex((word) => !isNoProgram(word));
     const verdict = inner < 0 ? allow : judgeCommand(args.slice(inner), isPiped, isChat);
     if (verdict.kind !== 'allow' || !/^(sudo|doas)$/.test(program)) return verdict;
     return ask('it runs with the rights of the administrator', '它以管理员权限运行');
   }
   if (catastrophic.test(program)) return { kind: 'refuse', reason: `${program} is never run` };
-  if (program === 'dd' && /\bof=\/dev\/(sd|nvme|disk|hd|mmcblk|loop)/i.test(joined)) {
-    return { kind: 'refuse', reason: 'it writes over a disk' };
+  if (program === 'dd' && new RegExp(`\\bof=${disks}`, 'i').test(joined)) return overDisk;
+  if (program === 'eval') return judgeCommandLine(joined, isChat);
+  if (program === 'find') {
+    if (args.includes('-delete')) return deletesFolders;
+    const inner = args.findIndex((word) => /^-(exec|execdir|ok|okdir)$/.test(word));
+    if (inner >= 0) return judgeCommand(args.slice(inner + 1), isPiped, isChat);
   }
   if (program === 'rm' && args.some(isRecursive)) {
     if (args.some(isRoot))
       return { kind: 'refuse', reason: 'it deletes a whole disk or home folder' };
-    return ask('it deletes folders with all they hold', '它会删除文件夹及其中的全部内容');
+    return deletesFolders;
   }
   if (shells.test(program)) {
     const script = args[args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word)) + 1];
