@@ -57,7 +57,7 @@ export const browserTools = [
       })),
   }),
   defineTool({
-    name: 'browser_evaluate',
+    name: 'browser_eval',
     description: 'Runs JavaScript in the open page and answers its value.',
     phase: 'executing',
     input: z.object({ script: z.string().min(1) }),
