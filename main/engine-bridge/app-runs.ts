@@ -1,7 +1,7 @@
 // Runs that other parts of the main process start: no shell frame sees their events.
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
 import { randomSuffix } from '../core/atomic-write.ts';
-import { getEngineAppDir, getKivoAgentWorkspaceDir } from './engine-folders.ts';
+import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
 import { messageOf } from './engine-status.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
@@ -32,7 +32,7 @@ export async function runAppChat(
   const events = engine.run({
     ...request,
     op: 'app-chat',
-    appDir: getEngineAppDir(request.appId),
+    appDir: getRunDir(request.appId),
     workspaceDir: getKivoAgentWorkspaceDir(),
   });
   for await (const event of events) {
@@ -79,12 +79,12 @@ export async function runAppUpdate(
       message,
       op: 'update',
       runId,
-      appDir: getEngineAppDir(appId),
+      appDir: getRunDir(appId),
       workspaceDir: getKivoAgentWorkspaceDir(),
       appAgentInstructions: instructionsFor({ appId, op: 'update' }),
       signal: stop.signal,
     });
-    for await (const event of inScope(events, () => ({ op: 'update', appId }))) {
+    for await (const event of inScope(events, () => ({ op: 'update', appId, work }))) {
       count += 1;
       if (event.type === 'delta') text += event.text;
       if (event.type === 'error' && !event.recoverable) {

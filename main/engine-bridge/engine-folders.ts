@@ -1,8 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
-import { resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
-import { getFlags } from '../core/flags.ts';
+import { resolveAppDir } from '../app-branch/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 /** The engine's own folder: sessions, memory, uploads, skills and patterns. */
@@ -25,17 +24,12 @@ export function getMemoryDbPath(): string {
   return join(getKivoAgentWorkspaceDir(), '.kivoagent', 'memory-agent', 'memory-agent.db');
 }
 
-/** Where the engine works on an app's files: its editable copy, or its folder of older versions. */
-export function getEngineAppDir(appId: string): string {
-  const appDir = resolveAppDir(appId);
-  return getFlags().KIVOAGENT_APPDIR_REDIRECT
-    ? appDir
-    : join(getKivoAgentWorkspaceDir(), 'apps', sanitizeAppId(appId));
-}
-
-/** The main chat is no app: a container would make it look like one. */
+/**
+ * Where a run works: in the copy of the app that the file broker writes. The main chat is no app, and
+ * a container would make it look like one.
+ */
 export function getRunDir(appId: string): string {
   return appId === MAIN_CHAT_APP_ID
     ? join(getKivoAgentWorkspaceDir(), MAIN_CHAT_APP_ID)
-    : getEngineAppDir(appId);
+    : resolveAppDir(appId);
 }
