@@ -22,7 +22,11 @@ export function createBetterSqliteDnaAdapter(): DnaAdapter {
         handle.exec('COMMIT');
         return result;
       } catch (error) {
-        handle.exec('ROLLBACK');
+        try {
+          handle.exec('ROLLBACK');
+        } catch {
+          // After some failures, a full disk for one, SQLite has already done so itself.
+        }
         throw error;
       }
     },

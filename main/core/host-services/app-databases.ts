@@ -23,7 +23,7 @@ export function getPersistentAppDbPath(scopeAppId: string): string {
 export class AppDatabases {
   readonly #open = new Map<string, DatabaseSync>();
 
-  query(appId: string, sql: string, parameters: unknown[] = []): QueriedRows {
+  query(appId: string, sql: string, parameters?: unknown[] | null): QueriedRows {
     assertSqlStaysInside(sql);
     const statement = this.#prepare(appId, sql);
     if (statement.columns().length === 0) {
@@ -31,7 +31,7 @@ export class AppDatabases {
     }
     const rows: Record<string, unknown>[] = [];
     let total = 0;
-    for (const row of statement.iterate(...(parameters as SQLInputValue[]))) {
+    for (const row of statement.iterate(...((parameters ?? []) as SQLInputValue[]))) {
       if (++total <= MAX_QUERY_ROWS) rows.push(withPlainNumbers(row));
     }
     return total > MAX_QUERY_ROWS ? { rows, truncated: true, total } : { rows };
@@ -40,7 +40,7 @@ export class AppDatabases {
   exec(
     appId: string,
     sql: string,
-    parameters: unknown[] = [],
+    parameters?: unknown[] | null,
   ): { changes: number; lastInsertRowid: number } {
     assertSqlStaysInside(sql);
     const path = getPersistentAppDbPath(getPersistentDataScopeAppId(appId));
@@ -48,7 +48,7 @@ export class AppDatabases {
     if (size > DB_MAX_QUOTA_BYTES) {
       throw new Error(`Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`);
     }
-    const done = this.#prepare(appId, sql).run(...(parameters as SQLInputValue[]));
+    const done = this.#prepare(appId, sql).run(...((parameters ?? []) as SQLInputValue[]));
     return { changes: Number(done.changes), lastInsertRowid: Number(done.lastInsertRowid) };
   }
 
