@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
 let desktop: OpenDesktop;
@@ -45,6 +46,14 @@ test("the shell page works with an app's database beside the app's copies", asyn
     rows: [{ text: 'hello' }],
   });
   expect(existsSync(database)).toBe(true);
+  const bytes = await desktop.shell.evaluate(async () => {
+    const { desktopAPI } = window as unknown as { desktopAPI: DesktopApi };
+    const sql = 'SELECT ? AS picture';
+    const reply = await desktopAPI.sqliteQuery?.('app.local.notes', sql, [Uint8Array.of(0, 255)]);
+    const picture = reply?.ok && reply.rows[0]?.picture;
+    return picture instanceof Uint8Array && [...picture];
+  });
+  expect(bytes).toEqual([0, 255]);
 });
 
 test('texts and pictures are copied, other data is not', async () => {

@@ -32,7 +32,7 @@ export class AppDatabases {
     const rows: Record<string, unknown>[] = [];
     let total = 0;
     for (const row of statement.iterate(...((parameters ?? []) as SQLInputValue[]))) {
-      if (++total <= MAX_QUERY_ROWS) rows.push(withPlainNumbers(row));
+      if (++total <= MAX_QUERY_ROWS) rows.push(withPlainValues(row));
     }
     return total > MAX_QUERY_ROWS ? { rows, truncated: true, total } : { rows };
   }
@@ -98,14 +98,17 @@ function assertSqlStaysInside(sql: string): void {
   if (!valid) throw new Error(error);
 }
 
-// Numbers beyond what JavaScript holds exactly would otherwise fail the whole query.
-function withPlainNumbers(row: Record<string, unknown>): Record<string, unknown> {
+function withPlainValues(row: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(
-    Object.entries(row).map(([column, value]) => [
-      column,
-      typeof value === 'bigint' ? Number(value) : value,
-    ]),
+    Object.entries(row).map(([column, value]) => [column, toPlainValue(value)]),
   );
+}
+
+function toPlainValue(value: unknown): unknown {
+  // Numbers beyond what JavaScript holds exactly would otherwise fail the whole query.
+  if (typeof value === 'bigint') return Number(value);
+  // A page gets a buffer as bytes.
+  return value instanceof Uint8Array ? Buffer.from(value) : value;
 }
 
 let databases: AppDatabases | undefined;

@@ -38,8 +38,22 @@ export function openBridge(
   let post: ((text: string) => void) | undefined;
   let queue: string[] = [];
 
+  // JSON has no bytes: on the way they look like a `Buffer` of the main process. Only this world's
+  // own arrays change.
+  Object.defineProperty(Uint8Array.prototype, 'toJSON', {
+    value(this: Uint8Array) {
+      return { type: 'Buffer', data: [...this] };
+    },
+  });
+  function parse(text: string) {
+    if (!text.includes('{"type":"Buffer","data":[')) return JSON.parse(text);
+    return JSON.parse(text, (_key, value) =>
+      value?.type === 'Buffer' && Array.isArray(value.data) ? new Uint8Array(value.data) : value,
+    );
+  }
+
   function receive(text: string): void {
-    const [id, head, body] = JSON.parse(text);
+    const [id, head, body] = parse(text);
     if (id === -1) {
       hear(head);
       return;

@@ -25,6 +25,14 @@ export interface FrameOwner extends Page {
 
 let lastFrameId = 0;
 
+/** Bytes cross in the form that JSON gives to a `Buffer`. Looking for them everywhere costs time. */
+function parseMessage(text: string) {
+  if (!text.includes('{"type":"Buffer","data":[')) return JSON.parse(text);
+  return JSON.parse(text, (_key, value) =>
+    value?.type === 'Buffer' && Array.isArray(value.data) ? Buffer.from(value.data) : value,
+  );
+}
+
 export class PageFrame implements Frame {
   readonly id = String(++lastFrameId);
   readonly page: FrameOwner;
@@ -77,7 +85,7 @@ export class PageFrame implements Frame {
 
   /** One message of the page: [id, channel, arguments, places of undefined arguments]. */
   receive(text: string): void {
-    const [id, channel, args, holes] = JSON.parse(text);
+    const [id, channel, args, holes] = parseMessage(text);
     for (const index of holes ?? []) args[index] = undefined;
     if (id === -1 && channel === 'gone') this.end();
     else if (id === -1) this.page.hear(this, { kind: channel, detail: args[0] });
