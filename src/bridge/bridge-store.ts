@@ -26,7 +26,7 @@ export interface KivoAgentBridgeState {
   engineStatus: EngineStatus;
   engineUiState: UiEngineState;
   engineLastStartError: UiEngineStatus['lastStartError'] | null;
-  /** A model route has been set up. */
+  /** A model route has been set up. Taken for granted until the first start finds none. */
   configured: boolean;
   sending: boolean;
   typing: boolean;
@@ -84,14 +84,14 @@ export const useKivoAgentBridge = create<KivoAgentBridgeState>()(() => ({
   engineStatus: 'idle',
   engineUiState: 'no-engine',
   engineLastStartError: null,
-  configured: false,
+  configured: true,
   errorMessage: null,
   totalTokens: 0,
   estimatedCostUsd: 0,
   runElapsedMs: 0,
   contextPct: 0,
   contextMeta: null,
-  connectionState: 'connected',
+  connectionState: 'reconnecting',
   chatMode: 'basic',
   activeGateId: null,
   activeGateAgentId: null,

@@ -29,10 +29,10 @@ export async function startEngine(): Promise<boolean> {
   }
   // The main process adds the environment's key by itself; it never comes here.
   if (!apiKey && !routeMatchesEnvConfig(route, environment)) {
-    set({ engineUiState: 'no-apikey' });
+    set({ engineUiState: 'no-apikey', configured: false });
     return false;
   }
-  set({ engineStatus: 'starting', errorMessage: null });
+  set({ engineStatus: 'starting', configured: true, errorMessage: null });
   const { provider, model, baseUrl, protocol, endpointPath } = route;
   const started = { provider, model, baseUrl, protocol, endpointPath };
   const failure = await requestStart({ ...started, apiKey });
@@ -40,7 +40,11 @@ export async function startEngine(): Promise<boolean> {
     set({ engineStatus: 'error', errorMessage: failure });
     return false;
   }
-  set({ engineStatus: 'running', configured: true, _engineConfigVersion: version });
+  set({
+    engineStatus: 'running',
+    connectionState: 'connected',
+    _engineConfigVersion: version,
+  });
   initListener();
   initCommandApprovalListener();
   await pullStatus();

@@ -1,17 +1,25 @@
 // Turns what the engine says into messages, cards and state. Every frame of the window hears every
 // event: all of them draw it, but only the one that dispatched the run acts on it.
-import type { UiEngineStatus } from '../../contracts/engine/status.ts';
+import type { UiEngineState, UiEngineStatus } from '../../contracts/engine/status.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
-import { useKivoAgentBridge } from './bridge-store.ts';
+import { type KivoAgentBridgeState, useKivoAgentBridge } from './bridge-store.ts';
 import { drawEvent } from './draw-event.ts';
 import { actOnEvent, takeMarkers } from './own-run-events.ts';
 import { armRunWatchdog, getCurrentRun, isAbandoned } from './run-dispatch.ts';
 import { statusAfter } from './run-status.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
+
+/** What a state tells of the way to the model; the others tell nothing of it. */
+const connections: Partial<Record<UiEngineState, KivoAgentBridgeState['connectionState']>> = {
+  ready: 'connected',
+  'auth-failed': 'offline',
+  'provider-unreachable': 'offline',
+  'unknown-error': 'degraded',
+};
 
 let cleanup: (() => void) | null = null;
 /** The last one that spoke in each chat. */
@@ -75,7 +83,9 @@ function beginForeignTurn(agentId: string, runId: string | null): void {
 export function mirrorEngineStatus(status: UiEngineStatus): void {
   if (typeof status?.state !== 'string') return;
   const isLost = status.state === 'no-engine' && get().engineStatus === 'running';
+  const connectionState = isLost ? 'offline' : connections[status.state];
   set({
+    ...(connectionState && { connectionState }),
     engineUiState: status.state,
     engineLastStartError: status.lastStartError ?? null,
     // The next message starts it again.

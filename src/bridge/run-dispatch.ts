@@ -18,9 +18,12 @@ import { startEngine } from './engine-start.ts';
 import { commentSafeJson, errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
 import { type KeptWork, keepWork } from './kept-work.ts';
+import { isToolAtWork, statusInSilence } from './run-status.ts';
 import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
 
 export const CHAT_RUN_STALL_MS = 300_000;
+/** So long without a word is told. */
+export const SILENCE_MS = 30_000;
 /** A crash takes at most the text of so long. */
 const SAVE_EVERY_MS = 5_000;
 
@@ -44,6 +47,7 @@ let current: CurrentRun | null = null;
 let pausedAppId = '';
 let queue: PendingRun[] = [];
 let stallTimer: ReturnType<typeof setTimeout> | undefined;
+let silenceTimer: ReturnType<typeof setTimeout> | undefined;
 let saveTimer: ReturnType<typeof setInterval> | undefined;
 
 export const getCurrentRun = () => current;
@@ -212,10 +216,19 @@ export function pauseForUser(appId: string): void {
 /** Every event of any run is a sign of life. */
 export function armRunWatchdog(): void {
   clearTimeout(stallTimer);
+  clearTimeout(silenceTimer);
   const run = current;
-  if (!run || isBuildRun(run)) return;
+  if (!run) return;
+  silenceTimer = setTimeout(
+    () => set((state) => statusInSilence(state, useUIStore.getState().locale)),
+    SILENCE_MS,
+  );
+  if (isBuildRun(run)) return;
   stallTimer = setTimeout(() => {
-    if (current === run && get().sending) stopStalledRun(run);
+    if (current !== run || !get().sending) return;
+    // A tool has a time limit of its own, and a person who is asked has none.
+    if (isToolAtWork(get())) armRunWatchdog();
+    else stopStalledRun(run);
   }, CHAT_RUN_STALL_MS);
 }
 
@@ -356,6 +369,7 @@ function abandonCurrentRun(): void {
 
 function forgetCurrentRun(): void {
   clearTimeout(stallTimer);
+  clearTimeout(silenceTimer);
   clearInterval(saveTimer);
   current = null;
   set(noRun);

@@ -6,7 +6,8 @@ import { extractToolDetail } from './event-text.ts';
 
 type RunStatus = Pick<KivoAgentBridgeState, 'currentTool' | 'toolUseStatus'>;
 
-const RETRY_NOTICE = 'api_retry';
+/** Stands for the model itself, when it keeps everybody waiting. */
+const MODEL_NOTICE = 'api_retry';
 
 export function statusAfter(
   status: RunStatus,
@@ -15,16 +16,16 @@ export function statusAfter(
 ): Partial<KivoAgentBridgeState> {
   switch (event.type) {
     case 'delta':
-      return { typing: true, ...(status.toolUseStatus?.[RETRY_NOTICE] && withoutRetry(status)) };
     case 'thinking':
-      return { typing: true };
+      return { typing: true, connectionState: 'connected', ...withoutNotice(status) };
     case 'typing':
       return { typing: event.active };
     case 'phase':
       return { runPhase: event.phase, runElapsedMs: event.elapsedMs };
     case 'tool_start': {
       const detail = extractToolDetail(event.input);
-      return withTool(status, event.toolCallId, { name: event.name, detail, phase: 'start' });
+      const others = { ...status, ...withoutNotice(status) };
+      return withTool(others, event.toolCallId, { name: event.name, detail, phase: 'start' });
     }
     case 'tool_progress':
       return withTool(status, event.toolCallId, {
@@ -34,11 +35,8 @@ export function statusAfter(
       });
     case 'tool_end':
       return withoutTool(status, event.toolCallId);
-    case 'api_retry': {
-      const { toolUseStatus } = status;
-      const notice = { name: RETRY_NOTICE, detail: retryText(event, locale), phase: 'update' };
-      return { toolUseStatus: { ...toolUseStatus, [RETRY_NOTICE]: notice as ToolUseEntry } };
-    }
+    case 'api_retry':
+      return { connectionState: 'degraded', ...withNotice(status, retryText(event, locale)) };
     case 'usage_update':
       return {
         totalTokens: event.totalTokens,
@@ -75,9 +73,28 @@ function withoutTool({ toolUseStatus }: RunStatus, id: string): RunStatus {
   };
 }
 
-const withoutRetry = (status: RunStatus) => ({
-  toolUseStatus: withoutTool(status, RETRY_NOTICE).toolUseStatus,
+/** Nothing comes any more; a tool at work, or one that waits for a person, has its own row. */
+export function statusInSilence(status: RunStatus, locale: Locale): Partial<KivoAgentBridgeState> {
+  if (isToolAtWork(status)) return {};
+  const text =
+    locale === 'zh'
+      ? '模型暂时没有响应，仍在等待…'
+      : 'The model has gone quiet. Still waiting for it …';
+  return withNotice(status, text);
+}
+
+export const isToolAtWork = ({ toolUseStatus }: Pick<RunStatus, 'toolUseStatus'>) =>
+  Object.keys(toolUseStatus ?? {}).some((id) => id !== MODEL_NOTICE);
+
+const withNotice = ({ toolUseStatus }: RunStatus, detail: string) => ({
+  toolUseStatus: {
+    ...toolUseStatus,
+    [MODEL_NOTICE]: { name: MODEL_NOTICE, detail, phase: 'update' } satisfies ToolUseEntry,
+  },
 });
+
+const withoutNotice = (status: RunStatus) =>
+  status.toolUseStatus?.[MODEL_NOTICE] ? withoutTool(status, MODEL_NOTICE) : {};
 
 function retryText(
   { attempt, maxAttempts, waitMs }: Extract<RoutedAgentEvent, { type: 'api_retry' }>,

@@ -1,5 +1,5 @@
 import { useT, useUIStore } from '../store/ui/ui-store.ts';
-import { BridgeStatus } from './BridgeStatus.tsx';
+import { EngineStatus } from './EngineStatus.tsx';
 import { Logo } from './Logo.tsx';
 import { ModelInvitation } from './onboarding/ModelInvitation.tsx';
 import { SessionList } from './sessions/SessionList.tsx';
@@ -26,7 +26,7 @@ export function Sidebar() {
       >
         {t.settings}
       </button>
-      <BridgeStatus />
+      <EngineStatus />
     </nav>
   );
 }

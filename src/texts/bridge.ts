@@ -2,15 +2,25 @@ import { pair } from './pair.ts';
 
 export const bridgeTexts = pair({
   en: {
-    bridgeConnected: 'Connected to the desktop',
-    bridgeConnecting: 'Connecting to the desktop …',
-    bridgeFailed: 'The desktop does not answer',
-    bridgeMissing: 'Opened outside the desktop',
+    engineUnconfigured: 'Setup required',
+    engineConfigure: 'Configure KivoStrell',
+    engineConnecting: 'Connecting',
+    engineStarting: 'Starting engine',
+    engineOffline: 'Offline',
+    engineCheck: 'Open config or check connection',
+    engineWorking: 'Working',
+    engineInProgress: 'In progress',
+    engineOnline: 'Online',
   },
   zh: {
-    bridgeConnected: '已连接到桌面程序',
-    bridgeConnecting: '正在连接桌面程序…',
-    bridgeFailed: '桌面程序没有响应',
-    bridgeMissing: '在桌面程序之外打开',
+    engineUnconfigured: '需要配置',
+    engineConfigure: '点击配置 KivoStrell',
+    engineConnecting: '连接中',
+    engineStarting: '正在启动引擎',
+    engineOffline: '已断线',
+    engineCheck: '点击配置或检查连接',
+    engineWorking: '任务中',
+    engineInProgress: '处理中',
+    engineOnline: '在线',
   },
 });

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { translations } from '../texts/translations.ts';
+import { statusMeta } from './engine-status.ts';
+
+test('the state of the engine is told in the order of what matters', () => {
+  const idle = {
+    configured: true,
+    engineStatus: 'running',
+    connectionState: 'connected',
+    errorMessage: null,
+    sending: false,
+    cancelling: false,
+    runPhase: null,
+  } as const;
+  const cases: [Partial<Parameters<typeof statusMeta>[0]>, string, string][] = [
+    [{}, 'Online', 'm'],
+    [{ connectionState: 'degraded' }, 'Online', 'm'],
+    [{ sending: true }, 'Working', 'In progress'],
+    [{ runPhase: 'awaiting-confirmation' }, 'Working', 'awaiting confirmation'],
+    [{ engineStatus: 'error', sending: true }, 'Offline', 'Open config or check connection'],
+    [{ connectionState: 'offline', errorMessage: 'No route' }, 'Offline', 'No route'],
+    [{ connectionState: 'reconnecting' }, 'Connecting', 'Starting engine'],
+    [{ configured: false, engineStatus: 'error' }, 'Setup required', 'Configure KivoStrell'],
+  ];
+  for (const [change, label, sublabel] of cases) {
+    expect(statusMeta({ ...idle, ...change }, 'm', translations.en)).toMatchObject({
+      label,
+      sublabel,
+    });
+  }
+});
