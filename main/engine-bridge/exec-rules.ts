@@ -7,7 +7,7 @@ const blockedArguments: Readonly<Record<string, readonly RegExp[]>> = {
   node: [/^--eval$/, /^-e$/, /^--input-type/, /^--require.*malicious/i],
   npm: [/^--registry$/, /^-g$/, /^--global$/],
   npx: [/^--registry$/],
-  git: [/^push\b.*--force/, /^reset\s+--hard/],
+  git: [/^push\b.*--force/s, /^reset\s+--hard/],
 };
 
 const catastrophicBasenames = new Set(

@@ -8,9 +8,9 @@ export function parseDataUrl(
   return head?.[1] ? { mediaType: head[1], base64: (url ?? '').slice(head[0].length) } : null;
 }
 
-/** Also of a file whose type is not known. */
+/** Also of a file whose type is not known, or has parameters like `text/plain;charset=utf-8`. */
 export function base64FromDataUrl(url: string | null | undefined): string | null {
-  const head = /^data:[^;]*;base64,/.exec(url ?? '');
+  const head = /^data:[^,]*;base64,/.exec(url ?? '');
   return head ? (url ?? '').slice(head[0].length) : null;
 }
 

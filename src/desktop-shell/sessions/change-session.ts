@@ -7,6 +7,7 @@ import { resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts'
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { focusComposer } from '../chat/composer/focus.ts';
 
 interface LeaveQuestion {
   /** Set while people are asked whether the agent's work may end. */
@@ -53,11 +54,25 @@ export async function removeSession(
   how: 'archiveSession' | 'deleteSession',
 ): Promise<void> {
   const { activeSessionId, [how]: remove } = useSessionStore.getState();
-  if (sessionId === activeSessionId) {
+  const isCurrent = sessionId === activeSessionId;
+  if (isCurrent) {
     if (!(await mayLeaveSession())) return;
     resetConversationState();
   }
+  const position = listedRows().findIndex((row) => row.dataset.session === sessionId);
   await remove(MAIN_CHAT_APP_ID, sessionId);
+  setTimeout(() => {
+    const rows = listedRows();
+    const next = rows[position] ?? rows.at(-1);
+    // Another chat has taken its place, or there is none left to go on from.
+    if (isCurrent || !next) focusComposer();
+    else next.focus();
+  });
 }
+
+const listedRows = () =>
+  [...document.querySelectorAll<HTMLElement>('[data-session]')].filter((row) =>
+    row.checkVisibility(),
+  );
 
 export const showChat = () => useUIStore.getState().selectAgent(MAIN_CHAT_BUCKET);

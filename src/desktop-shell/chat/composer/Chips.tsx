@@ -4,6 +4,7 @@ import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
+import { focusComposer } from './focus.ts';
 import type { StagedFile } from './use-staged-files.ts';
 
 export function Chips(props: { files: StagedFile[]; onRemoveFile(file: StagedFile): void }) {
@@ -55,7 +56,10 @@ function Chip(props: { name: string; detail?: string; onRemove(): void; children
         type="button"
         aria-label={t.removeItem.replace('%s', () => name)}
         className="cursor-pointer rounded-md p-1 text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
-        onClick={onRemove}
+        onClick={() => {
+          onRemove();
+          focusComposer();
+        }}
       >
         <Icon name="close" className="size-3.5" />
       </button>

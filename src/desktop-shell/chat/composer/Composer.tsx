@@ -115,7 +115,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         aria-autocomplete="list"
         aria-controls={selectedCommand && listId}
         aria-activedescendant={selectedCommand && commandOptionId(selectedCommand.name)}
-        className="block max-h-[min(15rem,30vh)] min-h-12 w-full resize-none overflow-y-auto bg-transparent px-4 pt-3.5 pb-1 outline-none field-sizing-content placeholder:text-muted"
+        className="block max-h-[min(15rem,30vh)] min-h-12 w-full resize-none overflow-y-auto bg-transparent px-4 pt-3 pb-1 text-base outline-none field-sizing-content placeholder:text-muted"
         onChange={(event) => useChatStore.getState().setInputText(event.target.value)}
         onKeyDown={takeKey}
         onCompositionStart={() => composition.current.start()}

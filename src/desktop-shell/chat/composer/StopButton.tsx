@@ -2,6 +2,7 @@ import { Popover } from '@base-ui/react/popover';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
+import { focusComposer } from './focus.ts';
 
 /** Ends the agent's work, after a question: a slip must not cost an hour of it. */
 export function StopButton() {
@@ -26,7 +27,11 @@ export function StopButton() {
               <Popover.Close className="quiet-button px-3! py-1.5!">{t.keepGoing}</Popover.Close>
               <Popover.Close
                 className="main-button bg-danger-fill! px-3! py-1.5! text-white!"
-                onClick={sendAbort}
+                onClick={() => {
+                  sendAbort();
+                  // This button goes with the work that it has ended.
+                  setTimeout(focusComposer);
+                }}
               >
                 {t.stop}
               </Popover.Close>

@@ -27,7 +27,9 @@ async function upload(agentId: string, messageId: string, file: File): Promise<v
     const size = (file.size / mebibyte).toFixed(1);
     throw new Error(`File too large (~${size} MB). Max ${MAX_UPLOAD_SIZE / mebibyte} MB.`);
   }
-  const base64 = await readAsBase64(file);
+  const base64 = await readAsBase64(file).catch(() => {
+    throw new Error(`“${file.name}” is a folder, or can no longer be read.`);
+  });
   if (!base64) return;
   const answer = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64);
   if (!answer) return;

@@ -1,9 +1,11 @@
 // The one decision that the agent waits for, in place of the input.
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { focusComposer, isComposerFocused } from '../composer/focus.ts';
 import { isComposing } from '../composer/input-method.ts';
+import { StopButton } from '../composer/StopButton.tsx';
 import { answerGate } from './answer-gate.ts';
 
 export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
@@ -13,6 +15,7 @@ export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
 function Decision({ gate }: { gate: ActiveGateData }) {
   const { title, detail = [], options, defaultIndex = 0 } = gate;
   const isChinese = useUIStore((state) => state.locale === 'zh');
+  const isAgentWorking = useKivoAgentBridge((state) => state.sending);
   const [selected, select] = useState(defaultIndex);
   const [text, setText] = useState('');
   const ids = useId();
@@ -94,10 +97,12 @@ function Decision({ gate }: { gate: ActiveGateData }) {
           </div>
         ))}
       </fieldset>
-      <div className="mt-3 flex items-center justify-between">
-        <span className="text-xs text-muted tabular-nums">
+      <div className="mt-3 flex items-center gap-2">
+        <span className="flex-1 text-xs text-muted tabular-nums">
           {secondsLeft > 0 && `${secondsLeft}s`}
         </span>
+        {/* An agent that asks again and again must not keep people from ending its work. */}
+        {isAgentWorking && <StopButton />}
         <button
           type="submit"
           className={`main-button ${isDanger ? 'bg-danger-fill! text-white!' : ''}`}

@@ -28,7 +28,7 @@ export function InputQuestion({ input }: { input: InputData }) {
             <button
               key={id}
               type="button"
-              className="cursor-pointer rounded-full border border-line px-3 py-1.5 text-left text-[13px] hover:bg-(--kivo-interactive-hover)"
+              className="cursor-pointer rounded-2xl border border-line px-3 py-1.5 text-left text-[13px] hover:bg-(--kivo-interactive-hover)"
               onClick={() => {
                 void sendMessage(label, agentId, appId);
                 focusComposer();
