@@ -21,7 +21,7 @@ export function ChatView({ agentId }: { agentId: string }) {
         showsStatus={typing || toolUseStatus !== null}
         tools={toolUseStatus}
       />
-      <AnswerAnnouncer isAnswering={sending} />
+      <AnswerAnnouncer key={`${agentId} status`} isAnswering={sending} />
       <RunStatusBar agentId={agentId} />
       <ModelSwitch />
       <Composer agentId={agentId} />

@@ -77,6 +77,7 @@ function isSameRow(before: MessageRowProps, after: MessageRowProps): boolean {
   const [one, other] = [before.row, after.row];
   const isSamePart =
     one.segment === other.segment &&
+    one.card?.data === other.card?.data &&
     one.isFirst === other.isFirst &&
     one.isLast === other.isLast &&
     one.isGrouped === other.isGrouped &&
@@ -152,7 +153,7 @@ function TimeRow({ message, canCopy }: { message: ChatMessage; canCopy: boolean 
       {canCopy && (
         <button
           type="button"
-          className="icon-button"
+          className="copy-message"
           title={label}
           aria-label={label}
           data-copied={isCopied}
