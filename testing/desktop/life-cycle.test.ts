@@ -1,7 +1,9 @@
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { readRelay } from '@kivostrell/desktop-runtime/testing';
+import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { endProgram, type OpenDesktop, openDesktop, startProgram } from '../desktop-driver.ts';
 
@@ -39,6 +41,29 @@ test('a closed window ends the program, and opens in the same place with the nex
   expect(third.output()).toContain('window-state.json.damaged');
   expect(readFileSync(`${stateFile}.damaged`, 'utf8')).toBe('{"bounds":');
   await third.close();
+});
+
+test('of two starts at once one opens, with one window', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const starts = [startProgram(home), startProgram(home)];
+  const ends = starts.map((start) => once(start.program, 'exit').then(() => start));
+  const told = await Promise.race(ends);
+  expect([told.program.exitCode, told.output()]).toEqual([
+    0,
+    expect.stringContaining('already running'),
+  ]);
+
+  const first = starts.find((start) => start !== told) as (typeof starts)[0];
+  onTestFinished(() => endProgram(first.program));
+  await expect.poll(() => existsSync(first.relayFile), { timeout: 10_000 }).toBe(true);
+  const browser = await chromium.connectOverCDP(readRelay(first.relayFile).address);
+  const pages = () => browser.contexts()[0]?.pages() ?? [];
+  const findShell = () => pages().find((page) => page.url().includes('kivoshell'));
+  await expect.poll(findShell).toBeTruthy();
+  await findShell()?.locator('#root > *').first().waitFor({ state: 'attached' });
+  expect(pages().length, 'the page and its window').toBe(2);
+  await browser.close();
 });
 
 test('however it is ended, the program leaves no process behind', async () => {

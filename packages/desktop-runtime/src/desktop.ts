@@ -76,7 +76,11 @@ class RunningDesktop
     const launch = 'launch' in options ? (options.launch as Launch) : launchBrowser(options);
     this.schemes = launch.schemes;
     this.crashFolder = launch.crashFolder;
-    launch.onOtherLaunch = (other) => this.emit('second-launch', other);
+    launch.onOtherLaunch = (other) => {
+      // After all who wait for `ready`: they may be about to open the window that is asked for.
+      const tell = () => setImmediate(() => this.emit('second-launch', other));
+      this.ready.then(tell, () => {});
+    };
     this.receiver = options.messages;
     this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
     this.dialogs = new DesktopDialogs(this.#surfaces, () => this.#frontWindow());

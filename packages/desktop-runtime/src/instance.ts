@@ -1,7 +1,7 @@
 // One running desktop for each profile. The first one listens under a name that only readers of the
 // profile know; a second launch hands its words over there and ends.
 import { createHash, randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -29,17 +29,24 @@ export async function holdProfile(
 
 function meetingPoint(profileFolder: string): string {
   const keyFile = join(profileFolder, 'instance-key');
-  if (!existsSync(keyFile)) {
-    try {
-      writeFileSync(keyFile, randomBytes(24).toString('hex'), { mode: 0o600, flag: 'wx' });
-    } catch {
-      // Another launch was faster; its key serves.
-    }
-  }
+  if (!existsSync(keyFile)) writeKey(keyFile);
   const hash = createHash('sha256').update(readFileSync(keyFile)).digest('hex').slice(0, 32);
   // These names vanish with their owner; only macOS keeps them as files.
   if (process.platform === 'win32') return `\\\\.\\pipe\\desktop-${hash}`;
   return process.platform === 'linux' ? `\0desktop-${hash}` : join(tmpdir(), `desktop-${hash}`);
+}
+
+/** Of two launches at once the first one's key serves both, so neither may see half of it. */
+function writeKey(keyFile: string): void {
+  const own = `${keyFile}.${process.pid}`;
+  writeFileSync(own, randomBytes(24).toString('hex'), { mode: 0o600 });
+  try {
+    linkSync(own, keyFile);
+  } catch {
+    // Either another launch was faster, or this disk knows no links.
+    if (!existsSync(keyFile)) renameSync(own, keyFile);
+  }
+  rmSync(own, { force: true });
 }
 
 function listen(name: string, onLaunch: (launch: Launch) => void): Promise<Server | undefined> {
