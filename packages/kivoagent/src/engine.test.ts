@@ -269,6 +269,25 @@ test('an app’s chat keeps the skill of the work that it goes on with', async (
   for (const { body } of server.requests) expect(body.system[0].text).toContain('\nHow to build.');
 });
 
+test('a picture beside the words hides neither the named skill nor what is remembered', async () => {
+  const { engine, say, server, home } = await open([{ text: 'Seen' }]);
+  mkdirSync(join(home, 'skills/look'), { recursive: true });
+  writeFileSync(join(home, 'skills/look/SKILL.md'), 'How to look.');
+  await engine.upsertDomainSeed({
+    appId: 'app.local.try',
+    inline: '# Colours\nThey suit her in green.',
+  });
+  const text = '<!--KIVOSTRELL_REQUEST:{"skill":"look"}-->Which colours suit me?';
+  const source = { type: 'base64' as const, mediaType: 'image/png' as const, data: 'AAAA' };
+  await say([
+    { type: 'image', source },
+    { type: 'text', text },
+  ]);
+  const [{ system, messages }] = server.requests.map(({ body }) => body);
+  expect(system[0].text).toContain('How to look.');
+  expect(messages[0].content[0].text).toContain('suit her in green');
+});
+
 test('work on an app reads outside of it only with the user’s leave', async () => {
   const read = { tools: [{ id: 'r1', name: 'read_file', input: { path: '/etc/hostname' } }] };
   const { say, server } = await open([read, { text: 'Read' }, read, { text: 'Refused' }, read]);

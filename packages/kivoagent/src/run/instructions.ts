@@ -4,6 +4,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RunRequest } from '../interface.ts';
 import { mainChatId } from '../tools/places.ts';
+import { textOf } from './message-text.ts';
 
 const skillOfOp: Readonly<Record<string, string>> = {
   create: 'kivostrell-build',
@@ -45,8 +46,7 @@ const usualPrompt =
 
 /** The shell can send a run to a skill with a marker before the text. */
 function namedSkill({ message }: RunRequest): string | undefined {
-  const text = typeof message === 'string' ? message : '';
-  const payload = /<!--KIVOSTRELL_REQUEST:(.*?)-->/s.exec(text)?.[1];
+  const payload = /<!--KIVOSTRELL_REQUEST:(.*?)-->/s.exec(textOf(message))?.[1];
   const skill = /"skill"\s*:\s*"([\w-]+)"/.exec(payload ?? '')?.[1];
   return skill;
 }

@@ -1,6 +1,7 @@
 import type { RunRequest } from '../interface.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
 import { memoryOwners } from '../tools/memory.ts';
+import { textOf } from './message-text.ts';
 
 /** What the model should know beside the user's word. */
 export function noteFor(
@@ -8,8 +9,7 @@ export function noteFor(
   memory: MemoryStore,
   { news, didBreakOff }: { news: string[]; didBreakOff: boolean },
 ): string {
-  const text = typeof message === 'string' ? message : '';
-  const found = memory.search(text, { limit: 12, appIds: memoryOwners(appId) });
+  const found = memory.search(textOf(message), { limit: 12, appIds: memoryOwners(appId) });
   // What the talks were called says nothing that helps.
   const remembered = found.filter((entry) => entry.source !== 'run').slice(0, 8);
   const parts = [`It is ${new Date().toString()}.`];
