@@ -3,7 +3,7 @@
 import type { Dirent } from 'node:fs';
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { APP_BRANCH_SUBDIR, resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
 import { restoreMissingBranch } from '../app-branch/ensure-branch.ts';
@@ -97,7 +97,7 @@ export async function snapshotRollback(appId: string, runId: string): Promise<vo
 /** Undoes the runs that the last process did not end. Must be over before the first run starts. */
 export async function scanAndRollbackOrphans(appsRoot: string): Promise<void> {
   for (const { name: appId } of await listEntries(appsRoot)) {
-    const appDir = resolveAppDir(appId);
+    const appDir = join(appsRoot, appId, APP_BRANCH_SUBDIR);
     const entries = await listEntries(appDir);
     for (const entry of entries) {
       const { name } = entry;
