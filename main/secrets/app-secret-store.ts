@@ -156,7 +156,7 @@ function createMasterKey(root: string): Buffer {
   const masterKey = randomBytes(32);
   const file = masterKeyFile(root);
   try {
-    writeFileSync(file, masterKey.toString('base64'), { flag: 'wx', mode: 0o600 });
+    writeFileSync(file, masterKey.toString('base64'), { flag: 'wx', mode: 0o600, flush: true });
   } catch (error) {
     // Another process may have been faster.
     const theirs = readMasterKey(root);

@@ -75,6 +75,7 @@ export const setupTexts = pair({
     missingProvider: 'Choose your AI provider to begin.',
     missingKey: 'Paste your API key. “Quick get key” shows where to find it.',
     missingAddress: 'Enter the address that you were given.',
+    invalidAddress: 'The base URL is no web address. One looks like https://api.example.com/v1.',
     missingConnectionKey: 'Enter the API key.',
     missingModel: 'Choose a model.',
 
@@ -166,6 +167,7 @@ export const setupTexts = pair({
     missingProvider: '先选择 AI 服务商。',
     missingKey: '粘贴 API Key。不知道在哪里？点击“快速获取密钥”。',
     missingAddress: '填写服务地址。',
+    invalidAddress: 'Base URL 不是有效的网址，正确格式如 https://api.example.com/v1。',
     missingConnectionKey: '填写 API Key。',
     missingModel: '选择模型。',
 

@@ -102,7 +102,9 @@ test('a route in each protocol is set up by keyboard, works after a restart, and
     expect(desktop.output()).not.toContain(keyOf(protocol));
     desktop = await openDesktop({ home: desktop.home });
     await desktop.shell.getByRole('button', current).waitFor();
-    expect(await desktop.call('kivoagentGetStatus')).toMatchObject({ state: 'ready' });
+    await expect
+      .poll(() => desktop.call('kivoagentGetStatus'), { timeout: 10_000 })
+      .toMatchObject({ state: 'ready' });
     await ask(desktop.shell, 'Who are you?');
     await desktop.shell.getByText(`This is ${protocol}.`).waitFor();
     const seen = await desktop.shell.evaluate(
@@ -146,6 +148,23 @@ test('a refused switch leaves the old model answering, and a deleted one is gone
   await desktop.close({ keepsHome: true });
   desktop = await openDesktop({ home: desktop.home });
   await desktop.shell.getByRole('button', { name: 'Set up' }).waitFor();
+}, 60_000);
+
+test('a local server takes any text as its key, and one click saves a model that was just typed', async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'This is local.' }), models: [] });
+  servers.push(server);
+  const { shell } = desktop;
+  await shell.getByRole('button', { name: 'Set up' }).click();
+  await shell.getByRole('tab', { name: 'API Connection' }).click();
+  const texts = { 'Base URL': new URL(server.url).host, 'API Key': 'x', Model: 'llama' };
+  for (const [label, text] of Object.entries(texts)) {
+    await shell.getByLabel(label, { exact: true }).click();
+    await shell.keyboard.type(text);
+  }
+  await shell.getByRole('button', { name: 'Save & Start' }).click();
+  await shell.getByRole('button', { name: 'Switch the model: llama' }).waitFor();
+  await ask(shell, 'Who are you?');
+  await shell.getByText('This is local.').waitFor();
 }, 60_000);
 
 test('the screens have no barriers, in both themes and languages', async () => {

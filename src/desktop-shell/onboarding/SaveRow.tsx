@@ -1,5 +1,5 @@
 // The end of the form: save, what is still missing, and what to do after a failure.
-import { isLocalAddress } from '../../model-config/route-helpers.ts';
+import { hostOf, isLocalAddress } from '../../model-config/route-helpers.ts';
 import {
   handleSave,
   handleSkip,
@@ -32,6 +32,10 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
           disabled={!canSave}
           // A disabled one would lose the focus for good.
           aria-disabled={saving}
+          // Leaving a field may move this button away before the click is whole: the field is left
+          // with the click, not with the press.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={(event) => event.currentTarget.focus({ focusVisible: false })}
           className="main-button flex-1 aria-disabled:cursor-default aria-disabled:opacity-50"
         >
           {saving ? '...' : saveText}
@@ -86,6 +90,7 @@ function missingText(form: SetupForm, view: SetupView, t: Translations): string 
   const hasKey = form.apiKey.trim() !== '' || view.hasExistingKey;
   if (form.configMode === 'connection') {
     if (!form.customBaseUrl.trim()) return t.missingAddress;
+    if (!hostOf(form.customBaseUrl.trim())) return t.invalidAddress;
     if (!hasKey) return t.missingConnectionKey;
     return form.customModel ? '' : t.missingModel;
   }

@@ -32,19 +32,28 @@ export function handleBaseUrlChange(customBaseUrl: string): void {
   });
 }
 
+let checking: Promise<boolean> | undefined;
+
 /** When the address field is left or Enter is pressed: checks the address, then lists its models. */
 export async function normalizeCustomBaseUrl(): Promise<void> {
+  checking = checkBaseUrl();
+  if (await checking) await runFetchCustomModels();
+}
+
+/** Whether the address is one, and still the form's. */
+async function checkBaseUrl(): Promise<boolean> {
   const pasted = getForm().customBaseUrl.trim();
-  if (!pasted) return;
+  if (!pasted) return false;
   try {
     const { canonical } = await normalizeBaseUrl(pasted);
-    if (getForm().customBaseUrl.trim() !== pasted) return;
+    if (getForm().customBaseUrl.trim() !== pasted) return false;
     applyBaseUrl(pasted, canonical);
+    return true;
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
-    return console.warn('[SetupScreen] normalizeBaseUrl failed:', message);
+    console.warn('[SetupScreen] normalizeBaseUrl failed:', message);
+    return false;
   }
-  await runFetchCustomModels();
 }
 
 function applyBaseUrl(pasted: string, canonical: string): void {
@@ -118,6 +127,7 @@ export async function tryNewKey(): Promise<void> {
 
 /** Probes only while nobody knows the protocol: a server may have been started since the last try. */
 export async function findProtocol(): Promise<void> {
+  await checking;
   if (await joinProbes()) return;
   const { configMode, probe, knownProvider, authFailed } = getForm();
   const isKnown =

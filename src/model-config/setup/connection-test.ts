@@ -10,6 +10,7 @@ import { probeEndpoint } from '../provider-clients.ts';
 import { hostOf } from '../route-helpers.ts';
 import { readLiveApiKey } from '../route-keys.ts';
 import { change, claimKey, getForm } from './change.ts';
+import type { SetupMode } from './form.ts';
 import { type SetupTarget, setupTargetOf } from './targets.ts';
 
 const testTimeoutMs = 8000;
@@ -21,6 +22,9 @@ export type ConnectionTestResult = { ok: true; latencyMs: number } | { ok: false
 export type ReadySetup =
   | {
       target: SetupTarget;
+      configMode: SetupMode;
+      /** The provider's, or the one of typed addresses. */
+      label: string;
       model: string;
       /** Goes into the secrets; empty when the stored one stays. */
       enteredKey: string;
@@ -41,7 +45,10 @@ export async function prepareSetup(): Promise<ReadySetup> {
   if (!target || !apiKey) {
     return { message: isConnection ? texts.fillAddressAndKey : texts.fillApiKey };
   }
-  return { target, model: isConnection ? form.customModel : form.model, enteredKey, apiKey };
+  const names = isConnection
+    ? { label: texts.connectionLabel, model: form.customModel }
+    : { label: form.selectedLabel, model: form.model };
+  return { target, configMode: form.configMode, ...names, enteredKey, apiKey };
 }
 
 export async function runConnectionTest(): Promise<ConnectionTestResult> {

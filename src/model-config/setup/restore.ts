@@ -50,22 +50,33 @@ export interface ResolvedRoute {
 let openScreen: object | undefined;
 let previewRun = 0;
 
-/** For the screen's mount effect; returns the clean-up, which also forgets every key. */
+/**
+ * For the screen's mount effect; returns the clean-up, which also forgets every key. A save goes on
+ * when the screen closes, and who comes back meanwhile finds the form as it was.
+ */
 export function openSetup(): () => void {
   const screen = {};
   openScreen = screen;
-  useSetupForm.setState(emptyForm, true);
   void useCatalogStore.getState().refresh();
-  void restoreLiveRoute(() => openScreen === screen);
+  if (!getForm().saving) {
+    useSetupForm.setState(emptyForm, true);
+    void restoreLiveRoute(() => openScreen === screen);
+  }
   return () => {
     if (openScreen !== screen) return;
     openScreen = undefined;
-    previewRun++;
-    stopOfficialForm();
-    dropProbes();
-    dropModelList();
-    useSetupForm.setState(emptyForm, true);
+    if (!getForm().saving) forgetForm();
   };
+}
+
+export const isSetupOpen = (): boolean => openScreen !== undefined;
+
+export function forgetForm(): void {
+  previewRun++;
+  stopOfficialForm();
+  dropProbes();
+  dropModelList();
+  useSetupForm.setState(emptyForm, true);
 }
 
 async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {

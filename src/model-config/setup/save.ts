@@ -20,6 +20,7 @@ import { savedConfigsSettled } from '../saved-configs.ts';
 import { change, getForm } from './change.ts';
 import { findProtocol } from './connection-form.ts';
 import { prepareSetup, type ReadySetup, testSetup } from './connection-test.ts';
+import { forgetForm, isSetupOpen } from './restore.ts';
 import { cancelTypingPause } from './typing-pause.ts';
 
 export interface SaveOptions {
@@ -32,27 +33,38 @@ export interface SaveOptions {
 export async function handleSave({ embedded, isForced }: SaveOptions): Promise<void> {
   const { saving, forceSaveAllowed } = getForm();
   if (saving) return;
-  const skipsTest = isForced && forceSaveAllowed;
   cancelTypingPause();
   change({ saving: true, saveStatus: 'idle', saveError: null });
-  try {
-    if (!skipsTest) await findProtocol();
-    const ready = await prepareSetup();
-    if ('message' in ready) return refuse(ready.message);
-    if (!skipsTest && !(await testSetup(ready)).ok) {
-      return change({ saveStatus: 'error', forceSaveAllowed: true });
-    }
-    await makeLive(ready);
-  } catch (error) {
-    refuse(`${getT().saveFailed} (${sanitizeFailureDetail(messageFromError(error))})`);
-    return;
-  } finally {
-    change({ saving: false });
-  }
+  const isSaved = await saveForm(isForced === true && forceSaveAllowed);
+  change({ saving: false });
+  // Whoever left the screen meanwhile stays where they went.
+  if (!isSetupOpen()) return forgetForm();
+  if (!isSaved) return;
   change({ saveStatus: 'success', forceSaveAllowed: false });
   showMainChat(embedded);
   await savedConfigsSettled();
   change({ savedConfigsVersion: getForm().savedConfigsVersion + 1 });
+}
+
+/** Whether the route is the live one now; otherwise the form says why not. */
+async function saveForm(skipsTest: boolean): Promise<boolean> {
+  try {
+    if (!skipsTest) await findProtocol();
+    const ready = await prepareSetup();
+    if ('message' in ready) {
+      refuse(ready.message);
+      return false;
+    }
+    if (!skipsTest && !(await testSetup(ready)).ok) {
+      change({ saveStatus: 'error', forceSaveAllowed: true });
+      return false;
+    }
+    await makeLive(ready);
+    return true;
+  } catch (error) {
+    refuse(`${getT().saveFailed} (${sanitizeFailureDetail(messageFromError(error))})`);
+    return false;
+  }
 }
 
 /** Leaves the full page without saving. */
@@ -103,14 +115,14 @@ async function handToEngine(
   await api?.kivoagentSetConfig?.(patch).catch(() => {});
 }
 
-function liveRouteOf({ target, model }: Exclude<ReadySetup, { message: string }>): LiveRouteValues {
+/** As it was tested: the form may show another one by now. */
+function liveRouteOf(ready: Exclude<ReadySetup, { message: string }>): LiveRouteValues {
+  const { target, configMode, label, model } = ready;
   const { protocol, baseUrl, endpointPath } = target;
-  const { configMode, selectedLabel } = getForm();
-  const isConnection = configMode === 'connection';
   return {
-    'kivoagent-provider-label': isConnection ? getT().connectionLabel : selectedLabel,
+    'kivoagent-provider-label': label,
     'kivoagent-config-mode': configMode,
-    'kivoagent-connection-mode': isConnection ? 'proxy' : 'direct',
+    'kivoagent-connection-mode': configMode === 'connection' ? 'proxy' : 'direct',
     'kivoagent-provider': protocolToKivoagentProvider(protocol),
     'kivoagent-model': model,
     'kivoagent-base-url': deriveSdkBaseUrl(baseUrl, protocol, endpointPath),

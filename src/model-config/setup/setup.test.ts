@@ -255,6 +255,18 @@ test('an answer in the making keeps its model when another one is saved', async 
   expect(_engineConfigVersion).toBeLessThan(_configVersion);
 });
 
+test('a save goes on when the screen closes, and the key is forgotten after it', async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
+  onTestFinished(() => server.close());
+  await enter(server.url, 'x', 'm');
+  const saved = handleSave(embedded);
+  closeSetup();
+  await saved;
+  expect(shell.storage.get('kivoagent-config-mode')).toBe('connection');
+  expect(await shell.api.kivoagentGetStatus?.()).toMatchObject({ state: 'ready' });
+  expect(form()).toMatchObject({ saving: false, apiKey: '', knownKeys: {} });
+});
+
 test('a key that cannot be stored leaves the old route in place and says why', async () => {
   const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
   onTestFinished(() => server.close());
