@@ -79,5 +79,9 @@ test('a message takes along what was attached since the last text', async () => 
       source: { type: 'base64', mediaType: 'image/png', data: 'bytes of /cat.png' },
     },
   ]);
-  expect(composeRunMessage('Hi', await classifyAndCollectAttachments([], ipc))).toBe('Hi');
+  const nothing = await classifyAndCollectAttachments([], ipc);
+  expect(composeRunMessage('Hi', nothing)).toBe('Hi');
+  expect(composeRunMessage('Hi', nothing, ['Be brief.'])).toBe(
+    '<!--KIVOSTRELL_SYSTEM-->\nBe brief.\n<!--/KIVOSTRELL_SYSTEM-->\nHi',
+  );
 });

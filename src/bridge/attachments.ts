@@ -35,10 +35,11 @@ export function filesSinceLastText(messages: readonly ChatMessage[]): FileRefere
     );
 }
 
-/** The run's message. Plain text as long as there is no image. */
+/** The run's message. Plain text as long as there is no image. `hints` are for the agent alone. */
 export function composeRunMessage(
   text: string,
   { imageBlocks, nonImageFileRefs, droppedCount }: CollectedAttachments,
+  hints: readonly string[] = [],
 ): string | DesktopLLMContentBlock[] {
   const lines = nonImageFileRefs.map(({ path, originalName = '' }) => {
     // A name must not end the note around it.
@@ -47,6 +48,7 @@ export function composeRunMessage(
   });
   if (lines.length > 0) lines.unshift('The user has attached these files:');
   if (droppedCount > 0) lines.push(`${droppedCount} attached image(s) could not be read.`);
+  lines.push(...hints);
   // The chat hides such a note; the agent reads it.
   const note =
     lines.length > 0

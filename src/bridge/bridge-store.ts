@@ -68,6 +68,7 @@ export const noRun = {
 
 /** What belongs to the talk, and so outlives the page. */
 export const pickTalkState = (state: KivoAgentBridgeState) => ({
+  chatMode: state.chatMode,
   activeAppId: state.activeAppId,
   resumableAppId: state.resumableAppId,
   pausedForUser: state.pausedForUser,

@@ -18,12 +18,12 @@ import { startEngine } from './engine-start.ts';
 import { commentSafeJson, errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
 import { type KeptWork, keepWork } from './kept-work.ts';
-import { isToolAtWork, statusInSilence } from './run-status.ts';
+import { statusInSilence } from './run-status.ts';
 import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
 
 export const CHAT_RUN_STALL_MS = 300_000;
 /** So long without a word is told. */
-export const SILENCE_MS = 30_000;
+const SILENCE_MS = 30_000;
 /** A crash takes at most the text of so long. */
 const SAVE_EVERY_MS = 5_000;
 
@@ -129,6 +129,9 @@ export function sendMessage(
   return send;
 }
 
+const technicalHint =
+  'The user knows about programming: name the files, commands and reasons that matter.';
+
 async function sendWithFiles(
   text: string,
   files: FileReference[],
@@ -150,7 +153,11 @@ async function sendWithFiles(
   const collected = await classifyAndCollectAttachments(files, desktopAPI() ?? {});
   await dispatchRun({
     ...target,
-    message: composeRunMessage(text, collected),
+    message: composeRunMessage(
+      text,
+      collected,
+      get().chatMode === 'advanced' ? [technicalHint] : [],
+    ),
     source: 'chat',
     // A person's word is the answer that a paused run waits for.
     allowWhilePaused: true,
@@ -216,20 +223,20 @@ export function pauseForUser(appId: string): void {
 /** Every event of any run is a sign of life. */
 export function armRunWatchdog(): void {
   clearTimeout(stallTimer);
-  clearTimeout(silenceTimer);
   const run = current;
-  if (!run) return;
+  if (!run || isBuildRun(run)) return;
+  stallTimer = setTimeout(() => {
+    if (current === run && get().sending) stopStalledRun(run);
+  }, CHAT_RUN_STALL_MS);
+}
+
+/** The engine itself gives signs of life all the time; this waits for the model. */
+export function armSilenceNotice(): void {
+  clearTimeout(silenceTimer);
   silenceTimer = setTimeout(
     () => set((state) => statusInSilence(state, useUIStore.getState().locale)),
     SILENCE_MS,
   );
-  if (isBuildRun(run)) return;
-  stallTimer = setTimeout(() => {
-    if (current !== run || !get().sending) return;
-    // A tool has a time limit of its own, and a person who is asked has none.
-    if (isToolAtWork(get())) armRunWatchdog();
-    else stopStalledRun(run);
-  }, CHAT_RUN_STALL_MS);
 }
 
 /** The run is over: repairs go first, then what waits. True when something follows. */
@@ -284,6 +291,7 @@ function followRun(run: PendingRun, shown = 0): CurrentRun {
     pausedForUser: Boolean(pausedAppId),
   });
   armRunWatchdog();
+  armSilenceNotice();
   saveTimer = setInterval(() => chat().save(), SAVE_EVERY_MS);
   return followed;
 }

@@ -8,6 +8,9 @@ export const composerTexts = pair({
     stopDetail: 'What it has written stays. Messages that wait their turn are not sent.',
     keepGoing: 'Keep going',
     dropFiles: 'Drop files to attach them',
+    answerStyle: 'Answers',
+    plainAnswers: 'Answers in plain words',
+    technicalAnswers: 'Answers with the technical side',
   },
   zh: {
     attachFiles: '添加附件',
@@ -16,5 +19,8 @@ export const composerTexts = pair({
     stopDetail: '已写出的内容会保留，排队中的消息不会再发送。',
     keepGoing: '继续执行',
     dropFiles: '松开即可添加文件',
+    answerStyle: '回答方式',
+    plainAnswers: '用通俗的话回答',
+    technicalAnswers: '回答包含技术细节',
   },
 });

@@ -8,6 +8,7 @@ import { usePaneFileDrop } from '../../pane-file-drop.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { useGateOf } from '../gates/use-gate.ts';
 import { attachFile } from './attach-file.ts';
+import { ChatModeToggle } from './ChatModeToggle.tsx';
 import { Chips } from './Chips.tsx';
 import { withElements } from './element-blocks.ts';
 import { focusComposer, isComposerFocused } from './focus.ts';
@@ -61,8 +62,11 @@ function MessageInput({ agentId, appId }: ComposerProps) {
     try {
       foldElementsIntoDraft();
       // One by one, so that the agent can read them all before it gets the text.
-      for (const { file } of files) await attachFile(agentId, file);
-      removeFiles(files);
+      for (const staged of files) {
+        // From here on it stands in the chat.
+        removeFiles([staged]);
+        await attachFile(agentId, staged.file);
+      }
       sendDraft();
       // The app's kept draft must not bring back what has just been sent.
       if (appId) useChatStore.getState().switchAppInput(appId, appId);
@@ -144,6 +148,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
             focusComposer();
           }}
         />
+        <ChatModeToggle />
         <span className="flex-1" />
         {(sending || buildSession) && <StopButton />}
         <button
