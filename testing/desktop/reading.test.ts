@@ -101,7 +101,7 @@ test('a growing answer is followed until the reader goes elsewhere', async () =>
   await page.close();
 });
 
-test('a talk of 2,000 messages opens at its end and leads back to what was said before', async () => {
+test('a talk of 2,000 messages opens at its end and leads back to what was said before, after a restart too', async () => {
   const messages = Array.from({ length: 2_000 }, (_, index) => ({
     role: index % 2 ? ('assistant' as const) : ('user' as const),
     content: `Message ${index + 1}`,
@@ -110,12 +110,14 @@ test('a talk of 2,000 messages opens at its end and leads back to what was said 
   const list = page.getByRole('log');
   await list.getByText('Message 2000').waitFor();
   expect(await list.locator('[data-row-key]').count()).toBeLessThan(60);
+  await page.reload();
+  await list.getByText('Message 2000').waitFor();
   await list.focus();
   const goUp = async () => {
     await page.keyboard.press('Home');
     const first = await list.locator('[data-row-key]').first().innerText();
     return Number(/Message (\d+)/.exec(first)?.[1]);
   };
-  await expect.poll(goUp, { timeout: 8_000 }).toBeLessThan(1_800);
+  await expect.poll(goUp, { timeout: 8_000 }).toBeLessThan(1_700);
   await page.close();
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mapLLMMessagesToChatMessages } from './history.ts';
+import { mapLLMMessagesToChatMessages, withEarlierMessages } from './history.ts';
 
 test('a transcript becomes a chat without machine text', () => {
   const system = '<!--KIVOSTRELL_SYSTEM-->rules<!--/KIVOSTRELL_SYSTEM-->\n';
@@ -31,6 +31,33 @@ test('a transcript becomes a chat without machine text', () => {
       badges: { partial: true },
     },
   ]);
+});
+
+test('a chat that has lost its start gets it back from the transcript', () => {
+  const talk = (id: string, ...contents: string[]) =>
+    contents.map((content, index) => ({
+      id: `${id}${index}`,
+      role: content.endsWith('?') ? ('user' as const) : ('assistant' as const),
+      content,
+      timestamp: '',
+    }));
+  const transcript = talk('t', 'More?', 'One', 'More?', 'Two', 'More?', 'Three');
+  const cases: [chat: string[], ids: string[] | undefined][] = [
+    [
+      ['Two', 'More?', '<!--CARD-->', 'Three'],
+      ['t0', 't1', 't2', 't3', 'c1', 'c2', 'c3'],
+    ],
+    [['Hello', 'More?', 'One', 'More?', 'Two', 'More?'], undefined],
+    [['Other?', 'One'], undefined],
+    [[], undefined],
+  ];
+  for (const [chat, ids] of cases) {
+    const whole = withEarlierMessages(talk('c', ...chat), transcript);
+    expect(
+      whole?.map(({ id }) => id),
+      chat.join(),
+    ).toEqual(ids);
+  }
 });
 
 test('a damaged transcript of 5 MB takes no time', () => {

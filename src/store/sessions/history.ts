@@ -30,9 +30,26 @@ export function mapLLMMessagesToChatMessages(
   return mapped;
 }
 
+/** The chat with what its transcript knows from before; nothing when that is nothing. */
+export function withEarlierMessages(
+  chat: readonly ChatMessage[],
+  transcript: readonly ChatMessage[],
+): ChatMessage[] | undefined {
+  const asked = new Set(transcript.filter(isQuestion).map(({ content }) => content));
+  const first = chat.findIndex((message) => isQuestion(message) && asked.has(message.content));
+  const isSame = (message: ChatMessage) =>
+    isQuestion(message) && message.content === chat[first]?.content;
+  // A question may come several times: as often from here to the end as in the transcript.
+  const place = transcript.flatMap((message, index) => (isSame(message) ? [index] : []));
+  const start = place.at(-chat.filter(isSame).length);
+  return first >= 0 && start ? [...transcript.slice(0, start), ...chat.slice(first)] : undefined;
+}
+
+const isQuestion = ({ role }: ChatMessage) => role === 'user';
+
 /** What was said last to this question, if it was the last one. */
 export function lastAnswer(messages: readonly ChatMessage[], question: string): string {
-  const asked = messages.findLastIndex(({ role }) => role === 'user');
+  const asked = messages.findLastIndex(isQuestion);
   if (messages[asked]?.content !== question.trim()) return '';
   return messages
     .slice(asked + 1)

@@ -4,7 +4,12 @@ import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { type ChatMessage, MAIN_CHAT_BUCKET } from '../chat/message.ts';
-import { lastAnswer, mapLLMMessagesToChatMessages, type RawLLMMessage } from './history.ts';
+import {
+  lastAnswer,
+  mapLLMMessagesToChatMessages,
+  type RawLLMMessage,
+  withEarlierMessages,
+} from './history.ts';
 
 export interface SessionEntry {
   sessionId: string;
@@ -205,6 +210,23 @@ export async function hydrateSessionHistoryIntoChat(options: {
   if (!sessionId) return false;
   await loadHistoryIntoChat(appId, sessionId, agentId, isStillActive);
   return true;
+}
+
+const wholeChats = new Set<string>();
+
+/** After a restart a chat holds its newest messages only; the engine's transcript has the others. */
+export async function loadEarlierMessages(): Promise<void> {
+  const { currentAppId, activeSessionId } = useSessionStore.getState();
+  if (!currentAppId || !activeSessionId || wholeChats.has(activeSessionId)) return;
+  wholeChats.add(activeSessionId);
+  const answer = await desktopAPI()
+    ?.kivoagentSessionHistory?.(currentAppId, activeSessionId)
+    .catch(() => undefined);
+  if (!answer?.ok) wholeChats.delete(activeSessionId);
+  if (!answer?.ok || useSessionStore.getState().activeSessionId !== activeSessionId) return;
+  const transcript = mapLLMMessagesToChatMessages(answer.messages, activeSessionId);
+  const messages = withEarlierMessages(chat().getMessages(MAIN_CHAT_BUCKET), transcript);
+  if (messages) chat().setMessages(MAIN_CHAT_BUCKET, messages);
 }
 
 /** What the engine's transcript holds as the answer to the chat's last question. */

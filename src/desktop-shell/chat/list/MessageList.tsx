@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { ToolUseEntry } from '../../../bridge/bridge-store.ts';
 import { RENDER_WINDOW_DEFAULT, useChatStore } from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
+import { loadEarlierMessages } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { FileDownloadCard } from '../FileDownloadCard.tsx';
 import { MessageRow } from '../MessageRow.tsx';
@@ -50,9 +51,17 @@ export function MessageList({ agentId, isAnswering, showsStatus, tools }: Messag
       estimateHeight={estimateHeight}
       renderRow={(row) => <RowContent row={row} context={context} />}
       followKey={messages.findLast(({ role }) => role === 'user')?.id}
-      onNearTop={() => useChatStore.getState().expandRenderWindow(agentId)}
+      onNearTop={() => showEarlierMessages(agentId)}
     />
   );
+}
+
+async function showEarlierMessages(agentId: string): Promise<void> {
+  const { renderWindowByAgent, getMessages, expandRenderWindow } = useChatStore.getState();
+  const shown = renderWindowByAgent[agentId] ?? RENDER_WINDOW_DEFAULT;
+  const isAllShown = shown >= getMessages(agentId).length;
+  if (isAllShown && agentId === MAIN_CHAT_BUCKET) await loadEarlierMessages();
+  expandRenderWindow(agentId);
 }
 
 /** A newcomer is greeted; before the stored talk is there, nobody is. */
