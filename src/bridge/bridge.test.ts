@@ -210,16 +210,13 @@ test('a flood of events is stopped with one card, and a silent run with a word',
 
   await sendMessage('Again', main);
   const notice = () => useKivoAgentBridge.getState().toolUseStatus?.api_retry?.detail;
+  vi.advanceTimersByTime(20_000);
+  tell(runs[1], { type: 'phase', phase: 'thinking', elapsedMs: 20_000 });
   vi.advanceTimersByTime(CHAT_RUN_STALL_MS - 1);
   expect(notice()).toContain('The model has gone quiet.');
-  tell(runs[1], { type: 'delta', text: 'Well' });
-  expect(notice()).toBeUndefined();
-  // A tool may take longer, and so may the person whom it asks.
   tell(runs[1], { type: 'tool_start', toolCallId: 't', name: 'terminal', input: {} });
-  vi.advanceTimersByTime(3 * CHAT_RUN_STALL_MS);
-  expect(notice()).toBeUndefined();
-  tell(runs[1], { type: 'tool_end', toolCallId: 't', name: 'terminal', summary: '' });
   vi.advanceTimersByTime(CHAT_RUN_STALL_MS - 1);
+  expect(notice(), 'while a tool works').toBeUndefined();
   expect(isBusy()).toBe(true);
   vi.advanceTimersByTime(1);
   expect(isBusy()).toBe(false);

@@ -8,7 +8,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import { type KivoAgentBridgeState, useKivoAgentBridge } from './bridge-store.ts';
 import { drawEvent } from './draw-event.ts';
 import { actOnEvent, takeMarkers } from './own-run-events.ts';
-import { armRunWatchdog, getCurrentRun, isAbandoned } from './run-dispatch.ts';
+import { armRunWatchdog, armSilenceNotice, getCurrentRun, isAbandoned } from './run-dispatch.ts';
 import { statusAfter } from './run-status.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
@@ -56,6 +56,7 @@ export function handleEngineEvent(event: RoutedAgentEvent): void {
     // A page that joins its run again hears all of it, beside what is being said meanwhile.
     if (event.seq <= run.heard || (run.heard === 0 && event.seq > 1)) return;
     run.heard = event.seq;
+    if (event.type !== 'phase') armSilenceNotice();
     set((state) => statusAfter(state, event, useUIStore.getState().locale));
     if (event.seq <= run.shown) {
       if (event.type === 'delta') takeMarkers(run, event.text);

@@ -75,16 +75,13 @@ function withoutTool({ toolUseStatus }: RunStatus, id: string): RunStatus {
 
 /** Nothing comes any more; a tool at work, or one that waits for a person, has its own row. */
 export function statusInSilence(status: RunStatus, locale: Locale): Partial<KivoAgentBridgeState> {
-  if (isToolAtWork(status)) return {};
+  if (Object.keys(status.toolUseStatus ?? {}).some((id) => id !== MODEL_NOTICE)) return {};
   const text =
     locale === 'zh'
       ? '模型暂时没有响应，仍在等待…'
       : 'The model has gone quiet. Still waiting for it …';
   return withNotice(status, text);
 }
-
-export const isToolAtWork = ({ toolUseStatus }: Pick<RunStatus, 'toolUseStatus'>) =>
-  Object.keys(toolUseStatus ?? {}).some((id) => id !== MODEL_NOTICE);
 
 const withNotice = ({ toolUseStatus }: RunStatus, detail: string) => ({
   toolUseStatus: {

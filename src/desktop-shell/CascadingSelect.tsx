@@ -32,8 +32,9 @@ export function CascadingSelect(props: CascadingSelectProps) {
   const { trigger, panelWidth = 360, placement = 'top' } = props;
   const wrapper = useRef<HTMLSpanElement>(null);
   const [style, setStyle] = useState<CSSProperties | null>(null);
-  const close = () => {
-    setStyle(null);
+  const close = () => setStyle(null);
+  const closeAndReturn = () => {
+    close();
     wrapper.current?.querySelector<HTMLElement>('button')?.focus();
   };
   const toggle = () => {
@@ -54,23 +55,30 @@ export function CascadingSelect(props: CascadingSelectProps) {
         {trigger}
       </span>
       {style &&
-        createPortal(<CascadingPanel {...props} style={style} onClose={close} />, document.body)}
+        createPortal(
+          <CascadingPanel {...props} style={style} onLeave={close} onClose={closeAndReturn} />,
+          document.body,
+        )}
     </>
   );
 }
 
 interface PanelProps extends CascadingSelectProps {
   style: CSSProperties;
+  /** The person has gone elsewhere. */
+  onLeave(): void;
+  /** The person goes on at the trigger. */
   onClose(): void;
 }
 
-function CascadingPanel({ items, value, onChange, panelWidth = 360, style, onClose }: PanelProps) {
+function CascadingPanel(props: PanelProps) {
+  const { items, value, onChange, panelWidth = 360, style, onClose } = props;
   const panel = useRef<HTMLDivElement>(null);
   const children = useRef<HTMLDivElement>(null);
   const childrenId = useId();
   const [hoveredId, setHoveredId] = useState<string | undefined>();
   const active = findActiveItem(items, hoveredId, value);
-  useClosing(panel, onClose);
+  useClosing(panel, props);
   return (
     <div
       ref={panel}
@@ -87,7 +95,7 @@ function CascadingPanel({ items, value, onChange, panelWidth = 360, style, onClo
             aria-controls={childrenId}
             aria-expanded={item === active}
             className={`cascade-item ${item.id === value?.[0] ? 'text-accent-text' : ''}`}
-            onPointerEnter={() => setHoveredId(item.id)}
+            onPointerEnter={() => !item.disabled && setHoveredId(item.id)}
             onFocus={() => setHoveredId(item.id)}
             // By keyboard this is the way into the right column.
             onClick={() => children.current?.querySelector<HTMLElement>(':enabled')?.focus()}
@@ -154,18 +162,21 @@ export function panelStyle(
     : { left, width, top: box.top + 28 };
 }
 
-function useClosing(panel: { current: HTMLElement | null }, onClose: () => void): void {
-  const close = useRef(onClose);
-  close.current = onClose;
+function useClosing(
+  panel: { current: HTMLElement | null },
+  handlers: Pick<PanelProps, 'onLeave' | 'onClose'>,
+): void {
+  const latest = useRef(handlers);
+  latest.current = handlers;
   useEffect(() => {
     panel.current?.querySelector<HTMLElement>('[aria-expanded=true]')?.focus();
     const closeOutside = ({ target }: MouseEvent) => {
       const isInside =
         target instanceof Element &&
         (panel.current?.contains(target) || target.closest(`[${TRIGGER_ATTR}]`));
-      if (!isInside) close.current();
+      if (!isInside) latest.current.onLeave();
     };
-    const closeByKey = ({ key }: KeyboardEvent) => key === 'Escape' && close.current();
+    const closeByKey = ({ key }: KeyboardEvent) => key === 'Escape' && latest.current.onClose();
     // The click that opened the panel is still on its way.
     const timer = setTimeout(() => document.addEventListener('click', closeOutside), 10);
     document.addEventListener('keydown', closeByKey);
