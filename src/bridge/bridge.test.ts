@@ -2,6 +2,7 @@ import type { KivoAgentEvent } from '@kivostrell/kivoagent/events';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CommandApprovalPushes } from '../../contracts/ipc/command-approval.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import type { HealthChangeEvent } from '../../contracts/log-events.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
@@ -19,6 +20,7 @@ const main = 'kivoagent-1';
 const runs: KivoAgentRunRequest[] = [];
 const approvals: [string, boolean][] = [];
 let speak: (event: RoutedAgentEvent) => void = () => {};
+let tellHealth: (change: HealthChangeEvent) => void = () => {};
 let askForCommand: (request: CommandApprovalPushes['command-approval:request']) => void = () => {};
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
@@ -33,6 +35,10 @@ vi.stubGlobal('desktopAPI', {
       askForCommand = listener;
       return () => {};
     },
+  },
+  onAppHealthChanged: (listener: typeof tellHealth) => {
+    tellHealth = listener;
+    return () => {};
   },
   onKivoAgentEvent: (listener: typeof speak) => {
     speak = listener;
@@ -177,6 +183,27 @@ test('repairs of one app go out together before queued runs, twice at most', asy
   tell(runs[3], ended('ok'));
   await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
   expect(runs).toHaveLength(4);
+});
+
+test('an app that begins to fail goes to the agent, one that recovers does not', async () => {
+  const lastError = { message: 'x is null', ts: '', signature: 'abc' };
+  const snapshot = { lastCheckTs: '', errorCount1h: 3, errorCount24h: 4, crashCount: 0 };
+  const change = { appId: 'app.c', previous: 'healthy', current: 'degraded' } as const;
+  tellHealth({ ...change, snapshot: { ...snapshot, status: 'degraded', lastError } });
+  await vi.waitFor(() => expect(runs).toHaveLength(1));
+  expect(runs[0]).toMatchObject({ appId: 'app.c', op: 'monitor' });
+  expect(String(runs[0]?.message).split('\n').slice(1)).toEqual([
+    '<!--KIVO_APP_HEALTH_CHANGED:{"appId":"app.c","previous":"healthy","current":"degraded","errorCount1h":3,"errorCount24h":4,"crashCount":0}-->',
+    'App app.c status changed: healthy → degraded.',
+    'Errors: 3 in last hour, 4 in 24h.',
+    'Latest: x is null (signature: abc)',
+    '',
+    'Read app-health.json + runtime-errors.jsonl for context, then run the monitor/debug workflow.',
+  ]);
+  tell(runs[0], ended(''));
+  tellHealth({ ...change, current: 'healthy', snapshot: { ...snapshot, status: 'healthy' } });
+  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+  expect(runs).toHaveLength(1);
 });
 
 test('chats that are answered at once do not mix', async () => {

@@ -6,9 +6,11 @@ import { normalizeEngineRouteConfig } from '../model-config/route-normalization.
 import { upsertSavedConfig } from '../model-config/saved-configs.ts';
 import { isOfficialChannelBaseUrl } from '../official-channel/official-route.ts';
 import { readPreference } from '../store/ui/preferences.ts';
+import { initAppHealthListener } from './app-health-listener.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { initCommandApprovalListener } from './command-approval-listener.ts';
 import { initListener, mirrorEngineStatus } from './event-listener.ts';
+import { feedback } from './run-dispatch.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 
@@ -47,6 +49,7 @@ export async function startEngine(): Promise<boolean> {
   });
   initListener();
   initCommandApprovalListener();
+  initAppHealthListener((text, appId, op) => feedback.add(text, appId, op));
   await pullStatus();
   await refreshContextMeta();
   rememberRoute(started, apiKey);

@@ -5,6 +5,7 @@ import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { disposeAppHealthListener } from './app-health-listener.ts';
 import { type KivoAgentBridgeState, useKivoAgentBridge } from './bridge-store.ts';
 import { drawEvent } from './draw-event.ts';
 import { actOnEvent, takeMarkers } from './own-run-events.ts';
@@ -47,6 +48,7 @@ export function initListener(): void {
 export function teardownListener(): void {
   cleanup?.();
   cleanup = null;
+  disposeAppHealthListener();
 }
 
 export function handleEngineEvent(event: RoutedAgentEvent): void {

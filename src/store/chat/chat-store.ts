@@ -309,6 +309,9 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
   };
 });
 
+export const injectMainChatNotice = (content: string): void =>
+  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
+
 function newActivity(id: string, sequence: number, patch: Partial<ChatActivity>): ChatActivity {
   return { id, sequence, status: 'running', title: '', type: 'tool', ...patch };
 }

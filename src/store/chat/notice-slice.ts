@@ -6,7 +6,6 @@ import {
   type A2ASource,
   type ChatMessage,
   displayTime,
-  MAIN_CHAT_BUCKET,
   newMessageId,
   readUpdateDiff,
   type UpdateDiffData,
@@ -38,10 +37,15 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     }));
     get().save();
   };
-  const notifyOnce = (key: string, bucketId: string, text: string, name: string) => {
-    if (notifiedInstalls.has(key)) return;
+  /** False when it was told a moment ago. */
+  const remember = (key: string) => {
+    if (notifiedInstalls.has(key)) return false;
     notifiedInstalls.add(key);
     setTimeout(() => notifiedInstalls.delete(key), noticeMemoryMs);
+    return true;
+  };
+  const notifyOnce = (key: string, bucketId: string, text: string, name: string) => {
+    if (!remember(key)) return;
     const content = fillIn(text, name);
     change(bucketId, (messages) => [...messages, newMessage({ role: 'assistant', content })]);
   };
@@ -72,6 +76,11 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     },
 
     showAppUpdateDiff(bucketId, data) {
+      const key = `diff::${bucketId}::${data.appId}`;
+      const isRepeated = !remember(key);
+      console.log(
+        `[chat-store] update card key=${key} repeated=${isRepeated} bucket=${bucketId} app=${data.appId} op=${data.op}`,
+      );
       const card = newMessage({ role: 'assistant', content: updateDiffContent(data) });
       change(bucketId, (messages) => [
         ...messages.filter(({ content }) => readUpdateDiff(content)?.appId !== data.appId),
@@ -93,10 +102,6 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     },
   };
 };
-
-export function injectMainChatNotice(add: ChatState['addMessage'], content: string): void {
-  add(MAIN_CHAT_BUCKET, { role: 'assistant', content });
-}
 
 function newMessage(fields: Pick<ChatMessage, 'role' | 'content'> & Partial<ChatMessage>) {
   return { id: newMessageId(), timestamp: displayTime(), ...fields };
