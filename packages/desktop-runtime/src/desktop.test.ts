@@ -158,7 +158,7 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   expect(await opened).toEqual([join(files, 'b.png')]);
 
   const saved = desktop.dialogs.save({ defaultPath: join(files, 'a.txt') });
-  await surface().getByRole('button', { name: 'Save' }).click();
+  await surface().getByLabel('File name').press('Enter');
   await surface().getByRole('button', { name: 'Replace' }).click();
   expect(await saved).toBe(join(files, 'a.txt'));
 

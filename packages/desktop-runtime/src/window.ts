@@ -195,11 +195,12 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   async close(): Promise<void> {
-    if (this.isDestroyed) return;
-    this.#isClosing = true;
-    if (this.ask('close')) {
-      this.#isClosing = false;
-      return;
+    if (!this.isClosing) {
+      this.#isClosing = true;
+      if (this.ask('close')) {
+        this.#isClosing = false;
+        return;
+      }
     }
     await this.destroy();
   }

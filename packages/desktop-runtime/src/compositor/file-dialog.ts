@@ -202,7 +202,10 @@ export function showFileDialog(
       if (event.key === 'Enter') go(pathField.value);
     });
     nameField.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter') choose();
+      if (event.key !== 'Enter') return;
+      // Else the same key would answer the question that may follow.
+      event.preventDefault();
+      choose();
     });
     list.addEventListener('keydown', steer);
   });

@@ -67,7 +67,9 @@ export function showMessageBox(
       answer(options.cancelButton ?? buttons.length - 1);
     });
     field?.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter') answer(defaultButton);
+      if (event.key !== 'Enter') return;
+      event.preventDefault();
+      answer(defaultButton);
     });
     dialog.showModal();
     if (field) field.select();
