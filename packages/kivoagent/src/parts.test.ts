@@ -154,9 +154,7 @@ test('the active session is the newest that is neither archived nor deleted', ()
 });
 
 test('memories are found by their words, in Chinese too, and only by their owners', () => {
-  const path = join(dir, 'memory.db');
-  writeFileSync(path, 'no database at all, but longer than its header would be');
-  const memory = new MemoryStore(path);
+  const memory = new MemoryStore(join(dir, 'memory.db'));
   memory.save({ kind: 'about_user', text: '用户喜欢蓝色的按钮', appId: 'main-chat' });
   memory.save({ kind: 'fact', text: 'The invoices live in the archive', appId: 'app.a' });
   const seed = { appId: 'app.b', inline: '{"SKU":"stock keeping unit"}' };
@@ -170,7 +168,19 @@ test('memories are found by their words, in Chinese too, and only by their owner
   expect(find('where are invoices', 'app.b')).toEqual([]);
   expect(find('sku', 'app.b')).toEqual(['SKU: stock keeping unit']);
   memory.close();
-  expect(readdirSync(dir).some((name) => name.startsWith('memory.db.damaged-'))).toBe(true);
+});
+
+test('a memory that cannot be read, or only in part, is kept beside a new one', () => {
+  const path = join(dir, 'damaged.db');
+  writeFileSync(path, 'no database at all, but longer than its header would be');
+  new MemoryStore(path).close();
+  const content = readFileSync(path);
+  writeFileSync(path, content.fill(0, 4096, 8192));
+  const memory = new MemoryStore(path);
+  expect(memory.search('invoices')).toEqual([]);
+  memory.close();
+  const kept = readdirSync(dir).filter((name) => name.startsWith('damaged.db.damaged-'));
+  expect(kept).toHaveLength(2);
 });
 
 test('a provider is reached through the proxy that the host names', async () => {

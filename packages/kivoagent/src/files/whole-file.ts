@@ -39,9 +39,18 @@ export function readJson<T>(path: string): T | undefined {
   try {
     return JSON.parse(text) as T;
   } catch {
-    renameSync(path, asideName(path));
+    setAside(path);
     return undefined;
   }
 }
 
 export const asideName = (path: string) => `${path}.damaged-${Date.now()}-${writes++}`;
+
+/** Keeps a damaged file, with those that belong to it, under another name. */
+export function setAside(path: string, ...suffixes: string[]): void {
+  const aside = asideName(path);
+  for (const suffix of ['', ...suffixes]) {
+    if (existsSync(path + suffix)) renameSync(path + suffix, aside + suffix);
+  }
+  console.warn(`[kivoagent] ${path} was damaged. It is kept as ${aside}`);
+}
