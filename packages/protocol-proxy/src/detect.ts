@@ -1,5 +1,6 @@
 import { type Answer, type AskOptions, ask } from './ask.ts';
 import { endpointUrl } from './endpoint-url.ts';
+import { ProtocolProxyError } from './error.ts';
 import { type ConcreteProtocol, keyHeaders, type Protocol } from './protocols.ts';
 
 export interface DetectionResult {
@@ -20,7 +21,11 @@ export async function detectProtocol(
 ): Promise<DetectionResult> {
   const isThere = await Promise.all(
     preference.map((protocol) => speaks(protocol, baseUrl, apiKey, options)),
-  );
+  ).catch((cause) => {
+    throw new ProtocolProxyError(`No request can be made: ${cause.message}`, 'DETECT_FAILED', {
+      cause,
+    });
+  });
   return { protocol: preference.find((_, index) => isThere[index]) ?? 'unknown' };
 }
 

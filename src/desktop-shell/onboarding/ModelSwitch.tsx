@@ -1,5 +1,5 @@
 // Above the chat's input: which model answers, and one click to another that worked before.
-import { useId, useRef, useState } from 'react';
+import { type RefObject, useId, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import {
   activateSavedConfig,
@@ -8,6 +8,7 @@ import {
 import { readLiveRoute } from '../../model-config/route-keys.ts';
 import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
 import { useT, useUIStore } from '../../store/ui/ui-store.ts';
+import { focusComposer } from '../chat/composer/focus.ts';
 import { Icon } from '../Icon.tsx';
 import { SavedConfigList } from './SavedConfigList.tsx';
 
@@ -20,9 +21,10 @@ export function ModelSwitch() {
   const id = useId();
   const popover = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const { busyId, error, activate } = useActivation(() => popover.current?.hidePopover());
+  const { busyId, error, activate, forgetError } = useActivation(popover);
   const model = readLiveRoute()?.model;
-  if (!isConfigured || !model) return null;
+  // A switch that fails may leave no model for a moment; its reason must still be read.
+  if ((!isConfigured && !busyId) || !model) return null;
 
   const title = isLocked ? t.switchLocked : t.switchModel;
   return (
@@ -42,8 +44,12 @@ export function ModelSwitch() {
         ref={popover}
         id={id}
         popover="auto"
-        className="anchored-popover w-80 [position-area:block-start_span-inline-end]"
-        onToggle={({ newState }) => setOpen(newState === 'open')}
+        tabIndex={-1}
+        className="outline-none anchored-popover w-80 [position-area:block-start_span-inline-end]"
+        onToggle={({ newState }) => {
+          setOpen(newState === 'open');
+          if (newState === 'closed') forgetError();
+        }}
       >
         {isOpen && <SavedConfigList compact busyId={busyId} onSelectConfig={activate} />}
         {error && (
@@ -66,20 +72,23 @@ export function ModelSwitch() {
 }
 
 /** One switch at a time; after a failed one the old route is live again. */
-function useActivation(onDone: () => void) {
+function useActivation(popover: RefObject<HTMLElement | null>) {
   const [busyId, setBusyId] = useState<string | null>(null);
   const [error, setError] = useState('');
   const activate = async (entry: SavedModelConfig) => {
     setBusyId(entry.id);
     setError('');
+    // No entry can hold the focus while one is applied.
+    popover.current?.focus();
     try {
       await activateSavedConfig(entry);
-      onDone();
+      popover.current?.hidePopover();
+      focusComposer();
     } catch (failure) {
       setError(failure instanceof Error ? failure.message : String(failure));
     } finally {
       setBusyId(null);
     }
   };
-  return { busyId, error, activate };
+  return { busyId, error, activate, forgetError: () => setError('') };
 }

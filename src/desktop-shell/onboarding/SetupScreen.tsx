@@ -30,7 +30,10 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
   useEffect(() => {
     start.current?.focus();
     return () => {
-      if (!document.activeElement || document.activeElement === document.body) focusComposer();
+      // The chat may be drawn only now.
+      setTimeout(() => {
+        if (isFocusLost()) focusComposer();
+      });
     };
   }, []);
   return (
@@ -43,6 +46,8 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
     </div>
   );
 }
+
+const isFocusLost = () => !document.activeElement || document.activeElement === document.body;
 
 type Start = { start: RefObject<HTMLHeadingElement | null> };
 

@@ -1,5 +1,5 @@
 // Which models an address serves that was typed. Every failure ends with people typing the name.
-import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
   filterModelIdsByProvider,
@@ -52,17 +52,31 @@ export function dropModelList(): void {
 
 async function listModels(baseUrl: string, provider: ProviderEntry | undefined): Promise<string[]> {
   if (provider?.protocols.length) {
-    const endpoint: Endpoint = listingEndpoint(provider);
-    return fetchModelsAt(endpoint.baseUrl, endpoint.protocol, baseUrl, provider);
+    const { protocol, baseUrl: base } = listingEndpoint(provider);
+    console.info(
+      '[setup] known provider:',
+      provider.id,
+      '— using',
+      protocol,
+      'for /models at',
+      base,
+    );
+    return fetchModelsAt(base, protocol, baseUrl, provider);
   }
   const requestUrl = toRequestBaseUrl(baseUrl);
   const apiKey = claimKey(hostOf(requestUrl));
   if (!apiKey) return [];
   const { protocol } = await detectProtocol(requestUrl, apiKey, { timeoutMs: 800 });
-  if (protocol === 'unknown' || getForm().customBaseUrl.trim() !== baseUrl) return [];
+  if (protocol === 'unknown') {
+    console.info('[setup] protocol unknown after probe → manual model entry');
+    return [];
+  }
+  if (getForm().customBaseUrl.trim() !== baseUrl) return [];
   change({ spokenProtocol: protocol });
   const ids = await fetchModelsAt(requestUrl, protocol, baseUrl);
-  return ids.length > 0 ? ids : fetchModelsAt(baseUrl.replace(/\/+$/, ''), protocol, baseUrl);
+  if (ids.length > 0) return ids;
+  console.info('[setup] /v1/models empty → retry /models at root');
+  return fetchModelsAt(baseUrl.replace(/\/+$/, ''), protocol, baseUrl);
 }
 
 async function fetchModelsAt(
