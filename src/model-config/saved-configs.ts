@@ -86,7 +86,10 @@ function entryOf(
   replaced: SavedModelConfig | undefined,
 ): SavedModelConfig {
   const { provider, model, baseUrl, protocol, endpointPath } = fields;
-  const { connectionMode, configMode, providerLabel } = fields;
+  const { connectionMode, providerLabel } = fields;
+  // A look at the other tab stores its mode, although the route stays a provider's own.
+  const isOnlyLookedAt = connectionMode === 'direct' && fields.configMode === 'connection';
+  const configMode = isOnlyLookedAt ? 'official' : fields.configMode;
   const now = Date.now();
   return {
     id,

@@ -141,9 +141,14 @@ function Card(props: EntryProps) {
       onClick={onSelect}
       className={`${entryClass} rounded-xl border border-line bg-card px-4 py-3 disabled:cursor-wait ${isBusy ? '' : 'disabled:opacity-55'}`}
     >
-      <span className={`block truncate font-semibold ${hasBin ? 'pr-8' : ''}`}>
-        {isBusy && '... '}
-        {entry.label}
+      <span className={`flex items-center gap-2 ${hasBin ? 'pr-8' : ''}`}>
+        <span className="truncate font-semibold">
+          {isBusy && '... '}
+          {entry.label}
+        </span>
+        {isInUse && (
+          <Chip className="shrink-0 bg-done-text/12 text-xs text-done-text">{t.configInUse}</Chip>
+        )}
       </span>
       <span className="mt-2 flex flex-wrap items-center gap-1.5 text-xs text-muted">
         <Chip className="font-mono">{meta.model}</Chip>
@@ -153,7 +158,6 @@ function Card(props: EntryProps) {
         <Chip className="font-mono">{meta.route}</Chip>
         <Chip className={entry.hasKey ? 'bg-key-text/12 text-key-text' : ''}>{meta.key}</Chip>
         {meta.lastUsed && <Chip>{meta.lastUsed}</Chip>}
-        {isInUse && <Chip className="bg-done-text/12 text-done-text">{t.configInUse}</Chip>}
       </span>
     </button>
   );

@@ -6,8 +6,9 @@ import { startModelServer } from '../../../testing/model-server.ts';
 import { openShellApi, type ShellApi } from '../../../testing/shell-api.ts';
 import { shippedCatalog, shippedProvider } from '../../../testing/shipped-catalog.ts';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { startEngine } from '../../bridge/engine-start.ts';
 import { useCatalogStore } from '../catalog-store.ts';
-import { loadSavedConfigs } from '../saved-configs.ts';
+import { loadSavedConfigs, savedConfigsSettled } from '../saved-configs.ts';
 import {
   handleBaseUrlChange,
   handleCustomModelChange,
@@ -186,6 +187,10 @@ test("a provider's own key finds its provider, lists its models and works at its
   closeSetup = openSetup();
   await vi.waitFor(() => expect(form().apiKey).toBe('local-key-1'));
   expect(form()).toMatchObject({ configMode: 'official', model: 'a' });
+  selectConfigMode('connection');
+  await startEngine();
+  await savedConfigsSettled();
+  expect(await loadSavedConfigs()).toMatchObject([{ configMode: 'official' }]);
 });
 
 test('a save that the test refuses writes nothing until it is forced', async () => {
