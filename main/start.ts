@@ -55,7 +55,7 @@ desktop.ready.then(
   },
 );
 
-function adviseOn(error: Error): string {
+function adviseOn(error: Error & { path?: string }): string {
   switch (error instanceof StartFailure && error.code) {
     case 'ALREADY_RUNNING':
       return 'KivoStrell is already running; its window comes to the front.';
@@ -65,6 +65,8 @@ function adviseOn(error: Error): string {
     case 'BROWSER_FAILED':
       return `KivoStrell could not start. ${error.message} KIVOSTRELL_BROWSER can name another browser.`;
     default:
-      return `KivoStrell could not start. ${error.message}`;
+      return error.path
+        ? `KivoStrell could not start: it cannot use ${error.path} (${error.message}). Give it the right to write there, or name another folder with KIVOSTRELL_USER_DATA_DIR.`
+        : `KivoStrell could not start. ${error.message}`;
   }
 }

@@ -16,9 +16,14 @@ export async function develop(args: string[]): Promise<void> {
     },
   });
   await server.listen();
+  if (process.env.KIVO_WEB_ONLY === '1') {
+    // The pages alone, for any browser: without the desktop they can only show themselves.
+    server.printUrls();
+    return;
+  }
   const desktop = spawn(
     process.execPath,
-    ['--watch', '--watch-preserve-output', 'main/launch.mjs', ...args],
+    ['--watch', '--watch-preserve-output', 'scripts/dev-desktop.ts', ...args],
     {
       stdio: 'inherit',
       env: { ...process.env, KIVOSTRELL_DEV_SERVER_URL: `http://localhost:${port}` },

@@ -20,7 +20,7 @@ const tasks: Record<string, () => unknown> = {
     return import('../main/index.ts');
   },
   dev: async () => {
-    ensureBrowser();
+    if (process.env.KIVO_WEB_ONLY !== '1') ensureBrowser();
     await buildLibraries();
     endWithNpm();
     const { develop } = await import('./dev.ts');
