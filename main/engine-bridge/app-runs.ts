@@ -4,10 +4,8 @@ import { randomSuffix } from '../core/atomic-write.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
 import { messageOf } from './engine-status.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
-import { inScope } from './run-scope.ts';
+import { runWithUndo } from './run-with-undo.ts';
 import { MAX_EVENTS } from './shell-runs.ts';
-import { instructionsFor } from './stable-copy.ts';
-import { beginWritingRun } from './writing-run.ts';
 
 export interface AppChatRequest {
   appId: string;
@@ -67,24 +65,13 @@ export async function runAppUpdate(
 ): Promise<AppUpdateResult> {
   if (!engine) throw new Error('KivoAgent engine not running');
   const stop = new AbortController();
-  const work = await beginWritingRun(appId, runId, stop);
   let text = '';
   let count = 0;
   let hasEnded = false;
   let hasFailed = false;
   let error: string | undefined;
   try {
-    const events = engine.run({
-      appId,
-      message,
-      op: 'update',
-      runId,
-      appDir: getRunDir(appId),
-      workspaceDir: getKivoAgentWorkspaceDir(),
-      appAgentInstructions: instructionsFor({ appId, op: 'update' }),
-      signal: stop.signal,
-    });
-    for await (const event of inScope(events, () => ({ op: 'update', appId, work }))) {
+    for await (const event of runWithUndo(engine, { appId, message, op: 'update', runId }, stop)) {
       count += 1;
       if (event.type === 'delta') text += event.text;
       if (event.type === 'error' && !event.recoverable) {
@@ -92,22 +79,15 @@ export async function runAppUpdate(
         text += `\n${event.error}`;
       }
       if (event.type === 'run_ended') {
-        hasEnded = true;
-        hasFailed ||= event.reason === 'aborted';
-        recordRunEndedToLedger(event, { appId, runId });
-        await work.settle(hasFailed);
+        hasEnded = event.reason !== 'aborted';
       } else if (count >= MAX_EVENTS) {
         stop.abort();
-        hasFailed = true;
         text += '\n处理内容太长，已自动停止。';
         break;
       }
     }
   } catch (thrown) {
-    hasFailed = true;
     error = messageOf(thrown) || 'Update failed';
-  } finally {
-    await work.settle(true);
   }
   const result = { ok: hasEnded && !hasFailed, text: text.trim() };
   return error === undefined ? result : { ...result, error };

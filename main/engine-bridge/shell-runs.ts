@@ -1,18 +1,12 @@
 // One chat message of the shell is one run of the engine, whose events go to every frame.
-import { mkdir } from 'node:fs/promises';
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { isOneOf } from '../../contracts/records.ts';
 import type { Caller } from '../ipc/registry.ts';
-import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
 import { EventForwarder } from './event-forwarder.ts';
-import { relocateUploadedFiles } from './relocate-uploads.ts';
 import { makeRunId } from './run-id.ts';
-import { recordRunEndedToLedger } from './run-ledger.ts';
-import { inScope } from './run-scope.ts';
-import { instructionsFor } from './stable-copy.ts';
-import { beginWritingRun } from './writing-run.ts';
+import { runWithUndo } from './run-with-undo.ts';
 
 /** A run that says more than this has lost its way. */
 export const MAX_EVENTS = 50_000;
@@ -83,83 +77,39 @@ async function run(
   stop: AbortController,
   send: (event: RoutedAgentEvent) => void,
 ): Promise<void> {
-  const { appId } = request;
   const op = isOneOf(operations, request.op) ? request.op : 'chat';
   const runId = request.runId || makeRunId();
-  const appDir = getRunDir(appId);
   const forwarder = new EventForwarder(
     {
       runId: request.runId ?? null,
       routeAgentId: request.routeAgentId ?? null,
-      routeAppId: appId,
+      routeAppId: request.appId,
       routeOp: op,
     },
     send,
   );
-
-  const work = await beginWritingRun(appId, runId, stop);
-  let hasEnded = false;
-  let hasFailed = false;
   try {
-    // Programs start in this folder.
-    await mkdir(appDir, { recursive: true });
-    const events = engine.run({
-      ...request,
-      message: await withUploadsNearby(request.message, appDir),
-      op,
-      runId,
-      appDir,
-      workspaceDir: getKivoAgentWorkspaceDir(),
-      appAgentInstructions: instructionsFor({ appId, op }),
-      canConfirm: true,
-      signal: stop.signal,
-    });
-    const scope = { op, appId, runContext: request.runContext, work };
-    for await (const event of inScope(events, () => scope)) {
+    for await (const event of runWithUndo(
+      engine,
+      { ...request, op, runId, canConfirm: true },
+      stop,
+    )) {
       logEvent(event);
-      if (hasEnded) {
-        // The shell closed the turn; what the engine tidies up now is no part of it.
-        console.debug(`[kivoagent] Dropping post-run event after run_ended: ${event.type}`);
-        break;
-      }
-      if (event.type === 'error' && !event.recoverable) hasFailed = true;
-      if (event.type === 'run_ended') {
-        hasEnded = true;
-        recordRunEndedToLedger(event, { appId, runId });
-        // The shell may start the next run on this event, and its files must not be undone by ours.
-        await work.settle(hasFailed || event.reason === 'aborted');
-      }
       forwarder.forward(event);
-      if (!hasEnded && forwarder.count >= MAX_EVENTS) {
-        console.warn(`[kivoagent] Safety valve: ${MAX_EVENTS} events reached, aborting run`);
-        stop.abort();
-        forwarder.forward({
-          type: 'error',
-          error: 'Response too long — stopped to prevent flooding',
-          code: 'engine_error',
-          recoverable: true,
-        });
-        break;
-      }
+      if (event.type === 'run_ended' || forwarder.count < MAX_EVENTS) continue;
+      console.warn(`[kivoagent] Safety valve: ${MAX_EVENTS} events reached, aborting run`);
+      stop.abort();
+      forwarder.forward({
+        type: 'error',
+        error: 'Response too long — stopped to prevent flooding',
+        code: 'engine_error',
+        recoverable: true,
+      });
+      break;
     }
   } finally {
     forwarder.flush();
-    await work.settle(true);
   }
-}
-
-async function withUploadsNearby(
-  message: KivoAgentRunRequest['message'],
-  appDir: string,
-): Promise<KivoAgentRunRequest['message']> {
-  if (typeof message === 'string') return relocateUploadedFiles(message, appDir);
-  return Promise.all(
-    message.map(async (block) =>
-      block.type === 'text'
-        ? { ...block, text: await relocateUploadedFiles(block.text, appDir) }
-        : block,
-    ),
-  );
 }
 
 function logEvent(event: KivoAgentEvent): void {

@@ -1,0 +1,67 @@
+// The one way in which runs change apps: all of a run's work is kept, or none of it.
+import { mkdir } from 'node:fs/promises';
+import type { KivoAgentEngine, KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
+import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
+import { relocateUploadedFiles } from './relocate-uploads.ts';
+import { recordRunEndedToLedger } from './run-ledger.ts';
+import { inScope } from './run-scope.ts';
+import { instructionsFor } from './stable-copy.ts';
+import { beginWritingRun } from './writing-run.ts';
+
+export type UndoableRequest = Omit<
+  RunRequest,
+  'appDir' | 'workspaceDir' | 'appAgentInstructions' | 'signal'
+> & { runId: string };
+
+/** Tells the run's events up to `run_ended`. A reader that leaves earlier has the run undone. */
+export async function* runWithUndo(
+  engine: KivoAgentEngine,
+  request: UndoableRequest,
+  stop: AbortController,
+): AsyncGenerator<KivoAgentEvent, void, undefined> {
+  const { appId, op, runId, runContext } = request;
+  const appDir = getRunDir(appId);
+  const work = await beginWritingRun(appId, runId, stop);
+  let hasFailed = false;
+  try {
+    // Programs start in this folder.
+    await mkdir(appDir, { recursive: true });
+    const events = engine.run({
+      ...request,
+      message: await withUploadsNearby(request.message, appDir),
+      appDir,
+      workspaceDir: getKivoAgentWorkspaceDir(),
+      appAgentInstructions: instructionsFor({ appId, op }),
+      signal: stop.signal,
+    });
+    for await (const event of inScope(events, () => ({ op, appId, runContext, work }))) {
+      if (event.type === 'error' && !event.recoverable) hasFailed = true;
+      if (event.type !== 'run_ended') {
+        yield event;
+        continue;
+      }
+      recordRunEndedToLedger(event, { appId, runId });
+      // The reader may start the next run on this event, and its files must not be undone by ours.
+      await work.settle(hasFailed || event.reason === 'aborted');
+      yield event;
+      // What the engine tidies up now is no part of the run.
+      return;
+    }
+  } finally {
+    await work.settle(true);
+  }
+}
+
+async function withUploadsNearby(
+  message: RunRequest['message'],
+  appDir: string,
+): Promise<RunRequest['message']> {
+  if (typeof message === 'string') return relocateUploadedFiles(message, appDir);
+  return Promise.all(
+    message.map(async (block) =>
+      block.type === 'text'
+        ? { ...block, text: await relocateUploadedFiles(block.text, appDir) }
+        : block,
+    ),
+  );
+}
