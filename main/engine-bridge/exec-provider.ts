@@ -1,15 +1,10 @@
 // Runs one program for the agent, without a shell. What it may do depends on the run that asks: in a
 // chat the person is treated as if they typed it themselves, work on apps has a list of programs.
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
+import { programOf, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
 import { getMainWindow } from '../core/main-window.ts';
 import { requestCommandApprovalFromRenderer } from './command-approval.ts';
-import {
-  ALLOWED_COMMANDS,
-  blockedArgumentRule,
-  commandBasename,
-  hasChatHardDeny,
-  withoutDangerousVariables,
-} from './exec-rules.ts';
+import { blockedArgumentRule, hasChatHardDeny, withoutDangerousVariables } from './exec-rules.ts';
 import { endTree, startTree } from './process-tree.ts';
 import { runOpContext } from './run-scope.ts';
 
@@ -19,16 +14,16 @@ const longestDisplayLine = 500;
 
 export function createExecProvider(): ExecProvider {
   /** Grows with every program that the person allows for the session. */
-  const allowedCommands = new Set(ALLOWED_COMMANDS);
-  const isAllowed = (command: string) => isChat() || allowedCommands.has(commandBasename(command));
+  const allowedCommands = new Set(programsForApps);
+  const isAllowed = (command: string) => isChat() || allowedCommands.has(programOf(command));
 
   return {
     isAllowed,
     async exec(command, args, { timeout, cwd, env } = {}) {
-      const basename = commandBasename(command);
-      const rule = blockedArgumentRule(basename, args);
-      if (rule) return refusal(`Blocked argument for ${basename}: matches ${rule}`);
-      const denied = isChat() && hasChatHardDeny(basename, args);
+      const program = programOf(command);
+      const rule = blockedArgumentRule(program, args);
+      if (rule) return refusal(`Blocked argument for ${program}: matches ${rule}`);
+      const denied = isChat() && hasChatHardDeny(program, args);
       if (denied) return refusal(`Blocked catastrophic command: ${denied}`);
       if (!isAllowed(command)) {
         if (!getMainWindow()) {
@@ -36,7 +31,7 @@ export function createExecProvider(): ExecProvider {
         }
         const decision = await requestCommandApprovalFromRenderer(displayLine(command, args));
         if (decision === 'deny') return refusal('Command denied by user');
-        if (decision === 'session') allowedCommands.add(basename);
+        if (decision === 'session') allowedCommands.add(program);
       }
       const all = { ...process.env, ...env };
       const surroundings = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };

@@ -15,14 +15,16 @@ const deletesFolders = ask(
 );
 const overDisk: Verdict = { kind: 'refuse', reason: 'it writes over a disk' };
 
-/** Programs that work on an app may run without a question. */
-const known = new Set(
-  (
-    'git npm npx node python3 ls cat mkdir cp mv ' +
+/** Work on an app may run these without a question. */
+export const programsForApps = 'git npm npx node python3 ls cat mkdir cp mv'.split(' ');
+/** A command line may also use the shell's own words and tools. */
+const known = new Set([
+  ...programsForApps,
+  ...(
     'cd echo printf pwd true false test head tail wc sort uniq cut tr grep find diff which date basename dirname touch ' +
     'for done fi'
   ).split(' '),
-);
+]);
 const catastrophic = /^(mkfs(\..+)?|shutdown|reboot|halt|poweroff|init)$/;
 const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd)$/;
 /** Programs, and words of the shell, that run the program named after them. */
@@ -58,19 +60,19 @@ function judgeCommand(words: string[], isPiped: boolean, isChat: boolean): Verdi
     if (verdict.kind !== 'allow' || !/^(sudo|doas)$/.test(program)) return verdict;
     return ask('it runs with the rights of the administrator', '它以管理员权限运行');
   }
-  if (catastrophic.test(program)) return { kind: 'refuse', reason: `${program} is never run` };
-  if (program === 'dd' && new RegExp(`\\bof=${disks}`, 'i').test(joined)) return overDisk;
+  const catastrophe = catastropheOf(program, args);
+  if (catastrophe === 'disk') return overDisk;
+  if (catastrophe === 'root') {
+    return { kind: 'refuse', reason: 'it deletes a whole disk or home folder' };
+  }
+  if (catastrophe) return { kind: 'refuse', reason: `${program} is never run` };
   if (program === 'eval') return judgeCommandLine(joined, isChat);
   if (program === 'find') {
     if (args.includes('-delete')) return deletesFolders;
     const inner = args.findIndex((word) => /^-(exec|execdir|ok|okdir)$/.test(word));
     if (inner >= 0) return judgeCommand(args.slice(inner + 1), isPiped, isChat);
   }
-  if (program === 'rm' && args.some(isRecursive)) {
-    if (args.some(isRoot))
-      return { kind: 'refuse', reason: 'it deletes a whole disk or home folder' };
-    return deletesFolders;
-  }
+  if (program === 'rm' && args.some(isRecursive)) return deletesFolders;
   if (shells.test(program)) {
     const script = args[args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word)) + 1];
     if (script && script !== args[0]) return judgeCommandLine(script, isChat);
@@ -84,13 +86,27 @@ function judgeCommand(words: string[], isPiped: boolean, isChat: boolean): Verdi
   return allow;
 }
 
+/**
+ * What nobody gets done, not even a person at their own terminal: a `program` that is never run, or
+ * the end of a whole `disk` or of all files below a `root`.
+ */
+export function catastropheOf(
+  program: string,
+  args: readonly string[],
+): 'program' | 'disk' | 'root' | undefined {
+  if (catastrophic.test(program)) return 'program';
+  if (program === 'dd' && new RegExp(`\\bof=${disks}`, 'i').test(args.join(' '))) return 'disk';
+  return program === 'rm' && args.some(isRecursive) && args.some(isRoot) ? 'root' : undefined;
+}
+
 const isRecursive = (word: string) => word === '--recursive' || /^-[^-]*r/i.test(word);
 const isRoot = (word: string) =>
   /^(\/+\**|~\/?\**|\$\{?HOME\}?\/?\**|[A-Za-z]:[\\/]?\**|\\\\[^\\]+\\[^\\]+\\?\**)$/.test(word);
 const isLossy = (args: string) =>
   /^push\b.*(\s-f\b|--force)|^reset\b.*--hard|^clean\b.*\s-\w*f|^checkout\s+(--\s+)?\.$/.test(args);
 
-const programOf = (word: string) =>
+/** The program's bare name, whatever its path, ending or letter case. */
+export const programOf = (word: string) =>
   (word.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|com)$/i, '').toLowerCase();
 
 interface SimpleCommand {
