@@ -118,6 +118,7 @@ test('an answer is stopped in the middle, and the talk is whole after a look at 
   await desktop.close({ keepsHome: true });
   await open(desktop.home);
   await see('Write a novel');
+  await expect.poll(() => input().inputValue()).toBe('Half a thought');
   const lines = (await log()).split('\n');
   const talk = ['Tidy up', 'Then I leave it at that.', 'It is a cat.', 'This will take long'];
   expect(lines.filter((line) => talk.includes(line))).toEqual(talk);
@@ -126,4 +127,23 @@ test('an answer is stopped in the middle, and the talk is whole after a look at 
   await shell.getByLabel('Theme').selectOption('light');
   await openTalk();
   expect(await findBarriers(shell)).toEqual([]);
+});
+
+test('conversations are renamed, put away, taken out again and deleted', async () => {
+  const talks = () => shell.locator('[data-session]:visible').allInnerTexts();
+  const talk = (name: string) => shell.getByRole('button', { name, exact: true });
+  await input().fill('/new Second');
+  await shell.keyboard.press('Enter');
+  await talk('Second').press('F2');
+  await shell.keyboard.type('Trip');
+  await shell.keyboard.press('Enter');
+  await talk('Actions for “Trip”').press('Enter');
+  await shell.getByRole('menuitem', { name: 'Archive' }).click();
+  await expect.poll(talks).not.toContain('Trip');
+  await shell.getByText('Archived (1)').click();
+  await talk('Trip').click();
+  await expect.poll(async () => (await talks())[0]).toBe('Trip');
+  await talk('Trip').press('Delete');
+  await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(talks).not.toContain('Trip');
 });

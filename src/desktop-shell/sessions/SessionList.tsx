@@ -32,7 +32,7 @@ export function SessionList() {
   );
   const isAgentWaiting = useIsAgentWaiting();
   const [focusedId, setFocusedId] = useState<string | null>(null);
-  const [deleted, askToDelete] = useState<SessionEntry | null>(null);
+  const [deletedId, askToDelete] = useState<string | null>(null);
   useEngineSessions();
 
   const isActiveListed = all.sessions.some(({ sessionId }) => sessionId === activeSessionId);
@@ -40,15 +40,17 @@ export function SessionList() {
   const tabStop = [focusedId, activeSessionId, sessions[0]?.sessionId].find((id) =>
     sessions.some(({ sessionId }) => sessionId === id),
   );
-  const row = (session: SessionEntry, isTabStop: boolean) => (
+  const row = ({ sessionId, title, archived }: SessionEntry, isTabStop: boolean) => (
     <SessionRow
-      key={session.sessionId}
-      session={session}
-      isCurrent={isChatShown && session.sessionId === activeSessionId}
-      isWaiting={isAgentWaiting && !isChatShown && session.sessionId === activeSessionId}
+      key={sessionId}
+      sessionId={sessionId}
+      title={title}
+      isArchived={archived}
+      isCurrent={isChatShown && sessionId === activeSessionId}
+      isWaiting={isAgentWaiting && !isChatShown && sessionId === activeSessionId}
       isTabStop={isTabStop}
-      onFocus={() => setFocusedId(session.sessionId)}
-      onDelete={() => askToDelete(session)}
+      onFocus={setFocusedId}
+      onDelete={askToDelete}
     />
   );
   return (
@@ -103,19 +105,24 @@ export function SessionList() {
           </details>
         )}
       </div>
-      <DeleteQuestion session={deleted} onAnswered={() => askToDelete(null)} />
+      <DeleteQuestion
+        session={[...all.sessions, ...all.archivedSessions].find(
+          ({ sessionId }) => sessionId === deletedId,
+        )}
+        onAnswered={() => askToDelete(null)}
+      />
       <LeaveQuestion />
     </section>
   );
 }
 
-function DeleteQuestion(props: { session: SessionEntry | null; onAnswered(): void }) {
+function DeleteQuestion(props: { session: SessionEntry | undefined; onAnswered(): void }) {
   const { session, onAnswered } = props;
   const t = useT();
   const title = session?.title || t.untitledSession;
   return (
     <ConfirmDialog
-      isOpen={session !== null}
+      isOpen={session !== undefined}
       title={t.deleteSessionQuestion.replace('%s', () => title)}
       detail={t.deleteSessionDetail}
       confirmLabel={t.deleteSession}

@@ -1,7 +1,7 @@
 import { Menu } from '@base-ui/react/menu';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, type RefObject, useEffect, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
-import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
+import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/ui/ui-store.ts';
 import { focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { isComposing } from '../chat/composer/input-method.ts';
@@ -9,29 +9,33 @@ import { Icon, type IconName } from '../Icon.tsx';
 import { openSession, removeSession } from './change-session.ts';
 
 interface SessionRowProps {
-  session: SessionEntry;
+  sessionId: string;
+  /** Empty until the first message names it. */
+  title: string;
+  isArchived: boolean;
   isCurrent: boolean;
   /** The agent has asked something there, and another page hides it. */
   isWaiting: boolean;
   isTabStop: boolean;
-  onFocus(): void;
-  onDelete(): void;
+  onFocus(sessionId: string): void;
+  onDelete(sessionId: string): void;
 }
 
-export function SessionRow(props: SessionRowProps) {
-  const { session, isCurrent, isWaiting, isTabStop, onFocus, onDelete } = props;
-  const { sessionId, archived } = session;
+/** Only what has changed is drawn again: people keep hundreds of conversations. */
+export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
+  const { sessionId, isArchived, isCurrent, isWaiting, isTabStop, onFocus, onDelete } = props;
   const t = useT();
-  const title = session.title || t.untitledSession;
+  const title = props.title || t.untitledSession;
   const [isRenaming, setRenaming] = useState(false);
-  const [isMenuOpen, setMenuOpen] = useState(false);
+  const [menuOpenedBy, setMenuOpenedBy] = useState<'mouse' | 'keyboard' | null>(null);
   const button = useRef<HTMLButtonElement>(null);
+  const menuButton = useRef<HTMLButtonElement>(null);
 
   if (isRenaming) {
     return (
       <li>
         <TitleInput
-          title={session.title}
+          title={props.title}
           onDone={(renamed) => {
             setRenaming(false);
             setTimeout(() => button.current?.focus());
@@ -44,27 +48,23 @@ export function SessionRow(props: SessionRowProps) {
   }
   const takeKey = (event: KeyboardEvent) => {
     if (event.key === 'F2') setRenaming(true);
-    else if (event.key === 'Delete') onDelete();
+    else if (event.key === 'Delete') onDelete(sessionId);
     else return;
     event.preventDefault();
   };
-  const items: [IconName, string, () => void][] = [
-    ['pencil', t.renameSession, () => setRenaming(true)],
-    ...(archived
-      ? []
-      : ([['archive', t.archiveSession, () => void removeSession(sessionId, 'archiveSession')]] as [
-          IconName,
-          string,
-          () => void,
-        ][])),
-    ['trash', t.deleteSession, onDelete],
+  const rename: MenuEntry = ['pencil', t.renameSession, () => setRenaming(true)];
+  const archive: MenuEntry = [
+    'archive',
+    t.archiveSession,
+    () => void removeSession(sessionId, 'archiveSession'),
   ];
+  const remove: MenuEntry = ['trash', t.deleteSession, () => onDelete(sessionId)];
   return (
     <li
       className="group relative"
       onContextMenu={(event) => {
         event.preventDefault();
-        setMenuOpen(true);
+        setMenuOpenedBy(event.button === 2 ? 'mouse' : 'keyboard');
       }}
     >
       <button
@@ -75,7 +75,7 @@ export function SessionRow(props: SessionRowProps) {
         aria-current={isCurrent ? 'page' : undefined}
         tabIndex={isTabStop ? 0 : -1}
         className="nav-item w-full truncate pr-8!"
-        onFocus={onFocus}
+        onFocus={() => onFocus(sessionId)}
         onKeyDown={takeKey}
         onClick={(event) => void openSession(sessionId).then(() => focusComposerAfterClick(event))}
       >
@@ -89,39 +89,80 @@ export function SessionRow(props: SessionRowProps) {
         )}
         {title}
       </button>
-      <Menu.Root open={isMenuOpen} onOpenChange={setMenuOpen}>
-        <Menu.Trigger
-          aria-label={t.sessionActions.replace('%s', () => title)}
-          tabIndex={isTabStop ? 0 : -1}
-          className="absolute top-1 right-1 cursor-pointer rounded-md p-1.5 text-muted opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:text-primary data-popup-open:opacity-100"
-        >
-          <Icon name="more" />
-        </Menu.Trigger>
-        {/* Beside its conversation, but not cut off by the list. */}
-        <Menu.Portal container={button.current?.closest('li')}>
-          <Menu.Positioner
-            positionMethod="fixed"
-            side="bottom"
-            align="start"
-            sideOffset={4}
-            className="z-30"
-          >
-            <Menu.Popup className="min-w-36 rounded-xl border border-line bg-raised p-1 text-primary shadow-raised outline-none">
-              {items.map(([icon, label, act]) => (
-                <Menu.Item
-                  key={icon}
-                  className="flex cursor-pointer items-center gap-2.5 rounded-lg px-2.5 py-1.5 outline-none data-highlighted:bg-(--kivo-interactive-hover)"
-                  onClick={act}
-                >
-                  <Icon name={icon} className="size-4 text-muted" />
-                  {label}
-                </Menu.Item>
-              ))}
-            </Menu.Popup>
-          </Menu.Positioner>
-        </Menu.Portal>
-      </Menu.Root>
+      <button
+        ref={menuButton}
+        type="button"
+        aria-label={t.sessionActions.replace('%s', () => title)}
+        aria-haspopup="menu"
+        aria-expanded={menuOpenedBy !== null}
+        tabIndex={isTabStop ? 0 : -1}
+        className="absolute top-1 right-1 cursor-pointer rounded-md p-1.5 text-muted opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:text-primary aria-expanded:opacity-100"
+        onClick={({ detail }) => setMenuOpenedBy(detail > 0 ? 'mouse' : 'keyboard')}
+      >
+        <Icon name="more" />
+      </button>
+      {menuOpenedBy && (
+        <RowMenu
+          anchor={menuButton}
+          entries={isArchived ? [rename, remove] : [rename, archive, remove]}
+          isByKeyboard={menuOpenedBy === 'keyboard'}
+          onClose={() => setMenuOpenedBy(null)}
+        />
+      )}
     </li>
+  );
+});
+
+type MenuEntry = [icon: IconName, label: string, act: () => void];
+
+function RowMenu(props: {
+  anchor: RefObject<HTMLButtonElement | null>;
+  entries: MenuEntry[];
+  isByKeyboard: boolean;
+  onClose(): void;
+}) {
+  const { anchor, entries, isByKeyboard, onClose } = props;
+  const popup = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!isByKeyboard) return;
+    // After the menu has taken the focus for itself.
+    const timer = setTimeout(
+      () => popup.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus(),
+      50,
+    );
+    return () => clearTimeout(timer);
+  }, [isByKeyboard]);
+  return (
+    <Menu.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
+      {/* Beside its conversation, but not cut off by the list. */}
+      <Menu.Portal container={anchor.current?.closest('li')}>
+        <Menu.Positioner
+          anchor={anchor}
+          positionMethod="fixed"
+          side="bottom"
+          align="start"
+          sideOffset={4}
+          className="z-30"
+        >
+          <Menu.Popup
+            ref={popup}
+            finalFocus={anchor}
+            className="min-w-36 rounded-xl border border-line bg-raised p-1 text-primary shadow-raised outline-none"
+          >
+            {entries.map(([icon, label, act]) => (
+              <Menu.Item
+                key={icon}
+                className="flex cursor-pointer items-center gap-2.5 rounded-lg px-2.5 py-1.5 outline-none data-highlighted:bg-(--kivo-interactive-hover)"
+                onClick={act}
+              >
+                <Icon name={icon} className="size-4 text-muted" />
+                {label}
+              </Menu.Item>
+            ))}
+          </Menu.Popup>
+        </Menu.Positioner>
+      </Menu.Portal>
+    </Menu.Root>
   );
 }
 

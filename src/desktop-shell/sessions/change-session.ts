@@ -4,6 +4,7 @@ import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
+import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -33,10 +34,18 @@ export function startSession(appId = MAIN_CHAT_APP_ID, title?: string): Promise<
   return useSessionStore.getState().createSession(appId, title);
 }
 
+/** An empty conversation without a name is as good as a new one. */
 export async function startSessionFromList(): Promise<void> {
   if (!(await mayLeaveSession())) return;
   showChat();
-  await startSession();
+  if (!isChatNew()) await startSession();
+}
+
+function isChatNew(): boolean {
+  const { sessions, activeSessionId } = useSessionStore.getState();
+  const active = sessions.find(({ sessionId }) => sessionId === activeSessionId);
+  const isUnused = !active || (active.messageCount === 0 && !active.title);
+  return isUnused && useChatStore.getState().getMessages(MAIN_CHAT_BUCKET).length === 0;
 }
 
 export async function openSession(sessionId: string): Promise<void> {

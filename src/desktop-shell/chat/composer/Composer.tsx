@@ -16,6 +16,7 @@ import { Composition, isComposing } from './input-method.ts';
 import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
 import { StopButton } from './StopButton.tsx';
 import { useSendDraft } from './send-draft.ts';
+import { useKeptDraft } from './use-kept-draft.ts';
 import { useSlashCommands } from './use-slash-commands.ts';
 import { useStagedFiles } from './use-staged-files.ts';
 
@@ -52,6 +53,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
   const picker = useRef<HTMLInputElement>(null);
   const listId = useId();
   usePaneFileDrop(addFile);
+  useKeptDraft();
   useEffect(() => {
     if (isComposerFocused()) focusComposer();
   }, []);
