@@ -20,6 +20,8 @@ const main = 'kivoagent-1';
 const runs: KivoAgentRunRequest[] = [];
 const approvals: [string, boolean][] = [];
 let speak: (event: RoutedAgentEvent) => void = () => {};
+const rejoined: string[] = [];
+let breakConnection = () => {};
 let tellHealth: (change: HealthChangeEvent) => void = () => {};
 let askForCommand: (request: CommandApprovalPushes['command-approval:request']) => void = () => {};
 
@@ -27,7 +29,13 @@ vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeIt
 vi.stubGlobal('desktopAPI', {
   kivoagentGetEnvModelConfig: async () => ({ provider: 'openai', model: 'm', hasApiKey: true }),
   kivoagentStart: async () => ({ ok: true }),
-  kivoagentRun: async (request: KivoAgentRunRequest) => void runs.push(request),
+  kivoagentRun: (request: KivoAgentRunRequest) => {
+    runs.push(request);
+    return new Promise((_, reject) => {
+      breakConnection = () => reject(new Error('The connection was lost.'));
+    });
+  },
+  kivoagentRejoinRun: async (runId: string) => void rejoined.push(runId),
   kivoagentAbort: async () => {},
   kivoagentConfirmAction: async (id: string, yes: boolean) => void approvals.push([id, yes]),
   commandApproval: {
@@ -111,6 +119,20 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
     'assistant: Yes',
   ]);
   await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));
+});
+
+test('a run whose connection broke is heard again from its start, and shown once', async () => {
+  await sendMessage('Hi', main);
+  tell(runs[0], { type: 'delta', text: 'Hel' });
+  breakConnection();
+  await vi.waitFor(() => expect(rejoined).toEqual([runs[0]?.runId]));
+  const rest = [{ type: 'delta', text: 'lo' }, { type: 'delta', text: ' you' }, ended('Hello you')];
+  tell(runs[0], ...rest.slice(0, 1));
+  told.delete(runs[0]);
+  tell(runs[0], { type: 'delta', text: 'Hel' }, ...rest.slice(0, 2));
+  expect(texts()).toEqual(['user: Hi', 'assistant: Hello you']);
+  tell(runs[0], ...rest.slice(2));
+  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
 });
 
 test('what a stopped run still says changes nothing', async () => {

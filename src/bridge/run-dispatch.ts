@@ -20,6 +20,7 @@ import { FeedbackQueue } from './feedback-queue.ts';
 import { type KeptWork, keepWork } from './kept-work.ts';
 import { statusInSilence } from './run-status.ts';
 import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
+import { rejoinRun } from './take-up-work.ts';
 
 export const CHAT_RUN_STALL_MS = 300_000;
 /** So long without a word is told. */
@@ -338,13 +339,12 @@ export function endWithReply(run: CurrentRun, reply: { isOver: boolean } | undef
 }
 
 export function failRun(run: CurrentRun, error: unknown): void {
-  console.error('[KivoAgent] run error:', error);
   const text = error instanceof Error ? error.message : String(error);
-  if (text.includes('The desktop is gone')) {
-    // The program has ended; its next start takes the run up.
-    chat().save();
+  if (text.includes('The connection was lost')) {
+    void reconnectRun(run);
     return;
   }
+  console.error('[KivoAgent] run error:', error);
   const payload = commentSafeJson({ error: text, recoverable: true });
   const content = `<!--KIVOAGENT_ERROR:${payload}-->`;
   chat().addMessage(run.agentId, { role: 'assistant', content });
@@ -353,6 +353,15 @@ export function failRun(run: CurrentRun, error: unknown): void {
   set({ engineStatus: 'idle' });
   forgetCurrentRun();
   startNextRun(60);
+}
+
+/** The run may go on without us. If the program has ended, its next start takes the run up. */
+function reconnectRun(run: CurrentRun): Promise<void> {
+  chat().save();
+  const shown = Math.max(run.heard, run.shown);
+  // All of it is told again, as to a page that was reloaded.
+  Object.assign(run, { shown, heard: 0, text: '', scannedTo: 0 });
+  return rejoinRun(run);
 }
 
 export function startNextRun(delayMs = 0): boolean {

@@ -25,6 +25,11 @@ export async function takeUpKeptWork(work: KeptWork): Promise<void> {
     return;
   }
   initListener();
+  await rejoinRun(run);
+}
+
+/** Hears the run from its start and waits for its end. */
+export async function rejoinRun(run: CurrentRun): Promise<void> {
   try {
     endWithReply(run, await desktopAPI()?.kivoagentRejoinRun?.(run.runId));
   } catch (error) {

@@ -66,6 +66,7 @@ test('an answer that the end of the program or of its engine cut off can be cont
     { text: 'The first half', end: 'stall' },
     { text: 'The second half', end: 'stall' },
     { text: 'The end.' },
+    { text: 'An encore', end: 'stall' },
   ]);
   await say(desktop.shell, 'Write a book');
   await see('The first half');
@@ -78,6 +79,11 @@ test('an answer that the end of the program or of its engine cut off can be cont
   await click('Submit');
   await see('The end.');
   expect(await talk()).toEqual(['Write a book', 'The first half', 'The second half', 'The end.']);
+  await say(desktop.shell, 'More');
+  await see('An encore');
+  desktop.program.kill('SIGKILL');
+  await restart();
+  await see('The task was interrupted. Continue?');
 });
 
 test('a full storage is told, costs no message, and can be relieved', async () => {
