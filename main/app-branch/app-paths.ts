@@ -1,6 +1,7 @@
 // Where an app's files are. Every app has one container below the apps root; in it lie an editable
 // copy (`branch`), a stable copy (`main`), and beside them what both share: logs, revision, record.
 import { readFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -42,6 +43,19 @@ export function getAppContainerDir(appId: string): string {
   // Windows drops dots at the end of a name, so "..." is as bad as "..".
   if (/^\.*$/.test(name)) throw new Error(`INVALID_APP_ID: '${appId}' names no app`);
   return join(getAppsRoot(), name);
+}
+
+/** Every app that has a container, whatever is in it. It never fails. */
+export async function listAppIds(): Promise<string[]> {
+  const entries = await readdir(getAppsRoot(), { withFileTypes: true }).catch((error) => {
+    if (error.code !== 'ENOENT') console.warn('[app-branch] cannot list the apps:', error);
+    return [];
+  });
+  return entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map((entry) => entry.name)
+    .filter((name) => sanitizeAppId(name) === name)
+    .sort();
 }
 
 /** The folder of one copy. Writers use this: it never looks at the disk or at the active copy. */

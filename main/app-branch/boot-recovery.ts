@@ -2,7 +2,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inspectAppLayout } from './app-layout.ts';
-import { getAppsRoot, sanitizeAppId } from './app-paths.ts';
+import { listAppIds } from './app-paths.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { withContainerLock } from './container-lock.ts';
 import { executeRecovery } from './execute-recovery.ts';
@@ -26,7 +26,7 @@ export async function recoverInterruptedBranchOperations(
   settleFiles: (appId: string) => Promise<void> = async () => {},
 ): Promise<RecoveredApp[]> {
   const recovered: RecoveredApp[] = [];
-  for (const appId of await listContainers()) {
+  for (const appId of await listAppIds()) {
     try {
       const what = await withContainerLock(appId, () => recoverApp(appId, settleFiles));
       if (what) recovered.push({ appId, isSettled: true, what });
@@ -36,14 +36,6 @@ export async function recoverInterruptedBranchOperations(
   }
   for (const { appId, what } of recovered) console.warn(`[app-branch] ${appId}: ${what}`);
   return recovered;
-}
-
-async function listContainers(): Promise<string[]> {
-  const entries = await readdir(getAppsRoot(), { withFileTypes: true }).catch(() => []);
-  return entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .map((entry) => entry.name)
-    .filter((name) => sanitizeAppId(name) === name);
 }
 
 /** Says what it did, if there was something to do. */

@@ -1,12 +1,12 @@
 // An authoring run that has passed all its gates ends by merging the new app. When the program
 // ended just before that, the next start does it.
 import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getDotFolder } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { getAppsRoot, sanitizeAppId, setActiveAppMode } from './app-paths.ts';
+import { listAppIds, setActiveAppMode } from './app-paths.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
 import { executeMerge } from './ops.ts';
@@ -16,18 +16,7 @@ const safeId = /^(?!\.{1,2}$)[A-Za-z0-9._-]+$/;
 
 /** Never fails; one app after another. */
 export async function recoverSealedBranchOnlySdkCreates(): Promise<void> {
-  let names: string[];
-  try {
-    const entries = await readdir(getAppsRoot(), { withFileTypes: true });
-    names = entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
-    const reason = (error as Error).message;
-    console.warn(`[app-branch] sealed create recovery scan failed: ${reason}`);
-    return;
-  }
-  for (const appId of names) {
-    if (sanitizeAppId(appId) !== appId || !safeId.test(appId)) continue;
+  for (const appId of await listAppIds()) {
     const { branchPath, mainPath } = buildAppLayoutForBranchOps(appId);
     if (!existsSync(join(branchPath, 'index.html'))) continue;
     if (existsSync(join(mainPath, 'index.html'))) continue;

@@ -1,12 +1,12 @@
 // What the agent may know of the installed apps, whichever run it is in.
 import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
 import { isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
 import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
-import { getAppContainerDir, getAppsRoot } from '../app-branch/app-paths.ts';
+import { getAppContainerDir, listAppIds } from '../app-branch/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-branch/kivo-json.ts';
 import { getAppDatabases } from '../core/host-services/app-databases.ts';
 
@@ -17,8 +17,7 @@ export function createAppDataProvider(): AppDataProvider {
     version: 1,
     capabilities: [],
     async listApps() {
-      const folders = await readdir(getAppsRoot()).catch(() => []);
-      const apps = await Promise.all(folders.sort().map(describeApp));
+      const apps = await Promise.all((await listAppIds()).map(describeApp));
       return { apps: apps.filter((app) => app !== undefined) };
     },
     async queryAppDb(appId, sql, parameters) {

@@ -1,11 +1,11 @@
 // What an app teaches the agent about its own field: the `domain_seed` of its manifest. The engine
 // keeps it in its memory and passes over a seed that it knows already.
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
 import { isRecord } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
-import { getAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { listAppIds, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-branch/kivo-json.ts';
 import { messageOf } from './engine-status.ts';
 
@@ -38,8 +38,7 @@ export function notifyAppManifestChanged(
 export async function drainAndScanDomainSeeds(engine: Learner): Promise<void> {
   for (const [appId, inline] of waiting) void ingest(engine, appId, inline);
   waiting.clear();
-  const entries = await readdir(getAppsRoot(), { withFileTypes: true }).catch(() => []);
-  const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+  const folders = await listAppIds();
   if (folders.length > MAX_APPS_SCAN) {
     console.warn(
       `[kivoagent:domain-seed] startup scan: exceeded MAX_APPS_SCAN=${MAX_APPS_SCAN}, stopping`,

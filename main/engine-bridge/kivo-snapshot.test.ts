@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getAppsRoot, resolveAppDir } from '../app-branch/app-paths.ts';
+import { resolveAppDir } from '../app-branch/app-paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import { createFileBroker } from '../file-broker/file-broker.ts';
 import { AppSeqAllocator } from '../logs/sequence.ts';
@@ -98,7 +98,7 @@ test('a failed run leaves no trace but the logs, a good one leaves its work', as
   work();
   const after = read();
   await snapshotCommit(appId, 'run2');
-  await scanAndRollbackOrphans(getAppsRoot());
+  await scanAndRollbackOrphans();
   const kept = Object.entries(after).filter(([name]) => !name.startsWith('.run-snapshot-'));
   expect(read()).toEqual(Object.fromEntries(kept));
 });
@@ -168,7 +168,7 @@ test('a process killed at any point of a run leaves the app as it was', async ()
     await wait(round * 11);
     child.kill('SIGKILL');
     await once(child, 'exit');
-    await scanAndRollbackOrphans(getAppsRoot());
+    await scanAndRollbackOrphans();
     expect(read(), `killed after ${round * 11} ms`).toEqual(before);
     await expect(createFileBroker(new AppSeqAllocator()).getAppRev(appId)).resolves.toBeTypeOf(
       'number',

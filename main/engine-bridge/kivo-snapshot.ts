@@ -1,9 +1,13 @@
 // Makes one run all or nothing for an app's folder: a copy is taken before the run, and a failed
 // run is undone from it. A copy that a crash left behind is used at the next start.
-import type { Dirent } from 'node:fs';
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { APP_BRANCH_SUBDIR, resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
+import {
+  APP_LOG_FILES,
+  listAppIds,
+  resolveAppDir,
+  sanitizeAppId,
+} from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
 import { restoreMissingBranch } from '../app-branch/ensure-branch.ts';
@@ -15,11 +19,7 @@ export const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';
 /** What the system itself keeps at the top of an app's folder; a run's end never touches it. */
 export const SKIP_ROOT_ENTRIES: ReadonlySet<string> = new Set([
   'logs',
-  'lifecycle.jsonl',
-  'rev-log.jsonl',
-  'feedback.jsonl',
-  'runtime-errors.jsonl',
-  'violations.jsonl',
+  ...APP_LOG_FILES,
   'app-health.json',
 ]);
 
@@ -95,10 +95,10 @@ export async function snapshotRollback(appId: string, runId: string): Promise<vo
 }
 
 /** Undoes the runs that the last process did not end. Must be over before the first run starts. */
-export async function scanAndRollbackOrphans(appsRoot: string): Promise<void> {
-  for (const { name: appId } of await listEntries(appsRoot)) {
-    const appDir = join(appsRoot, appId, APP_BRANCH_SUBDIR);
-    const entries = await listEntries(appDir);
+export async function scanAndRollbackOrphans(): Promise<void> {
+  for (const appId of await listAppIds()) {
+    const appDir = resolveAppDir(appId);
+    const entries = await readdir(appDir, { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       const { name } = entry;
       if (!name.startsWith(SNAPSHOT_DIR_PREFIX)) continue;
@@ -165,10 +165,6 @@ const exists = (path: string): Promise<boolean> =>
     () => true,
     () => false,
   );
-
-/** Files and missing folders hold nothing for the scan. */
-const listEntries = (folder: string): Promise<Dirent[]> =>
-  readdir(folder, { withFileTypes: true }).catch(() => []);
 
 const log = (text: string) => console.log(`[kivo-snapshot] ${text}`);
 

@@ -1,7 +1,7 @@
 // A run that may change apps: one at a time for each app, and undone when it fails.
 import type { ChildProcess } from 'node:child_process';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
-import { getAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { sanitizeAppId } from '../app-branch/app-paths.ts';
 import { beginAppWork } from '../app-branch/app-work.ts';
 import {
   scanAndRollbackOrphans,
@@ -97,7 +97,7 @@ let recovery: Promise<void> | undefined;
 
 /** Once per process: what a crash left of a run is undone before anything new is written. */
 export function undoRunsOfLastProcess(): Promise<void> {
-  recovery ??= scanAndRollbackOrphans(getAppsRoot());
+  recovery ??= scanAndRollbackOrphans();
   return recovery;
 }
 
