@@ -8,7 +8,7 @@ import type { Compositor } from './compositor/compositor.ts';
 import { findCompositor } from './compositor/install.ts';
 import { answerSite } from './compositor/site.ts';
 import { StartFailure } from './failure.ts';
-import type { Rectangle } from './interface.ts';
+import type { ChildProcessGone, Rectangle } from './interface.ts';
 import type { Launch } from './launch.ts';
 import { retry } from './retry.ts';
 import { LocalServer, type ServerUser } from './server/local-server.ts';
@@ -21,6 +21,8 @@ export interface CarrierOptions {
   firstCommands(windowId: number): Command[];
   /** The browser has loaded the profile only now. */
   onFirstWindow(browser: ProtocolSession): Promise<void>;
+  /** One of the browser's own processes; it has another one already. */
+  onProcessGone(gone: ChildProcessGone): void;
   onExit(exit: BrowserExit): void;
 }
 
@@ -73,6 +75,7 @@ export class Carrier {
     this.#browser = await (this.#browser ? this.#startAnother(false) : this.#launch.browser);
     const origin = `isolated-app://${this.#launch.siteId ?? (await this.#findSite())}`;
     const browser = this.#browser;
+    browser.onProcessGone = this.#options.onProcessGone;
     browser.exited.then((exit) => {
       this.#running = undefined;
       this.server.forgetEntries();

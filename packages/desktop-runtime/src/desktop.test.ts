@@ -169,3 +169,28 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
     options: { kind: 'folder' },
   });
 });
+
+test('a window lives on when a process behind it is lost', async () => {
+  const { page } = window;
+  await page.load('kivostrell://shell/index.html');
+  const canAskAndLoad = "Promise.all([api.ask(), fetch('/x')]).then(([, { status }]) => status)";
+  const gone: string[] = [];
+  desktop.on('child-process-gone', ({ type, reason }) => gone.push(`${type} ${reason}`));
+  for (const { pid, type } of await desktop.processes()) {
+    if (type === 'gpu' || type === 'utility') process.kill(pid, 'SIGKILL');
+  }
+  await expect.poll(() => gone.sort()).toEqual(['gpu killed', 'utility abnormal-exit']);
+  await expect.poll(() => page.run(canAskAndLoad)).toBe(200);
+
+  const crashed = new Promise((resolve) => page.once('crashed', resolve));
+  await page.crash();
+  expect(await crashed).toMatchObject({ reason: 'crashed' });
+  await page.reload();
+  expect(await page.run(canAskAndLoad)).toBe(200);
+
+  const renewed = new Promise((resolve) => page.once('loaded', resolve));
+  const session = await surface().context().newCDPSession(surface());
+  session.send('Page.crash').catch(() => {});
+  await renewed;
+  expect(await page.run(canAskAndLoad)).toBe(200);
+});

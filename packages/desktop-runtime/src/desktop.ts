@@ -8,6 +8,7 @@ import { watchDownloads } from './downloads.ts';
 import { StartFailure } from './failure.ts';
 import type {
   ApplicationEvents,
+  ChildProcessGone,
   Desktop,
   DesktopOptions,
   GpuInfo,
@@ -105,6 +106,7 @@ class RunningDesktop
         watchDownloads(browser, join(launch.options.profileFolder, 'downloads'), (frameId) =>
           [...this.pagesByToken.values()].find((page) => page.hasFrame(frameId)),
         ),
+      onProcessGone: (gone) => this.#processGone(gone),
       onExit: (exit) => this.#browserGone(exit),
     });
     this.ready = this.#start().catch((error) => {
@@ -154,6 +156,18 @@ class RunningDesktop
     await this.#carrier.end();
     for (const release of this.#releases) release();
     (this.#options.exit ?? process.exit)(exitCode);
+  }
+
+  #processGone(gone: ChildProcessGone): void {
+    if (this.isQuitting) return;
+    if (gone.name === 'Network Service') {
+      // It held the cookies that last as long as the program.
+      for (const session of this.#sessions.values()) {
+        if (session.pages.size > 0) session.admitPages().catch(() => {});
+        else this.#carrier.server.forgetEntries(session.partition);
+      }
+    }
+    this.emit('child-process-gone', gone);
   }
 
   /** All windows went with it. The next one starts it again. */

@@ -8,8 +8,9 @@ const types: Record<string, ProcessInfo['type']> = {
   browser: 'browser',
   GPU: 'gpu',
   renderer: 'page',
-  utility: 'utility',
 };
+/** The browser calls its helpers by what they serve: `network.mojom.NetworkService` for one. */
+const typeOf = (name: string) => types[name] ?? (name.includes('.mojom.') ? 'utility' : 'other');
 
 /** Remembers the last measurement of each process, since load is a difference. */
 export class ProcessList {
@@ -27,7 +28,7 @@ export class ProcessList {
     const load = last ? (cpuSeconds - last.cpuSeconds) / ((atMs - last.atMs) / 1000) : 0;
     return {
       pid,
-      type: types[type] ?? 'other',
+      type: typeOf(type),
       cpuPercent: load * 100,
       memoryBytes: await readMemory(pid).catch(() => 0),
     };

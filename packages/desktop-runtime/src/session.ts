@@ -111,7 +111,11 @@ export class PartitionSession implements Session {
   async clearData(): Promise<void> {
     await this.#send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
     await this.#send('Network.clearBrowserCookies');
-    // Without it the open pages would be strangers to us.
+    await this.admitPages();
+  }
+
+  /** Without our own cookies the open pages would be strangers to us. */
+  async admitPages(): Promise<void> {
     for (const cookie of this.#host.ownCookies(this.partition)) {
       await this.#send('Network.setCookie', cookie);
     }

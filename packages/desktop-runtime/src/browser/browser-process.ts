@@ -1,6 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { StartFailure } from '../failure.ts';
+import type { ChildProcessGone } from '../interface.ts';
+import { readLoss } from './lost-processes.ts';
 import { Connection } from './protocol.ts';
 
 export interface BrowserExit {
@@ -15,8 +18,9 @@ export class BrowserProcess {
   /** Rejects when the browser ends before it has ever answered. */
   readonly answered: Promise<void>;
   userAgent = '';
+  onProcessGone: (gone: ChildProcessGone) => void = () => {};
   #child: ChildProcess;
-  #lastLines = '';
+  #lastLine = '';
 
   constructor(program: string, flags: readonly string[], env: NodeJS.ProcessEnv) {
     this.#child = spawn(program, flags, {
@@ -26,8 +30,10 @@ export class BrowserProcess {
       env,
     });
     const [, , errors, output, input] = this.#child.stdio;
-    errors?.setEncoding('utf8').on('data', (text: string) => {
-      this.#lastLines = (this.#lastLines + text).slice(-2000);
+    createInterface(errors as Readable).on('line', (line) => {
+      if (line.trim()) this.#lastLine = line;
+      const gone = readLoss(line);
+      if (gone) this.onProcessGone(gone);
     });
     this.connection = new Connection(input as Readable, output as Writable);
     this.exited = new Promise((resolve) => {
@@ -62,10 +68,9 @@ export class BrowserProcess {
           'earlier run has left behind, then start again.',
       );
     }
-    const reason = this.#lastLines.trim().split('\n').at(-1) ?? '';
     throw new StartFailure(
       'BROWSER_FAILED',
-      `The browser that draws the windows ended at once (${signal ?? `code ${code}`}). ${reason}`.trim(),
+      `The browser that draws the windows ended at once (${signal ?? `code ${code}`}). ${this.#lastLine}`.trim(),
     );
   }
 

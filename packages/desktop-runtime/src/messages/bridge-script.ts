@@ -92,13 +92,13 @@ export function openBridge(
     const socket = new WebSocket(`wss://${location.host}/`);
     socket.onopen = () => open((text) => socket.send(text));
     socket.onmessage = ({ data }) => receive(data);
-    // The page's own rules may forbid connections.
-    socket.onerror = () => {
-      if (!post) openPipe();
-    };
+    // The page's own rules forbid connections, or the network broke down under it.
     socket.onclose = () => {
-      for (const { reject } of waiting.values()) reject(new Error('The desktop is gone.'));
-      waiting.clear();
+      if (post) {
+        for (const { reject } of waiting.values()) reject(new Error('The connection was lost.'));
+        waiting.clear();
+      }
+      openPipe();
     };
   }
 

@@ -94,7 +94,8 @@ export class LocalServer {
       .map((domain) => ({
         name: COOKIE,
         value,
-        domain,
+        // The dot in front makes it the cookie of all hosts below.
+        domain: `.${domain}`,
         path: '/',
         secure: true,
         httpOnly: true,
@@ -102,9 +103,11 @@ export class LocalServer {
       }));
   }
 
-  /** The cookies of the gate go with the browser. */
-  forgetEntries(): void {
-    this.#entered.clear();
+  /** The cookies of the gate are lost, of one partition or of all. */
+  forgetEntries(partition?: string): void {
+    for (const entry of this.#entered) {
+      if (partition === undefined || entry.startsWith(`${partition} `)) this.#entered.delete(entry);
+    }
   }
 
   close(): void {
