@@ -65,6 +65,8 @@ export const setupTexts = pair({
     checkConnection:
       'Check the address and your internet connection. Some providers can only be reached through a VPN.',
     checkLocalServer: 'Check that the server is running, and that the address is right.',
+    addressMoved:
+      'This address leads on to another one. Check that it begins with https:// and is complete.',
     checkModel: 'Check the name of the model, or choose another one.',
     checkBalance: 'Wait a moment and try again, or check your balance with the provider.',
     tryAgainSoon:
@@ -158,6 +160,7 @@ export const setupTexts = pair({
     configured: '✓ 配置成功',
     checkConnection: '请检查地址和网络连接。部分服务商需要翻墙才能访问。',
     checkLocalServer: '请检查服务器是否已启动、地址是否正确。',
+    addressMoved: '此地址会跳转到别处。请检查它是否以 https:// 开头、是否完整。',
     checkModel: '请检查模型名称，或换一个模型。',
     checkBalance: '请稍后重试，或到服务商处查看余额。',
     tryAgainSoon: '服务器已连接，但模型没有应答。模型可能仍在加载，请稍后再试。',

@@ -80,6 +80,7 @@ function adviceFor(
 ): string | undefined {
   const isLocal = configMode === 'connection' && isLocalAddress(customBaseUrl);
   if (status === 0) return isLocal ? t.checkLocalServer : t.checkConnection;
+  if (status && status >= 300 && status < 400) return t.addressMoved;
   if (status === 400 || status === 404) return t.checkModel;
   if (status === 402 || status === 429) return t.checkBalance;
   return status && status >= 500 ? t.tryAgainSoon : undefined;

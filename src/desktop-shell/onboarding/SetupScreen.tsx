@@ -41,7 +41,7 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
       <div className="mx-auto flex min-h-full w-full max-w-xl flex-col gap-6 px-8 py-10">
         {embedded ? <SettingsHeader start={start} /> : <Welcome start={start} />}
         <SetupCard embedded={embedded} />
-        {embedded && <SavedConfigs />}
+        {embedded && <SavedConfigs start={start} />}
       </div>
     </div>
   );
@@ -72,7 +72,7 @@ function SettingsHeader({ start }: Start) {
   return (
     <header className="flex items-start justify-between gap-4">
       <div>
-        <h1 ref={start} tabIndex={-1} className="text-xl font-semibold outline-none">
+        <h1 ref={start} tabIndex={-1} className="scroll-mt-10 text-xl font-semibold outline-none">
           {t.modelSettings}
         </h1>
         <p className="mt-1 text-muted">{t.modelSettingsText}</p>
@@ -141,7 +141,7 @@ const ModeTab = ({ value, children }: { value: SetupMode; children: string }) =>
   </Tabs.Tab>
 );
 
-function SavedConfigs() {
+function SavedConfigs({ start }: Start) {
   const t = useT();
   const version = useSetupForm((form) => form.savedConfigsVersion);
   const [usedId, askAbout] = useState<string | null>(null);
@@ -154,7 +154,11 @@ function SavedConfigs() {
       </h2>
       <SavedConfigList
         reloadKey={version}
-        onSelectConfig={previewSavedConfig}
+        onSelectConfig={async (entry) => {
+          await previewSavedConfig(entry);
+          // A long list hides the form that is filled by it.
+          start.current?.scrollIntoView({ block: 'nearest' });
+        }}
         onDeleteConfig={(id, isInUse) => {
           if (isInUse) return askAbout(id);
           void handleDeleteSavedConfig(id);
