@@ -1,4 +1,5 @@
 // `dna.db`, which every installed app carries: who the app is, and the tools it exports to agents.
+import { messageOf } from '../message-of.ts';
 import { type DnaAdapter, type DnaHandle, type DnaRow, getDnaAdapter } from './adapter.ts';
 import { type ToolSchemaIssue, validateToolInputSchema } from './tool-schema.ts';
 
@@ -226,7 +227,7 @@ function describeFailure(adapter: DnaAdapter, error: unknown): DnaErrorDetail {
   }
   if (adapter.isLockedError(error)) return { code: 'E_DB_LOCKED' };
   if (adapter.isCorruptError(error)) return { code: 'E_DB_CORRUPT' };
-  return { code: 'E_IO', reason: error instanceof Error ? error.message : String(error) };
+  return { code: 'E_IO', reason: messageOf(error) };
 }
 
 function refuse(detail: DnaErrorDetail): { ok: false; error: DnaError } {

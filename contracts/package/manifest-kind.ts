@@ -1,5 +1,6 @@
 import type { KivoManifestV2 } from '../manifest/types.ts';
 import { validateManifestV2 } from '../manifest/validate.ts';
+import { messageOf } from '../message-of.ts';
 import type { PackageFileMap, PackageIssue } from './files.ts';
 import { JsonFileReport } from './json-file.ts';
 
@@ -30,7 +31,7 @@ export function detectManifestKind({ files }: PackageFileMap): ManifestKind {
       validateManifestV2(manifest);
       return { kind: 'v2', manifest };
     } catch (error) {
-      return unknown(error instanceof Error ? error.message : String(error));
+      return unknown(messageOf(error));
     }
   }
   if (manifest.format_version === 1) return { kind: 'v1' };

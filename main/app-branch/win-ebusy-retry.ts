@@ -1,5 +1,6 @@
 // Virus scanners, previews and file watchers hold files for a moment; a move waits them out.
 import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../contracts/message-of.ts';
 import { type AtomicMvFn, atomicMv } from './atomic-mv.ts';
 
 export interface RetryEvent {
@@ -28,7 +29,7 @@ export class FileLockedError extends Error {
   readonly attempts: number;
 
   constructor(srcPath: string, dstPath: string, attempts: number, cause: unknown) {
-    const reason = cause instanceof Error ? cause.message : String(cause);
+    const reason = messageOf(cause);
     super(`atomicMv ${srcPath} → ${dstPath} failed after ${attempts} attempts: ${reason}`, {
       cause,
     });

@@ -3,7 +3,8 @@
 import type { KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
 import type { UiEngineState, UiEngineStatus } from '../../contracts/engine/status.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
-import { deriveUiEngineStatus, type FactoryError, messageOf } from './engine-status.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { deriveUiEngineStatus, type FactoryError } from './engine-status.ts';
 import { configMatches, withEnvironmentKey } from './model-route.ts';
 import { composeToolRouters } from './tool-routers.ts';
 

@@ -2,10 +2,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
+import { messageOf } from '../../contracts/message-of.ts';
 import { sanitizeAppId } from '../app-branch/app-paths.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { getKivoAgentSessionDir } from './engine-folders.ts';
-import { messageOf } from './engine-status.ts';
 
 const notStarted = 'Engine not started';
 const sessionIdPattern = /^[A-Za-z0-9_.:-]{1,128}$/;

@@ -1,5 +1,6 @@
 import type { EngineStatus, KivoAgentEngine } from '@kivostrell/kivoagent';
 import type { UiEngineState, UiEngineStatus } from '../../contracts/engine/status.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 
 export type FactoryError = NonNullable<UiEngineStatus['factoryError']>;
 
@@ -31,8 +32,4 @@ function stateOf({ hasConfig, hasApiKey, lastStartError }: EngineStatus): UiEngi
   if (!hasApiKey) return 'no-apikey';
   if (!lastStartError) return 'ready';
   return lastStartError.code === 'unknown' ? 'unknown-error' : lastStartError.code;
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -6,9 +6,9 @@ import { isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { ImageSniffReply, ImageToBase64Entry } from '../../contracts/ipc/uploads.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { getKivoAgentModule } from './engine-factory.ts';
 import { getKivoAgentWorkspaceDir } from './engine-folders.ts';
-import { messageOf } from './engine-status.ts';
 
 const outside = 'path outside allowed roots';
 

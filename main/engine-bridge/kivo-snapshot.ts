@@ -2,6 +2,7 @@
 // run is undone from it. A copy that a crash left behind is used at the next start.
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { messageOf } from '../../contracts/message-of.ts';
 import {
   APP_LOG_FILES,
   listAppIds,
@@ -169,5 +170,5 @@ const exists = (path: string): Promise<boolean> =>
 const log = (text: string) => console.log(`[kivo-snapshot] ${text}`);
 
 function warn(text: string, error: unknown): void {
-  console.warn(`[kivo-snapshot] ${text}: ${error instanceof Error ? error.message : error}`);
+  console.warn(`[kivo-snapshot] ${text}: ${messageOf(error)}`);
 }

@@ -1,7 +1,7 @@
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { fetchModels as askForModels } from '@kivostrell/protocol-proxy/model-list';
 import type { ModelListRequest } from '../../contracts/ipc/engine.ts';
-import { messageOf } from './engine-status.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 
 /** A picker without a list lets people type the name, so no failure is worth an error. */
 export async function fetchModels(request: ModelListRequest): Promise<string[]> {

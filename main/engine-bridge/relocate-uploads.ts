@@ -3,7 +3,7 @@
 import { copyFile, lstat, mkdir, readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
-import { messageOf } from './engine-status.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { getUploadsDir } from './uploads.ts';
 
 const mostFiles = 20;

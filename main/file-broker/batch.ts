@@ -2,9 +2,10 @@
 // also after a crash; the batch stands once `.app-rev` holds its revision.
 import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { messageOf } from '../../contracts/message-of.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
-import { ioError, messageOf } from './failure.ts';
+import { ioError } from './failure.ts';
 import { removeEmptyFolders } from './leftovers.ts';
 import { kindOf } from './targets.ts';
 

@@ -1,3 +1,5 @@
+import { messageOf } from '../../contracts/message-of.ts';
+
 export type FileBrokerErrorCode =
   'rev_mismatch' | 'path_denied' | 'size_exceeded' | 'not_found' | 'io_error' | 'protected_file';
 
@@ -31,8 +33,4 @@ export async function step<T>(what: string, work: () => Promise<T>): Promise<T> 
 
 export function ioError(message: string): FileBrokerError {
   return new FileBrokerError('io_error', message);
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

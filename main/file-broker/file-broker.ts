@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { messageOf } from '../../contracts/message-of.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
@@ -7,7 +8,7 @@ import { ensureAppBranchDir, restoreMissingBranch } from '../app-branch/ensure-b
 import { atomicWrite } from '../core/atomic-write.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';
 import { applyBatch, settleBatch } from './batch.ts';
-import { FileBrokerError, ioError, messageOf, step } from './failure.ts';
+import { FileBrokerError, ioError, step } from './failure.ts';
 import { removeEmptyFolders, removeLeftovers } from './leftovers.ts';
 import {
   commitRevision,

@@ -2,6 +2,7 @@
 // writes the log first, so a log that is one ahead shows a commit that was cut short.
 import { createHash } from 'node:crypto';
 import { open, readFile } from 'node:fs/promises';
+import { messageOf } from '../../contracts/message-of.ts';
 import {
   getAppContainerDir,
   resolveAppLogPath,
@@ -11,7 +12,7 @@ import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { appendRevLog, readLastRevFromLog } from '../logs/revision-log.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';
-import { ioError, messageOf } from './failure.ts';
+import { ioError } from './failure.ts';
 
 /** One file of a commit, as the revision log names it. */
 export type FileChange =

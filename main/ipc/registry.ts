@@ -1,6 +1,7 @@
 // Where the handlers of all channels meet. The window runtime delivers messages to `dispatchCall`
 // and `dispatchSend`; tests may call these two without any window.
 import type { Calls, Failure, Sends } from '../../contracts/ipc/index.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 
 /** The frame that a message came from. */
 export interface Caller {
@@ -95,7 +96,7 @@ export async function dispatchCall(
     return await entry.handler(caller, ...(args as never[]));
   } catch (error) {
     if (!entry.failsAsValue) throw error;
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    return { ok: false, error: messageOf(error) };
   }
 }
 

@@ -5,6 +5,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import { Cron } from 'croner';
 import { openDatabase } from '../files/database.ts';
 import type { JobReply, PushStore, ScheduleJobRequest, ToolFingerprint } from '../interface.ts';
+import { messageOf } from '../message-of.ts';
 
 const schema = `CREATE TABLE IF NOT EXISTS cron_jobs (id TEXT PRIMARY KEY, name TEXT, prompt TEXT NOT NULL,
   skills TEXT, schedule_json TEXT NOT NULL, schedule_display TEXT, repeat_json TEXT,
@@ -133,7 +134,7 @@ export class Scheduler {
       (text) => ({ status: 'success', text }),
       (error) => ({
         status: 'error',
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       }),
     );
     // The engine may have ended, or the app taken the job back.

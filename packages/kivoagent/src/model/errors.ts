@@ -1,4 +1,5 @@
 import type { EngineErrorCode, ErrorEvent } from '../events.ts';
+import { messageOf } from '../message-of.ts';
 
 /** Why a model gave no answer, in the words that the user gets to read. */
 export class ModelError extends Error {
@@ -84,9 +85,7 @@ export function toModelError(error: unknown): ModelError {
 
 /** Whatever broke a run outside of the model call. */
 export const toRunError = (error: unknown): ModelError =>
-  error instanceof ModelError
-    ? error
-    : new ModelError('engine_error', error instanceof Error ? error.message : String(error));
+  error instanceof ModelError ? error : new ModelError('engine_error', messageOf(error));
 
 /** An error that the provider reports inside a stream that had begun well: its own trouble. */
 export const brokenOff = (error: unknown) => {

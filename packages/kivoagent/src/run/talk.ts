@@ -1,5 +1,6 @@
 // What is said in a run, kept on disk as it is said and short enough for the model.
 import type { WarningEvent } from '../events.ts';
+import { messageOf } from '../message-of.ts';
 import type { Message } from '../sessions/session-log.ts';
 import {
   compactAt,
@@ -101,7 +102,7 @@ export class Talk {
   /** A full disk ends no talk. */
   async #save(writing: Promise<void>) {
     await writing.catch((error) => {
-      const detail = error instanceof Error ? error.message : String(error);
+      const detail = messageOf(error);
       const message = 'This talk could not be saved.';
       this.#warn({ type: 'warning', category: 'session_save_failed', message, detail });
     });

@@ -1,5 +1,6 @@
 // What the model wants done, done one after the other.
 import type { OpPhase, PermissionGrant } from '../events.ts';
+import { messageOf } from '../message-of.ts';
 import type { ModelToolCall } from '../model/model-step.ts';
 import {
   type EngineTool,
@@ -105,7 +106,7 @@ export class ToolCalls {
 /** A tool's reply, whatever happens to it. */
 async function settle(tool: EngineTool, input: unknown, call: ToolCall) {
   const work = tool.run(input, call).catch((error: unknown) => {
-    return failed(error instanceof Error ? error.message : String(error));
+    return failed(messageOf(error));
   });
   // A stopped run waits for nothing but its own writing, which must not come after its end.
   const isWriting = tool.phase === 'writing' || tool.phase === 'editing';

@@ -5,6 +5,7 @@ import { basename, dirname, extname } from 'node:path';
 import { z } from 'zod';
 import { sniffImageMime } from '../images.ts';
 import type { FileBroker } from '../interface.ts';
+import { messageOf } from '../message-of.ts';
 import { findFiles, searchFiles } from './file-search.ts';
 import { locate, mayRead, type Place } from './places.ts';
 import {
@@ -236,7 +237,7 @@ async function change(
 
 /** Does a change at the app's current revision, and again when somebody else was faster. */
 async function commit<T>(broker: FileBroker, appId: string, act: (revision: number) => Promise<T>) {
-  let revision = await broker.getAppRev(appId).catch(reasonOf);
+  let revision = await broker.getAppRev(appId).catch(messageOf);
   for (let attempt = 1; typeof revision === 'number'; attempt++) {
     try {
       return await act(revision);
@@ -244,12 +245,10 @@ async function commit<T>(broker: FileBroker, appId: string, act: (revision: numb
       const { code, currentAppRev } = error as { code?: string; currentAppRev?: number };
       if (code === undefined) throw error;
       if (code !== 'rev_mismatch' || currentAppRev === undefined || attempt === 5) {
-        return failed(reasonOf(error));
+        return failed(messageOf(error));
       }
       revision = currentAppRev;
     }
   }
   return failed(shorten(revision));
 }
-
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
