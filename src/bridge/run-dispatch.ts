@@ -415,7 +415,8 @@ function isEngineReady(): boolean {
   return engineStatus === 'running' && _configVersion === _engineConfigVersion;
 }
 
-async function ensureEngine(): Promise<boolean> {
+/** False when none can run. */
+export async function ensureEngine(): Promise<boolean> {
   if (isEngineReady()) return true;
   const { _configVersion, _engineConfigVersion } = get();
   if (_configVersion !== _engineConfigVersion) {

@@ -3,11 +3,11 @@
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
-import { resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
+import { ensureEngine, resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
-import { useUIStore } from '../../store/ui/ui-store.ts';
+import { getT, useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
 
 interface LeaveQuestion {
@@ -29,7 +29,11 @@ export async function mayLeaveSession(): Promise<boolean> {
 }
 
 /** The new session's id, or nothing when there is none. */
-export function startSession(appId = MAIN_CHAT_APP_ID, title?: string): Promise<string | null> {
+export async function startSession(
+  appId = MAIN_CHAT_APP_ID,
+  title?: string,
+): Promise<string | null> {
+  if (!(await ensureEngine())) return null;
   resetConversationState();
   return useSessionStore.getState().createSession(appId, title);
 }
@@ -38,7 +42,9 @@ export function startSession(appId = MAIN_CHAT_APP_ID, title?: string): Promise<
 export async function startSessionFromList(): Promise<void> {
   if (!(await mayLeaveSession())) return;
   showChat();
-  if (!isChatNew()) await startSession();
+  if (isChatNew() || (await startSession())) return;
+  const content = getT().newSessionFailed;
+  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
 }
 
 function isChatNew(): boolean {
