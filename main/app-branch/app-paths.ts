@@ -76,8 +76,13 @@ export function resolveInside(folder: string, relativePath: string): string | un
   const safePath = sanitizeRelativePath(relativePath);
   if (safePath === undefined) return undefined;
   const path = resolve(folder, safePath);
+  return isWithin(folder, path) ? path : undefined;
+}
+
+/** Also for the folder itself. Looks at the paths alone: links are the caller's to follow. */
+export function isWithin(folder: string, path: string): boolean {
   const way = relative(folder, path);
-  return way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way) ? undefined : path;
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
 /**

@@ -1,8 +1,8 @@
 // A marketplace release that a user looks at before installing it lies unpacked in the app's
 // container; while it is registered here, readers show it in place of the installed copies.
 import { existsSync, realpathSync } from 'node:fs';
-import { isAbsolute, join, relative } from 'node:path';
-import { getAppContainerDir, sanitizeAppId } from './app-paths.ts';
+import { isAbsolute, join } from 'node:path';
+import { getAppContainerDir, isWithin, sanitizeAppId } from './app-paths.ts';
 
 const previews = new Map<string, string>();
 
@@ -22,8 +22,8 @@ export function registerIncomingPreview(appId: string, folder: string): void {
     throw new Error('invalid incoming preview path');
   }
   const realFolder = realpathSync(folder);
-  const way = relative(realpathSync(incomingDir(appId)), realFolder);
-  if (way === '' || way.startsWith('..') || isAbsolute(way)) {
+  const realParent = realpathSync(incomingDir(appId));
+  if (realFolder === realParent || !isWithin(realParent, realFolder)) {
     throw new Error('incoming preview must live under the app incoming directory');
   }
   previews.set(sanitizeAppId(appId), realFolder);

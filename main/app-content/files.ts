@@ -1,9 +1,10 @@
 // Everything that the app-content scheme takes from the disk goes through here.
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
-import { extname, isAbsolute, join, relative, sep } from 'node:path';
+import { extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { MIME_BY_EXTENSION } from '../../contracts/requests/file-content.ts';
+import { isWithin } from '../app-branch/app-paths.ts';
 
 const pageContentTypes: Readonly<Record<string, string>> = {
   ...MIME_BY_EXTENSION,
@@ -38,9 +39,7 @@ export async function findFileInside(
   try {
     const root = await realpath(folder);
     const file = await realpath(join(root, ...parts));
-    const way = relative(root, file);
-    const isInside = way !== '' && !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`);
-    return isInside && (await stat(file)).isFile() ? file : undefined;
+    return isWithin(root, file) && (await stat(file)).isFile() ? file : undefined;
   } catch {
     return undefined;
   }

@@ -2,11 +2,12 @@
 // attached files lie are within reach.
 import { open, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { ImageSniffReply, ImageToBase64Entry } from '../../contracts/ipc/uploads.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { isWithin } from '../app-branch/app-paths.ts';
 import { getKivoAgentModule } from './engine-factory.ts';
 import { getKivoAgentWorkspaceDir } from './engine-folders.ts';
 
@@ -65,16 +66,9 @@ async function readImage(
 async function validateImageIpcPath(requested: string): Promise<string> {
   const path = resolve(requested.startsWith('file://') ? fileURLToPath(requested) : requested);
   const roots = [getKivoAgentWorkspaceDir(), join(homedir(), 'Downloads'), tmpdir()];
-  if (!requested || !isWithinAny(roots, path)) throw new Error(outside);
+  if (!requested || !roots.some((root) => isWithin(root, path))) throw new Error(outside);
   const real = await realpath(path);
   const realRoots = await Promise.all(roots.map((root) => realpath(root).catch(() => root)));
-  if (!isWithinAny(realRoots, real)) throw new Error(outside);
+  if (!realRoots.some((root) => isWithin(root, real))) throw new Error(outside);
   return real;
-}
-
-function isWithinAny(roots: readonly string[], path: string): boolean {
-  return roots.some((root) => {
-    const way = relative(root, path);
-    return way === '' || (!way.startsWith('..') && !isAbsolute(way));
-  });
 }
