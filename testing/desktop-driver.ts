@@ -23,7 +23,7 @@ export interface OpenOptions {
   flags?: Record<string, boolean | string>;
 }
 
-export interface OpenDesktop extends Pick<DesktopRemote, 'answer' | 'asked'> {
+export interface OpenDesktop extends Pick<DesktopRemote, 'address' | 'answer' | 'asked'> {
   /** The page of the desktop's window. */
   shell: Page;
   /** The window as a person sees it: title strip, menus, message boxes and the views of apps. */

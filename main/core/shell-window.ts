@@ -1,5 +1,5 @@
 // The window of the shell page, with everything that belongs to it from its first show to its end.
-import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import type { DesktopWindow, Page } from '@kivostrell/desktop-runtime/interface';
 import { recordConsole } from '../logs/system-streams.ts';
 import { findAppViewManager } from './app-view-access.ts';
 import { getDesktop } from './desktop.ts';
@@ -20,6 +20,8 @@ import { readWindowState, saveWindowState } from './window-state.ts';
 import { getThemeMode, getWindowTheme } from './window-theme.ts';
 
 export { getMainWindow };
+
+const REPEATED_CRASH_MS = 10_000;
 
 export function createShellWindow(): DesktopWindow {
   const state = readWindowState();
@@ -66,6 +68,7 @@ function attachListeners(window: DesktopWindow): void {
       .catch((error) => console.warn('[main] a link could not be opened:', error.message));
   });
   recordConsole(page);
+  reviveAfterCrashes(page);
   page.on('context-menu', (ask) => void showEditMenu(window, ask).catch(() => {}));
   page.on('key', (input) => {
     if (isDevToolsToggleInput(input)) toggleDevTools(window);
@@ -95,6 +98,20 @@ function attachListeners(window: DesktopWindow): void {
     } catch (error) {
       console.error('[main] App view cleanup on window close failed:', (error as Error).message);
     }
+  });
+}
+
+/** At once; one that crashes again soon has to wait, so that it never keeps the computer busy. */
+function reviveAfterCrashes(page: Page): void {
+  let lastMs = Number.NEGATIVE_INFINITY;
+  page.on('crashed', ({ reason }) => {
+    console.error(`[main] the shell page is gone: ${reason}; it is loaded anew`);
+    const isRepeated = performance.now() - lastMs < REPEATED_CRASH_MS;
+    lastMs = performance.now();
+    const reload = () => {
+      if (!isQuitting() && !page.isDestroyed) page.reload().catch(() => {});
+    };
+    setTimeout(reload, isRepeated ? REPEATED_CRASH_MS : 0).unref();
   });
 }
 

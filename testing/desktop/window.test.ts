@@ -1,6 +1,7 @@
-import { once } from 'node:events';
+import { type EventEmitter, once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
@@ -97,4 +98,21 @@ test('nothing but the shell page itself reaches the main process', async () => {
   await shell.evaluate((url) => fetch(url, { mode: 'no-cors' }).then(() => {}), outside);
   expect(shell.url()).toBe(own.href);
   foreign.close();
+});
+
+test('the shell page comes back after it has crashed', async () => {
+  const { shell, address } = desktop;
+  const session = await shell.context().newCDPSession(shell);
+  const crashed = once(shell as unknown as EventEmitter, 'crash');
+  session.send('Page.crash').catch(() => {});
+  await crashed;
+  // The old connection takes the page for lost.
+  const browser = await chromium.connectOverCDP(address);
+  const findShell = () =>
+    browser
+      .contexts()[0]
+      ?.pages()
+      .find((page) => page.url() === shell.url());
+  await expect.poll(() => findShell()?.locator('#root > *').count()).toBeGreaterThan(0);
+  await browser.close();
 });
