@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { canonicalJson } from './canonical-json.ts';
+import { canonicalJson } from '../canonical-json.ts';
 import { computeToolSchemaHash, toolEntryFor, validateMcpInstall } from './install-check.ts';
 import { type AppExport, type ExportingManifest, expandExportsToProvider } from './provider.ts';
 import { sanitizeMetadataValue } from './tool-metadata.ts';

@@ -1,6 +1,7 @@
 // An app's exported tools become an MCP provider of its own, made anew at each install.
+
+import { canonicalJson } from '../canonical-json.ts';
 import { isRecord, isText } from '../records.ts';
-import { canonicalJson } from './canonical-json.ts';
 import { sanitizeMetadataValue, sanitizeToolMetadata } from './tool-metadata.ts';
 
 /** Gives the lower-case hexadecimal SHA-256 of a text's UTF-8 bytes. */

@@ -6,7 +6,7 @@ import {
   type PackageIssueCode,
   toPackageCheck,
 } from './files.ts';
-import { hasRepeatedToolName, parseHandlersJson } from './handlers.ts';
+import { checkToolNames, parseHandlersJson } from './handlers.ts';
 import { parseInstallManifestV1 } from './install-manifest.ts';
 import { parseServerConfigJson } from './server-config.ts';
 
@@ -39,14 +39,7 @@ export function validateInstallBlobs({ files }: PackageFileMap): PackageCheck {
   checkIdentityDatabase({ files }, issues);
   textOf('index.html', 'E_BAD_MANIFEST');
 
-  if (manifest && handlers && hasRepeatedToolName(handlers)) {
-    issues.push({
-      code: 'E_BAD_HANDLER',
-      path: 'handlers.json',
-      field: 'tools',
-      message: 'duplicate tool_name in handlers.tools',
-    });
-  }
+  if (manifest && handlers) checkToolNames(handlers, issues);
   if (manifest) checkEntryPage({ files }, manifest.entry_html ?? 'index.html', issues);
   return toPackageCheck(issues);
 }

@@ -5,7 +5,7 @@ import { validateInstallBlobs } from './check-install.ts';
 import { parseManifest } from './file-list.ts';
 import type { PackageBlob, PackageFileMap, PackageIssue } from './files.ts';
 import { findGaps } from './find-gaps.ts';
-import { hasRepeatedToolName, parseHandlersJson } from './handlers.ts';
+import { checkToolNames, parseHandlersJson } from './handlers.ts';
 import { detectManifestKind } from './manifest-kind.ts';
 import { parseServerConfigJson } from './server-config.ts';
 
@@ -45,14 +45,7 @@ function findHandlerProblems(app: PackageFileMap): PackageIssue[] {
   if (text === undefined) return [];
   const problems: PackageIssue[] = [];
   const handlers = parseHandlersJson(text, problems);
-  if (handlers && hasRepeatedToolName(handlers)) {
-    problems.push({
-      code: 'E_BAD_HANDLER',
-      path: 'handlers.json',
-      field: 'tools',
-      message: 'duplicate tool_name in handlers.tools',
-    });
-  }
+  if (handlers) checkToolNames(handlers, problems);
   return problems;
 }
 

@@ -88,6 +88,12 @@ function checkTool(tool: unknown, field: string, isFormat2: boolean, report: Jso
   }
 }
 
-export function hasRepeatedToolName({ tools }: HandlersFile): boolean {
-  return new Set(tools.map((tool) => tool.tool_name)).size < tools.length;
+export function checkToolNames({ tools }: HandlersFile, issues: PackageIssue[]): void {
+  if (new Set(tools.map((tool) => tool.tool_name)).size === tools.length) return;
+  issues.push({
+    code: 'E_BAD_HANDLER',
+    path: 'handlers.json',
+    field: 'tools',
+    message: 'duplicate tool_name in handlers.tools',
+  });
 }

@@ -5,6 +5,7 @@ import { closeSync, fstatSync, open, read } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { canonicalJson } from '../../contracts/canonical-json.ts';
 import { isTemporaryName } from '../core/atomic-write.ts';
 
 export const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json'];
@@ -74,16 +75,6 @@ export function isIgnoredFile(name: string): boolean {
   return IGNORED_NAMES.includes(name) || IGNORED_EXTS.some((ending) => lowerName.endsWith(ending));
 }
 
-/** JSON without white space and with sorted keys: equal values give equal texts. */
-export function stableStringify(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(stableStringify).join(',')}]`;
-  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
-  const pairs = Object.entries(value)
-    .sort(([a], [b]) => compare(a, b))
-    .map(([key, inner]) => `${JSON.stringify(key)}:${stableStringify(inner)}`);
-  return `{${pairs.join(',')}}`;
-}
-
 async function scan(folder: string, maxFiles: number): Promise<ScanItem[]> {
   const items: ScanItem[] = [];
   let files = 0;
@@ -149,7 +140,7 @@ async function readRecord(folder: string, { kind, path }: ScanItem): Promise<Has
 function normaliseManifest(bytes: Buffer): string | undefined {
   try {
     const { version: _, meta: __, package_meta: ___, ...rest } = JSON.parse(bytes.toString('utf8'));
-    return stableStringify(rest);
+    return canonicalJson(rest);
   } catch {
     return undefined;
   }

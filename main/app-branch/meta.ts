@@ -2,6 +2,7 @@
 // come, so that the next start can finish what a crash cut short.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isRecord, ownValue } from '../../contracts/records.ts';
 import { randomSuffix, replaceFile } from '../core/atomic-write.ts';
 
 export const META_FILENAME = 'meta.json';
@@ -122,7 +123,7 @@ async function requireMeta(appPath: string): Promise<AppMeta> {
 }
 
 function isAppMeta(value: unknown): value is AppMeta {
-  if (!isObject(value)) return false;
+  if (!isRecord(value)) return false;
   const op = value.in_progress_op;
   return (
     typeof value.hasMain === 'boolean' &&
@@ -133,13 +134,9 @@ function isAppMeta(value: unknown): value is AppMeta {
 }
 
 function isInProgressOp(value: unknown): boolean {
-  if (!isObject(value) || typeof value.type !== 'string' || typeof value.ts !== 'string') {
+  if (!isRecord(value) || typeof value.type !== 'string' || typeof value.ts !== 'string') {
     return false;
   }
-  const lastStep = Object.hasOwn(lastSteps, value.type) ? (lastSteps[value.type] ?? 0) : 0;
+  const lastStep = ownValue(lastSteps, value.type) ?? 0;
   return Number.isInteger(value.step) && Number(value.step) >= 1 && Number(value.step) <= lastStep;
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { MAX_PAGE_BYTES } from '../../contracts/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
@@ -25,7 +26,6 @@ import {
   loggedPath,
   planBatch,
   targetPath,
-  WRITE_MAX_BYTES,
 } from './targets.ts';
 
 /**
@@ -55,10 +55,10 @@ export class DesktopFileBroker {
     const { appId, relativePath, content, expectedAppRev } = change;
     return this.exclusively(appId, async (id) => {
       const bytes = Buffer.byteLength(content);
-      if (bytes > WRITE_MAX_BYTES) {
+      if (bytes > MAX_PAGE_BYTES) {
         throw new FileBrokerError(
           'size_exceeded',
-          `Write rejected: ${bytes} bytes exceeds ${WRITE_MAX_BYTES} limit`,
+          `Write rejected: ${bytes} bytes exceeds ${MAX_PAGE_BYTES} limit`,
         );
       }
       const path = targetPath(id, relativePath);

@@ -1,5 +1,6 @@
 // Which file of an app's branch copy a change means, and whether it may be changed.
 import { lstat } from 'node:fs/promises';
+import { MAX_PAGE_BYTES } from '../../contracts/limits.ts';
 import {
   resolveAppDir,
   resolveAppFilePath,
@@ -7,7 +8,6 @@ import {
 } from '../app-branch/app-paths.ts';
 import { FileBrokerError } from './failure.ts';
 
-export const WRITE_MAX_BYTES = 10 * 1024 * 1024;
 /** At the top of the copy; may be written, never deleted. */
 export const PROTECTED_FILES: ReadonlySet<string> = new Set(['kivo.json']);
 
@@ -65,10 +65,10 @@ export function planBatch(
   return {
     writes: writes.map(({ relativePath, content }) => {
       const bytes = Buffer.byteLength(content);
-      if (bytes > WRITE_MAX_BYTES) {
+      if (bytes > MAX_PAGE_BYTES) {
         throw new FileBrokerError(
           'size_exceeded',
-          `writeMultiple: ${relativePath} ${bytes}b > ${WRITE_MAX_BYTES}`,
+          `writeMultiple: ${relativePath} ${bytes}b > ${MAX_PAGE_BYTES}`,
         );
       }
       return { ...take(relativePath, ''), content };
