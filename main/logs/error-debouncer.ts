@@ -29,16 +29,15 @@ export class ErrorDebouncer {
     this.windowMs = windowMs;
   }
 
-  /** Answers the fold's key. */
-  record(appId: string, appRev: number, signature: string, sample: ErrorSample): string {
-    const key = keyOf(appId, signature);
+  record(appId: string, appRev: number, signature: string, sample: ErrorSample): void {
+    const key = `${appId}::${signature}`;
     const now = new Date().toISOString();
     const open = this.folds.get(key)?.fold;
     if (open) {
       open.count++;
       open.last_seen = now;
       open.app_rev = appRev;
-      return key;
+      return;
     }
     const fold: FoldedError = {
       signature,
@@ -53,7 +52,6 @@ export class ErrorDebouncer {
     const timer = setTimeout(() => this.flush(key), this.windowMs);
     timer.unref();
     this.folds.set(key, { fold, timer });
-    return key;
   }
 
   flush(key: string): void {
@@ -76,12 +74,4 @@ export class ErrorDebouncer {
   size(): number {
     return this.folds.size;
   }
-
-  peek(appId: string, signature: string): Readonly<FoldedError> | undefined {
-    return this.folds.get(keyOf(appId, signature))?.fold;
-  }
-}
-
-function keyOf(appId: string, signature: string): string {
-  return `${appId}::${signature}`;
 }

@@ -6,7 +6,8 @@ import type {
 } from '../../contracts/log-events.ts';
 import { readAppRevFast, sanitizeAppId } from '../app-branch/app-paths.ts';
 import type { AppHealthMonitor } from './app-health.ts';
-import { appendFeedbackEvent, appendLifecycleEvent, appendViolationsScan } from './app-logs.ts';
+import { appendAppEvent } from './app-logs.ts';
+import type { LogFile, LogSource } from './envelope.ts';
 import { RepairQueue } from './repair-queue.ts';
 import { createRuntimeErrorsPipeline, type RuntimeErrorObserver } from './runtime-errors.ts';
 import type { AppSeqAllocator } from './sequence.ts';
@@ -17,6 +18,7 @@ export interface LogFacade {
   feedback(appId: string, event: FeedbackEvent, source?: 'main' | 'renderer' | 'agent'): void;
   /** Folded with its like for up to a minute before it is written. */
   runtimeError(appId: string, sample: ErrorSample): void;
+  /** After every finished scan: an empty list is the record that the app passed. */
   violations(appId: string, contentHash: string, violations: ViolationEntry[]): void;
   /** Writes the folded errors now. */
   flushErrors(): void;
@@ -48,22 +50,28 @@ export function createLogFacade(
     return rev;
   }
 
+  function write(
+    log: LogFile,
+    appId: string,
+    source: LogSource,
+    { event_type, ...payload }: { event_type: string },
+  ): void {
+    const id = sanitizeAppId(appId);
+    if (!id) return;
+    const event = { app_id: id, app_rev: revOf(id), source, event_type, payload };
+    appendAppEvent(allocator, log, event);
+  }
+
   return {
-    lifecycle(appId, event, source) {
-      const id = sanitizeAppId(appId);
-      if (id) appendLifecycleEvent(allocator, id, revOf(id), event, source);
-    },
-    feedback(appId, event, source) {
-      const id = sanitizeAppId(appId);
-      if (id) appendFeedbackEvent(allocator, id, revOf(id), event, source);
+    lifecycle: (appId, event, source = 'main') => write('lifecycle', appId, source, event),
+    feedback: (appId, event, source = 'renderer') => write('feedback', appId, source, event),
+    violations(appId, contentHash, violations) {
+      const event = { event_type: 'scan_complete', contentHash, violations };
+      write('violations', appId, 'renderer', event);
     },
     runtimeError(appId, sample) {
       const id = sanitizeAppId(appId);
       if (id) runtimeErrors.record(id, revOf(id), sample);
-    },
-    violations(appId, contentHash, violations) {
-      const id = sanitizeAppId(appId);
-      if (id) appendViolationsScan(allocator, id, revOf(id), contentHash, violations);
     },
     flushErrors: () => runtimeErrors.flushAll(),
     getRepairQueue: () => repairQueue,

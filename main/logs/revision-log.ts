@@ -1,5 +1,5 @@
 // The trail of every file that a commit of an app changed. Always written.
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { resolveAppLogPath } from '../app-branch/app-paths.ts';
 import { appendJsonlEvent } from './envelope.ts';
 import type { AppSeqAllocator } from './sequence.ts';
@@ -44,10 +44,6 @@ export function readLastRevFromLog(appId: string): number | null {
     end = start - 1;
   }
   return -1;
-}
-
-export function revLogExists(appId: string): boolean {
-  return existsSync(resolveAppLogPath(appId, 'rev-log'));
 }
 
 function committedRev(line: string): number | undefined {

@@ -1,6 +1,5 @@
 import type { ErrorSample } from '../../contracts/log-events.ts';
-import { whileOn } from './app-logs.ts';
-import { appendJsonlEvent } from './envelope.ts';
+import { appendAppEvent } from './app-logs.ts';
 import { ErrorDebouncer, type FoldedError } from './error-debouncer.ts';
 import { buildSignature, cleanStack } from './error-signature.ts';
 import type { AppSeqAllocator } from './sequence.ts';
@@ -10,7 +9,6 @@ export type RuntimeErrorObserver = (fold: FoldedError) => void;
 export interface RuntimeErrorsPipeline {
   record(appId: string, appRev: number, sample: ErrorSample): void;
   flushAll(): void;
-  debouncer: ErrorDebouncer;
 }
 
 /**
@@ -22,9 +20,7 @@ export function createRuntimeErrorsPipeline(
   observers: readonly RuntimeErrorObserver[] = [],
 ): RuntimeErrorsPipeline {
   const debouncer = new ErrorDebouncer((fold) => {
-    whileOn(`[runtime-errors-log] append failed for ${fold.app_id}:`, () =>
-      appendFold(allocator, fold),
-    );
+    appendFold(allocator, fold);
     for (const observer of [...observers]) {
       try {
         observer(fold);
@@ -34,7 +30,6 @@ export function createRuntimeErrorsPipeline(
     }
   });
   return {
-    debouncer,
     flushAll: () => debouncer.flushAll(),
     record(appId, appRev, raw) {
       const sample = raw.stack ? { ...raw, stack: cleanStack(raw.stack) } : raw;
@@ -45,7 +40,7 @@ export function createRuntimeErrorsPipeline(
 
 function appendFold(allocator: AppSeqAllocator, fold: FoldedError): void {
   const { app_id, app_rev, kind, signature, count, first_seen, last_seen, sample } = fold;
-  appendJsonlEvent(allocator, 'runtime-errors', {
+  appendAppEvent(allocator, 'runtime-errors', {
     app_id,
     app_rev,
     source: 'renderer',
