@@ -13,8 +13,9 @@ export class EndFollower {
   isFollowing = true;
   private readonly box: HTMLElement;
   private lastTop = 0;
-  private touchedAt = 0;
-  private leftAt = 0;
+  // Not 0: that moment is less than `intentMs` ago while the page is young.
+  private touchedAt = Number.NEGATIVE_INFINITY;
+  private leftAt = Number.NEGATIVE_INFINITY;
   private frame = 0;
 
   constructor(box: HTMLElement) {
