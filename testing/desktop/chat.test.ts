@@ -2,8 +2,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from '../barriers.ts';
-import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { openTalk, say as sayIn } from '../scripted-talk.ts';
 
 let model: ModelServer;
 let desktop: OpenDesktop;
@@ -31,18 +32,8 @@ afterAll(async () => {
 });
 
 async function open(home?: string): Promise<void> {
-  desktop = await openDesktop({
-    ...(home && { home }),
-    env: {
-      KIVOSTRELL_MODEL_PROVIDER: 'custom',
-      KIVOSTRELL_MODEL_PROTOCOL: 'anthropic',
-      KIVOSTRELL_MODEL_ID: 'claude-scripted',
-      KIVOSTRELL_MODEL_API_KEY: 'test-key',
-      KIVOSTRELL_MODEL_BASE_URL: model.url,
-    },
-  });
+  desktop = await openTalk(model, home);
   shell = desktop.shell;
-  shell.setDefaultTimeout(8_000);
   // A pulsing text has no contrast that could be measured.
   await shell.emulateMedia({ reducedMotion: 'reduce' });
   await see('Chat');
@@ -51,13 +42,7 @@ async function open(home?: string): Promise<void> {
 const see = (text: string) => shell.getByText(text).first().waitFor();
 const input = () => shell.getByRole('textbox', { name: 'Ask for an app' });
 
-/** Waits until the message is in the chat: one that follows another too closely goes out later. */
-async function say(text: string): Promise<void> {
-  await input().click();
-  await input().fill(text);
-  await shell.keyboard.press('Enter');
-  await shell.getByRole('log').getByText(text).waitFor();
-}
+const say = (text: string) => sayIn(shell, text);
 
 test('the agent may do one thing and not another', async () => {
   await say('Tidy up');
