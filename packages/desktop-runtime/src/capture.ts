@@ -1,5 +1,5 @@
 import type { Params } from './browser/protocol.ts';
-import type { CaptureOptions } from './interface.ts';
+import type { CaptureOptions, Rectangle } from './interface.ts';
 
 type Send = (method: string, params?: Params) => Promise<Params>;
 
@@ -8,12 +8,7 @@ export async function capturePage(
   send: Send,
   { area, format = 'png', quality, maxWidth }: CaptureOptions = {},
 ): Promise<Uint8Array> {
-  let clip: Params | undefined;
-  if (area || maxWidth) {
-    const whole = area ?? (await readSize(send));
-    const scale = Math.min(1, (maxWidth ?? whole.width) / whole.width);
-    clip = { x: whole.x, y: whole.y, width: whole.width, height: whole.height, scale };
-  }
+  const clip = area || maxWidth ? await readClip(send, area, maxWidth) : undefined;
   // A page that does not draw never answers.
   const limit = new Promise<never>((_, reject) => {
     setTimeout(reject, 5000, new Error('CAPTURE_FAILED: the page does not draw')).unref();
@@ -22,7 +17,21 @@ export async function capturePage(
   return Buffer.from((await Promise.race([picture, limit])).data, 'base64');
 }
 
-async function readSize(send: Send) {
-  const { cssVisualViewport: view } = await send('Page.getLayoutMetrics');
-  return { x: view.pageX, y: view.pageY, width: view.clientWidth, height: view.clientHeight };
+/** The browser counts from the start of the document, in pixels that know no zoom. */
+async function readClip(send: Send, area?: Rectangle, maxWidth = Number.POSITIVE_INFINITY) {
+  const { cssVisualViewport: seen } = await send('Page.getLayoutMetrics');
+  const { zoom = 1, pageX, pageY } = seen;
+  const { x, y, width, height } = area ?? {
+    x: 0,
+    y: 0,
+    width: seen.clientWidth,
+    height: seen.clientHeight,
+  };
+  return {
+    x: (pageX + x) * zoom,
+    y: (pageY + y) * zoom,
+    width: width * zoom,
+    height: height * zoom,
+    scale: Math.min(1, maxWidth / (width * zoom)),
+  };
 }

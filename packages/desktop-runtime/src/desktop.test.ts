@@ -4,7 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page as TestPage } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { bridgeSource, type Desktop, type DesktopWindow, startDesktop } from './index.ts';
+import {
+  bridgeSource,
+  type Desktop,
+  type DesktopWindow,
+  startDesktop,
+  type View,
+} from './index.ts';
 import { type DesktopRemote, readRelay } from './testing.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-runtime-'));
@@ -168,6 +174,61 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
     surface: 'open-dialog',
     options: { kind: 'folder' },
   });
+});
+
+/** The colours of a picture at these places, and its size. */
+function look(picture: Uint8Array, places: [x: number, y: number][]): Promise<unknown> {
+  const address = `data:image/png;base64,${Buffer.from(picture).toString('base64')}`;
+  return surface().evaluate(
+    async ({ address, places }) => {
+      const image = new Image();
+      image.src = address;
+      await image.decode();
+      const { width, height } = image;
+      const canvas = new OffscreenCanvas(width, height).getContext('2d');
+      canvas?.drawImage(image, 0, 0);
+      const colours = places.map(([x, y]) =>
+        canvas?.getImageData(x, y, 1, 1).data.slice(0, 3).join(' '),
+      );
+      return { colours, size: [width, height] };
+    },
+    { address, places },
+  );
+}
+
+test('views lie where they are put, the last one on top, and pictures show them so', async () => {
+  const [red, blue] = ['255 0 0', '0 0 255'];
+  const views = await Promise.all(
+    [red, blue].map(async (colour, index) => {
+      const view = desktop.createView();
+      window.addView(view);
+      view.setBounds({ x: index * 50, y: index * 50, width: 100, height: 100 });
+      await view.page.loadHtml(`<body style="background: rgb(${colour})">`);
+      return view;
+    }),
+  );
+  const strip = 30;
+  const places = [25, 75, 125].map((x): [number, number] => [x, x + strip]);
+  const shown = async () => look(await window.capture(), places);
+  await expect.poll(shown).toMatchObject({ colours: [red, blue, blue] });
+  window.addView(views[0] as View);
+  await expect.poll(shown).toMatchObject({ colours: [red, red, blue] });
+
+  const { page } = views[0] as View;
+  await page.setZoomFactor(2);
+  await expect.poll(() => page.run('innerWidth')).toBe(50);
+  await page.run(
+    "document.body.style.background = 'linear-gradient(90deg, #f00 50%, #00f 50%)'; 0",
+  );
+  const small = await page.capture({ maxWidth: 40 });
+  expect(
+    await look(small, [
+      [5, 5],
+      [35, 5],
+    ]),
+  ).toEqual({ colours: [red, blue], size: [40, 40] });
+  for (const view of views) view.destroy();
+  expect(window.views).toEqual([]);
 });
 
 test('a window lives on when a process behind it is lost', async () => {
