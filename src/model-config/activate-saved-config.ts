@@ -52,6 +52,7 @@ export function buildFormValuesFromSaved(entry: SavedModelConfig, apiKey = ''): 
 }
 
 export const SAVED_KEY_MISSING = 'Saved API key is missing';
+export const ENGINE_NOT_STARTED = 'KivoAgent engine did not start';
 
 /** Fails with a text that is fit to be shown. Never start a second switch while one is running. */
 export async function activateSavedConfig(
@@ -126,7 +127,7 @@ async function handToEngine(
 
 async function startOnNewRoute(): Promise<void> {
   bumpConfigVersion();
-  if (!(await startEngine())) throw new Error('KivoAgent engine did not start');
+  if (!(await startEngine())) throw new Error(ENGINE_NOT_STARTED);
 }
 
 function restoreBridgeConfiguredAfterRollback(

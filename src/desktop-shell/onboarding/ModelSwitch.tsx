@@ -3,11 +3,13 @@ import { type RefObject, useId, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import {
   activateSavedConfig,
+  ENGINE_NOT_STARTED,
   SAVED_KEY_MISSING,
 } from '../../model-config/activate-saved-config.ts';
 import { readLiveRoute } from '../../model-config/route-keys.ts';
 import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
 import { useT, useUIStore } from '../../store/ui/ui-store.ts';
+import type { Translations } from '../../texts/translations.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
 import { Icon } from '../Icon.tsx';
 import { SavedConfigList } from './SavedConfigList.tsx';
@@ -22,7 +24,9 @@ export function ModelSwitch() {
   const popover = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const { busyId, error, activate, forgetError } = useActivation(popover);
-  const model = readLiveRoute()?.model;
+  // The environment's route is stored nowhere.
+  const environmentModel = useKivoAgentBridge((state) => state.contextMeta?.model);
+  const model = readLiveRoute()?.model ?? environmentModel;
   // A switch that fails may leave no model for a moment; its reason must still be read.
   if ((!isConfigured && !busyId) || !model) return null;
 
@@ -54,9 +58,7 @@ export function ModelSwitch() {
         {isOpen && <SavedConfigList compact busyId={busyId} onSelectConfig={activate} />}
         {error && (
           <p role="alert" className="px-2.5 py-1.5 text-xs wrap-anywhere text-danger-text">
-            {t.switchFailed.replace('%s', () =>
-              error === SAVED_KEY_MISSING ? t.savedKeyMissing : error,
-            )}
+            {t.switchFailed.replace('%s', () => reasonOf(error, t))}
           </p>
         )}
         <button
@@ -69,6 +71,11 @@ export function ModelSwitch() {
       </div>
     </div>
   );
+}
+
+function reasonOf(error: string, t: Translations): string {
+  if (error === SAVED_KEY_MISSING) return t.savedKeyMissing;
+  return error === ENGINE_NOT_STARTED ? t.engineNotStarted : error;
 }
 
 /** One switch at a time; after a failed one the old route is live again. */
