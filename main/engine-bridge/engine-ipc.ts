@@ -91,7 +91,7 @@ async function readRuntimeMetadata() {
     model,
     maxContextTokens: config.maxContextTokens,
     // Providers cap the same model differently, so the address counts too.
-    modelContextTokens: getContextLength(model, undefined, config.baseUrl),
-    maxOutputTokens: getEffectiveMaxTokens(model, undefined, config.baseUrl),
+    modelContextTokens: getContextLength(model, config.baseUrl),
+    maxOutputTokens: getEffectiveMaxTokens(model, config.baseUrl),
   };
 }

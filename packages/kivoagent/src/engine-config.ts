@@ -5,7 +5,7 @@ import { getContextLength } from './model/catalog.ts';
 const usualContextTokens = 200_000;
 
 const workingContext = ({ model, baseUrl }: ModelRoute) =>
-  Math.min(getContextLength(model, undefined, baseUrl), usualContextTokens);
+  Math.min(getContextLength(model, baseUrl), usualContextTokens);
 
 export function firstConfig(options: ModelRoute & { maxContextTokens?: number }): EngineConfig {
   const { provider, model, apiKey, baseUrl, protocol, endpointPath, maxContextTokens } = options;

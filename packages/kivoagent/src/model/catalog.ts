@@ -70,15 +70,12 @@ const hostCaps: [RegExp, Partial<ModelFacts>][] = [
 const capOf = (baseUrl = '') => hostCaps.find(([pattern]) => pattern.test(baseUrl))?.[1] ?? {};
 
 /** Tokens of question and answer together. */
-export const getContextLength = (model: string, _provider?: string, baseUrl?: string): number =>
+export const getContextLength = (model: string, baseUrl?: string): number =>
   Math.min(factsOf(model).context, capOf(baseUrl).context ?? Number.POSITIVE_INFINITY);
 
 /** The longest answer that we ask of the model. */
-export const getEffectiveMaxTokens = (
-  model: string,
-  _provider?: string,
-  baseUrl?: string,
-): number => Math.min(factsOf(model).output, getContextLength(model, undefined, baseUrl) / 2);
+export const getEffectiveMaxTokens = (model: string, baseUrl?: string): number =>
+  Math.min(factsOf(model).output, getContextLength(model, baseUrl) / 2);
 
 /** Unknown models get the images: they say no themselves. */
 export const seesImages = (model: string): boolean => factsOf(model).seesImages ?? true;

@@ -347,7 +347,7 @@ export class RunLoop {
 /** A provider knows its own limit better than we know that of a model we have never heard of. */
 function outputLimit(route: ModelRoute): { maxOutputTokens?: number } {
   if (!isKnownModel(route.model) && protocolOf(route) !== 'anthropic') return {};
-  return { maxOutputTokens: getEffectiveMaxTokens(route.model, undefined, route.baseUrl) };
+  return { maxOutputTokens: getEffectiveMaxTokens(route.model, route.baseUrl) };
 }
 
 /** Only Anthropic's protocol wants to be told how far a prompt repeats itself. */

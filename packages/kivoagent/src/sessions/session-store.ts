@@ -78,8 +78,7 @@ export class SessionStore {
   /** The session that a run works in. */
   open(appId: string, name?: string): string {
     const sessionId = name ?? this.activeId(appId);
-    const isKnown = this.#read(appId).sessions.some((entry) => entry.sessionId === sessionId);
-    return sessionId !== undefined && isKnown ? sessionId : this.create(appId, '', name);
+    return sessionId && this.has(appId, sessionId) ? sessionId : this.create(appId, '', name);
   }
 
   switchTo(appId: string, sessionId: string): void {

@@ -1,5 +1,5 @@
 // Which tools a run has: those whose host objects are there, and what comes from outside.
-import type { AppDataProvider, EngineOptions, ToolRouterContext } from '../interface.ts';
+import type { EngineOptions, ToolRouterContext } from '../interface.ts';
 import { askTools } from './ask.ts';
 import { syntaxTool } from './check-syntax.ts';
 import { codeTool } from './code.ts';
@@ -12,21 +12,24 @@ import type { InstalledAppTools } from './installed-apps.ts';
 import { memoryTools } from './memory.ts';
 import type { EngineTool } from './tool.ts';
 
-/** Every tool that the engine itself has, whatever the host offers. */
-export const ownTools: readonly EngineTool[] = [
-  ...[
-    ...fileTools,
-    ...writingTools,
-    docsTool,
-    syntaxTool,
-    execTool,
-    codeTool,
-    ...terminalTools,
-    ...askTools,
-    ...memoryTools,
-  ],
-  ...[...browserTools, ...Object.values(appDataTools), ...debugTools, ...probeTools],
+const dataOperations = Object.keys(appDataTools) as (keyof typeof appDataTools)[];
+
+/** The engine's own tools, each group with what its host must have for it. */
+const groups: readonly [isOffered: (host: EngineOptions) => unknown, tools: EngineTool[]][] = [
+  [() => true, [...fileTools, docsTool, syntaxTool, ...askTools, ...memoryTools]],
+  [(host) => host.fileBroker, writingTools],
+  [(host) => host.execProvider, [execTool, codeTool]],
+  [(host) => host.terminalProvider, terminalTools],
+  [(host) => host.browserProvider, browserTools],
+  ...dataOperations.map((name): (typeof groups)[number] => [
+    (host) => host.appDataProvider?.[name],
+    [appDataTools[name]],
+  ]),
+  [(host) => host.debugProvider, debugTools],
+  [(host) => host.appProbeProvider, probeTools],
 ];
+
+export const ownTools: readonly EngineTool[] = groups.flatMap(([, tools]) => tools);
 
 export async function toolsFor(
   host: EngineOptions,
@@ -41,16 +44,7 @@ export async function toolsFor(
   ]);
   const own = isAppChat
     ? [...(host.browserProviderResolver?.(context) ? browserTools : [])]
-    : [
-        ...[...fileTools, docsTool, syntaxTool, ...askTools, ...memoryTools],
-        ...(host.fileBroker ? writingTools : []),
-        ...(host.execProvider ? [execTool, codeTool] : []),
-        ...(host.terminalProvider ? terminalTools : []),
-        ...(host.browserProvider ? browserTools : []),
-        ...appDataToolsFor(host.appDataProvider),
-        ...(host.debugProvider ? debugTools : []),
-        ...(host.appProbeProvider ? probeTools : []),
-      ];
+    : groups.flatMap(([isOffered, tools]) => (isOffered(host) ? tools : []));
   const tools = new Map<string, EngineTool>();
   const exported = installedApps.list(isAppChat ? context.appId : undefined);
   // The first tool of a name stays: nothing from outside takes the place of our own.
@@ -59,11 +53,6 @@ export async function toolsFor(
     if (!tools.has(name)) tools.set(name, tool);
   }
   return tools;
-}
-
-function appDataToolsFor(provider: AppDataProvider | undefined): EngineTool[] {
-  const operations = Object.keys(appDataTools) as (keyof typeof appDataTools)[];
-  return operations.filter((name) => provider?.[name]).map((name) => appDataTools[name]);
 }
 
 /** Tools that cannot be listed are missing; the run goes on without them. */
