@@ -1,6 +1,7 @@
 // Brings every app back in order at the start, whatever the last run was doing when it ended.
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isTemporaryName } from '../core/atomic-write.ts';
 import { inspectAppLayout } from './app-layout.ts';
 import { listAppIds } from './app-paths.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
@@ -63,7 +64,8 @@ async function recoverApp(
 /** Records are only written under the container's lock, which the caller holds. */
 async function removeHalfWrittenRecords(appPath: string): Promise<void> {
   for (const name of await readdir(appPath)) {
-    if (name.startsWith(`${META_FILENAME}.tmp.`)) await rm(join(appPath, name), { force: true });
+    const isHalf = name.startsWith(META_FILENAME) && isTemporaryName(name);
+    if (isHalf) await rm(join(appPath, name), { force: true });
   }
 }
 

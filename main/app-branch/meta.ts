@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, ownValue } from '../../contracts/records.ts';
-import { randomSuffix, replaceFile } from '../core/atomic-write.ts';
+import { atomicWrite } from '../core/atomic-write.ts';
 
 export const META_FILENAME = 'meta.json';
 export const META_SCHEMA_VERSION = 1;
@@ -75,9 +75,7 @@ export async function writeMeta(
   meta: AppMeta,
   options: MetaWriteOptions = {},
 ): Promise<void> {
-  const path = join(appPath, META_FILENAME);
-  const temporaryPath = `${path}.tmp.${process.pid}.${Date.now()}.${randomSuffix()}`;
-  await replaceFile(path, temporaryPath, JSON.stringify(meta, null, 2));
+  await atomicWrite(join(appPath, META_FILENAME), JSON.stringify(meta, null, 2));
   await options.fsyncParent?.(appPath);
 }
 

@@ -13,7 +13,7 @@ import {
   setInProgressOp,
 } from './meta.ts';
 import { type BranchOpsLayout, exists, inspectRecovery, planBootRecovery } from './recovery.ts';
-import { reforkBranch } from './refork.ts';
+import { type Refork, reforkBranch } from './refork.ts';
 import { preflushAppSqlite } from './sqlite-flush.ts';
 import { chooseTrashName } from './trash-gc.ts';
 
@@ -102,13 +102,7 @@ async function merge(
   deps.onProgress?.({ phase: 'mv_branch_to_main' });
   await move(branchPath, mainPath);
   await mark(3);
-  await reforkBranch(layout, {
-    move,
-    ts,
-    lastMeta,
-    onPhase: (phase) => deps.onProgress?.({ phase }),
-  });
-  await collectTrash(trashPath, deps);
+  await renewBranch(layout, deps, { move, ts, lastMeta });
 }
 
 /** Never throws, like `executeMerge`. Without a stable copy nothing is touched. */
@@ -151,13 +145,7 @@ async function discard(
     await move(branchPath, join(trashPath, oldBranchTrashName));
   }
   await mark(2);
-  await reforkBranch(layout, {
-    move,
-    ts,
-    lastMeta,
-    onPhase: (phase) => deps.onProgress?.({ phase }),
-  });
-  await collectTrash(trashPath, deps);
+  await renewBranch(layout, deps, { move, ts, lastMeta });
 }
 
 const noMain = {
@@ -212,11 +200,17 @@ async function preflush(branchPath: string, deps: MergeOpsDeps): Promise<void> {
   }
 }
 
-async function collectTrash(trashPath: string, deps: MergeOpsDeps): Promise<void> {
+/** How both operations end. */
+async function renewBranch(
+  layout: BranchOpsLayout,
+  deps: MergeOpsDeps,
+  refork: Refork,
+): Promise<void> {
+  await reforkBranch(layout, { ...refork, onPhase: (phase) => deps.onProgress?.({ phase }) });
   if (!deps.runTrashGC) return;
   deps.onProgress?.({ phase: 'trash_gc' });
   try {
-    await deps.runTrashGC(trashPath);
+    await deps.runTrashGC(layout.trashPath);
   } catch (error) {
     console.warn(`[app-branch/ops] trash GC failed: ${(error as Error).message}`);
   }

@@ -5,15 +5,7 @@ import { open, rename, rm } from 'node:fs/promises';
  * of the new. The folder must exist.
  */
 export async function atomicWrite(path: string, content: string | Uint8Array): Promise<void> {
-  await replaceFile(path, `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`, content);
-}
-
-/** Writes, flushes and renames `temporaryPath` over `path`; a failure leaves no temporary file. */
-export async function replaceFile(
-  path: string,
-  temporaryPath: string,
-  content: string | Uint8Array,
-): Promise<void> {
+  const temporaryPath = `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`;
   try {
     const file = await open(temporaryPath, 'w');
     try {
@@ -31,7 +23,13 @@ export async function replaceFile(
 
 /** Whether a file is the unfinished half of `atomicWrite`, left by a crash or still being written. */
 export function isTemporaryName(name: string): boolean {
-  return /\.tmp-\d+-\d+-[0-9a-z]{6}$/.test(name);
+  return temporaryFileTime(name) !== undefined;
+}
+
+/** When such a file was begun; undefined for any other name. */
+export function temporaryFileTime(name: string): number | undefined {
+  const [, time] = /\.tmp-\d+-(\d+)-[0-9a-z]{6}$/.exec(name) ?? [];
+  return time === undefined ? undefined : Number(time);
 }
 
 /** Six characters out of a to z and 0 to 9, so that no two writers share a temporary name. */

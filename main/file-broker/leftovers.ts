@@ -2,9 +2,7 @@
 // would be merged and published with the app.
 import { readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-
-/** The names that whole-file writes give, with the time in milliseconds. */
-const temporaryName = /\.tmp[-.]\d+[-.](\d{13})[-.][a-z0-9]{6}$/;
+import { temporaryFileTime } from '../core/atomic-write.ts';
 
 /** Leaves those that are younger than `startedAt`: they may still be written to. */
 export async function removeLeftovers(
@@ -13,8 +11,8 @@ export async function removeLeftovers(
 ): Promise<void> {
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
-    const writtenAt = Number(temporaryName.exec(entry.name)?.[1]);
-    if (entry.isFile() && writtenAt <= startedAt) {
+    const begunAt = temporaryFileTime(entry.name);
+    if (entry.isFile() && begunAt !== undefined && begunAt <= startedAt) {
       await rm(join(entry.parentPath, entry.name), { force: true }).catch(() => {});
     }
   }
