@@ -37,6 +37,13 @@ function Decision({ gate }: { gate: ActiveGateData }) {
     answer(option, `⏱ ${isChinese ? '超时自动' : 'Auto'}: ${option?.label}`);
   });
   const isDanger = options[selected]?.variant === 'danger';
+  const takeKey = (event: KeyboardEvent<HTMLFormElement>) => {
+    stepIntoOptions(event);
+    if (event.key !== 'Escape' || isComposing(event.nativeEvent)) return;
+    // Nobody waits for what can be cancelled, and the input comes back.
+    const cancel = options.find(({ id }) => id === 'cancel');
+    answer(cancel, `✓ ${cancel?.label}`);
+  };
 
   return (
     <form
@@ -46,7 +53,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       aria-labelledby={`${ids}title`}
       aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
       className="max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:ring-2 focus-visible:ring-accent"
-      onKeyDown={stepIntoOptions}
+      onKeyDown={takeKey}
       onSubmit={(event) => {
         event.preventDefault();
         submit();
