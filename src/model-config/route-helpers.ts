@@ -47,3 +47,11 @@ export function isLocalAddress(address: string): boolean {
 
 /** The host with its port, as the owner of a key; empty for a text that is no address. */
 export const hostOf = (url: string | undefined): string => URL.parse(url ?? '')?.host ?? '';
+
+/** Also without its scheme: that is added when the field is left. */
+export function isWebAddress(text: string): boolean {
+  const address = text.trim();
+  // The browser takes blanks within a host.
+  if (/\s/.test(address)) return false;
+  return hostOf(address) !== '' || hostOf(`https://${address}`) !== '';
+}

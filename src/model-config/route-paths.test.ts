@@ -8,7 +8,12 @@ import {
   shouldShowConnectionProtocolPicker,
   shouldShowNoUsableProtocolWarning,
 } from './probe-decisions.ts';
-import { deriveSdkBaseUrl, stripVersionPath, toRequestBaseUrl } from './route-helpers.ts';
+import {
+  deriveSdkBaseUrl,
+  isWebAddress,
+  stripVersionPath,
+  toRequestBaseUrl,
+} from './route-helpers.ts';
 
 test("an endpoint's path stands below the address that people see, and never climbs", () => {
   const cases: [base: string, path: string, own: string | undefined, seen: string, is: string][] = [
@@ -104,4 +109,9 @@ test('probe results decide what is offered and chosen', () => {
     shouldShowNoUsableProtocolWarning(failed, { ...tried, authFailed: true }),
     shouldShowNoUsableProtocolWarning(probe('fail', 'ok'), tried),
   ]).toEqual([true, false, false]);
+});
+
+test('what people type as an address counts before its scheme is added', () => {
+  const texts = ['https://a.test/v1', 'localhost:11434', 'a.test/v1 ', 'hello world', ''];
+  expect(texts.filter(isWebAddress)).toEqual(texts.slice(0, 3));
 });

@@ -1,5 +1,5 @@
 // The end of the form: save, what is still missing, and what to do after a failure.
-import { hostOf, isLocalAddress } from '../../model-config/route-helpers.ts';
+import { isLocalAddress, isWebAddress } from '../../model-config/route-helpers.ts';
 import {
   handleSave,
   handleSkip,
@@ -91,7 +91,7 @@ function missingText(form: SetupForm, view: SetupView, t: Translations): string 
   const hasKey = form.apiKey.trim() !== '' || view.hasExistingKey;
   if (form.configMode === 'connection') {
     if (!form.customBaseUrl.trim()) return t.missingAddress;
-    if (!hostOf(form.customBaseUrl.trim())) return t.invalidAddress;
+    if (!isWebAddress(form.customBaseUrl)) return t.invalidAddress;
     if (!hasKey) return t.missingConnectionKey;
     return form.customModel ? '' : t.missingModel;
   }

@@ -10,6 +10,7 @@ import {
   shouldShowConnectionProtocolPicker,
   shouldShowNoUsableProtocolWarning,
 } from '../probe-decisions.ts';
+import { isWebAddress } from '../route-helpers.ts';
 import { targetHostOf } from './change.ts';
 import { type SetupForm, useSetupForm } from './form.ts';
 import { defaultEndpointFor, officialEndpointOf, selectedProviderOf } from './targets.ts';
@@ -56,6 +57,7 @@ export function describeSetup(
   const isConnection = form.configMode === 'connection';
   const selectedProvider = selectedProviderOf(form, providers);
   const host = targetHostOf(form, providers);
+  const hasAddress = host !== '' || (isConnection && isWebAddress(form.customBaseUrl));
   const hasExistingKey = host !== '' && host === form.storedKeyHost;
   const hasKey = form.apiKey.trim() !== '' || hasExistingKey;
   const model = isConnection ? form.customModel : form.model;
@@ -71,7 +73,7 @@ export function describeSetup(
     officialEndpoint: officialEndpointOf(form, providers),
     modelChoices: modelChoicesOf(form, selectedProvider),
     hasExistingKey,
-    canSave: host !== '' && hasKey && model !== '',
+    canSave: hasAddress && hasKey && model !== '',
     errorText: errorTextOf(form, texts),
     catalogEndpoints,
     showsProtocolPicker: shouldShowConnectionProtocolPicker(probe, {
