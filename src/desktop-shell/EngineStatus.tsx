@@ -19,7 +19,7 @@ export function EngineStatus() {
       <span className="engine-dot" data-state={dot} />
       <span className="min-w-0 flex-1">
         <span className="flex justify-between gap-2">
-          <span role="status">{label}</span>
+          <span>{label}</span>
           <span className="text-muted">v{__APP_VERSION__}</span>
         </span>
         <span className="line-clamp-2 wrap-anywhere text-muted">{sublabel}</span>

@@ -52,6 +52,28 @@ test('an answer with all that markdown has is drawn without barriers in both the
   }
 });
 
+test('a screen reader hears that an answer begins and ends, not its words', async () => {
+  const page = await pages.openShell();
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    Object.assign(globalThis, { heard });
+    new MutationObserver(() => {
+      const regions = document.querySelectorAll(
+        ':is([aria-live], [role=status], [role=alert], [role=log]):not([aria-live=off])',
+      );
+      const told = [...regions].map((region) => region.textContent).join('');
+      if (told !== (heard.at(-1) ?? '')) heard.push(told);
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+  await ask(page);
+  for (const word of ['One ', 'two ', 'three']) await speak(page, word);
+  await page.getByText('One two three').waitFor();
+  await page.evaluate(() => (globalThis as unknown as { endRun(): void }).endRun());
+  const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard);
+  await expect.poll(heard).toEqual(['Answering', 'Done']);
+  await page.close();
+});
+
 test('a growing answer is followed until the reader goes elsewhere', async () => {
   const page = await pages.openShell();
   await ask(page);

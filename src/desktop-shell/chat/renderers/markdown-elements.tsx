@@ -104,6 +104,8 @@ function List({ list, continuesList }: { list: Tokens.List; continuesList: boole
   );
 }
 
+const longCell = 20;
+
 function Table({ table }: { table: Tokens.Table }) {
   return (
     <div className="md-table" ref={keepScrollable}>
@@ -122,7 +124,9 @@ function Table({ table }: { table: Tokens.Table }) {
             <tr key={rowIndex}>
               {row.map((cell, index) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the table
-                <td key={index}>{renderInline(cell.tokens)}</td>
+                <td key={index} data-long={cell.text.length > longCell || undefined}>
+                  {renderInline(cell.tokens)}
+                </td>
               ))}
             </tr>
           ))}
