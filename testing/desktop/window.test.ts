@@ -97,6 +97,12 @@ test('nothing but the shell page itself reaches the main process', async () => {
     .toContainEqual({ surface: 'open-external', options: `${outside}/` });
   await shell.evaluate((url) => fetch(url, { mode: 'no-cors' }).then(() => {}), outside);
   expect(shell.url()).toBe(own.href);
+  const left = shell.waitForURL(/^blob:/);
+  await shell.evaluate(() => {
+    location.href = URL.createObjectURL(new Blob(['<p>made</p>'], { type: 'text/html' }));
+  });
+  await left;
+  await expect.poll(() => shell.url()).toBe(own.href);
   foreign.close();
 });
 
@@ -106,13 +112,16 @@ test('the shell page comes back after it has crashed', async () => {
   const crashed = once(shell as unknown as EventEmitter, 'crash');
   session.send('Page.crash').catch(() => {});
   await crashed;
-  // The old connection takes the page for lost.
-  const browser = await chromium.connectOverCDP(address);
-  const findShell = () =>
-    browser
-      .contexts()[0]
-      ?.pages()
-      .find((page) => page.url() === shell.url());
-  await expect.poll(() => findShell()?.locator('#root > *').count()).toBeGreaterThan(0);
-  await browser.close();
+  // The old connection takes the page for lost, and one to a page that is just crashed stays blind.
+  const countParts = async () => {
+    const browser = await chromium.connectOverCDP(address, { timeout: 2000 });
+    try {
+      const pages = browser.contexts()[0]?.pages() ?? [];
+      const found = pages.find((page) => page.url() === shell.url());
+      return (await found?.locator('#root > *').count()) ?? 0;
+    } finally {
+      await browser.close();
+    }
+  };
+  await expect.poll(countParts, { timeout: 10_000 }).toBeGreaterThan(0);
 });

@@ -48,12 +48,12 @@ export class PageRequests {
       return;
     }
     const isAsked = resourceType === 'Document' && frameId === protocol.targetId;
-    const isAllowed = !isAsked || url === this.expectedAddress || this.#allows(url);
-    if (isAllowed) protocol.tell('Fetch.continueRequest', { requestId });
+    if (!isAsked || this.allows(url)) protocol.tell('Fetch.continueRequest', { requestId });
     else protocol.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 
-  #allows(url: string): boolean {
+  allows(url: string): boolean {
+    if (url === this.expectedAddress) return true;
     try {
       return this.#decide?.(toOwnAddress(url, this.#schemes)) ?? true;
     } catch (error) {

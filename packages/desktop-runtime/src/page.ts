@@ -455,6 +455,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
         if (!this.#isNavigating) this.#fail(frame.unreachableUrl, 'ERR_FAILED');
         return;
       }
+      // Needs no request, so nobody was asked yet.
+      if (frame.url.startsWith('blob:') && !this.#requests.allows(frame.url)) {
+        this.load(this.#url).catch(() => {});
+        return;
+      }
       this.#hasFailed = false;
       this.#url = own(frame.url + (frame.urlFragment ?? ''));
       this.#refreshHistory();
