@@ -7,11 +7,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 test('the code explains an error, and without one its text does', () => {
   const cases: [string, string | undefined, string | undefined][] = [
-    [
-      'invalid_request_error: no key',
-      'authentication_error',
-      'The API key is missing or was refused',
-    ],
+    ['invalid_request_error: no key', 'authentication_error', 'The model needs a valid API key'],
     ['x', 'safety_valve_exceeded', 'The task grew too long and was stopped'],
     ['Error 429', 'unheard_of', 'Too many requests'],
     ['NETWORK ERROR', undefined, 'The network does not answer'],

@@ -11,10 +11,10 @@ export interface FriendlyError {
 /** The order counts: the first key that an error's text contains explains it. */
 const KNOWN_ERRORS = {
   'API key is invalid': {
-    zh: 'API Key 无效或缺失',
-    en: 'The API key is missing or was refused',
-    hint_zh: '请在设置中检查 API Key，然后再试一次。',
-    hint_en: 'Check the API key in the settings, then try again.',
+    zh: '模型需要有效的 API Key',
+    en: 'The model needs a valid API key',
+    hint_zh: '请在设置中连接模型或检查 API Key，然后再试一次。',
+    hint_en: 'Connect a model or check its key in the settings, then try again.',
   },
   'Rate limit exceeded': {
     zh: '请求太频繁了',
