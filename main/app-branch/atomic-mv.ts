@@ -1,18 +1,9 @@
 // Moves and copies of whole app copies that a power loss cannot undo: every rename is followed by a
 // flush of the folders that gained and lost the entry.
 import { statSync, utimesSync } from 'node:fs';
-import {
-  constants,
-  copyFile,
-  mkdir,
-  open,
-  readdir,
-  readlink,
-  rename,
-  rm,
-  symlink,
-} from 'node:fs/promises';
+import { constants, copyFile, open, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { copyFolder } from './copy-folder.ts';
 
 /** Moves a file or folder on one volume; the destination must not exist. */
 export type AtomicMvFn = (source: string, destination: string) => Promise<void>;
@@ -40,40 +31,12 @@ export async function atomicMv(source: string, destination: string): Promise<voi
  * times carry over. A failure leaves what was copied so far.
  */
 export async function atomicClone(source: string, destination: string): Promise<void> {
-  const files: string[] = [];
-  const folders: string[] = [];
-  await cloneFolder(source, destination, '', files, folders);
-  await inParallel(files, async (path) => {
-    await copyFile(join(source, path), join(destination, path), constants.COPYFILE_FICLONE);
-    copyTimes(join(source, path), join(destination, path));
+  const folders = await copyFolder(source, destination, async (from, to) => {
+    await copyFile(from, to, constants.COPYFILE_FICLONE);
+    copyTimes(from, to);
   });
   for (const path of folders) copyTimes(join(source, path), join(destination, path));
   await fsyncDir(dirname(destination));
-}
-
-/** Makes the folders and links below `path`; collects the folders and the files to copy. */
-async function cloneFolder(
-  source: string,
-  destination: string,
-  path: string,
-  files: string[],
-  folders: string[],
-): Promise<void> {
-  folders.push(path);
-  const entries = await readdir(join(source, path), { withFileTypes: true });
-  await mkdir(join(destination, path), { recursive: true });
-  for (const entry of entries) {
-    const entryPath = join(path, entry.name);
-    if (entry.isDirectory()) {
-      await cloneFolder(source, destination, entryPath, files, folders);
-    } else if (entry.isSymbolicLink()) {
-      // As it stands: a relative link goes on pointing into its own copy.
-      await rm(join(destination, entryPath), { force: true });
-      await symlink(await readlink(join(source, entryPath)), join(destination, entryPath));
-    } else if (entry.isFile()) {
-      files.push(entryPath);
-    }
-  }
 }
 
 /** Both have just been in use, so this touches memory and not the disk. */
@@ -81,17 +44,4 @@ function copyTimes(source: string, destination: string): void {
   const { atimeMs, mtimeMs } = statSync(source);
   // Half a millisecond keeps the whole milliseconds the same when seconds are rounded.
   utimesSync(destination, atimeMs / 1000, (Math.floor(mtimeMs) + 0.5) / 1000);
-}
-
-async function inParallel<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
-  const queue = items.values();
-  const failures: unknown[] = [];
-  const worker = async () => {
-    for (const item of queue) {
-      if (failures.length > 0) return;
-      await work(item).catch((error) => failures.push(error));
-    }
-  };
-  await Promise.all(Array.from({ length: 16 }, worker));
-  if (failures.length > 0) throw failures[0];
 }

@@ -11,9 +11,10 @@ import {
 } from '../app-branch/app-paths.ts';
 import { fsyncDir } from '../app-branch/atomic-mv.ts';
 import { withContainerLock } from '../app-branch/container-lock.ts';
+import type { SkipRule } from '../app-branch/copy-folder.ts';
 import { restoreMissingBranch } from '../app-branch/ensure-branch.ts';
 import { getFileBroker } from '../core/services.ts';
-import { copyTree, restoreTree, type SkipRule } from './tree-copy.ts';
+import { copyTree, restoreTree } from './tree-copy.ts';
 
 export const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';
 

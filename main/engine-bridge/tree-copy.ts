@@ -1,5 +1,5 @@
 // Copies of an app's folder that hold everything or fail, and the way back from such a copy.
-import { constants, type Dirent } from 'node:fs';
+import { constants } from 'node:fs';
 import {
   copyFile,
   mkdir,
@@ -13,9 +13,13 @@ import {
   symlink,
 } from 'node:fs/promises';
 import { join } from 'node:path';
-
-/** Says which entries are left alone, in both directions; the top folder may have more of them. */
-export type SkipRule = (name: string, isAtTop: boolean) => boolean;
+import {
+  copyFolder,
+  doSideBySide,
+  kindOf,
+  type SkipRule,
+  type Work,
+} from '../app-branch/copy-folder.ts';
 
 export interface TreeChanges {
   /** Files that the way back wrote, relative to the folder, with "/" between the parts. */
@@ -23,33 +27,9 @@ export interface TreeChanges {
   deleted: string[];
 }
 
-/**
- * Copies a folder. Links stay links with the same target; sockets and devices are no content. One
- * unreadable entry fails the whole copy.
- */
+/** Each file of the copy is safe from a power loss once this has ended. */
 export async function copyTree(source: string, target: string, skips: SkipRule): Promise<void> {
-  const files: Work[] = [];
-  await copyFolder(source, target, skips, true, files);
-  await doSideBySide(files);
-}
-
-async function copyFolder(
-  source: string,
-  target: string,
-  skips: SkipRule,
-  isAtTop: boolean,
-  files: Work[],
-): Promise<void> {
-  await mkdir(target, { recursive: true });
-  for (const entry of await readdir(source, { withFileTypes: true })) {
-    if (skips(entry.name, isAtTop)) continue;
-    const from = join(source, entry.name);
-    const to = join(target, entry.name);
-    const kind = kindOf(entry);
-    if (kind === 'folder') await copyFolder(from, to, skips, false, files);
-    else if (kind === 'link') await symlink(await readlink(from), to);
-    else if (kind === 'file') files.push(() => copyFlushed(from, to));
-  }
+  await copyFolder(source, target, copyFlushed, skips);
 }
 
 /** Makes the live folder what the saved one holds, touching only what differs. */
@@ -115,24 +95,6 @@ async function restoreFolder(
   }
 }
 
-type Work = () => Promise<void>;
-
-const mostAtOnce = 64;
-
-/**
- * The disk flushes many files in nearly the time of one. After a failure the others still end, so
- * that nothing writes any more once this has thrown.
- */
-async function doSideBySide(works: Work[]): Promise<void> {
-  const left = works.values();
-  const workers = Array.from({ length: mostAtOnce }, async () => {
-    for (const work of left) await work();
-  });
-  const outcomes = await Promise.allSettled(workers);
-  const failed = outcomes.find((outcome) => outcome.status === 'rejected');
-  if (failed) throw failed.reason;
-}
-
 async function listFiles(folder: string, prefix: string): Promise<string[]> {
   const files: string[] = [];
   for (const entry of await readdir(folder, { withFileTypes: true })) {
@@ -141,12 +103,6 @@ async function listFiles(folder: string, prefix: string): Promise<string[]> {
     else files.push(name);
   }
   return files;
-}
-
-function kindOf(entry: Dirent): 'folder' | 'link' | 'file' | 'other' {
-  if (entry.isDirectory()) return 'folder';
-  if (entry.isSymbolicLink()) return 'link';
-  return entry.isFile() ? 'file' : 'other';
 }
 
 /** A copy that a power loss cannot empty again. */
