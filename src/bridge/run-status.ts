@@ -1,6 +1,6 @@
 // What an event of the run in flight changes in what is shown about it, beside its messages.
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
-import type { Locale } from '../texts/translations.ts';
+import { type Locale, translations } from '../texts/translations.ts';
 import type { KivoAgentBridgeState, ToolUseEntry } from './bridge-store.ts';
 import { extractToolDetail } from './event-text.ts';
 
@@ -76,11 +76,7 @@ function withoutTool({ toolUseStatus }: RunStatus, id: string): RunStatus {
 /** Nothing comes any more; a tool at work, or one that waits for a person, has its own row. */
 export function statusInSilence(status: RunStatus, locale: Locale): Partial<KivoAgentBridgeState> {
   if (Object.keys(status.toolUseStatus ?? {}).some((id) => id !== MODEL_NOTICE)) return {};
-  const text =
-    locale === 'zh'
-      ? '模型暂时没有响应，仍在等待…'
-      : 'The model has gone quiet. Still waiting for it …';
-  return withNotice(status, text);
+  return withNotice(status, translations[locale].modelSilent);
 }
 
 const withNotice = ({ toolUseStatus }: RunStatus, detail: string) => ({
@@ -94,11 +90,11 @@ const withoutNotice = (status: RunStatus) =>
   status.toolUseStatus?.[MODEL_NOTICE] ? withoutTool(status, MODEL_NOTICE) : {};
 
 function retryText(
-  { attempt, maxAttempts, waitMs }: Extract<RoutedAgentEvent, { type: 'api_retry' }>,
+  { attempt, maxAttempts, waitMs, code }: Extract<RoutedAgentEvent, { type: 'api_retry' }>,
   locale: Locale,
 ): string {
-  const seconds = Math.ceil(waitMs / 1000);
-  return locale === 'zh'
-    ? `模型服务繁忙，${seconds} 秒后重试（${attempt}/${maxAttempts}）`
-    : `The model service is busy. Trying again in ${seconds} s (${attempt}/${maxAttempts})`;
+  const isUnreachable = code === 'api_connection_error' || code === 'upstream_timeout';
+  const { modelUnreachable, modelBusy } = translations[locale];
+  const text = isUnreachable ? modelUnreachable : modelBusy;
+  return `${text.replace('%s', String(Math.ceil(waitMs / 1000)))} (${attempt}/${maxAttempts})`;
 }
