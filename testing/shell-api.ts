@@ -8,10 +8,11 @@ import { vi } from 'vitest';
 import { type DesktopApi, desktopApiTable } from '../contracts/ipc/desktop-api.ts';
 import { installShellBridge } from '../main/core/shell-bridge.ts';
 import { registerKivoAgentIPC } from '../main/engine-bridge/engine-ipc.ts';
-import { type Caller, dispatchCall, dispatchSend } from '../main/ipc/registry.ts';
+import { dispatchCall, dispatchSend } from '../main/ipc/registry.ts';
 import { registerProtocolProbeIPC } from '../main/model-route/protocol-probe.ts';
 import { registerProtocolProxyIPC } from '../main/model-route/protocol-proxy.ts';
 import { registerSecretIPC } from '../main/secrets/secret-channels.ts';
+import { shellFrame } from './shell-caller.ts';
 
 let isRegistered = false;
 
@@ -63,13 +64,7 @@ export function openShellApi(): ShellApi {
 
 function buildApi(): ShellApi['api'] {
   const exposed: Record<string, unknown> = {};
-  const caller: Caller = {
-    kind: 'shell',
-    frameId: 'test',
-    send: () => true,
-    isAlive: () => true,
-    onGone: () => () => {},
-  };
+  const caller = shellFrame();
   const world: BridgeWorld = {
     address: 'test:shell',
     call: async (channel, ...args) => copy(await dispatchCall(caller, channel, copy(args))),

@@ -4,11 +4,11 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { callAsShell as ask } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { provideAppViewManager } from '../core/app-view-access.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getFileBroker } from '../core/services.ts';
-import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import { readJsonlTail } from '../logs/log-reader.ts';
 import { registerAppFileIPC } from './app-files.ts';
 import { getActiveAppMode, getAppContainerDir, resolveAppDir } from './app-paths.ts';
@@ -19,15 +19,6 @@ import { recoverSealedBranchOnlySdkCreates } from './sealed-creates.ts';
 
 const pushToShell = vi.hoisted(() => vi.fn());
 vi.mock('../ipc/push.ts', () => ({ pushToShell }));
-
-const shell: Caller = {
-  kind: 'shell',
-  frameId: 'main',
-  send: () => true,
-  isAlive: () => true,
-  onGone: () => () => {},
-};
-const ask = (channel: string, ...args: unknown[]) => dispatchCall(shell, channel, args);
 
 const seeds: unknown[] = [];
 registerAppBranchIPC();

@@ -6,6 +6,7 @@ import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
+import { callAsShell as call, shellFrame } from '../../testing/shell-caller.ts';
 import { registerAppFileIPC } from '../app-branch/app-files.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-branch/app-paths.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
@@ -15,7 +16,7 @@ import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import * as push from '../ipc/push.ts';
-import { type Caller, dispatchCall } from '../ipc/registry.ts';
+import { dispatchCall } from '../ipc/registry.ts';
 import { runAppChat, runAppUpdate } from './app-runs.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
@@ -27,15 +28,6 @@ const events: RoutedAgentEvent[] = [];
 vi.spyOn(push, 'pushToShell').mockImplementation((channel, payload) => {
   if (channel === 'kivoagent:event') events.push(payload as RoutedAgentEvent);
 });
-const frame = (frameId: string): Caller => ({
-  kind: 'shell',
-  frameId,
-  send: () => true,
-  isAlive: () => true,
-  onGone: () => () => {},
-});
-const shell = frame('top');
-const call = (channel: string, ...args: unknown[]) => dispatchCall(shell, channel, args);
 
 registerKivoAgentIPC();
 registerAppFileIPC();
@@ -54,7 +46,7 @@ beforeEach(() => {
 const appId = 'app.local.tea-timer';
 const inApp = (file: string) => join(resolveAppDir(appId), file);
 const write = (path: string, content: string) => ({ name: 'write_file', input: { path, content } });
-const run = (runId: string, op = 'update', from = shell) => {
+const run = (runId: string, op = 'update', from = shellFrame()) => {
   const request = { message: 'Go', appId, op, runId, routeAgentId: 'bucket', locale: 'en' };
   return dispatchCall(from, 'kivoagent:run', [request]);
 };
@@ -108,10 +100,10 @@ test('stop works at once and undoes the run; one that waited finds the app as it
   const stopped = run('r2');
   await until(() => expect(textOf(events)).toContain('thinking'));
   expect(readFileSync(inApp('index.html'), 'utf8')).toBe('half');
-  const next = run('r3', 'update', frame('second'));
+  const next = run('r3', 'update', shellFrame('second'));
 
   // Another frame's stop is not for this run.
-  await dispatchCall(frame('third'), 'kivoagent:abort', []);
+  await dispatchCall(shellFrame('third'), 'kivoagent:abort', []);
   await wait(50);
   expect(events.some(({ type }) => type === 'run_ended')).toBe(false);
   const askedAt = Date.now();

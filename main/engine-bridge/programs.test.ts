@@ -2,9 +2,9 @@ import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import * as mainWindow from '../core/main-window.ts';
-import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import { registerCommandApprovalIPC } from './command-approval.ts';
 import { createExecProvider } from './exec-provider.ts';
 import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
@@ -20,13 +20,6 @@ const isRunning = (pid: number) =>
       .stdout.toString()
       .trim(),
   );
-const shell: Caller = {
-  kind: 'shell',
-  frameId: 'top',
-  send: () => true,
-  isAlive: () => true,
-  onGone: () => () => {},
-};
 
 test('calls that destroy are refused by their arguments', () => {
   const blocked: [string, string[], string | undefined][] = [
@@ -81,7 +74,7 @@ test('work on an app asks for unknown programs, one after the other', async () =
   onTestFinished(() => void vi.restoreAllMocks());
   registerCommandApprovalIPC();
   const answer = (decision: string) =>
-    dispatchCall(shell, 'command-approval:respond', [{ reqId: asked.at(-1)?.reqId, decision }]);
+    callAsShell('command-approval:respond', { reqId: asked.at(-1)?.reqId, decision });
 
   const { exec } = createExecProvider();
   const first = exec('/bin/echo', ['a\nb']);

@@ -5,9 +5,10 @@ import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
+import { callAsShell as ask, shellFrame } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { resolveAppDir, resolveAppLogPath } from '../app-branch/app-paths.ts';
-import { type Caller, dispatchCall, dispatchSend } from '../ipc/registry.ts';
+import { dispatchSend } from '../ipc/registry.ts';
 import { AppHealthMonitor } from './app-health.ts';
 import { registerDiagnosticUploadIPC } from './diagnostics.ts';
 import {
@@ -27,14 +28,7 @@ const pushToShell = vi.hoisted(() => vi.fn());
 vi.mock('../ipc/push.ts', () => ({ pushToShell }));
 
 const appId = 'app.local.notes';
-const shell: Caller = {
-  kind: 'shell',
-  frameId: 'main',
-  send: () => true,
-  isAlive: () => true,
-  onGone: () => () => {},
-};
-const ask = (channel: string, ...args: unknown[]) => dispatchCall(shell, channel, args);
+const shell = shellFrame();
 
 const health = new AppHealthMonitor();
 registerDiagnosticUploadIPC();

@@ -1,0 +1,123 @@
+// Single files that the shell reads or writes where the agent engine works.
+import { existsSync } from 'node:fs';
+import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { BUNDLE_NAME_RE } from '../../contracts/engine/limits.ts';
+import { sanitizeAppId } from '../app-branch/app-paths.ts';
+import { atomicWrite } from '../core/atomic-write.ts';
+import { getFlags } from '../core/flags.ts';
+import { handle, handleOrReject } from '../ipc/registry.ts';
+import { getSeqAllocator } from '../logs/log-services.ts';
+import { getEngineAppDir, getKivoAgentWorkspaceDir } from './engine-folders.ts';
+import { messageOf } from './engine-status.ts';
+
+export function registerAgentFiles(): void {
+  handleOrReject('kivoagent:read-app-file', readAppFile);
+  handle('kivoagent:write-workspace-file', async (fileName, content) => {
+    await writeWorkspaceFile(fileName, content);
+    return { ok: true };
+  });
+  handleOrReject('kivoagent:workspace-file-exists', (fileName) => {
+    const path = findWorkspacePath(fileName);
+    return path !== undefined && path !== getKivoAgentWorkspaceDir() && existsSync(path);
+  });
+  handleOrReject('kivoagent:get-app-bundle', readAppBundle);
+  handle('kivoagent:set-app-bundle', async (appId, bundle) => {
+    await writeAppBundle(appId, bundle);
+    return { ok: true };
+  });
+  handle('kivoagent:delete-app-files', async (appId) => {
+    if (!appId) return { ok: false };
+    await deleteAppFiles(appId);
+    return { ok: true };
+  });
+}
+
+async function readAppFile(appId: string, fileName: string): Promise<string | null> {
+  const tag = '[kivoagent:read-app-file]';
+  if (!appId || !fileName || /[/\\]|\.\./.test(fileName)) {
+    console.warn(`${tag} refused: appId=${appId} file=${fileName}`);
+    return null;
+  }
+  try {
+    const path = join(getEngineAppDir(appId), fileName);
+    // A link could lead anywhere.
+    if (!(await lstat(path)).isFile()) return null;
+    return await readFile(path, 'utf8');
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+    if (!isMissing) console.warn(`${tag} ${appId}/${fileName}: ${messageOf(error)}`);
+    return null;
+  }
+}
+
+async function writeWorkspaceFile(fileName: string, content: string): Promise<void> {
+  if (!isWorkspaceName(fileName)) throw new Error('Invalid filename');
+  const path = findWorkspacePath(fileName);
+  if (!path) throw new Error('Path traversal');
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, content);
+}
+
+const isWorkspaceName = (name: string) => name !== '' && !/\\|\.\./.test(name);
+
+/** Nothing for a name that leads out of the engine's folder. */
+function findWorkspacePath(fileName: string): string | undefined {
+  if (!isWorkspaceName(fileName)) return undefined;
+  const workspaceDir = getKivoAgentWorkspaceDir();
+  const path = resolve(workspaceDir, fileName);
+  const way = relative(workspaceDir, path);
+  return way.startsWith('..') || isAbsolute(way) ? undefined : path;
+}
+
+/** Beside the apps: a choice alone must not make a folder look like an app. */
+const getBundlesRoot = () => join(getKivoAgentWorkspaceDir(), 'app-bundles');
+
+function resolveAppBundleFile(appId: string): string | undefined {
+  const name = sanitizeAppId(appId);
+  return /^\.*$/.test(name) ? undefined : join(getBundlesRoot(), name, 'bundle');
+}
+
+async function readAppBundle(appId: string): Promise<string | null> {
+  const file = resolveAppBundleFile(appId);
+  try {
+    if (!file || !existsSync(file) || (await isBehindLink(file))) return null;
+    const bundle = (await readFile(file, 'utf8')).trim();
+    return BUNDLE_NAME_RE.test(bundle) ? bundle : null;
+  } catch (error) {
+    console.warn('[kivoagent-bridge] get-app-bundle failed:', error);
+    return null;
+  }
+}
+
+async function writeAppBundle(appId: string, given: unknown): Promise<void> {
+  const bundle = typeof given === 'string' ? given.trim() : '';
+  if (!BUNDLE_NAME_RE.test(bundle)) throw new Error('Invalid bundle name');
+  const file = resolveAppBundleFile(appId);
+  if (!file) throw new Error('Invalid appId');
+  const refuseLink = async (path: string, what: string) => {
+    if (await isBehindLink(path)) throw new Error(`Refusing to follow symlinked ${what}`);
+  };
+  await refuseLink(dirname(file), 'path component');
+  await mkdir(dirname(file), { recursive: true });
+  await refuseLink(dirname(file), 'path component (race)');
+  await refuseLink(file, 'bundle file');
+  await atomicWrite(file, `${bundle}\n`);
+}
+
+/** Whether the path, or a folder on the way to it from the bundles' root, is a symbolic link. */
+async function isBehindLink(path: string): Promise<boolean> {
+  let reached = getBundlesRoot();
+  for (const part of ['', ...relative(reached, path).split(sep)]) {
+    reached = join(reached, part);
+    const entry = await lstat(reached).catch(() => undefined);
+    if (entry?.isSymbolicLink()) return true;
+  }
+  return false;
+}
+
+async function deleteAppFiles(appId: string): Promise<void> {
+  // The usual folder has gone with the app; the old one is the engine's own.
+  if (getFlags().KIVOAGENT_APPDIR_REDIRECT) getSeqAllocator().reset(appId);
+  else await rm(getEngineAppDir(appId), { recursive: true, force: true });
+}
