@@ -1,5 +1,6 @@
 // Every channel between the pages and the main process. Each family has a file of its own beside
 // this one and joins here with one line.
+import type { AgentFileCalls } from './agent-files.ts';
 import type { AnalyticsCalls } from './analytics.ts';
 import type { AppFileCalls, AppFilePushes } from './app-files.ts';
 import type { BranchCalls } from './branch.ts';
@@ -15,6 +16,7 @@ import type { UploadCalls } from './uploads.ts';
 /** Requests of a page that the main process answers. The value is the whole reply on the wire. */
 export interface Calls
   extends ShellWindowCalls,
+    AgentFileCalls,
     AnalyticsCalls,
     AppFileCalls,
     BranchCalls,

@@ -3,13 +3,13 @@ import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { BUNDLE_NAME_RE } from '../../contracts/engine/limits.ts';
-import { sanitizeAppId } from '../app-branch/app-paths.ts';
+import { messageOf, messageOf } from '../../contracts/message-of.ts';
+import { getLegacyKivoAgentAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { getFlags } from '../core/flags.ts';
+import { getSeqAllocator } from '../core/services.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
-import { getSeqAllocator } from '../logs/log-services.ts';
-import { getEngineAppDir, getKivoAgentWorkspaceDir } from './engine-folders.ts';
-import { messageOf } from './engine-status.ts';
+import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
 
 export function registerAgentFiles(): void {
   handleOrReject('kivoagent:read-app-file', readAppFile);
@@ -40,7 +40,7 @@ async function readAppFile(appId: string, fileName: string): Promise<string | nu
     return null;
   }
   try {
-    const path = join(getEngineAppDir(appId), fileName);
+    const path = join(getRunDir(appId), fileName);
     // A link could lead anywhere.
     if (!(await lstat(path)).isFile()) return null;
     return await readFile(path, 'utf8');
@@ -74,8 +74,14 @@ function findWorkspacePath(fileName: string): string | undefined {
 const getBundlesRoot = () => join(getKivoAgentWorkspaceDir(), 'app-bundles');
 
 function resolveAppBundleFile(appId: string): string | undefined {
+  const name = folderNameOf(appId);
+  return name && join(getBundlesRoot(), name, 'bundle');
+}
+
+/** Nothing for an id that would name the folder of all apps, or one above it. */
+function folderNameOf(appId: string): string | undefined {
   const name = sanitizeAppId(appId);
-  return /^\.*$/.test(name) ? undefined : join(getBundlesRoot(), name, 'bundle');
+  return /^\.*$/.test(name) ? undefined : name;
 }
 
 async function readAppBundle(appId: string): Promise<string | null> {
@@ -117,7 +123,9 @@ async function isBehindLink(path: string): Promise<boolean> {
 }
 
 async function deleteAppFiles(appId: string): Promise<void> {
-  // The usual folder has gone with the app; the old one is the engine's own.
+  const name = folderNameOf(appId);
+  if (!name) throw new Error('Invalid appId');
+  // The app's own folders have gone with it.
   if (getFlags().KIVOAGENT_APPDIR_REDIRECT) getSeqAllocator().reset(appId);
-  else await rm(getEngineAppDir(appId), { recursive: true, force: true });
+  else await rm(join(getLegacyKivoAgentAppsRoot(), name), { recursive: true, force: true });
 }

@@ -2,22 +2,24 @@
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handle, handleFrom, handleOrReject } from '../ipc/registry.ts';
-import { registerCommandApprovalIPC } from './command-approval.ts';
+import { registerAgentFiles } from './agent-files.ts';
 import { getEngineHost, getKivoAgentEngine } from './engine-bridge.ts';
 import { getKivoAgentModule } from './engine-factory.ts';
 import { registerEngineSessions } from './engine-sessions.ts';
-import { readImages, sniffImage } from './image-ingress.ts';
 import { fetchModels } from './model-list.ts';
 import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-route.ts';
-import { abortRunsOf, rejoinRun, runForShell } from './shell-runs.ts';
-import { findUpload, storeUpload } from './uploads.ts';
-import { undoRunsOfLastProcess } from './writing-run.ts';
+import { registerCommandApprovalIPC } from './programs/command-approval.ts';
+import { abortRunsOf, rejoinRun, runForShell } from './runs/shell-runs.ts';
+import { undoRunsOfLastProcess } from './runs/writing-run.ts';
+import { readImages, sniffImage } from './uploads/image-ingress.ts';
+import { findUpload, storeUpload } from './uploads/uploads.ts';
 
 export function registerKivoAgentIPC(): void {
   void undoRunsOfLastProcess();
   registerEngineSessions(getKivoAgentEngine);
   registerCommandApprovalIPC();
   registerUploads();
+  registerAgentFiles();
 
   handle('kivoagent:start', async (config) => {
     await getEngineHost().start(config);

@@ -1,0 +1,15 @@
+import type { Failure } from './index.ts';
+
+/** Single files that the agent engine works with, read and written for the shell. */
+export interface AgentFileCalls {
+  /** Only names directly in the app's editable copy; null for any other and for a missing file. */
+  'kivoagent:read-app-file': (appId: string, fileName: string) => string | null;
+  /** In the engine's own folder; `/` names subfolders. */
+  'kivoagent:write-workspace-file': (fileName: string, content: string) => { ok: true } | Failure;
+  'kivoagent:workspace-file-exists': (fileName: string) => boolean;
+  /** The set of guides that the agent makes the app by; null when none was chosen. */
+  'kivoagent:get-app-bundle': (appId: string) => string | null;
+  'kivoagent:set-app-bundle': (appId: string, bundle: string) => { ok: true } | Failure;
+  /** After the app itself has been deleted. */
+  'kivoagent:delete-app-files': (appId: string) => { ok: true } | { ok: false; error?: string };
+}
