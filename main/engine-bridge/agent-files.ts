@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { BUNDLE_NAME_RE } from '../../contracts/engine/limits.ts';
-import { messageOf, messageOf } from '../../contracts/message-of.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { getLegacyKivoAgentAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { getFlags } from '../core/flags.ts';
