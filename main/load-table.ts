@@ -28,7 +28,7 @@ import { runSteps, type Step } from './core/steps.ts';
 import { notifyAppManifestChanged } from './engine-bridge/domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge/engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-bridge/engine-ipc.ts';
-import { cleanupKivoAgentUploads } from './engine-bridge/uploads.ts';
+import { cleanupKivoAgentUploads } from './engine-bridge/uploads/uploads.ts';
 import { flushAnalytics, registerAnalyticsIPC } from './logs/analytics.ts';
 import { registerDiagnosticUploadIPC } from './logs/diagnostics.ts';
 import { getLeaseManager, startLeaseGcTimer } from './logs/leases.ts';

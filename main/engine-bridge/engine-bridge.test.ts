@@ -17,10 +17,10 @@ import { getUserDataDir } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import * as push from '../ipc/push.ts';
 import { dispatchCall } from '../ipc/registry.ts';
-import { runAppChat, runAppUpdate } from './app-runs.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-ipc.ts';
+import { runAppChat, runAppUpdate } from './runs/app-runs.ts';
 
 let turns: ModelTurn[] = [];
 const server = await startModelServer({ turns: () => turns.shift() ?? { text: 'Nothing more.' } });

@@ -6,8 +6,8 @@ import { pushToShell } from '../ipc/push.ts';
 import { drainAndScanDomainSeeds } from './domain-seeds.ts';
 import { createEngine } from './engine-factory.ts';
 import { EngineHost } from './engine-host.ts';
-import { endAllTrees } from './process-tree.ts';
-import { wrapEngineForSdkRunScope } from './run-scope.ts';
+import { endAllTrees } from './programs/process-tree.ts';
+import { wrapEngineForSdkRunScope } from './runs/run-scope.ts';
 import { stableCopyTools } from './stable-copy.ts';
 
 let host: EngineHost | undefined;

@@ -15,9 +15,9 @@ import {
   getMemoryDbPath,
   getRunDir,
 } from './engine-folders.ts';
-import { createExecProvider } from './exec-provider.ts';
 import { withMainChatFiles } from './main-chat-files.ts';
-import { createTerminalProvider } from './terminal-provider.ts';
+import { createExecProvider } from './programs/exec-provider.ts';
+import { createTerminalProvider } from './programs/terminal-provider.ts';
 
 /** Loaded with the first start: the model libraries behind it are large. */
 export const getKivoAgentModule = () => import('@kivostrell/kivoagent');

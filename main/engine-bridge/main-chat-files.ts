@@ -7,7 +7,7 @@ import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { resolveInside } from '../app-branch/app-paths.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
-import { runOpContext } from './run-scope.ts';
+import { runOpContext } from './runs/run-scope.ts';
 
 /** Sends the main chat's files to its folder and all others to the broker of the apps. */
 export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker {

@@ -1,5 +1,5 @@
 import type { KivoAgentEvent } from '@kivostrell/kivoagent';
-import type { EngineEventRoute, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import type { EngineEventRoute, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 
 /** Text comes in pieces of a few letters; each push costs every frame of the shell some work. */
 const gatherMs = 33;

@@ -1,4 +1,4 @@
-import { randomSuffix } from '../core/atomic-write.ts';
+import { randomSuffix } from '../../core/atomic-write.ts';
 
 /** The time in base 36, a hyphen and six random characters, as the shell makes them too. */
 export function makeRunId(): string {

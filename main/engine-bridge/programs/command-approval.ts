@@ -3,10 +3,10 @@ import { randomUUID } from 'node:crypto';
 import {
   APPROVAL_TIMEOUT_MS,
   type CommandApprovalDecision,
-} from '../../contracts/ipc/command-approval.ts';
-import { isOneOf } from '../../contracts/records.ts';
-import { getMainWindow } from '../core/main-window.ts';
-import { handle } from '../ipc/registry.ts';
+} from '../../../contracts/ipc/command-approval.ts';
+import { isOneOf } from '../../../contracts/records.ts';
+import { getMainWindow } from '../../core/main-window.ts';
+import { handle } from '../../ipc/registry.ts';
 
 const decisions: readonly CommandApprovalDecision[] = ['once', 'session', 'deny'];
 const pending = new Map<string, (decision: CommandApprovalDecision) => void>();

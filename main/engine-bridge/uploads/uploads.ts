@@ -11,9 +11,9 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
-import type { UploadRecord } from '../../contracts/ipc/uploads.ts';
-import { getKivoAgentWorkspaceDir } from './engine-folders.ts';
+import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
+import type { UploadRecord } from '../../../contracts/ipc/uploads.ts';
+import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
 import { canonicalUploadFileName } from './upload-names.ts';
 
 const recordEnd = '.upload.json';

@@ -1,11 +1,11 @@
 // The one way in which runs change apps: all of a run's work is kept, or none of it.
 import { mkdir } from 'node:fs/promises';
 import type { KivoAgentEngine, KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
-import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
-import { relocateUploadedFiles } from './relocate-uploads.ts';
+import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
+import { instructionsFor } from '../stable-copy.ts';
+import { relocateUploadedFiles } from '../uploads/relocate-uploads.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
-import { instructionsFor } from './stable-copy.ts';
 import { beginWritingRun } from './writing-run.ts';
 
 export type UndoableRequest = Omit<

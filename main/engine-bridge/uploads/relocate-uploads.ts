@@ -2,8 +2,8 @@
 // the message then names the copy.
 import { copyFile, lstat, mkdir, readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
-import { messageOf } from '../../contracts/message-of.ts';
+import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
 import { getUploadsDir } from './uploads.ts';
 
 const mostFiles = 20;

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { readImages, sniffImage } from './image-ingress.ts';
 import { relocateUploadedFiles } from './relocate-uploads.ts';
 import { canonicalUploadFileName } from './upload-names.ts';

@@ -4,12 +4,12 @@ import { open, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
-import type { ImageSniffReply, ImageToBase64Entry } from '../../contracts/ipc/uploads.ts';
-import { messageOf } from '../../contracts/message-of.ts';
-import { isWithin } from '../app-branch/app-paths.ts';
-import { getKivoAgentModule } from './engine-factory.ts';
-import { getKivoAgentWorkspaceDir } from './engine-folders.ts';
+import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
+import type { ImageSniffReply, ImageToBase64Entry } from '../../../contracts/ipc/uploads.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { isWithin } from '../../app-branch/app-paths.ts';
+import { getKivoAgentModule } from '../engine-factory.ts';
+import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
 
 const outside = 'path outside allowed roots';
 

@@ -1,15 +1,15 @@
 // A run that may change apps: one at a time for each app, and undone when it fails.
 import type { ChildProcess } from 'node:child_process';
-import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
-import { sanitizeAppId } from '../app-branch/app-paths.ts';
-import { beginAppWork } from '../app-branch/app-work.ts';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { sanitizeAppId } from '../../app-branch/app-paths.ts';
+import { beginAppWork } from '../../app-branch/app-work.ts';
+import { endTreeNow } from '../programs/process-tree.ts';
 import {
   scanAndRollbackOrphans,
   snapshotBegin,
   snapshotCommit,
   snapshotRollback,
 } from './kivo-snapshot.ts';
-import { endTreeNow } from './process-tree.ts';
 
 type EndTurn = () => void;
 

@@ -2,18 +2,18 @@
 // run is undone from it. A copy that a crash left behind is used at the next start.
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf } from '../../contracts/message-of.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
 import {
   APP_LOG_FILES,
   listAppIds,
   resolveAppDir,
   sanitizeAppId,
-} from '../app-branch/app-paths.ts';
-import { fsyncDir } from '../app-branch/atomic-mv.ts';
-import { withContainerLock } from '../app-branch/container-lock.ts';
-import type { SkipRule } from '../app-branch/copy-folder.ts';
-import { restoreMissingBranch } from '../app-branch/ensure-branch.ts';
-import { getFileBroker } from '../core/services.ts';
+} from '../../app-branch/app-paths.ts';
+import { fsyncDir } from '../../app-branch/atomic-mv.ts';
+import { withContainerLock } from '../../app-branch/container-lock.ts';
+import type { SkipRule } from '../../app-branch/copy-folder.ts';
+import { restoreMissingBranch } from '../../app-branch/ensure-branch.ts';
+import { getFileBroker } from '../../core/services.ts';
 import { copyTree, restoreTree } from './tree-copy.ts';
 
 export const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';
