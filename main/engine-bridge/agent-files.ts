@@ -1,10 +1,10 @@
 // Single files that the shell reads or writes where the agent engine works.
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import { BUNDLE_NAME_RE } from '../../contracts/engine/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { getLegacyKivoAgentAppsRoot, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { getLegacyKivoAgentAppsRoot, isWithin, sanitizeAppId } from '../app-branch/app-paths.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { getFlags } from '../core/flags.ts';
 import { getSeqAllocator } from '../core/services.ts';
@@ -66,8 +66,7 @@ function findWorkspacePath(fileName: string): string | undefined {
   if (!isWorkspaceName(fileName)) return undefined;
   const workspaceDir = getKivoAgentWorkspaceDir();
   const path = resolve(workspaceDir, fileName);
-  const way = relative(workspaceDir, path);
-  return way.startsWith('..') || isAbsolute(way) ? undefined : path;
+  return isWithin(workspaceDir, path) ? path : undefined;
 }
 
 /** Beside the apps: a choice alone must not make a folder look like an app. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RunEndedEvent } from '@kivostrell/kivoagent';
-import { recordUsage } from './record-usage.ts';
+import { appendUsageRow } from '@kivostrell/usage-ledger';
+import { getUserDataDir } from '../../core/paths.ts';
 
 /** One line for every run that ends, whoever started it. */
 export function recordRunEndedToLedger(
@@ -9,7 +10,7 @@ export function recordRunEndedToLedger(
 ): void {
   const { provider, model, stats, reason } = event;
   const runId = run.runId ?? event.runId;
-  recordUsage({
+  appendUsageRow(getUserDataDir(), {
     surface: 'kivoagent',
     id: runId || randomUUID(),
     appId: run.appId,

@@ -3,9 +3,9 @@ import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import type { KivoAgentOp } from '../../../contracts/engine/vocabulary.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { isOneOf } from '../../../contracts/records.ts';
+import { randomSuffix } from '../../core/atomic-write.ts';
 import type { Caller } from '../../ipc/registry.ts';
 import { EventForwarder } from './event-forwarder.ts';
-import { makeRunId } from './run-id.ts';
 import { runWithUndo } from './run-with-undo.ts';
 
 /** A run that says more than this has lost its way. */
@@ -78,7 +78,7 @@ async function run(
   send: (event: RoutedAgentEvent) => void,
 ): Promise<void> {
   const op = isOneOf(operations, request.op) ? request.op : 'chat';
-  const runId = request.runId || makeRunId();
+  const runId = request.runId || `${Date.now().toString(36)}-${randomSuffix()}`;
   const forwarder = new EventForwarder(
     {
       runId: request.runId ?? null,
