@@ -34,20 +34,26 @@ export function rank(
     disableMMR,
   }: MemorySearchOptions,
 ): MemoryEntry[] {
-  const asked = [...termsOf(query)];
-  const found = entries.map((entry) => ({ entry, terms: termsOf(entry.text) }));
-  const weights = new Map(
-    asked.map((term) => {
-      const holders = found.filter(({ terms }) => terms.has(term)).length;
-      return [term, Math.log(1 + found.length / (1 + holders))];
-    }),
-  );
-  const heaviest = asked.reduce((sum, term) => sum + (weights.get(term) ?? 0), 0) || 1;
+  const asked = termsOf(query);
+  // A query can be a whole pasted document, a memory is short: so each of them looks for its words.
+  const found = entries.map((entry) => {
+    const terms = termsOf(entry.text);
+    return { entry, terms, shared: [...terms].filter((term) => asked.has(term)) };
+  });
+  const holders = new Map<string, number>();
+  for (const term of found.flatMap(({ shared }) => shared)) {
+    holders.set(term, (holders.get(term) ?? 0) + 1);
+  }
+  const weigh = (terms: Iterable<string>) => {
+    let weight = 0;
+    for (const term of terms) weight += Math.log(1 + found.length / (1 + (holders.get(term) ?? 0)));
+    return weight;
+  };
+  const heaviest = weigh(asked) || 1;
 
-  const candidates = found.flatMap(({ entry, terms }) => {
-    const shared = asked.filter((term) => terms.has(term));
+  const candidates = found.flatMap(({ entry, terms, shared }) => {
     if (shared.length === 0) return [];
-    const match = shared.reduce((sum, term) => sum + (weights.get(term) ?? 0), 0) / heaviest;
+    const match = weigh(shared) / heaviest;
     const ageDays = (Date.now() - Date.parse(entry.createdAt)) / 86_400_000;
     const decay = disableTimeDecay ? 1 : 0.5 ** (Math.max(0, ageDays) / halfLifeDays);
     return [{ entry: { ...entry, score: match * decay }, terms }];
