@@ -1,12 +1,12 @@
-import { Menu } from '@base-ui/react/menu';
-import { type KeyboardEvent, memo, type RefObject, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/ui/ui-store.ts';
 import { focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { isComposing } from '../chat/composer/input-method.ts';
-import { Icon, type IconName } from '../Icon.tsx';
+import { Icon } from '../Icon.tsx';
 import { openSession, removeSession } from './change-session.ts';
+import { type MenuEntry, RowMenu } from './RowMenu.tsx';
 
 interface SessionRowProps {
   sessionId: string;
@@ -112,59 +112,6 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     </li>
   );
 });
-
-type MenuEntry = [icon: IconName, label: string, act: () => void];
-
-function RowMenu(props: {
-  anchor: RefObject<HTMLButtonElement | null>;
-  entries: MenuEntry[];
-  isByKeyboard: boolean;
-  onClose(): void;
-}) {
-  const { anchor, entries, isByKeyboard, onClose } = props;
-  const popup = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (!isByKeyboard) return;
-    // After the menu has taken the focus for itself.
-    const timer = setTimeout(
-      () => popup.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus(),
-      50,
-    );
-    return () => clearTimeout(timer);
-  }, [isByKeyboard]);
-  return (
-    <Menu.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
-      {/* Beside its conversation, but not cut off by the list. */}
-      <Menu.Portal container={anchor.current?.closest('li')}>
-        <Menu.Positioner
-          anchor={anchor}
-          positionMethod="fixed"
-          side="bottom"
-          align="start"
-          sideOffset={4}
-          className="z-30"
-        >
-          <Menu.Popup
-            ref={popup}
-            finalFocus={anchor}
-            className="min-w-36 rounded-xl border border-line bg-raised p-1 text-primary shadow-raised outline-none"
-          >
-            {entries.map(([icon, label, act]) => (
-              <Menu.Item
-                key={icon}
-                className="flex cursor-pointer items-center gap-2.5 rounded-lg px-2.5 py-1.5 outline-none data-highlighted:bg-(--kivo-interactive-hover)"
-                onClick={act}
-              >
-                <Icon name={icon} className="size-4 text-muted" />
-                {label}
-              </Menu.Item>
-            ))}
-          </Menu.Popup>
-        </Menu.Positioner>
-      </Menu.Portal>
-    </Menu.Root>
-  );
-}
 
 /** Answers with the new title, or with nothing when it shall stay. */
 function TitleInput({ title, onDone }: { title: string; onDone(title: string): void }) {
