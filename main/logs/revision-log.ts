@@ -1,5 +1,5 @@
 // The trail of every file that a commit of an app changed. Always written.
-import { readFileSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
 import { resolveAppLogPath } from '../app-branch/app-paths.ts';
 import { appendJsonlEvent } from './envelope.ts';
 import type { AppSeqAllocator } from './sequence.ts';
@@ -16,6 +16,7 @@ export interface RevLogEntry {
 }
 
 const eventType = 'APP_REV_COMMITTED';
+const usualTailBytes = 4096;
 
 export function appendRevLog(allocator: AppSeqAllocator, entry: RevLogEntry): void {
   const { app_id, app_rev, ...payload } = entry;
@@ -30,22 +31,27 @@ export function appendRevLog(allocator: AppSeqAllocator, entry: RevLogEntry): vo
 
 /** The last revision in the log, −1 when it holds none, null without a log. */
 export function readLastRevFromLog(appId: string): number | null {
-  let text: string;
+  const path = resolveAppLogPath(appId, 'rev-log');
+  if (!existsSync(path)) return null;
+  const log = openSync(path, 'r');
   try {
-    text = readFileSync(resolveAppLogPath(appId, 'rev-log'), 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
+    const { size } = fstatSync(log);
+    // Every write asks and the log grows for years, so it is read from its end.
+    for (let length = usualTailBytes; ; length *= 16) {
+      const start = Math.max(0, size - length);
+      const tail = Buffer.alloc(size - start);
+      readSync(log, tail, 0, tail.length, start);
+      const lines = tail.toString('utf8').split('\n').reverse();
+      const rev = lines.map(committedRev).find((one) => one !== undefined);
+      if (rev !== undefined) return rev;
+      if (start === 0) return -1;
+    }
+  } finally {
+    closeSync(log);
   }
-  for (let end = text.length; end > 0; ) {
-    const start = text.lastIndexOf('\n', end - 1) + 1;
-    const rev = committedRev(text.slice(start, end));
-    if (rev !== undefined) return rev;
-    end = start - 1;
-  }
-  return -1;
 }
 
+/** Undefined for a line that was torn or cut. */
 function committedRev(line: string): number | undefined {
   try {
     const event = JSON.parse(line);
