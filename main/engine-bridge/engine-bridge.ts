@@ -29,6 +29,13 @@ export function getEngineHost(): EngineHost {
 /** The live engine. Ask at the moment of use: a new route makes a new one. */
 export const getKivoAgentEngine = (): KivoAgentEngine | undefined => getEngineHost().engine;
 
+/** For requests that make no sense without one. */
+export function requireEngine(whyNot = 'Engine not started'): KivoAgentEngine {
+  const engine = getKivoAgentEngine();
+  if (!engine) throw new Error(whyNot);
+  return engine;
+}
+
 /** Waits for an engine whose runs know their own scope. Nothing comes when the engine was ended. */
 export async function whenKivoAgentEngineReady(): Promise<KivoAgentEngine | undefined> {
   const engine = await getEngineHost().whenReady();

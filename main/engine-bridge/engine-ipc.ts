@@ -1,9 +1,10 @@
 // The channels on which the shell reaches the agent engine.
+import type { KivoAgentEngine } from '@kivostrell/kivoagent';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handle, handleFrom, handleOrReject } from '../ipc/registry.ts';
 import { registerAgentFiles } from './agent-files.ts';
-import { getEngineHost, getKivoAgentEngine } from './engine-bridge.ts';
+import { getEngineHost, getKivoAgentEngine, requireEngine } from './engine-bridge.ts';
 import { getKivoAgentModule } from './engine-factory.ts';
 import { registerEngineSessions } from './engine-sessions.ts';
 import { fetchModels } from './model-list.ts';
@@ -16,7 +17,7 @@ import { findUpload, storeUpload } from './uploads/uploads.ts';
 
 export function registerKivoAgentIPC(): void {
   void undoRunsOfLastProcess();
-  registerEngineSessions(getKivoAgentEngine);
+  registerEngineSessions();
   registerCommandApprovalIPC();
   registerUploads();
   registerAgentFiles();
@@ -34,13 +35,12 @@ export function registerKivoAgentIPC(): void {
   handleOrReject('kivoagent:get-runtime-metadata', readRuntimeMetadata);
   handleOrReject('kivoagent:fetch-models', fetchModels);
   handle('kivoagent:configure', (patch) =>
-    patchConfig(patch, 'Engine not started. Call kivoagent:start first.'),
+    patchConfig(requireEngine('Engine not started. Call kivoagent:start first.'), patch),
   );
-  handle('kivoagent:set-config', (patch) => patchConfig(patch, 'Engine not started'));
+  handle('kivoagent:set-config', (patch) => patchConfig(requireEngine(), patch));
 
   handleFrom('kivoagent:run', ['shell'], async (caller, request) => {
-    const engine = getKivoAgentEngine();
-    if (!engine) throw new Error('Engine not started');
+    const engine = requireEngine();
     try {
       await runForShell(engine, caller, request, (event) => pushToShell('kivoagent:event', event));
       return { isOver: true };
@@ -54,9 +54,7 @@ export function registerKivoAgentIPC(): void {
   });
   handleFrom('kivoagent:abort', ['shell'], abortRunsOf);
   handle('kivoagent:confirm-action', (toolCallId, approved) => {
-    const engine = getKivoAgentEngine();
-    if (!engine) throw new Error('Engine not started');
-    engine.confirmAction(toolCallId, approved);
+    requireEngine().confirmAction(toolCallId, approved);
     return { ok: true };
   });
 }
@@ -74,9 +72,7 @@ function registerUploads(): void {
   handleOrReject('kivostrell:image-to-base64', readImages);
 }
 
-function patchConfig(patch: Partial<StartConfig>, notStarted: string): { ok: true } {
-  const engine = getKivoAgentEngine();
-  if (!engine) throw new Error(notStarted);
+function patchConfig(engine: KivoAgentEngine, patch: Partial<StartConfig>): { ok: true } {
   const refusal = validateKivoAgentConfigPatch(engine.getConfig(), patch);
   if (refusal) throw new Error(refusal);
   engine.setConfig(patch);

@@ -1,22 +1,15 @@
 // The engine alone knows an app's chat sessions and which one is active; the shell asks it here.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { KivoAgentEngine } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
 import { sanitizeAppId } from '../app-branch/app-paths.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
+import { requireEngine } from './engine-bridge.ts';
 import { getKivoAgentSessionDir } from './engine-folders.ts';
 
-const notStarted = 'Engine not started';
 const sessionIdPattern = /^[A-Za-z0-9_.:-]{1,128}$/;
 
-export function registerEngineSessions(getEngine: () => KivoAgentEngine | undefined): void {
-  const requireEngine = () => {
-    const engine = getEngine();
-    if (!engine) throw new Error(notStarted);
-    return engine;
-  };
-
+export function registerEngineSessions(): void {
   handleOrReject('kivoagent:get-history', readHistoryFile);
   handle('kivoagent:clear-session', async (appId) => {
     if (!appId) throw new Error('appId required');
