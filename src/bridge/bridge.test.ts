@@ -228,6 +228,23 @@ test('an app that begins to fail goes to the agent, one that recovers does not',
   expect(runs).toHaveLength(1);
 });
 
+test('a build that leaves no app behind can be tried again', async () => {
+  const ready = '<!--KIVO_APP_READY:{}-->';
+  for (const [text, id] of [
+    ['', 'retry-app.d'],
+    [ready, undefined],
+  ] as const) {
+    sendAbort();
+    runs.length = 0;
+    await sendMessage('Build it', `edit:app.d:${main}`, 'app.d', 'create');
+    tell(runs[0], { type: 'delta', text }, ended(text));
+    await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+    // The folder has been looked at by then.
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(useUIStore.getState().activeGate?.id, text).toBe(id);
+  }
+});
+
 test('chats that are answered at once do not mix', async () => {
   const edit = `edit:app.b:${main}`;
   const foreign = { runId: 'x1', appId: 'app.b', routeAgentId: edit } as KivoAgentRunRequest;

@@ -5,6 +5,7 @@ import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { handleKivoAgentAppReady } from './app-ready.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
+import { recoverBuild, showRetryGate } from './build-end.ts';
 import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, type FoundMarker, findAppMarkers } from './event-text.ts';
 import { offerResume } from './resume-offer.ts';
@@ -55,12 +56,17 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
 
 function endRun(run: CurrentRun, event: Extract<RoutedAgentEvent, { type: 'run_ended' }>): void {
   if (run.op === 'update' && run.source === 'chat') feedback.suppressOnce(run.appId);
+  const isWaiting = event.waitingFor !== undefined || useKivoAgentBridge.getState().pausedForUser;
+  const lacksApp = isBuildRun(run) && !run.gotAppReadyMarker && !isWaiting;
   // The answer is drawn first, so that the next run's text can't land in it.
   queueMicrotask(() => {
     const goesOn = finishRun();
     // Whoever stops a run here doesn't wait for its end, so even an aborted one has broken off.
     const hasBrokenOff = event.reason !== 'completed' && event.resumable;
     if (hasBrokenOff && !goesOn) offerResume(run.appId, run.agentId);
+    // The files of a run that broke off are as they were before it.
+    if (lacksApp && event.reason === 'completed') void recoverBuild(run);
+    if (lacksApp && event.reason === 'timeout' && !hasBrokenOff) showRetryGate(run, 'timeout');
   });
 }
 
