@@ -7,7 +7,12 @@ import { generateShellThemeVars } from './tokens/index.ts';
 
 export function App() {
   const theme = useUIStore((state) => state.theme);
+  const locale = useUIStore((state) => state.locale);
   useEffect(startShell, []);
+  useEffect(() => {
+    // Readers of the screen and the window's own dialogs follow it.
+    document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
+  }, [locale]);
   useEffect(() => desktopAPI()?.setWindowTheme?.(theme.isDark ? 'dark' : 'light'), [theme]);
   return (
     <>

@@ -255,3 +255,14 @@ test('a window lives on when a process behind it is lost', async () => {
   await renewed;
   expect(await page.run(canAskAndLoad)).toBe(200);
 });
+
+test('the window speaks the language of its page', async () => {
+  const titled = new Promise((resolve) => window.page.once('title-changed', resolve));
+  await window.page.run(
+    "document.documentElement.lang = 'zh-CN'; setTimeout(() => { document.title = '中文'; }); 0",
+  );
+  await titled;
+  const answer = desktop.dialogs.message({ message: '完成' });
+  await surface().getByRole('button', { name: '确定' }).click();
+  expect(await answer).toEqual({ button: 0, isChecked: false });
+});

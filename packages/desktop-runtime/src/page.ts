@@ -61,6 +61,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** Told where in the page the person asked for a menu, before anybody else hears of it. */
   onPointer: ((x: number, y: number) => void) | undefined;
   onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
+  onLanguage: ((language: string) => void) | undefined;
   #host: PageHost;
   #requests: PageRequests;
   #bridges: readonly Bridge[];
@@ -379,7 +380,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     else if (kind === 'context-menu') {
       this.onPointer?.(detail.x * this.zoomFactor, detail.y * this.zoomFactor);
       this.emit('context-menu', detail);
-    } else if (kind === 'bridge-failed') this.emit('bridge-failed', detail);
+    } else if (kind === 'language') this.onLanguage?.(detail);
+    else if (kind === 'bridge-failed') this.emit('bridge-failed', detail);
     else if (kind === 'title') {
       this.title = detail;
       this.emit('title-changed', detail);

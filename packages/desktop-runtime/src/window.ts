@@ -1,6 +1,7 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
 import type { Compositor } from './compositor/compositor.ts';
+import { wordsIn } from './compositor/words.ts';
 import type {
   CaptureOptions,
   DesktopWindow,
@@ -61,6 +62,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.page = page;
     page.once('dom-ready', () => this.emit('ready-to-show', undefined));
     this.setTitle(this.#title);
+    this.#speak('');
+    page.onLanguage = (language) => this.#speak(language);
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
     this.#windowId.promise.catch(() => {});
     compositor.on('notice', (notice) => {
@@ -83,6 +86,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     compositor.on('renewed', () => {
       this.#isClosing = false;
       this.setTitle(this.#title);
+      this.#speak('');
       this.setDragAreas(this.#dragAreas);
     });
     compositor.mayClose = () => {
@@ -165,6 +169,11 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   setTitle(title: string): void {
     this.#title = title;
     this.compositor.run({ do: 'title', text: title, hasStrip: this.#hasTitleStrip });
+  }
+
+  /** The window says its own words in the language of its page. */
+  #speak(language: string): void {
+    this.compositor.run({ do: 'words', words: wordsIn(language) });
   }
 
   async setBounds(bounds: Partial<Rectangle>): Promise<void> {

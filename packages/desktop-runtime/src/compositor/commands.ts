@@ -1,6 +1,7 @@
 // What the main process tells the page that draws one window, and what it hears back.
 import type { KeyInput, MessageBoxOptions, Rectangle, Theme } from '../interface.ts';
 import type { FileDialogOptions, FolderListing } from './file-dialog.ts';
+import type { Words } from './words.ts';
 
 export interface PlacedView {
   /** `all` fills the stage whatever its size. */
@@ -50,6 +51,7 @@ export type Command =
   | { do: 'answer-permission'; request: number; isAllowed: boolean }
   | { do: 'title'; text: string; hasStrip: boolean }
   | { do: 'theme'; theme: Required<Theme> }
+  | { do: 'words'; words: Words }
   | { do: 'menu-bar'; menus: ShownMenu[]; accelerators: Accelerator[] }
   | { do: 'open-menu-bar'; index: number }
   | { do: 'open-menu'; request: number; items: ShownItem[]; x: number; y: number }

@@ -1,5 +1,6 @@
 import type { FileFilter } from '../interface.ts';
 import type { showMessageBox } from './message-box.ts';
+import type { Words } from './words.ts';
 
 export interface FolderEntry {
   name: string;
@@ -12,15 +13,15 @@ export interface FolderListing {
   path: string;
   entries: FolderEntry[];
   /** The usual places, the same at every call. */
-  places: { label: string; path: string }[];
+  places: { name: keyof Words; path: string }[];
   /** When a file was asked for: its name in this folder. */
   selected?: string;
-  error?: string;
+  error?: keyof Words;
 }
 
 export interface FileDialogOptions {
   kind: 'file' | 'files' | 'folder' | 'save';
-  title: string;
+  title?: string;
   filters: readonly FileFilter[];
   /** A folder or a file. */
   startPath: string;
@@ -35,6 +36,7 @@ export interface FileDialogOptions {
  */
 export function showFileDialog(
   options: FileDialogOptions,
+  words: Words,
   readFolder: (path: string) => Promise<FolderListing>,
   ask: typeof showMessageBox,
 ): Promise<string[]> {
@@ -54,13 +56,19 @@ export function showFileDialog(
   };
 
   const dialog = add(document.body, 'dialog', 'dialog file-dialog');
-  dialog.ariaLabel = options.title;
-  add(dialog, 'h1', 'headline', options.title);
+  const title = {
+    file: words.openFile,
+    files: words.openFiles,
+    folder: words.chooseFolder,
+    save: words.saveFile,
+  }[kind];
+  dialog.ariaLabel = options.title ?? title;
+  add(dialog, 'h1', 'headline', dialog.ariaLabel);
   const top = add(dialog, 'div', 'path');
   const up = add(top, 'button', 'button', '↑');
-  up.title = 'Parent folder';
+  up.title = words.parentFolder;
   const pathField = add(top, 'input', 'field');
-  pathField.ariaLabel = 'Folder';
+  pathField.ariaLabel = words.folder;
   const places = add(dialog, 'nav', 'places');
   const list = add(dialog, 'div', 'files');
   list.setAttribute('role', 'listbox');
@@ -68,15 +76,15 @@ export function showFileDialog(
   if (kind === 'files') list.ariaMultiSelectable = 'true';
   const footer = add(dialog, 'footer', 'dialog-end');
   const nameField = add(footer, 'input', 'field');
-  nameField.ariaLabel = 'File name';
+  nameField.ariaLabel = words.fileName;
   nameField.value = options.name;
   nameField.hidden = !isSave;
   const filterField = add(footer, 'select', 'field');
-  filterField.ariaLabel = 'File type';
+  filterField.ariaLabel = words.fileType;
   for (const { name } of options.filters) add(filterField, 'option', '', name);
   filterField.hidden = options.filters.length < 2 || kind === 'folder';
-  const cancel = add(footer, 'button', 'button', 'Cancel');
-  const accept = add(footer, 'button', 'button default', isSave ? 'Save' : 'Open');
+  const cancel = add(footer, 'button', 'button', words.cancel);
+  const accept = add(footer, 'button', 'button default', isSave ? words.save : words.open);
 
   let folder: FolderListing | undefined;
   let showsHidden = false;
@@ -100,8 +108,8 @@ export function showFileDialog(
     pathField.value = folder.path;
     list.replaceChildren();
     for (const entry of folder.entries.filter(isWanted)) drawEntry(entry);
-    const note = folder.error ?? (list.childElementCount ? '' : 'Nothing here to choose from.');
-    if (note) add(list, 'p', 'note', note);
+    const note = folder.error ?? (list.childElementCount ? undefined : 'emptyFolder');
+    if (note) add(list, 'p', 'note', words[note]);
     for (const place of places.children) {
       place.ariaCurrent = place.getAttribute('data-path') === folder.path ? 'true' : null;
     }
@@ -184,8 +192,8 @@ export function showFileDialog(
     cancel.addEventListener('click', () => end([]));
     dialog.showModal();
     go(options.startPath).then(() => {
-      for (const { label, path } of folder?.places ?? []) {
-        const place = add(places, 'button', 'place', label);
+      for (const { name, path } of folder?.places ?? []) {
+        const place = add(places, 'button', 'place', words[name]);
         place.dataset.path = path;
         place.addEventListener('click', () => go(path));
       }
@@ -223,8 +231,8 @@ export function showFileDialog(
   async function askToReplace(name: string): Promise<boolean> {
     const { button } = await ask({
       type: 'warning',
-      message: `“${name}” already exists. Replace it?`,
-      buttons: ['Cancel', 'Replace'],
+      message: words.askToReplace.replace('%', () => name),
+      buttons: [words.cancel, words.replace],
       cancelButton: 0,
     });
     return button === 1;

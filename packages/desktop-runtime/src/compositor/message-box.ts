@@ -11,9 +11,9 @@ export interface BoxAnswer {
  * is sent there.
  */
 export function showMessageBox(
-  options: MessageBoxOptions & { input?: string },
+  options: MessageBoxOptions & { buttons: readonly string[]; input?: string },
 ): Promise<BoxAnswer> {
-  const { type = 'info', message, detail, buttons = ['OK'], checkbox, input } = options;
+  const { type = 'info', message, detail, buttons, checkbox, input } = options;
   const add = (parent: Element, tag: string, className = '', text = '') => {
     const made = document.createElement(tag);
     if (className) made.className = className;

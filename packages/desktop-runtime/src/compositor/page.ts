@@ -4,6 +4,7 @@ import type { FolderListing, showFileDialog } from './file-dialog.ts';
 import type { createMenus } from './menus.ts';
 import type { showMessageBox } from './message-box.ts';
 import type { watchKeys } from './watch-keys.ts';
+import type { Words } from './words.ts';
 
 /** The element that embeds a page of its own process. */
 interface ViewElement extends HTMLElement {
@@ -27,6 +28,7 @@ export interface CompositorParts {
  * outside of itself.
  */
 export function runCompositor(tellName: string, first: Command[], parts: CompositorParts): void {
+  let words: Words;
   const views = new Map<number, ViewElement>();
   const permissions = new Map<number, { allow(): void; deny(): void }>();
   let lastPermission = 0;
@@ -101,7 +103,7 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
       const isPrompt = event.messageType === 'prompt';
       const { button, text } = await parts.showMessageBox({
         message: event.messageText,
-        buttons: event.messageType === 'alert' ? ['OK'] : ['Cancel', 'OK'],
+        buttons: event.messageType === 'alert' ? [words.ok] : [words.cancel, words.ok],
         defaultButton: event.messageType === 'alert' ? 0 : 1,
         cancelButton: 0,
         input: isPrompt ? (event.defaultPromptText ?? '') : undefined,
@@ -172,6 +174,9 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
         return;
       case 'theme':
         return setTheme(command.theme);
+      case 'words':
+        words = command.words;
+        return;
       case 'menu-bar':
         setAccelerators(command.accelerators);
         return menus.setBar(command.menus);
@@ -183,15 +188,17 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
       }
       case 'message-box': {
         const { request, options } = command;
-        return parts.showMessageBox(options).then(({ button, isChecked }) => {
-          tell({ tell: 'message-box', request, button, isChecked });
-        });
+        return parts
+          .showMessageBox({ buttons: [words.ok], ...options })
+          .then(({ button, isChecked }) => {
+            tell({ tell: 'message-box', request, button, isChecked });
+          });
       }
       case 'file-dialog': {
         const { request, options } = command;
-        return parts.showFileDialog(options, readFolder, parts.showMessageBox).then((paths) => {
-          tell({ tell: 'file-dialog', request, paths });
-        });
+        return parts
+          .showFileDialog(options, words, readFolder, parts.showMessageBox)
+          .then((paths) => tell({ tell: 'file-dialog', request, paths }));
       }
       case 'notify': {
         const { request, title, body } = command;

@@ -14,6 +14,7 @@ export type FrameNotice =
   | { kind: 'accelerator'; detail: number }
   | { kind: 'context-menu'; detail: ContextMenuRequest }
   | { kind: 'title'; detail: string }
+  | { kind: 'language'; detail: string }
   | { kind: 'bridge-failed'; detail: { message: string; stack?: string } };
 
 /** A page as its frames know it. */

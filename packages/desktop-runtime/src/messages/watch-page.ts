@@ -27,7 +27,10 @@ export function watchPage(
     notice('context-menu', describe(event));
   };
   addEventListener('contextmenu', () => addEventListener('contextmenu', ask), true);
-  if (window === top) watchTitle();
+  if (window === top) {
+    watchTitle();
+    watchLanguage();
+  }
   return setAccelerators;
 
   function describe(event: MouseEvent) {
@@ -69,6 +72,15 @@ export function watchPage(
       y += top;
     }
     return { x, y };
+  }
+
+  function watchLanguage(): void {
+    addEventListener('DOMContentLoaded', () => {
+      const root = document.documentElement;
+      const tellLanguage = () => notice('language', root.lang);
+      new MutationObserver(tellLanguage).observe(root, { attributeFilter: ['lang'] });
+      tellLanguage();
+    });
   }
 
   function watchTitle(): void {

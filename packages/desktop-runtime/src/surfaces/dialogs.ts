@@ -13,7 +13,7 @@ import type { NativeSurfaces } from './native-surfaces.ts';
 
 interface ChooseOptions {
   kind: 'file' | 'files' | 'folder' | 'save';
-  title: string;
+  title?: string;
   defaultPath?: string;
   filters?: readonly FileFilter[];
 }
@@ -43,19 +43,14 @@ export class DesktopDialogs implements Dialogs {
   }
 
   async open(options: OpenDialogOptions, over?: Window): Promise<string[]> {
-    const { kind = 'file' } = options;
-    const title = { file: 'Open File', files: 'Open Files', folder: 'Choose a Folder' }[kind];
     return this.#surfaces.show('open-dialog', options, () =>
-      this.#chooseFiles({ title, ...options, kind }, over),
+      this.#chooseFiles({ kind: 'file', ...options }, over),
     );
   }
 
   async save(options: SaveDialogOptions, over?: Window): Promise<string | undefined> {
     const path = await this.#surfaces.show('save-dialog', options, async () => {
-      const [chosen] = await this.#chooseFiles(
-        { title: 'Save File', ...options, kind: 'save' },
-        over,
-      );
+      const [chosen] = await this.#chooseFiles({ ...options, kind: 'save' }, over);
       return chosen ?? null;
     });
     return path ?? undefined;

@@ -21,7 +21,7 @@ export async function readFolder(path: string): Promise<FolderListing> {
     };
   } catch (error) {
     const isDenied = (error as NodeJS.ErrnoException).code === 'EACCES';
-    const reason = isDenied ? 'You may not read this folder.' : 'There is no such folder.';
+    const reason = isDenied ? 'deniedFolder' : 'missingFolder';
     return { ...listing, entries: [], error: reason };
   }
 }
@@ -39,14 +39,17 @@ function foldersFirst(a: FolderEntry, b: FolderEntry): number {
 
 async function findPlaces(): Promise<FolderListing['places']> {
   const home = homedir();
-  const own = ['Desktop', 'Documents', 'Downloads', 'Pictures'].map((label) => ({
-    label,
-    path: join(home, label),
+  const own = (['desktop', 'documents', 'downloads', 'pictures'] as const).map((name) => ({
+    name,
+    path: join(
+      home,
+      name.replace(/^./, (letter) => letter.toUpperCase()),
+    ),
   }));
   const exist = await Promise.all(own.map(({ path }) => stat(path).catch(() => undefined)));
   return [
-    { label: 'Home', path: home },
+    { name: 'home', path: home },
     ...own.filter((_, index) => exist[index]?.isDirectory()),
-    { label: 'Computer', path: parse(home).root },
+    { name: 'computer', path: parse(home).root },
   ];
 }

@@ -1,0 +1,58 @@
+const en = {
+  ok: 'OK',
+  cancel: 'Cancel',
+  open: 'Open',
+  save: 'Save',
+  replace: 'Replace',
+  /** `%` stands for the file. */
+  askToReplace: '“%” already exists. Replace it?',
+  openFile: 'Open File',
+  openFiles: 'Open Files',
+  chooseFolder: 'Choose a Folder',
+  saveFile: 'Save File',
+  parentFolder: 'Parent folder',
+  folder: 'Folder',
+  fileName: 'File name',
+  fileType: 'File type',
+  emptyFolder: 'Nothing here to choose from.',
+  missingFolder: 'There is no such folder.',
+  deniedFolder: 'You may not read this folder.',
+  home: 'Home',
+  desktop: 'Desktop',
+  documents: 'Documents',
+  downloads: 'Downloads',
+  pictures: 'Pictures',
+  computer: 'Computer',
+};
+
+/** What the runtime itself says to a person. */
+export type Words = typeof en;
+
+const zh: Words = {
+  ok: '确定',
+  cancel: '取消',
+  open: '打开',
+  save: '保存',
+  replace: '替换',
+  askToReplace: '“%”已存在。要替换它吗？',
+  openFile: '打开文件',
+  openFiles: '打开文件',
+  chooseFolder: '选择文件夹',
+  saveFile: '保存文件',
+  parentFolder: '上一级文件夹',
+  folder: '文件夹',
+  fileName: '文件名',
+  fileType: '文件类型',
+  emptyFolder: '这里没有可选择的内容。',
+  missingFolder: '没有这个文件夹。',
+  deniedFolder: '你没有权限读取此文件夹。',
+  home: '主目录',
+  desktop: '桌面',
+  documents: '文档',
+  downloads: '下载',
+  pictures: '图片',
+  computer: '计算机',
+};
+
+/** For the language of a page, as its `lang` attribute names it. */
+export const wordsIn = (language: string): Words => (/^zh\b/i.test(language) ? zh : en);
