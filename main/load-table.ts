@@ -2,12 +2,12 @@
 // built yet: whoever builds it fills its row. Channels are answered from their step on, and the
 // window comes last, so every channel exists before the first page can ask.
 
-import { registerAppFileIPC } from './app-branch/app-files.ts';
 import { registerAppBranchIPC } from './app-branch/branch-requests.ts';
-import { removeDeletedApps } from './app-branch/delete-app.ts';
 import { recoverSealedBranchOnlySdkCreates } from './app-branch/sealed-creates.ts';
 import { recoverApps, startTrashCollection } from './app-branch/start-up.ts';
 import { serveAppContent } from './app-content/app-content.ts';
+import { registerAppFileIPC } from './app-home/app-files.ts';
+import { removeDeletedApps } from './app-home/delete-app.ts';
 import { rebuildApplicationMenu } from './core/application-menu.ts';
 import { getDesktop } from './core/desktop.ts';
 import { getAppDatabases } from './core/host-services/app-databases.ts';

@@ -3,14 +3,14 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inspectAppLayout } from '../main/app-branch/app-layout.ts';
-import { getAppsRoot, readAppRevFast, sanitizeAppId } from '../main/app-branch/app-paths.ts';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
 import { getAppBranchFreshnessState } from '../main/app-branch/freshness.ts';
 import { newestComparableFileMtimeMs } from '../main/app-branch/hash.ts';
 import { readMeta } from '../main/app-branch/meta.ts';
 import { planBootRecovery } from '../main/app-branch/recovery.ts';
 import { computeDirSize, listTrashEntries } from '../main/app-branch/trash-gc.ts';
+import { inspectAppLayout } from '../main/app-home/app-layout.ts';
+import { getAppsRoot, readAppRevFast, sanitizeAppId } from '../main/app-home/app-paths.ts';
 import { type JsonlEntry, MAX_TAIL, readJsonlTail } from '../main/logs/log-reader.ts';
 
 /** Fields that say nothing more to a person here. */

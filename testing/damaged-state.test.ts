@@ -2,11 +2,11 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { getAppContainerDir, resolveAppDir } from '../main/app-branch/app-paths.ts';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
 import { readMeta } from '../main/app-branch/meta.ts';
 import { executeMerge } from '../main/app-branch/ops.ts';
 import { recoverApps } from '../main/app-branch/start-up.ts';
+import { getAppContainerDir, resolveAppDir } from '../main/app-home/app-paths.ts';
 import { createFileBroker } from '../main/file-broker/file-broker.ts';
 import { AppHealthMonitor } from '../main/logs/app-health.ts';
 import { appendJsonlEvent } from '../main/logs/envelope.ts';

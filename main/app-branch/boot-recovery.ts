@@ -1,16 +1,16 @@
 // Brings every app back in order at the start, whatever the last run was doing when it ended.
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inspectAppLayout } from '../app-home/app-layout.ts';
+import { listAppIds } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import { isTemporaryName } from '../core/atomic-write.ts';
-import { inspectAppLayout } from './app-layout.ts';
-import { listAppIds } from './app-paths.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
-import { withContainerLock } from './container-lock.ts';
 import { executeRecovery } from './execute-recovery.ts';
 import { loadMeta, META_FILENAME, META_SCHEMA_VERSION, writeMeta } from './meta.ts';
 import { type BranchOpsLayout, planBootRecovery } from './recovery.ts';
 import { listTrashEntries, removeUnfinished } from './trash-gc.ts';
-import { retryableMv } from './win-ebusy-retry.ts';
 
 export interface RecoveredApp {
   appId: string;

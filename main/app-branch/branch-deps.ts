@@ -5,11 +5,11 @@ import {
   APP_MAIN_SUBDIR,
   getAppContainerDir,
   sanitizeAppId,
-} from './app-paths.ts';
+} from '../app-home/app-paths.ts';
+import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import type { MergeOpsDeps } from './ops.ts';
 import type { BranchOpsLayout } from './recovery.ts';
 import { DEFAULT_MAX_BYTES, DEFAULT_MAX_ENTRIES, runTrashGC, TRASH_DIR_NAME } from './trash-gc.ts';
-import { retryableMv } from './win-ebusy-retry.ts';
 
 export function buildAppLayoutForBranchOps(appId: string): BranchOpsLayout {
   const appPath = getAppContainerDir(appId);

@@ -1,9 +1,9 @@
 // A lasting record of what became of each merge and discard, beside those of the authoring runs.
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getDotFolder } from '../core/paths.ts';
 import { appendLine } from '../logs/envelope.ts';
-import { resolveAppLogPath, sanitizeAppId } from './app-paths.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
 import { compareCopies } from './freshness.ts';
 import { hashComparableAppFiles } from './hash.ts';

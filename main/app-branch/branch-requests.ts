@@ -8,26 +8,26 @@ import type {
   SwitchModeReply,
 } from '../../contracts/ipc/branch.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
-import { getFileBroker } from '../core/services.ts';
-import { handleOrReject } from '../ipc/registry.ts';
-import { inspectAppLayout } from './app-layout.ts';
+import { inspectAppLayout } from '../app-home/app-layout.ts';
 import {
   getActiveAppMode,
   getAppContainerDir,
   resolveAppDir,
   sanitizeAppId,
   setActiveAppMode,
-} from './app-paths.ts';
-import { stopAppWork } from './app-work.ts';
+} from '../app-home/app-paths.ts';
+import { stopAppWork } from '../app-home/app-work.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
+import { refreshInstalledAppWebContentsFromDisk } from '../app-home/reload-app.ts';
+import { getFileBroker } from '../core/services.ts';
+import { handleOrReject } from '../ipc/registry.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
-import { withContainerLock } from './container-lock.ts';
 import { type BranchFreshness, getAppBranchFreshnessState } from './freshness.ts';
 import { hashComparableAppFiles } from './hash.ts';
-import { clearIncomingPreview } from './incoming-previews.ts';
 import { META_FILENAME } from './meta.ts';
 import { executeDiscard, executeMerge } from './ops.ts';
-import { refreshInstalledAppWebContentsFromDisk } from './reload-app.ts';
 
 export function registerAppBranchIPC(): void {
   // An id of dots alone names no app.

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
-import { withContainerLock } from './container-lock.ts';
 import { executeRecovery } from './execute-recovery.ts';
 import { initMeta, META_FILENAME } from './meta.ts';
 import { planBootRecovery } from './recovery.ts';
 import { reforkBranch } from './refork.ts';
-import { retryableMv } from './win-ebusy-retry.ts';
 
 /** Makes the folder of the app's branch copy, and the app's record when there is none. */
 export function ensureAppBranchDir(appId: string): Promise<void> {

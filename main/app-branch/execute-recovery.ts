@@ -1,5 +1,5 @@
-import { type AtomicMvFn, atomicMv, fsyncDir } from './atomic-mv.ts';
-import { withFolderLock } from './container-lock.ts';
+import { type AtomicMvFn, atomicMv, fsyncDir } from '../app-home/atomic-mv.ts';
+import { withFolderLock } from '../app-home/container-lock.ts';
 import { readMeta, setInProgressOp } from './meta.ts';
 import type { MergeOpsDeps } from './ops.ts';
 import {

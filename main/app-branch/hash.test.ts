@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, symlink, truncate, utimes, writeFile } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { atomicClone } from './atomic-mv.ts';
+import { atomicClone } from '../app-home/atomic-mv.ts';
 import { hashComparableAppFiles, newestComparableFileMtimeMs } from './hash.ts';
 
 let folder = '';

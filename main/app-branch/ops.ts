@@ -2,8 +2,8 @@
 // one. What they replace goes to the trash, and each step is recorded before it is taken.
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type AtomicMvFn, atomicMv, fsyncDir } from './atomic-mv.ts';
-import { withFolderLock } from './container-lock.ts';
+import { type AtomicMvFn, atomicMv, fsyncDir } from '../app-home/atomic-mv.ts';
+import { withFolderLock } from '../app-home/container-lock.ts';
 import { executeRecovery } from './execute-recovery.ts';
 import {
   type AppMeta,

@@ -1,4 +1,4 @@
-import { getAppContainerDir, resolveAppFilePath } from './app-paths.ts';
+import { getAppContainerDir, resolveAppFilePath } from '../app-home/app-paths.ts';
 import { readMeta } from './meta.ts';
 import {
   ReadMainFileRateLimiter,

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getAppContainerDir, resolveAppDir, resolveAppFilePath } from './app-paths.ts';
+import { getAppContainerDir, resolveAppDir, resolveAppFilePath } from '../app-home/app-paths.ts';
 import { readMeta, writeMeta } from './meta.ts';
 import {
   type ReadMainFileAuditEntry,

@@ -1,7 +1,7 @@
 // The second half of every merge and discard: a fresh branch copy out of the stable one.
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type AtomicMvFn, atomicClone, fsyncDir } from './atomic-mv.ts';
+import { type AtomicMvFn, atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
 import { hashComparableAppFiles, isIgnoredFile } from './hash.ts';
 import { type AppMeta, loadOrInitMeta, readMeta, writeMeta } from './meta.ts';
 import { type BranchOpsLayout, exists } from './recovery.ts';

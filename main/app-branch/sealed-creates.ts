@@ -3,14 +3,14 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { listAppIds, setActiveAppMode } from '../app-home/app-paths.ts';
+import { refreshInstalledAppWebContentsFromDisk } from '../app-home/reload-app.ts';
 import { getDotFolder } from '../core/paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { listAppIds, setActiveAppMode } from './app-paths.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
 import { executeMerge } from './ops.ts';
-import { refreshInstalledAppWebContentsFromDisk } from './reload-app.ts';
 
 const safeId = /^(?!\.{1,2}$)[A-Za-z0-9._-]+$/;
 

@@ -1,6 +1,6 @@
+import { getAppsRoot } from '../app-home/app-paths.ts';
 import { getFileBroker } from '../core/services.ts';
 import { restoreLostRevision } from '../file-broker/revision.ts';
-import { getAppsRoot } from './app-paths.ts';
 import { type RecoveredApp, recoverInterruptedBranchOperations } from './boot-recovery.ts';
 import { type ScheduleTrashGCHandle, scheduleTrashGC } from './trash-gc.ts';
 

@@ -2,8 +2,8 @@
 // survives every collection.
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { AtomicMvFn } from './atomic-mv.ts';
-import { withFolderLock } from './container-lock.ts';
+import type { AtomicMvFn } from '../app-home/atomic-mv.ts';
+import { withFolderLock } from '../app-home/container-lock.ts';
 
 export const TRASH_DIR_NAME = '.trash';
 export const DEFAULT_MAX_ENTRIES = 10;

@@ -2,8 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { buildAppCspHeader } from '../../contracts/page-runtime/page-policy.ts';
-import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
-import { resolveIncomingPreview } from '../app-branch/incoming-previews.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getCustomLibrariesFolder } from '../core/host-services/custom-libraries.ts';
 import { getSharedLibrary, sharedLibraryFolder } from '../core/host-services/shared-libraries.ts';
 import { parseContentAddress } from './address.ts';

@@ -4,7 +4,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { MIME_BY_EXTENSION } from '../../contracts/requests/file-content.ts';
-import { isWithin } from '../app-branch/app-paths.ts';
+import { isWithin } from '../app-home/app-paths.ts';
 
 const pageContentTypes: Readonly<Record<string, string>> = {
   ...MIME_BY_EXTENSION,

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getAppContainerDir, resolveAppDir } from '../app-branch/app-paths.ts';
+import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { getAppDatabases } from '../core/host-services/app-databases.ts';
 import { createAppDataProvider } from './app-data-provider.ts';
 

@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
 import { isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
-import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
-import { getAppContainerDir, listAppIds } from '../app-branch/app-paths.ts';
-import { KIVO_JSON, manifestOf } from '../app-branch/kivo-json.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { getAppContainerDir, listAppIds } from '../app-home/app-paths.ts';
+import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 import { getAppDatabases } from '../core/host-services/app-databases.ts';
 
 const MAX_QUERY_ROWS = 500;

@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { resolveAppRuntimeDirPath } from '../app-branch/app-layout.ts';
-import { listAppIds, sanitizeAppId } from '../app-branch/app-paths.ts';
-import { KIVO_JSON, manifestOf } from '../app-branch/kivo-json.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { listAppIds, sanitizeAppId } from '../app-home/app-paths.ts';
+import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 
 const MAX_APPS_SCAN = 500;
 const largestManifestBytes = 262_144;

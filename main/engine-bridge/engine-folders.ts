@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
-import { resolveAppDir } from '../app-branch/app-paths.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 /** The engine's own folder: sessions, memory, uploads, skills and patterns. */

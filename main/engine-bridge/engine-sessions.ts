@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';
-import { sanitizeAppId } from '../app-branch/app-paths.ts';
+import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { requireEngine } from './engine-bridge.ts';
 import { getKivoAgentSessionDir } from './engine-folders.ts';

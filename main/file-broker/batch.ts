@@ -3,7 +3,7 @@
 import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';
-import { fsyncDir } from '../app-branch/atomic-mv.ts';
+import { fsyncDir } from '../app-home/atomic-mv.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { ioError } from './failure.ts';
 import { removeEmptyFolders } from './leftovers.ts';

@@ -7,7 +7,7 @@ import {
   resolveAppDir,
   resolveAppLogPath,
   resolveAppRevMetaPath,
-} from '../app-branch/app-paths.ts';
+} from '../app-home/app-paths.ts';
 import { AppSeqAllocator } from '../logs/sequence.ts';
 import { createFileBroker, type DesktopFileBroker } from './file-broker.ts';
 

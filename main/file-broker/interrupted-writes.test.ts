@@ -2,13 +2,13 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
+import { initMeta } from '../app-branch/meta.ts';
 import {
   getAppContainerDir,
   resolveAppDir,
   resolveAppLogPath,
   resolveAppRevMetaPath,
-} from '../app-branch/app-paths.ts';
-import { initMeta } from '../app-branch/meta.ts';
+} from '../app-home/app-paths.ts';
 import { AppSeqAllocator } from '../logs/sequence.ts';
 import { createFileBroker, type DesktopFileBroker } from './file-broker.ts';
 

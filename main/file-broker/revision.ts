@@ -7,8 +7,8 @@ import {
   getAppContainerDir,
   resolveAppLogPath,
   resolveAppRevMetaPath,
-} from '../app-branch/app-paths.ts';
-import { fsyncDir } from '../app-branch/atomic-mv.ts';
+} from '../app-home/app-paths.ts';
+import { fsyncDir } from '../app-home/atomic-mv.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { appendRevLog, readLastRevFromLog } from '../logs/revision-log.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';

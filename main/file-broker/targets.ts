@@ -1,11 +1,7 @@
 // Which file of an app's branch copy a change means, and whether it may be changed.
 import { lstat } from 'node:fs/promises';
 import { MAX_PAGE_BYTES } from '../../contracts/limits.ts';
-import {
-  resolveAppDir,
-  resolveAppFilePath,
-  sanitizeRelativePath,
-} from '../app-branch/app-paths.ts';
+import { resolveAppDir, resolveAppFilePath, sanitizeRelativePath } from '../app-home/app-paths.ts';
 import { FileBrokerError } from './failure.ts';
 
 /** At the top of the copy; may be written, never deleted. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AppHealthStatus } from '../../contracts/log-events.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getAppContainerDir, resolveAppDir, resolveAppLogPath } from '../app-branch/app-paths.ts';
+import { getAppContainerDir, resolveAppDir, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { AppHealthMonitor } from './app-health.ts';
 import { healthFrom } from './health-rules.ts';
 

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AppHealth, AppHealthStatus, HealthChangeEvent } from '../../contracts/log-events.ts';
-import { resolveAppDir, resolveAppLogPath, sanitizeAppId } from '../app-branch/app-paths.ts';
-import { withContainerLock } from '../app-branch/container-lock.ts';
 import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
+import { resolveAppDir, resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { healthFrom } from './health-rules.ts';
 

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getAppContainerDir, resolveAppLogPath } from '../app-branch/app-paths.ts';
+import { getAppContainerDir, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { appendJsonlEvent, type LogFile } from './envelope.ts';
 import type { FoldedError } from './error-debouncer.ts';
 import { createLogFacade } from './log-facade.ts';

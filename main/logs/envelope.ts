@@ -14,7 +14,7 @@ import {
   getAppContainerDir,
   resolveAppDir,
   resolveAppLogPath,
-} from '../app-branch/app-paths.ts';
+} from '../app-home/app-paths.ts';
 import type { AppSeqAllocator } from './sequence.ts';
 
 export type LogFile = AppLogName;

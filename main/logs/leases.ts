@@ -1,6 +1,6 @@
 // An outside program that works on an app can claim it for a while. Claims live in memory only.
 import { randomBytes } from 'node:crypto';
-import { sanitizeAppId } from '../app-branch/app-paths.ts';
+import { sanitizeAppId } from '../app-home/app-paths.ts';
 
 export interface Lease {
   readonly appId: string;

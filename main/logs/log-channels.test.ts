@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { callAsShell as ask, shellFrame } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { resolveAppDir, resolveAppLogPath } from '../app-branch/app-paths.ts';
+import { resolveAppDir, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { dispatchSend } from '../ipc/registry.ts';
 import { AppHealthMonitor } from './app-health.ts';
 import { registerDiagnosticUploadIPC } from './diagnostics.ts';

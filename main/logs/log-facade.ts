@@ -4,7 +4,7 @@ import type {
   LifecycleEvent,
   ViolationEntry,
 } from '../../contracts/log-events.ts';
-import { readAppRevFast, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { readAppRevFast, sanitizeAppId } from '../app-home/app-paths.ts';
 import type { AppHealthMonitor } from './app-health.ts';
 import { appendAppEvent } from './app-logs.ts';
 import type { LogFile, LogSource } from './envelope.ts';

@@ -1,7 +1,7 @@
 // The newest entries of an app's log, for readers that may come while a line is being written.
 import { readFile } from 'node:fs/promises';
 import { isRecord } from '../../contracts/records.ts';
-import { type AppLogName, resolveAppLogPath } from '../app-branch/app-paths.ts';
+import { type AppLogName, resolveAppLogPath } from '../app-home/app-paths.ts';
 
 export type ReadableLogType = Exclude<AppLogName, 'debug-audit'>;
 

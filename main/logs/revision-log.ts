@@ -1,6 +1,6 @@
 // The trail of every file that a commit of an app changed. Always written.
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
-import { resolveAppLogPath } from '../app-branch/app-paths.ts';
+import { resolveAppLogPath } from '../app-home/app-paths.ts';
 import { appendJsonlEvent } from './envelope.ts';
 import type { AppSeqAllocator } from './sequence.ts';
 

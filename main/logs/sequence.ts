@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { APP_LOG_FILES, getAppContainerDir, sanitizeAppId } from '../app-branch/app-paths.ts';
+import { APP_LOG_FILES, getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 
 /**
  * Numbers an app's events across all its logs. The logs themselves keep the count: after a restart

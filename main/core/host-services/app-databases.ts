@@ -6,7 +6,7 @@ import type { QueriedRows } from '../../../contracts/ipc/host-services.ts';
 import { DB_MAX_QUOTA_BYTES } from '../../../contracts/limits.ts';
 import { validateAppDatabaseSql } from '../../../contracts/requests/sql.ts';
 import { skipSqlBlanks } from '../../../contracts/sql-text.ts';
-import { getAppContainerDir, sanitizeAppId } from '../../app-branch/app-paths.ts';
+import { getAppContainerDir, sanitizeAppId } from '../../app-home/app-paths.ts';
 
 export const MAX_QUERY_ROWS = 50_000;
 

@@ -3,7 +3,7 @@
 import { realpathSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
-import { getAppsRoot } from '../../app-branch/app-paths.ts';
+import { getAppsRoot } from '../../app-home/app-paths.ts';
 import { getUserDataDir } from '../paths.ts';
 
 /** Where files go that the shell hands over as bytes to be opened. */

@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { resolveAppDir } from '../../app-branch/app-paths.ts';
+import { resolveAppDir } from '../../app-home/app-paths.ts';
 import { getFileBroker } from '../../core/services.ts';
 import { createFileBroker } from '../../file-broker/file-broker.ts';
 import { AppSeqAllocator } from '../../logs/sequence.ts';

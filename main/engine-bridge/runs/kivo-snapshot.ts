@@ -3,16 +3,16 @@
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { restoreMissingBranch } from '../../app-branch/ensure-branch.ts';
 import {
   APP_LOG_FILES,
   listAppIds,
   resolveAppDir,
   sanitizeAppId,
-} from '../../app-branch/app-paths.ts';
-import { fsyncDir } from '../../app-branch/atomic-mv.ts';
-import { withContainerLock } from '../../app-branch/container-lock.ts';
-import type { SkipRule } from '../../app-branch/copy-folder.ts';
-import { restoreMissingBranch } from '../../app-branch/ensure-branch.ts';
+} from '../../app-home/app-paths.ts';
+import { fsyncDir } from '../../app-home/atomic-mv.ts';
+import { withContainerLock } from '../../app-home/container-lock.ts';
+import type { SkipRule } from '../../app-home/copy-folder.ts';
 import { getFileBroker } from '../../core/services.ts';
 import { copyTree, restoreTree } from './tree-copy.ts';
 

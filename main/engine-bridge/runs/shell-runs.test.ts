@@ -5,7 +5,7 @@ import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
-import { resolveAppDir } from '../../app-branch/app-paths.ts';
+import { resolveAppDir } from '../../app-home/app-paths.ts';
 import type { Caller } from '../../ipc/registry.ts';
 import { MAX_EVENTS, rejoinRun, runForShell } from './shell-runs.ts';
 

@@ -19,7 +19,7 @@ import {
   kindOf,
   type SkipRule,
   type Work,
-} from '../../app-branch/copy-folder.ts';
+} from '../../app-home/copy-folder.ts';
 
 export interface TreeChanges {
   /** Files that the way back wrote, relative to the folder, with "/" between the parts. */

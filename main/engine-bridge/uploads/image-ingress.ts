@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
 import type { ImageSniffReply, ImageToBase64Entry } from '../../../contracts/ipc/uploads.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { isWithin } from '../../app-branch/app-paths.ts';
+import { isWithin } from '../../app-home/app-paths.ts';
 import { getKivoAgentModule } from '../engine-factory.ts';
 import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
 

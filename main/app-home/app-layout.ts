@@ -1,0 +1,85 @@
+// Which folder serves an app right now. Readers ask here, whatever form the container has; writers
+// go to the copy that `resolveAppDir` names.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { META_FILENAME } from '../app-branch/meta.ts';
+import {
+  type AppMode,
+  getActiveAppMode,
+  getAppContainerDir,
+  resolveInside,
+  sanitizeAppId,
+} from './app-paths.ts';
+
+/** `split` is today's form; the others come from older versions or an interrupted migration. */
+export type AppLayout = 'split' | 'partial-split' | 'legacy-root' | 'empty';
+
+/** `active` is the copy that the user looks at. */
+export type RuntimeReadMode = AppMode | 'active';
+
+export type ResolvedRuntimeMode = AppMode | 'root';
+
+export interface AppLayoutInfo {
+  appId: string;
+  containerDir: string;
+  layout: AppLayout;
+  hasMainIndex: boolean;
+  hasBranchIndex: boolean;
+  hasRootIndex: boolean;
+  hasMeta: boolean;
+}
+
+export interface ResolvedRuntimeDir {
+  dir: string;
+  mode: ResolvedRuntimeMode;
+  layout: AppLayout;
+}
+
+export function inspectAppLayout(appId: string): AppLayoutInfo {
+  const containerDir = getAppContainerDir(appId);
+  const found = {
+    hasMainIndex: existsSync(join(containerDir, 'main', 'index.html')),
+    hasBranchIndex: existsSync(join(containerDir, 'branch', 'index.html')),
+    hasRootIndex: existsSync(join(containerDir, 'index.html')),
+    hasMeta: existsSync(join(containerDir, META_FILENAME)),
+  };
+  return { appId: sanitizeAppId(appId), containerDir, layout: classify(found), ...found };
+}
+
+function classify(found: Omit<AppLayoutInfo, 'appId' | 'containerDir' | 'layout'>): AppLayout {
+  if (found.hasMainIndex || found.hasBranchIndex) return found.hasMeta ? 'split' : 'partial-split';
+  return found.hasRootIndex ? 'legacy-root' : 'empty';
+}
+
+/** The wanted copy, else the other one, else the container itself: the first that has a page. */
+export function resolveAppRuntimeDir(
+  appId: string,
+  mode: RuntimeReadMode = 'active',
+): ResolvedRuntimeDir | null {
+  const info = inspectAppLayout(appId);
+  const wanted = mode === 'active' ? getActiveAppMode(appId) : mode;
+  const other = wanted === 'main' ? 'branch' : 'main';
+  const hasPage = {
+    main: info.hasMainIndex,
+    branch: info.hasBranchIndex,
+    root: info.hasRootIndex,
+  };
+  const found = ([wanted, other, 'root'] as const).find((candidate) => hasPage[candidate]);
+  if (!found) return null;
+  const dir = found === 'root' ? info.containerDir : join(info.containerDir, found);
+  return { dir, mode: found, layout: info.layout };
+}
+
+export function resolveAppRuntimeDirPath(appId: string, mode?: RuntimeReadMode): string | null {
+  return resolveAppRuntimeDir(appId, mode)?.dir ?? null;
+}
+
+/** A file of the copy that serves the app, or null when the path leaves it. */
+export function resolveAppRuntimePath(
+  appId: string,
+  relativePath: string,
+  mode?: RuntimeReadMode,
+): string | null {
+  const dir = resolveAppRuntimeDirPath(appId, mode);
+  return dir === null ? null : (resolveInside(dir, relativePath) ?? null);
+}

@@ -1,0 +1,110 @@
+// Stops an app's agent before the app's copies are moved, and saves the reply it was writing.
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export interface GracefulFlushDeps {
+  abortWorker(appId: string): Promise<unknown>;
+  isWorkerIdle(appId: string): Promise<boolean>;
+  /** The reply so far. */
+  getPartialMessage?(appId: string): Promise<string | null | undefined>;
+  notifyUiPartialMessage?(appId: string, text: string): Promise<unknown>;
+}
+
+export interface GracefulFlushOptions {
+  minWaitMs: number;
+  maxWaitMs: number;
+  pollIntervalMs: number;
+  onEvent?: (event: GracefulFlushEvent) => void;
+}
+
+export interface GracefulFlushEvent {
+  type:
+    | 'abort_sent'
+    | 'abort_failed'
+    | 'waiting_idle'
+    | 'partial_capture_failed'
+    | 'notify_failed'
+    | 'done';
+}
+
+export interface GracefulFlushResult {
+  idleReached: boolean;
+  elapsedMs: number;
+  partialCaptured: boolean;
+}
+
+/** Chat readers know a kept partial reply by these first characters. */
+export const INTERRUPTED_BY_MERGE_MARKER = '<!--KIVO_INTERRUPTED_BY_MERGE-->';
+
+/** Never fails: what goes wrong is an event, and the flush goes on. */
+export async function runGracefulFlush(
+  appId: string,
+  deps: GracefulFlushDeps,
+  options: GracefulFlushOptions,
+): Promise<GracefulFlushResult> {
+  const start = performance.now();
+  const report = (type: GracefulFlushEvent['type']) => options.onEvent?.({ type });
+  await deps.abortWorker(appId).then(
+    () => report('abort_sent'),
+    () => report('abort_failed'),
+  );
+  report('waiting_idle');
+  const idleReached = await waitUntilIdle(appId, deps, options, start);
+  const partialCaptured = await savePartialMessage(appId, deps, report);
+  report('done');
+  return { idleReached, elapsedMs: performance.now() - start, partialCaptured };
+}
+
+async function waitUntilIdle(
+  appId: string,
+  deps: GracefulFlushDeps,
+  { minWaitMs, maxWaitMs, pollIntervalMs }: GracefulFlushOptions,
+  start: number,
+): Promise<boolean> {
+  for (;;) {
+    const elapsedMs = performance.now() - start;
+    const isIdle = await deps.isWorkerIdle(appId).catch(() => false);
+    if (isIdle && elapsedMs >= minWaitMs) return true;
+    if (elapsedMs >= maxWaitMs) return false;
+    await sleep(Math.min(pollIntervalMs, maxWaitMs - elapsedMs));
+  }
+}
+
+async function savePartialMessage(
+  appId: string,
+  deps: GracefulFlushDeps,
+  report: (type: 'partial_capture_failed' | 'notify_failed') => void,
+): Promise<boolean> {
+  let text: string | null | undefined;
+  try {
+    text = await deps.getPartialMessage?.(appId);
+  } catch {
+    report('partial_capture_failed');
+  }
+  if (!text) return false;
+  try {
+    await deps.notifyUiPartialMessage?.(appId, text);
+  } catch {
+    report('notify_failed');
+  }
+  return true;
+}
+
+/** The form in which a conversation keeps a reply that a merge cut short. */
+export function wrapPartialAsInterrupted(text: string, locale: 'zh' | 'en' = 'zh'): string {
+  const note =
+    locale === 'zh'
+      ? '（会话因合并中断，以下为已生成的部分）'
+      : '(session interrupted by merge; the reply so far)';
+  return `${INTERRUPTED_BY_MERGE_MARKER}\n${note}\n\n${escapeMarkup(text)}`;
+}
+
+function escapeMarkup(text: string): string {
+  const entities: Record<string, string> = {
+    '&': '&amp;',
+    '<': '&lt;',
+    '>': '&gt;',
+    '"': '&quot;',
+    "'": '&#x27;',
+  };
+  return text.replace(/[&<>"']/g, (character) => entities[character] ?? character);
+}

@@ -1,0 +1,51 @@
+// A marketplace release that a user looks at before installing it lies unpacked in the app's
+// container; while it is registered here, readers show it in place of the installed copies.
+import { existsSync, realpathSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import { getAppContainerDir, isWithin, sanitizeAppId } from './app-paths.ts';
+
+const previews = new Map<string, string>();
+
+/** The folder name of one release. */
+export function makeIncomingReviewKey(variantId: string, releaseId: string): string {
+  return sanitizeKey(`${variantId}-${releaseId}`);
+}
+
+export function resolveIncomingReviewDir(appId: string, reviewKey: string): string | null {
+  const key = sanitizeKey(reviewKey);
+  if (sanitizeAppId(appId) === '' || key === '' || key === '.' || key.startsWith('..')) return null;
+  return join(incomingDir(appId), key);
+}
+
+export function registerIncomingPreview(appId: string, folder: string): void {
+  if (sanitizeAppId(appId) === '' || !isAbsolute(folder)) {
+    throw new Error('invalid incoming preview path');
+  }
+  const realFolder = realpathSync(folder);
+  const realParent = realpathSync(incomingDir(appId));
+  if (realFolder === realParent || !isWithin(realParent, realFolder)) {
+    throw new Error('incoming preview must live under the app incoming directory');
+  }
+  previews.set(sanitizeAppId(appId), realFolder);
+}
+
+export function resolveIncomingPreview(appId: string): string | null {
+  const folder = previews.get(sanitizeAppId(appId));
+  if (folder === undefined) return null;
+  if (existsSync(join(folder, 'index.html'))) return folder;
+  clearIncomingPreview(appId);
+  return null;
+}
+
+/** Forgets the preview and leaves its folder; says whether there was one. */
+export function clearIncomingPreview(appId: string): boolean {
+  return previews.delete(sanitizeAppId(appId));
+}
+
+function incomingDir(appId: string): string {
+  return join(getAppContainerDir(appId), 'incoming');
+}
+
+function sanitizeKey(key: string): string {
+  return key.replace(/[^A-Za-z0-9._-]/g, '_').slice(0, 160);
+}

@@ -1,0 +1,47 @@
+// The manifest record `kivo.json`: a manifest, or one under `manifest` with other facts beside it.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../contracts/records.ts';
+import { resolveAppDir } from './app-paths.ts';
+
+export const KIVO_JSON = 'kivo.json';
+
+/** Lists that only grow here: the shell's manifest may be older than what the agent has declared. */
+export const MONOTONIC_ARRAY_FIELDS = ['capabilities'] as const;
+
+type JsonRecord = Record<string, unknown>;
+
+/** The whole text of the new record. Throws when the given text is no JSON object. */
+export async function buildUpdatedKivoJsonPayload(appId: string, text: string): Promise<string> {
+  const incoming: unknown = JSON.parse(text);
+  if (!isRecord(incoming)) throw new Error('INVALID_MANIFEST: a manifest must be a JSON object');
+  const present = await readPresent(appId);
+  const manifest = { ...manifestOf(incoming) };
+  for (const field of MONOTONIC_ARRAY_FIELDS) {
+    const known = manifestOf(present)[field];
+    if (!Array.isArray(known)) continue;
+    const given = Array.isArray(manifest[field]) ? manifest[field] : [];
+    manifest[field] = [...new Set([...known, ...given])];
+  }
+  const isWrapped = [present, incoming].some((record) => isRecord(record.manifest));
+  const record = isWrapped ? { ...factsOf(present), ...factsOf(incoming), manifest } : manifest;
+  return JSON.stringify(record, null, 2);
+}
+
+export function manifestOf(record: JsonRecord): JsonRecord {
+  return isRecord(record.manifest) ? record.manifest : record;
+}
+
+/** What stands beside a wrapped manifest. */
+function factsOf(record: JsonRecord): JsonRecord {
+  return isRecord(record.manifest) ? record : {};
+}
+
+async function readPresent(appId: string): Promise<JsonRecord> {
+  try {
+    const record = JSON.parse(await readFile(join(resolveAppDir(appId), KIVO_JSON), 'utf8'));
+    return isRecord(record) ? record : {};
+  } catch {
+    return {};
+  }
+}

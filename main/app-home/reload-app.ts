@@ -1,0 +1,36 @@
+import { findAppViewManager } from '../core/app-view-access.ts';
+import { getDesktop } from '../core/desktop.ts';
+
+/** Shows the app's files as they are now, wherever it is open. Gives the number of reloaded pages. */
+export async function refreshInstalledAppWebContentsFromDisk(appId: string): Promise<number> {
+  const manager = findAppViewManager();
+  let count = 0;
+  try {
+    manager?.invalidateAppLoadCache(appId);
+    if (await manager?.reloadAppToEntry(appId, { forceDiskHtml: true })) count++;
+  } catch (error) {
+    const reason = (error as Error).message;
+    console.warn(`[app-branch] managed reload failed for ${appId}: ${reason}`);
+    throw error;
+  }
+
+  const address = `kivostrell://apps/${appId}/`;
+  const windows = getDesktop().windows;
+  const others = windows
+    .flatMap((window) => [window.page, ...window.views.map((view) => view.page)])
+    .filter((page) => !page.isDestroyed && page.url.startsWith(address))
+    .filter((page) => !manager?.findByWebContentsId(page.id));
+  await Promise.all(
+    others.map(async (page) => {
+      try {
+        await page.load(`${address}index.html`);
+        count++;
+      } catch (error) {
+        const reason = (error as Error).message;
+        console.warn(`[app-branch] reload of page ${page.id} failed for ${appId}: ${reason}`);
+      }
+    }),
+  );
+  console.log(`[app-branch] reloaded ${count} page(s) of ${appId}`);
+  return count;
+}

@@ -1,0 +1,72 @@
+// Virus scanners, previews and file watchers hold files for a moment; a move waits them out.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../contracts/message-of.ts';
+import { type AtomicMvFn, atomicMv } from './atomic-mv.ts';
+
+export interface RetryEvent {
+  /** Number of the attempt that failed, from 1. */
+  attempt: number;
+  srcPath: string;
+  dstPath: string;
+  errorCode: string;
+  waitMs: number;
+}
+
+export interface RetryableMvOptions {
+  /** Retries after the first attempt. */
+  maxAttempts?: number;
+  move?: AtomicMvFn;
+  backoffMs?: (failedAttempt: number) => number;
+  onRetry?: (event: RetryEvent) => void;
+}
+
+export class FileLockedError extends Error {
+  override name = 'FileLockedError';
+  readonly code = 'FILE_LOCKED';
+  readonly userMessage =
+    'Detected antivirus or debug tool holding the file. Please close it and retry.';
+  readonly userMessageZh = '检测到防毒/调试工具占用文件，请关闭后重试。';
+  readonly attempts: number;
+
+  constructor(srcPath: string, dstPath: string, attempts: number, cause: unknown) {
+    const reason = messageOf(cause);
+    super(`atomicMv ${srcPath} → ${dstPath} failed after ${attempts} attempts: ${reason}`, {
+      cause,
+    });
+    this.attempts = attempts;
+  }
+}
+
+/** `atomicMv`, tried again while another program holds a file. */
+export async function retryableMv(
+  srcPath: string,
+  dstPath: string,
+  options: RetryableMvOptions = {},
+): Promise<void> {
+  const { maxAttempts = 3, backoffMs = defaultBackoffMs, move = atomicMv, onRetry } = options;
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await move(srcPath, dstPath);
+    } catch (error) {
+      if (!isFileLockError(error)) throw error;
+      if (attempt >= maxAttempts) throw new FileLockedError(srcPath, dstPath, attempt + 1, error);
+      const waitMs = backoffMs(attempt);
+      onRetry?.({ attempt: attempt + 1, srcPath, dstPath, errorCode: error.code, waitMs });
+      await sleep(waitMs);
+    }
+  }
+}
+
+export function isFileLockError(error: unknown): error is { code: string } {
+  if (typeof error !== 'object' || error === null || !('code' in error)) return false;
+  return error.code === 'EBUSY' || error.code === 'EPERM' || error.code === 'EACCES';
+}
+
+/** Doubles from 50 ms up to 5 s, give or take a fifth, so that several movers fall out of step. */
+export function defaultBackoffMs(
+  failedAttempt: number,
+  random: () => number = Math.random,
+): number {
+  const capped = Math.min(50 * 2 ** failedAttempt, 5000);
+  return Math.max(10, Math.round(capped + capped * 0.2 * (2 * random() - 1)));
+}
