@@ -231,6 +231,17 @@ test('views lie where they are put, the last one on top, and pictures show them 
   expect(window.views).toEqual([]);
 });
 
+test('the window speaks the language of its page', async () => {
+  const titled = new Promise((resolve) => window.page.once('title-changed', resolve));
+  await window.page.run(
+    "document.documentElement.lang = 'zh-CN'; setTimeout(() => { document.title = '中文'; }); 0",
+  );
+  await titled;
+  const answer = desktop.dialogs.message({ message: '完成' });
+  await surface().getByRole('button', { name: '确定' }).click();
+  expect(await answer).toEqual({ button: 0, isChecked: false });
+});
+
 test('a window lives on when a process behind it is lost', async () => {
   const { page } = window;
   await page.load('kivostrell://shell/index.html');
@@ -254,15 +265,4 @@ test('a window lives on when a process behind it is lost', async () => {
   session.send('Page.crash').catch(() => {});
   await renewed;
   expect(await page.run(canAskAndLoad)).toBe(200);
-});
-
-test('the window speaks the language of its page', async () => {
-  const titled = new Promise((resolve) => window.page.once('title-changed', resolve));
-  await window.page.run(
-    "document.documentElement.lang = 'zh-CN'; setTimeout(() => { document.title = '中文'; }); 0",
-  );
-  await titled;
-  const answer = desktop.dialogs.message({ message: '完成' });
-  await surface().getByRole('button', { name: '确定' }).click();
-  expect(await answer).toEqual({ button: 0, isChecked: false });
 });
