@@ -1,9 +1,9 @@
 // The record `meta.json` of an app's container. Its marker says how far a merge or discard has
 // come, so that the next start can finish what a crash cut short.
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, ownValue } from '../../contracts/records.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
+import { readTextIfThere } from '../core/read-text.ts';
 
 export const META_FILENAME = 'meta.json';
 export const META_SCHEMA_VERSION = 1;
@@ -49,13 +49,8 @@ export async function readMeta(appPath: string): Promise<AppMeta | undefined> {
 /** Like `readMeta`, but throws when the disk fails: a record that may be whole is not given up. */
 export async function loadMeta(appPath: string): Promise<AppMeta | undefined> {
   const path = join(appPath, META_FILENAME);
-  let text: string;
-  try {
-    text = await readFile(path, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-    throw error;
-  }
+  const text = await readTextIfThere(path);
+  if (text === undefined) return undefined;
   const meta = parseMeta(text);
   if (!meta) console.warn(`[app-branch] not a valid app record: ${path}`);
   return meta;

@@ -1,10 +1,11 @@
 // Changes several files of an app's copy as one. A journal in the copy says how to undo the batch,
 // also after a crash; the batch stands once `.app-rev` holds its revision.
-import { mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';
 import { fsyncDir } from '../app-home/atomic-mv.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
+import { readTextIfThere } from '../core/read-text.ts';
 import { ioError } from './failure.ts';
 import { removeEmptyFolders } from './leftovers.ts';
 import { kindOf } from './targets.ts';
@@ -131,13 +132,8 @@ async function planJournal({ copyDir, appRev, writes, deletes }: Batch): Promise
 }
 
 async function readJournal(path: string): Promise<Journal | undefined> {
-  let text: string;
-  try {
-    text = await readFile(path, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-    throw error;
-  }
+  const text = await readTextIfThere(path);
+  if (text === undefined) return undefined;
   try {
     return JSON.parse(text);
   } catch {

@@ -1,7 +1,7 @@
 // An app's revision is stored twice: in `.app-rev` and in the last line of the revision log. A commit
 // writes the log first, so a log that is one ahead shows a commit that was cut short.
 import { createHash } from 'node:crypto';
-import { open, readFile } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { messageOf } from '../../contracts/message-of.ts';
 import {
   getAppContainerDir,
@@ -10,9 +10,10 @@ import {
 } from '../app-home/app-paths.ts';
 import { fsyncDir } from '../app-home/atomic-mv.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
+import { readTextIfThere } from '../core/read-text.ts';
 import { appendRevLog, readLastRevFromLog } from '../logs/revision-log.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';
-import { ioError } from './failure.ts';
+import { ioError, step } from './failure.ts';
 
 /** One file of a commit, as the revision log names it. */
 export type FileChange =
@@ -70,13 +71,9 @@ export async function commitRevision(
 
 /** The stored revision, null without one. */
 export async function readRevMeta(appId: string): Promise<number | null> {
-  let text: string;
-  try {
-    text = await readFile(resolveAppRevMetaPath(appId), 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw ioError(`Failed to read .app-rev: ${messageOf(error)}`);
-  }
+  const path = resolveAppRevMetaPath(appId);
+  const text = await step('Failed to read .app-rev', () => readTextIfThere(path));
+  if (text === undefined) return null;
   const rev = Number.parseInt(text.trim(), 10);
   if (!(rev >= 0)) throw ioError(`Corrupt .app-rev content: "${text}"`);
   return rev;

@@ -1,10 +1,10 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AppHealth, AppHealthStatus, HealthChangeEvent } from '../../contracts/log-events.ts';
 import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
 import { resolveAppDir, resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
+import { readTextIfThere } from '../core/read-text.ts';
 import { healthFrom } from './health-rules.ts';
 
 export type HealthChangeListener = (event: HealthChangeEvent) => void;
@@ -48,8 +48,8 @@ export class AppHealthMonitor {
 
   /** The last snapshot, null for an app without one. */
   async read(appId: string): Promise<AppHealth | null> {
-    const text = await readOrNull(healthPath(appId));
-    return text === null ? null : JSON.parse(text);
+    const text = await readTextIfThere(healthPath(appId));
+    return text === undefined ? null : JSON.parse(text);
   }
 
   private async runPending(id: string, what: string): Promise<void> {
@@ -78,8 +78,8 @@ export class AppHealthMonitor {
 }
 
 async function computeAndStore(id: string): Promise<AppHealth | null> {
-  const log = await readOrNull(resolveAppLogPath(id, 'runtime-errors'));
-  if (log === null) return null;
+  const log = await readTextIfThere(resolveAppLogPath(id, 'runtime-errors'));
+  if (log === undefined) return null;
   const health = healthFrom(log, Date.now());
   await ensureAppBranchDir(id);
   await atomicWrite(healthPath(id), JSON.stringify(health, null, 2));
@@ -88,13 +88,4 @@ async function computeAndStore(id: string): Promise<AppHealth | null> {
 
 function healthPath(appId: string): string {
   return join(resolveAppDir(appId), 'app-health.json');
-}
-
-async function readOrNull(path: string): Promise<string | null> {
-  try {
-    return await readFile(path, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
 }

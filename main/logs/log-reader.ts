@@ -1,7 +1,7 @@
 // The newest entries of an app's log, for readers that may come while a line is being written.
-import { readFile } from 'node:fs/promises';
 import { isRecord } from '../../contracts/records.ts';
 import { type AppLogName, resolveAppLogPath } from '../app-home/app-paths.ts';
+import { readTextIfThere } from '../core/read-text.ts';
 
 export type ReadableLogType = Exclude<AppLogName, 'debug-audit'>;
 
@@ -24,12 +24,8 @@ export async function readJsonlTail(
   log: ReadableLogType,
   options?: JsonlTailOptions,
 ): Promise<JsonlEntry[]> {
-  try {
-    return parseJsonlContent(await readFile(resolveAppLogPath(appId, log), 'utf8'), options);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
-    throw error;
-  }
+  const text = await readTextIfThere(resolveAppLogPath(appId, log));
+  return parseJsonlContent(text ?? '', options);
 }
 
 /** In the order of the file, the newest last. */
