@@ -24,6 +24,7 @@ import type {
 import { type Launch, launchBrowser } from './launch.ts';
 import { Listeners } from './listeners.ts';
 import { DesktopPage, greet, type PageHost } from './page.ts';
+import { PlacedPage } from './placed-page.ts';
 import { PowerWatch } from './power.ts';
 import { ProcessList, readGpuInfo } from './processes.ts';
 import { PartitionSession, type SessionHost } from './session.ts';
@@ -33,12 +34,15 @@ import { DesktopDialogs } from './surfaces/dialogs.ts';
 import { NativeSurfaces } from './surfaces/native-surfaces.ts';
 import { openOutside, showInFolder } from './surfaces/open-outside.ts';
 import { completeTheme } from './surfaces/theme.ts';
-import { PlacedPage } from './view.ts';
 import { Window } from './window.ts';
 
 const DEFAULT_PARTITION = 'persist:main';
 const CLOSE_LIMIT_MS = 3000;
 
+/**
+ * Answers at once, so that the caller's own start-up runs beside that of the windows; failures reach
+ * `ready`.
+ */
 export function startDesktop(options: DesktopOptions): Desktop {
   return new RunningDesktop(options);
 }
@@ -128,7 +132,6 @@ class RunningDesktop
       const closeRelay = await openRelay(testRelayFile, {
         getConnection: () => this.#carrier.connection,
         surfaces: this.#surfaces,
-        capture: () => this.#frontWindow().capture(),
       });
       this.#releases.push(closeRelay);
     }

@@ -6,7 +6,7 @@ import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-export interface Launch {
+export interface OtherLaunch {
   args: string[];
   workingFolder: string;
 }
@@ -14,13 +14,13 @@ export interface Launch {
 /** Undefined when another desktop holds the profile; it has been told then. */
 export async function holdProfile(
   profileFolder: string,
-  onLaunch: (launch: Launch) => void,
+  onLaunch: (launch: OtherLaunch) => void,
 ): Promise<(() => void) | undefined> {
   const name = meetingPoint(profileFolder);
   for (;;) {
     const server = await listen(name, onLaunch);
     if (server) return () => server.close();
-    const launch: Launch = { args: process.argv.slice(2), workingFolder: process.cwd() };
+    const launch: OtherLaunch = { args: process.argv.slice(2), workingFolder: process.cwd() };
     if (await tell(name, launch)) return undefined;
     // Nobody answers: a crash has left the name behind, or its owner has just ended.
     if (name.startsWith(tmpdir())) rmSync(name, { force: true });
@@ -49,7 +49,10 @@ function writeKey(keyFile: string): void {
   rmSync(own, { force: true });
 }
 
-function listen(name: string, onLaunch: (launch: Launch) => void): Promise<Server | undefined> {
+function listen(
+  name: string,
+  onLaunch: (launch: OtherLaunch) => void,
+): Promise<Server | undefined> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = '';
     socket.setEncoding('utf8').on('data', (part: string) => {
@@ -73,7 +76,7 @@ function listen(name: string, onLaunch: (launch: Launch) => void): Promise<Serve
   });
 }
 
-function tell(name: string, launch: Launch): Promise<boolean> {
+function tell(name: string, launch: OtherLaunch): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect({ path: name, allowHalfOpen: true }, () => {
       socket.end(JSON.stringify(launch));

@@ -102,18 +102,6 @@ export interface ChildProcessGone {
   exitCode: number;
 }
 
-/**
- * `startDesktop`, exported by the package. Answers at once, so that the caller's own start-up runs
- * beside that of the windows; failures reach `ready`.
- */
-export type StartDesktop = (options: DesktopOptions) => Desktop;
-
-/** `bridgeSource`, exported by the package: the text of a self-contained function and its data. */
-export type BridgeSource = <Data>(
-  script: (bridge: BridgeWorld, data: Data) => void,
-  data: Data,
-) => string;
-
 export interface Desktop extends Listens<ApplicationEvents> {
   /** Fails with a `StartFailure`. Windows and views may be made before; they wait for it. */
   readonly ready: Promise<void>;

@@ -6,7 +6,7 @@ import { BrowserProcess } from './browser/browser-process.ts';
 import { findBrowser } from './browser/find-browser.ts';
 import { browserFlags } from './browser/flags.ts';
 import { StartFailure } from './failure.ts';
-import { holdProfile, type Launch as OtherLaunch } from './instance.ts';
+import { holdProfile, type OtherLaunch } from './instance.ts';
 import type { LaunchOptions, Scheme } from './interface.ts';
 import { createCertificate } from './server/certificate.ts';
 import { Door } from './server/door.ts';

@@ -11,7 +11,6 @@ import type { NativeSurfaces } from './surfaces/native-surfaces.ts';
 export interface RelayHost {
   getConnection(): Connection;
   surfaces: NativeSurfaces;
-  capture(): Promise<Uint8Array>;
 }
 
 export async function openRelay(file: string, host: RelayHost): Promise<() => void> {
@@ -19,12 +18,7 @@ export async function openRelay(file: string, host: RelayHost): Promise<() => vo
   const path = `/${randomBytes(24).toString('base64url')}`;
   const server = createServer((request, response) => {
     if (request.url === `${path}/surfaces`) answerSurfaces(request, response, host.surfaces);
-    else if (request.url === `${path}/picture`) {
-      host.capture().then(
-        (picture) => response.end(picture),
-        (error) => response.writeHead(500).end(String(error)),
-      );
-    } else response.writeHead(404).end();
+    else response.writeHead(404).end();
   });
   const sockets = new WebSocketServer({ server, path });
   sockets.on('connection', (socket) => passOn(socket, host.getConnection()));

@@ -9,25 +9,17 @@ export interface DesktopRemote {
   address: string;
   /** Answers the next request for this surface in place of a person. */
   answer<S extends SurfaceName>(surface: S, answer: Surfaces[S]): Promise<void>;
-  /** A PNG of the front window with its menus, dialogs and views. */
-  capture(): Promise<Uint8Array>;
   /** Everything that was asked for outside of the pages so far. */
   asked(): Promise<Asked[]>;
 }
 
 export function readRelay(file: string): DesktopRemote {
   const { address } = JSON.parse(readFileSync(file, 'utf8'));
-  const relay = address.replace('ws:', 'http:');
-  const surfaces = `${relay}/surfaces`;
+  const surfaces = `${address.replace('ws:', 'http:')}/surfaces`;
   return {
     address,
     answer: async (surface, answer) => {
       await fetch(surfaces, { method: 'POST', body: JSON.stringify({ surface, answer }) });
-    },
-    capture: async () => {
-      const response = await fetch(`${relay}/picture`);
-      if (!response.ok) throw new Error(await response.text());
-      return response.bytes();
     },
     asked: async () => (await fetch(surfaces)).json() as Promise<Asked[]>,
   };

@@ -13,9 +13,9 @@ import type {
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import type { DesktopPage } from './page.ts';
+import type { PlacedPage } from './placed-page.ts';
 import type { ApplicationMenu } from './surfaces/application-menu.ts';
 import { readFolder } from './surfaces/read-folder.ts';
-import type { PlacedPage } from './view.ts';
 
 export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   readonly id: number;

@@ -5,7 +5,7 @@ import type { Command } from './commands.ts';
 import { showFileDialog } from './file-dialog.ts';
 import { createMenus } from './menus.ts';
 import { showMessageBox } from './message-box.ts';
-import { runCompositor } from './page.ts';
+import { runCompositor } from './run-compositor.ts';
 import { watchKeys } from './watch-keys.ts';
 
 /** The function through which the page speaks to the main process. */
