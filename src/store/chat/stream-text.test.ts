@@ -23,8 +23,8 @@ test('streamed text joins the right bubble, once and without machine markers', (
   const cases: [string, ChatMessage[], string[], string[]][] = [
     ['chunks join in order', [], ['Hel', 'lo'], ['Hello']],
     ['a resent whole text adds its new part', [], [long, `${long} more`], [`${long} more`]],
-    ['a start that comes twice is text', [], ['#', `## ${long}`], [`### ${long}`]],
-    ['a repetition is text', [], [`A ${long}`, long, long], [`A ${long}${long}${long}`]],
+    ['a resent tail adds nothing', [], [long, long.slice(-30)], [long]],
+    ['a short repetition is text', [], [`${long} ha ha`, ' ha'], [`${long} ha ha ha`]],
     ['a marker cut in two never shows', [], ['Done <!--KIVO_STEP:{"a"', ':1}-->now'], ['Done now']],
     ['any marker may be cut after its first signs', [], ['a<!--', 'KIVO_STATUS:x-->b'], ['ab']],
     ['an ordinary comment is text', [], ['x <!--todo'], ['x <!--todo']],

@@ -23,7 +23,9 @@ const markerWindow = 1500;
 export function appendStreamedText(state: StreamState, chunk: string): StreamState {
   const target = findTextTarget(state.messages, state.turnMessageId);
   const before = target?.role === 'assistant' && !state.newTurn ? target.content : '';
-  const fresh = before ? withoutKnown(before, chunk) : chunk;
+  const fresh = before ? withoutRepetition(before, chunk) : chunk;
+  if (fresh === undefined) return state;
+
   const { text, pendingSuffix } = splitUnfinishedMarker(
     stripInlineMarkers(state.pendingSuffix + fresh),
   );
@@ -69,18 +71,18 @@ function joinText(
     };
     return [...messages, added];
   }
-  const fresh = target.content ? withoutKnown(target.content, text) : text;
-  if (fresh !== text && !fresh.trim()) return messages;
+  const fresh = target.content ? withoutRepetition(target.content, text) : text;
+  const isBlankRest = fresh !== text && !fresh?.trim();
+  if (fresh === undefined || isBlankRest) return messages;
   return replaceMessage(messages, target, { content: target.content + fresh });
 }
 
-/**
- * What a chunk adds when it is the whole text so far. Any other chunk is new, whatever it says:
- * answers repeat themselves.
- */
-function withoutKnown(before: string, chunk: string): string {
-  const isWholeText = before.length > 20 && chunk.startsWith(before);
-  return isWholeText ? chunk.slice(before.length) : chunk;
+/** What `chunk` adds to the text before it; nothing when it only repeats it. */
+function withoutRepetition(before: string, chunk: string): string | undefined {
+  if (chunk.length <= 20) return chunk;
+  if (before.endsWith(chunk)) return undefined;
+  const fresh = chunk.startsWith(before) ? chunk.slice(before.length) : chunk;
+  return fresh.length > 50 && before.includes(fresh) ? undefined : fresh;
 }
 
 function splitUnfinishedMarker(text: string): { text: string; pendingSuffix: string } {
