@@ -44,6 +44,19 @@ const input = () => shell.getByRole('textbox', { name: 'Ask for an app' });
 
 const say = (text: string) => sayIn(shell, text);
 
+async function pastePicture(): Promise<void> {
+  await shell.evaluate(async () => {
+    const canvas = new OffscreenCanvas(9, 9);
+    canvas.getContext('2d');
+    const picture = new File([await canvas.convertToBlob()], 'cat.png', { type: 'image/png' });
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(picture);
+    document
+      .querySelector('textarea')
+      ?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+}
+
 test('the agent may do one thing and not another', async () => {
   await say('Tidy up');
   await see('rm -r old');
@@ -65,16 +78,7 @@ test('the agent may do one thing and not another', async () => {
 test('a queued message with a picture gets its answer from a provider that first fails', async () => {
   await say('Wait a little');
   await see('Running sleep 3');
-  await shell.evaluate(async () => {
-    const canvas = new OffscreenCanvas(9, 9);
-    canvas.getContext('2d');
-    const picture = new File([await canvas.convertToBlob()], 'cat.png', { type: 'image/png' });
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(picture);
-    document
-      .querySelector('textarea')
-      ?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
-  });
+  await pastePicture();
   await say('What is this?');
   await see('Your request has been queued.');
   await see('It is a cat.');
@@ -94,10 +98,15 @@ test('an answer is stopped in the middle, and the talk is whole after a look at 
   await see('Done');
   const before = await log();
   await input().fill('Half a thought');
+  await pastePicture();
+  const picture = shell.getByRole('button', { name: 'Remove “cat.png”' });
+  await picture.waitFor();
   await shell.getByRole('button', { name: 'New conversation' }).click();
   await expect.poll(() => input().inputValue()).toBe('');
+  expect(await picture.count()).toBe(0);
   await openTalk();
   await expect.poll(() => input().inputValue()).toBe('Half a thought');
+  await picture.waitFor();
   await expect.poll(log).toBe(before);
 
   await desktop.close({ keepsHome: true });

@@ -2,6 +2,7 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
@@ -64,10 +65,14 @@ function MessageInput({ agentId, appId }: ComposerProps) {
     try {
       foldElementsIntoDraft();
       // One by one, so that the agent can read them all before it gets the text.
+      const { activeSessionId } = useSessionStore.getState();
       for (const staged of files) {
         // From here on it stands in the chat.
         removeFiles([staged]);
         await attachFile(agentId, staged.file);
+        // The rest waits in the conversation that somebody has left.
+        const now = useSessionStore.getState().activeSessionId;
+        if (activeSessionId && now !== activeSessionId) return;
       }
       sendDraft();
       // The app's kept draft must not bring back what has just been sent.

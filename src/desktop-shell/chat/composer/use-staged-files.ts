@@ -2,6 +2,8 @@
 // the chat.
 import { useCallback } from 'react';
 import { create } from 'zustand';
+import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
+import { useSessionStore } from '../../../store/sessions/session-store.ts';
 
 export interface StagedFile {
   id: string;
@@ -12,6 +14,22 @@ export interface StagedFile {
 
 const useFiles = create<Record<string, StagedFile[]>>()(() => ({}));
 const noFiles: StagedFile[] = [];
+
+/** They stay with their conversation when people go to another one. */
+useSessionStore.subscribe(({ activeSessionId: entered }, { activeSessionId: left }) => {
+  if (entered === left) return;
+  const keyOf = (sessionId: string | null) => `session ${sessionId}`;
+  useFiles.setState((state) => {
+    const present = state[MAIN_CHAT_BUCKET] ?? noFiles;
+    const waiting = state[keyOf(entered)] ?? noFiles;
+    return {
+      [keyOf(left)]: left ? present : noFiles,
+      [keyOf(entered)]: noFiles,
+      // The first message of all makes its conversation only when it is sent.
+      [MAIN_CHAT_BUCKET]: left ? waiting : [...waiting, ...present],
+    };
+  });
+});
 
 export function useStagedFiles(agentId: string) {
   const files = useFiles((state) => state[agentId] ?? noFiles);
