@@ -149,11 +149,11 @@ export async function endProgram(program: ChildProcess): Promise<void> {
   clearTimeout(limit);
 }
 
-function findRelay(file: string): DesktopRemote | undefined {
+/** Nothing while the file is not there or only half written. */
+export function findRelay(file: string): DesktopRemote | undefined {
   try {
     return readRelay(file);
   } catch {
-    // Not there yet, or only half written.
     return undefined;
   }
 }

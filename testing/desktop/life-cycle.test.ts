@@ -1,11 +1,16 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { readRelay } from '@kivostrell/desktop-runtime/testing';
 import { chromium } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
-import { endProgram, type OpenDesktop, openDesktop, startProgram } from '../desktop-driver.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import {
+  endProgram,
+  findRelay,
+  type OpenDesktop,
+  openDesktop,
+  startProgram,
+} from '../desktop-driver.ts';
 
 test('a closed window ends the program, and opens in the same place with the next start', async () => {
   const first = await openDesktop();
@@ -56,8 +61,8 @@ test('of two starts at once one opens, with one window', async () => {
 
   const first = starts.find((start) => start !== told) as (typeof starts)[0];
   onTestFinished(() => endProgram(first.program));
-  await expect.poll(() => existsSync(first.relayFile), { timeout: 10_000 }).toBe(true);
-  const browser = await chromium.connectOverCDP(readRelay(first.relayFile).address);
+  const relay = await vi.waitUntil(() => findRelay(first.relayFile), { timeout: 10_000 });
+  const browser = await chromium.connectOverCDP(relay.address);
   const pages = () => browser.contexts()[0]?.pages() ?? [];
   const findShell = () => pages().find((page) => page.url().includes('kivoshell'));
   await expect.poll(findShell).toBeTruthy();
