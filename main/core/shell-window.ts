@@ -67,6 +67,9 @@ function attachListeners(window: DesktopWindow): void {
       .openExternal(url)
       .catch((error) => console.warn('[main] a link could not be opened:', error.message));
   });
+  page.session.handleDownloads(({ suggestedName }) =>
+    getDesktop().dialogs.save({ defaultPath: suggestedName }, window),
+  );
   recordConsole(page);
   reviveAfterCrashes(page);
   page.on('context-menu', (ask) => void showEditMenu(window, ask).catch(() => {}));

@@ -37,6 +37,18 @@ test('the shell page picks, reads and saves the files that a person chooses', as
   }
 });
 
+test('a file that the shell page hands over is saved where the person wants it', async () => {
+  const target = join(desktop.home, 'hello.txt');
+  await desktop.answer('save-dialog', target);
+  await desktop.shell.evaluate(() => {
+    const link = document.createElement('a');
+    link.href = URL.createObjectURL(new Blob(['hello']));
+    link.download = 'hello.txt';
+    link.click();
+  });
+  await expect.poll(() => existsSync(target) && readFileSync(target, 'utf8')).toBe('hello');
+});
+
 test("the shell page works with an app's database beside the app's copies", async () => {
   const database = join(desktop.userData, 'apps', 'app.local.notes', 'app.db');
   await desktop.call('sqliteExec', 'app.local.notes', 'CREATE TABLE notes (text)');

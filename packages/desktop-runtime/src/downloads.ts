@@ -39,14 +39,16 @@ export async function watchDownloads(
     targets.set(guid, target);
     target.then((path) => path ?? cancel());
   });
-  browser.on('Browser.downloadProgress', async ({ guid, state, receivedBytes, totalBytes }) => {
+  browser.on('Browser.downloadProgress', async (progress) => {
+    const { guid, state, receivedBytes, totalBytes, filePath } = progress;
     const download = running.get(guid);
     if (!download) return;
     if (state === 'inProgress') return download.emit('progress', { receivedBytes, totalBytes });
     running.delete(guid);
     const path = await targets.get(guid);
     targets.delete(guid);
-    const arrived = join(folder, guid);
+    // Whoever else steers the browser, a test for one, may have named another folder.
+    const arrived = filePath || join(folder, guid);
     if (state === 'completed' && path) {
       try {
         await move(arrived, path);
