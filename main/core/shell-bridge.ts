@@ -7,6 +7,7 @@ import {
   type DesktopApiValues,
   desktopApiTable,
 } from '../../contracts/ipc/desktop-api.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { SHELL_PAGE, SHELL_SUB_FRAMES } from './shell-page.ts';
 
 export interface ShellBridgeData {
@@ -85,7 +86,7 @@ export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): 
       announce('switched', reply as object);
       return reply;
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       announce('switched', { ok: false, reason });
       throw error;
     }

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { getCatalog, parseBundleCatalog, setCatalogIfNewer } from '@kivostrell/model-catalog';
 import type { CatalogRefreshResult, CatalogUpdate } from '../../contracts/ipc/model-route.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { atomicWrite } from '../core/atomic-write.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -110,7 +111,7 @@ export class CatalogService {
       await this.#keep(text);
       return { ok: true, status: isNewer ? 'updated' : 'unchanged' };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       console.warn(`[catalog] refresh failed: ${message}`);
       return refused('REFRESH_FAILED', message);
     }

@@ -14,6 +14,7 @@ import {
   type ProbeCheckRequest,
   type ProbeCheckResult,
 } from '../../contracts/ipc/model-route.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 import { chatRequestOf, hasAssistantContent } from './chat-request.ts';
@@ -32,7 +33,7 @@ async function answerProbe(request: unknown): Promise<Envelope<ProbeCheckResult>
   try {
     return { ok: true, data: await probe(request as ProbeCheckRequest) };
   } catch (error) {
-    const message = scrub(error instanceof Error ? error.message : String(error), apiKey);
+    const message = scrub(messageOf(error), apiKey);
     return { ok: false, error: { code: 'UNKNOWN', message } };
   }
 }

@@ -4,6 +4,7 @@ import { ProtocolProxyError, type ProtocolProxyErrorCode } from '@kivostrell/pro
 import { fetchModels } from '@kivostrell/protocol-proxy/model-list';
 import { normalizeBaseUrl } from '@kivostrell/protocol-proxy/normalize';
 import type { Envelope } from '../../contracts/ipc/model-route.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 
 /** Providers allow no calls from pages, so the shell asks through these. */
@@ -25,7 +26,7 @@ async function answer<T>(work: () => T | Promise<T>): Promise<Envelope<T, Protoc
     const code = error instanceof ProtocolProxyError ? error.code : 'UNKNOWN';
     return {
       ok: false,
-      error: { code, message: error instanceof Error ? error.message : String(error) },
+      error: { code, message: messageOf(error) },
     };
   }
 }

@@ -1,4 +1,5 @@
 import type { PublicEnvModelConfig } from '../../contracts/ipc/engine.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { catalogLoaded, getProviders } from '../model-config/catalog-store.ts';
 import { type EngineRouteConfig, readLiveRouteAndKey } from '../model-config/route-keys.ts';
@@ -99,7 +100,7 @@ async function requestStart(
     if (!answer) return 'The engine is not available outside the desktop.';
     return answer.ok ? undefined : answer.error;
   } catch (error) {
-    return error instanceof Error ? error.message : String(error);
+    return messageOf(error);
   }
 }
 

@@ -1,5 +1,6 @@
 // How a message becomes one run of the engine. One run at a time; the others wait their turn.
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useAppStore } from '../store/app-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
@@ -339,7 +340,7 @@ export function endWithReply(run: CurrentRun, reply: { isOver: boolean } | undef
 }
 
 export function failRun(run: CurrentRun, error: unknown): void {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = messageOf(error);
   if (text.includes('The connection was lost')) {
     void reconnectRun(run);
     return;

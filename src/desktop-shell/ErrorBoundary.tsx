@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from 'react';
+import { messageOf } from '../../contracts/message-of.ts';
 import { getT } from '../store/ui/ui-store.ts';
 
 interface Props {
@@ -10,7 +11,7 @@ export class ErrorBoundary extends Component<Props, { message: string | null }> 
   override state = { message: null };
 
   static getDerivedStateFromError(error: unknown) {
-    return { message: error instanceof Error ? error.message : String(error) };
+    return { message: messageOf(error) };
   }
 
   tryAgain(message: string) {

@@ -1,5 +1,6 @@
 // Switches the live route to a saved one, as one transaction: the engine runs on the new route
 // afterwards, or the old one is back.
+import { messageOf } from '../../contracts/message-of.ts';
 import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../bridge/bridge-store.ts';
 import { startEngine } from '../bridge/engine-start.ts';
 import {
@@ -14,7 +15,7 @@ import {
   writeLiveApiKey,
   writeLiveRoute,
 } from './live-config.ts';
-import { messageFromError, sanitizeErrorForThrow } from './redaction.ts';
+import { sanitizeErrorForThrow } from './redaction.ts';
 import { withLiveRoute } from './route-keys.ts';
 import { getSavedConfigApiKey, type SavedModelConfig } from './saved-configs.ts';
 
@@ -138,6 +139,6 @@ function restoreBridgeConfiguredAfterRollback(
     setConfigured(mainProcess.ok && bridgeConfigured);
     return { ok: true };
   } catch (error) {
-    return { ok: false, error: messageFromError(error) };
+    return { ok: false, error: messageOf(error) };
   }
 }

@@ -2,6 +2,7 @@
 import type { CatalogV1, ModelFilter, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { create } from 'zustand';
 import type { CatalogRefreshResult, CatalogUpdate } from '../../contracts/ipc/model-route.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 
 interface CatalogState {
@@ -68,7 +69,6 @@ export const useCatalogStore = create<CatalogState>()((set, get) => {
   };
 });
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });
 
 const noProviders: readonly ProviderEntry[] = Object.freeze([]);

@@ -2,8 +2,9 @@
 // Keys come back first: an old address must never meet a new key.
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import { messageFromError, sanitizeErrorFields, sanitizeFailureDetail } from './redaction.ts';
+import { sanitizeErrorFields, sanitizeFailureDetail } from './redaction.ts';
 import { CANONICAL_LS_KEYS, withLiveRoute } from './route-keys.ts';
 import type { SavedModelConfig } from './saved-config-list.ts';
 
@@ -217,7 +218,7 @@ export function recordSavedConfigSwitchFailure(
   { localStorage: route, kivoagentApiKey, createCliApiKey }: LiveConfigSnapshot,
   restoreResult: RestoreLiveConfigResult,
 ): void {
-  const error = sanitizeFailureDetail(messageFromError(failure));
+  const error = sanitizeFailureDetail(messageOf(failure));
   console.warn('[model-config] saved-config switch failed; restoring previous config:', error);
   const record = {
     failedAt: new Date().toISOString(),
@@ -265,7 +266,7 @@ async function attemptAsync(
 }
 
 function failedStep(what: string, failure: unknown): RestoreStepResult {
-  const error = sanitizeFailureDetail(messageFromError(failure));
+  const error = sanitizeFailureDetail(messageOf(failure));
   console.warn(`[model-config] restore ${what} after saved-config switch failed:`, error);
   return { ok: false, error };
 }

@@ -1,4 +1,5 @@
 // Failure texts are shown and stored, so what is secret in them goes first.
+import { messageOf } from '../../contracts/message-of.ts';
 
 const redactions: readonly [RegExp, string][] = [
   [/(?<!\w)sk-[\w-]*\w/g, '[redacted-key]'],
@@ -17,9 +18,6 @@ const redactions: readonly [RegExp, string][] = [
 export const sanitizeFailureDetail = (text: string): string =>
   redactions.reduce((left, [pattern, mark]) => left.replace(pattern, mark), text);
 
-export const messageFromError = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
-
 /** Every `error` text inside a record, at any depth. */
 export function sanitizeErrorFields<T>(value: T): T {
   return JSON.parse(JSON.stringify(value), (name, part) =>
@@ -28,7 +26,7 @@ export function sanitizeErrorFields<T>(value: T): T {
 }
 
 export function sanitizeErrorForThrow(error: unknown): Error {
-  const clean = new Error(sanitizeFailureDetail(messageFromError(error)), {
+  const clean = new Error(sanitizeFailureDetail(messageOf(error)), {
     ...(error instanceof Error && { cause: error }),
   });
   if (error instanceof Error) clean.name = error.name;

@@ -1,5 +1,6 @@
 // Above the chat's input: which model answers, and one click to another that worked before.
 import { type RefObject, useId, useRef, useState } from 'react';
+import { messageOf } from '../../../contracts/message-of.ts';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import {
   activateSavedConfig,
@@ -92,7 +93,7 @@ function useActivation(popover: RefObject<HTMLElement | null>) {
       popover.current?.hidePopover();
       focusComposer();
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
+      setError(messageOf(failure));
     } finally {
       setBusyId(null);
     }

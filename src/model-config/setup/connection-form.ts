@@ -1,6 +1,7 @@
 // The form for an address that people type: the address itself, its model and its protocol.
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
+import { messageOf } from '../../../contracts/message-of.ts';
 import { findKnownProvider, modelIds } from '../catalog-migration.ts';
 import { getProviders } from '../catalog-store.ts';
 import { hasConfirmedProtocol, SETUP_CONCRETE_PROTOCOLS } from '../probe-decisions.ts';
@@ -50,7 +51,7 @@ async function checkBaseUrl(): Promise<boolean> {
     applyBaseUrl(pasted, canonical);
     return true;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     console.warn('[SetupScreen] normalizeBaseUrl failed:', message);
     return false;
   }

@@ -1,6 +1,7 @@
+import { messageOf } from '../../../contracts/message-of.ts';
 import { getT } from '../../store/ui/ui-store.ts';
 import { deleteLiveConfig } from '../live-saved-config.ts';
-import { messageFromError, sanitizeFailureDetail } from '../redaction.ts';
+import { sanitizeFailureDetail } from '../redaction.ts';
 import { change, getForm, untested } from './change.ts';
 
 export { deleteSavedConfig as handleDeleteSavedConfig } from '../saved-configs.ts';
@@ -17,7 +18,7 @@ export async function handleDeleteLiveConfig(id: string): Promise<void> {
       storedKeyHost: undefined,
     });
   } catch (error) {
-    const reason = sanitizeFailureDetail(messageFromError(error));
+    const reason = sanitizeFailureDetail(messageOf(error));
     change({ saveStatus: 'error', saveError: `${getT().deleteFailed} (${reason})` });
   }
   change({ savedConfigsVersion: getForm().savedConfigsVersion + 1 });

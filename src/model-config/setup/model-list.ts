@@ -1,5 +1,6 @@
 // Which models an address serves that was typed. Every failure ends with people typing the name.
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
   filterModelIdsByProvider,
@@ -103,5 +104,3 @@ async function fetchModelsAt(
 
 const catalogModels = (provider: ProviderEntry) =>
   provider.models.length > 0 ? modelIds(provider) : null;
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

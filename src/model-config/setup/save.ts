@@ -1,5 +1,6 @@
 // Makes the form's route the live one: tested first, written as a whole, and undone when a part of
 // it can't be written.
+import { messageOf } from '../../../contracts/message-of.ts';
 import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { startEngine } from '../../bridge/engine-start.ts';
 import { getT, useUIStore } from '../../store/ui/ui-store.ts';
@@ -13,7 +14,7 @@ import {
   writeLiveApiKey,
   writeLiveRoute,
 } from '../live-config.ts';
-import { messageFromError, sanitizeFailureDetail } from '../redaction.ts';
+import { sanitizeFailureDetail } from '../redaction.ts';
 import { deriveSdkBaseUrl, hostOf, protocolToKivoagentProvider } from '../route-helpers.ts';
 import { withLiveRoute } from '../route-keys.ts';
 import { savedConfigsSettled } from '../saved-configs.ts';
@@ -62,7 +63,7 @@ async function saveForm(skipsTest: boolean): Promise<boolean> {
     await makeLive(ready);
     return true;
   } catch (error) {
-    refuse(`${getT().saveFailed} (${sanitizeFailureDetail(messageFromError(error))})`);
+    refuse(`${getT().saveFailed} (${sanitizeFailureDetail(messageOf(error))})`);
     return false;
   }
 }

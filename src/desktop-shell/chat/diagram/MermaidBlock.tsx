@@ -1,5 +1,6 @@
 // A diagram with its source behind it. What can't be drawn shows as source.
 import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../../contracts/message-of.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
 import { keepScrollable } from '../renderers/keep-scrollable.ts';
@@ -91,7 +92,7 @@ function useDrawing(code: string): { svg?: string; error?: string } {
     drawDiagram(code, isDark).then(
       (svg) => isCurrent && setDrawn({ svg }),
       (failure) => {
-        const error = failure instanceof Error ? failure.message : String(failure);
+        const error = messageOf(failure);
         console.warn('[mermaid] render failed', error);
         if (isCurrent) setDrawn({ error });
       },

@@ -1,5 +1,6 @@
 // Draws diagrams beside the page: the renderer is big, and its first drawing takes many frames.
 import mermaid, { type FontTable } from 'mermaid';
+import { messageOf } from '../../../../contracts/message-of.ts';
 // Made by `mermaid font-table` from the page's font, which a worker can't measure by itself.
 import fontWidths from './inter-widths.json' with { type: 'json' };
 
@@ -35,6 +36,6 @@ async function draw({ id, code, isDark }: DrawRequest): Promise<DrawReply> {
     const { svg } = await mermaid.render(id, code);
     return { id, svg };
   } catch (failure) {
-    return { id, error: failure instanceof Error ? failure.message : String(failure) };
+    return { id, error: messageOf(failure) };
   }
 }
