@@ -46,6 +46,16 @@ test('an answer with all that markdown has is drawn without barriers in both the
     await page.locator('code span', { hasText: 'const' }).waitFor();
     expect(await findBarriers(page), theme).toEqual([]);
     expect(await page.getByText('that', { exact: true }).getAttribute('href')).toBeNull();
+    // The page itself may not write to the clipboard.
+    const copied = page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          const { desktopAPI } = globalThis as unknown as { desktopAPI: object };
+          Object.assign(desktopAPI, { clipboardWrite: resolve });
+        }),
+    );
+    await page.getByRole('button', { name: 'Copy', exact: true }).click();
+    expect(await copied).toBe('// Adds up.\nconst sum = 1 + 2;');
     await page.getByRole('button', { name: '2. No' }).click();
     expect(await page.locator('textarea:focus').inputValue()).toBe('2. No');
     await page.close();

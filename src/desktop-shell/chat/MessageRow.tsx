@@ -1,6 +1,5 @@
 // One row of the list: a whole message, or a part of a long one.
 import { memo, Suspense, useState } from 'react';
-import { desktopAPI } from '../../desktop-api.ts';
 import type { ChatMessage } from '../../store/chat/message.ts';
 import { useT } from '../../store/ui/ui-store.ts';
 import { Icon } from '../Icon.tsx';
@@ -13,7 +12,7 @@ import { MessageBody } from './MessageBody.tsx';
 import { creationTime } from './message-age.ts';
 import { readElementTags } from './text/element-tags.ts';
 import { copiedText } from './text/message-text.ts';
-import { copyText, useCopy } from './use-copy.ts';
+import { useCopy } from './use-copy.ts';
 
 interface MessageRowProps {
   row: Row;
@@ -145,7 +144,7 @@ function Additions({ row }: { row: Row }) {
 
 function TimeRow({ message, canCopy }: { message: ChatMessage; canCopy: boolean }) {
   const t = useT();
-  const [isCopied, copy] = useCopy(1_400, writeToClipboard);
+  const [isCopied, copy] = useCopy(1_400);
   const label = isCopied ? t.copied : t.copyMessage;
   return (
     <div className="time-row">
@@ -164,9 +163,4 @@ function TimeRow({ message, canCopy }: { message: ChatMessage; canCopy: boolean 
       )}
     </div>
   );
-}
-
-async function writeToClipboard(text: string): Promise<boolean> {
-  const write = desktopAPI()?.clipboardWrite;
-  return write ? (await write(text)).ok : copyText(text);
 }

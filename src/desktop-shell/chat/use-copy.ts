@@ -1,15 +1,15 @@
 import { useEffect, useRef, useState } from 'react';
+import { desktopAPI } from '../../desktop-api.ts';
 
 /** Whether a copy has just succeeded, and the action that copies. */
 export function useCopy(
   shownMs: number,
-  write: (text: string) => Promise<boolean> = copyText,
 ): [isCopied: boolean, copy: (text: string) => Promise<boolean>] {
   const [isCopied, setCopied] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
   const copy = async (text: string) => {
-    const isDone = await write(text).catch(() => false);
+    const isDone = await copyText(text).catch(() => false);
     if (!isDone) return false;
     setCopied(true);
     clearTimeout(timer.current);
@@ -19,7 +19,10 @@ export function useCopy(
   return [isCopied, copy];
 }
 
-export async function copyText(text: string): Promise<boolean> {
+async function copyText(text: string): Promise<boolean> {
+  // The browser refuses the page its own way to the clipboard.
+  const write = desktopAPI()?.clipboardWrite;
+  if (write) return (await write(text)).ok;
   if (navigator.clipboard?.writeText) {
     await navigator.clipboard.writeText(text);
     return true;
