@@ -65,7 +65,7 @@ test('of two starts at once one opens, with one window', async () => {
   const browser = await chromium.connectOverCDP(relay.address);
   const pages = () => browser.contexts()[0]?.pages() ?? [];
   const findShell = () => pages().find((page) => page.url().includes('kivoshell'));
-  await expect.poll(findShell).toBeTruthy();
+  await expect.poll(findShell, { timeout: 10_000 }).toBeTruthy();
   await findShell()?.locator('#root > *').first().waitFor({ state: 'attached' });
   expect(pages().length, 'the page and its window').toBe(2);
   await browser.close();

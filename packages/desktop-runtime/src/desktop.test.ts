@@ -121,6 +121,32 @@ test('only sub-frames at the named addresses get the bridge', async () => {
     ]);
 });
 
+test('a page tells where it is, whether it got there, and finds the way back', async () => {
+  const { page } = window;
+  const [first, place] = ['kivostrell://shell/first', 'kivostrell://shell/first#place'];
+  const visits: [address: string, outcome: string, url: string][] = [
+    [first, 'loaded', first],
+    [place, 'loaded', place],
+    [place, 'loaded', place],
+    ['about:blank', 'loaded', 'about:blank'],
+    ['http://127.0.0.1:9/', 'LOAD_FAILED: ERR_UNSAFE_PORT at http://127.0.0.1:9/', 'about:blank'],
+    [first, 'loaded', first],
+  ];
+  for (const [address, outcome, url] of visits) {
+    const found = await page.load(address).then(
+      () => 'loaded',
+      ({ message }) => message,
+    );
+    expect([found, page.url, page.isLoading], address).toEqual([outcome, url, false]);
+  }
+  const second = 'kivostrell://shell/second';
+  await page.load(second);
+  page.goBack();
+  await expect.poll(() => [page.url, page.canGoForward]).toEqual([first, true]);
+  page.goForward();
+  await expect.poll(() => [page.url, page.canGoForward]).toEqual([second, false]);
+});
+
 test('a menu is chosen with the keyboard, a message box answered with the pointer', async () => {
   const chosen: string[] = [];
   desktop.setApplicationMenu([

@@ -19,6 +19,7 @@ import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.
 import { installScripts, TELL } from './messages/install-scripts.ts';
 import { pageScripts } from './messages/page-script.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
+import { PageLoads } from './page-loads.ts';
 import { PageRequests } from './page-requests.ts';
 import type { PartitionSession } from './session.ts';
 
@@ -38,11 +39,6 @@ export interface PageHost {
   attachTo(targetId: string): Promise<ProtocolSession>;
 }
 
-interface History {
-  currentIndex: number;
-  entries: { id: number }[];
-}
-
 let lastPageId = 0;
 
 /** How long a window that lost its own page may take to begin anew. */
@@ -54,7 +50,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   readonly debugger: PageDebugger;
   readonly token = randomBytes(18).toString('base64url');
   isDestroyed = false;
-  isLoading = false;
   isDevToolsOpen = false;
   title = '';
   zoomFactor = 1;
@@ -65,8 +60,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #host: PageHost;
   #requests: PageRequests;
   #bridges: readonly Bridge[];
-  #url = '';
-  #history: History = { currentIndex: 0, entries: [] };
+  #loads: PageLoads;
   #frames = new Set<PageFrame>();
   #frameIds = new Set<string>();
   #compositor: Compositor | undefined;
@@ -75,13 +69,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** The address of a page that has not begun yet. */
   #firstAddress = 'about:blank';
   #hasBegun = false;
-  #load: PromiseWithResolvers<void> | undefined;
   #devTools: Promise<() => void> | undefined;
-  #hasFailed = false;
   #isMuted = false;
-  #isCrashed = false;
-  /** The browser is asked to load; it will answer whether it can. */
-  #isNavigating = false;
   #leaveWindow: (() => void) | undefined;
 
   constructor(host: PageHost, session: PartitionSession, bridges: readonly Bridge[]) {
@@ -94,12 +83,17 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       host.attachTo((await this.#protocol.promise).targetId),
     );
     this.#requests = new PageRequests(host.schemes);
+    this.#loads = new PageLoads(this, this.#requests, host.schemes);
     host.pagesByToken.set(this.token, this);
     session.pages.add(this);
   }
 
   get url(): string {
-    return this.#url;
+    return this.#loads.url;
+  }
+
+  get isLoading(): boolean {
+    return this.#loads.isLoading;
   }
 
   get frames(): readonly Frame[] {
@@ -107,11 +101,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   get canGoBack(): boolean {
-    return this.#history.currentIndex > 0;
+    return this.#loads.canGoBack;
   }
 
   get canGoForward(): boolean {
-    return this.#history.currentIndex < this.#history.entries.length - 1;
+    return this.#loads.canGoForward;
   }
 
   /** Puts the page into a window. From there on it loads. */
@@ -162,7 +156,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#protocol = Promise.withResolvers();
     this.#protocol.promise.catch(() => {});
     for (const frame of [...this.#frames]) frame.end();
-    if (this.#url) this.#firstAddress = this.#url;
+    if (this.url) this.#firstAddress = this.url;
     this.begin(compositor, getPlace);
   }
 
@@ -173,36 +167,15 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   async load(url: string): Promise<void> {
     this.#assertAlive();
-    const load = this.#expectLoad();
-    if (this.#hasBegun) {
-      this.#navigate(this.#entranceTo(url)).catch((error) => load.reject(error));
-    } else {
-      this.#firstAddress = url;
-    }
-    return load.promise;
-  }
-
-  #expectLoad(): PromiseWithResolvers<void> {
-    this.#load?.reject(new Error('LOAD_FAILED: ERR_ABORTED'));
-    this.#load = Promise.withResolvers<void>();
-    this.#hasFailed = false;
-    this.isLoading = true;
-    return this.#load;
+    const loaded = this.#loads.expect();
+    if (this.#hasBegun) this.#loads.begin(this.#protocol.promise, this.#entranceTo(url));
+    else this.#firstAddress = url;
+    return loaded;
   }
 
   #entranceTo(url: string): string {
     this.#requests.expectedAddress = this.#host.entranceTo(url, this.session.partition);
     return this.#requests.expectedAddress;
-  }
-
-  async #navigate(url: string): Promise<void> {
-    const load = this.#load;
-    const protocol = await this.#protocol.promise;
-    this.#isNavigating = true;
-    const { errorText, isDownload } = await protocol.send('Page.navigate', { url });
-    if (load !== this.#load) return;
-    this.#isNavigating = false;
-    if (errorText && !isDownload) this.#fail(url, errorText);
   }
 
   loadHtml(html: string): Promise<void> {
@@ -211,13 +184,13 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   async reload({ ignoreCache = false } = {}): Promise<void> {
     this.#assertAlive();
-    const load = this.#expectLoad();
+    const loaded = this.#loads.expect();
     const disableCache = (cacheDisabled: boolean) =>
       ignoreCache ? this.#tell('Network.setCacheDisabled', { cacheDisabled }) : undefined;
     disableCache(true);
     // The protocol's own command would load the whole window anew.
     this.#compositor?.run({ do: 'reload', id: this.id });
-    await load.promise.finally(() => disableCache(false));
+    await loaded.finally(() => disableCache(false));
   }
 
   stop(): void {
@@ -233,12 +206,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   #goTo(step: number): void {
-    const entry = this.#history.entries[this.#history.currentIndex + step];
-    if (entry) this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id });
+    this.#protocol.promise.then((protocol) => this.#loads.step(protocol, step)).catch(() => {});
   }
 
   async run<T>(script: string, { asUser = false } = {}): Promise<T> {
-    if (this.#isCrashed) throw new Error('PAGE_CRASHED: the page must be loaded anew');
+    if (this.#loads.isCrashed) throw new Error('PAGE_CRASHED: the page must be loaded anew');
     const { result, exceptionDetails } = await this.#send('Runtime.evaluate', {
       expression: script,
       awaitPromise: true,
@@ -351,7 +323,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.emit('destroyed', undefined);
     this.isDestroyed = true;
     this.#leaveWindow?.();
-    this.#load?.reject(new Error('LOAD_FAILED: the page is gone'));
+    this.#loads.end('the page is gone');
     this.#protocol.reject(new Error('PAGE_GONE: the page is gone'));
     this.#host.pagesByToken.delete(this.token);
     this.session.pages.delete(this);
@@ -398,10 +370,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';
       this.emit('console', { level, text, source: toOwnAddress(source, this.#host.schemes), line });
     } else if (notice.tell === 'load-aborted') {
-      // Later loads answer for themselves.
-      if (this.#load && this.#requests.expectedAddress === notice.url && !this.#isNavigating) {
-        this.#fail(notice.url, notice.reason);
-      }
+      this.#loads.hearAborted(notice.url, notice.reason);
     } else if (notice.tell === 'gone' && notice.reason !== 'normal') {
       const reason = (['crashed', 'killed', 'oom'] as const).find((known) =>
         notice.reason.includes(known),
@@ -431,85 +400,14 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   #watch(protocol: ProtocolSession): void {
-    const isTop = ({ frameId }: Params) => frameId === protocol.targetId;
-    const own = (address: string) => toOwnAddress(address, this.#host.schemes);
+    this.#loads.watch(protocol);
     protocol.on('Inspector.targetCrashed', () => {
-      this.#isCrashed = true;
-      this.isLoading = false;
-      this.#load?.reject(new Error('LOAD_FAILED: the page has crashed'));
-      this.#load = undefined;
       for (const frame of [...this.#frames]) frame.end();
     });
     protocol.on('Page.frameAttached', ({ frameId }) => this.#frameIds.add(frameId));
     protocol.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.#frameIds.delete(frameId);
     });
-    protocol.on('Page.frameStartedNavigating', (event) => {
-      if (!isTop(event)) return;
-      this.isLoading = true;
-      this.emit('load-started', { url: own(event.url) });
-    });
-    protocol.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId) return;
-      this.#isCrashed = false;
-      if (frame.unreachableUrl) {
-        // Perhaps still the error page of the load before.
-        if (!this.#isNavigating) this.#fail(frame.unreachableUrl, 'ERR_FAILED');
-        return;
-      }
-      // Needs no request, so nobody was asked yet.
-      if (frame.url.startsWith('blob:') && !this.#requests.allows(frame.url)) {
-        this.load(this.#url).catch(() => {});
-        return;
-      }
-      this.#hasFailed = false;
-      this.#url = own(frame.url + (frame.urlFragment ?? ''));
-      this.#refreshHistory();
-      this.emit('navigated', { url: this.#url, isSamePage: false });
-    });
-    protocol.on('Page.navigatedWithinDocument', (event) => {
-      if (!isTop(event)) return;
-      this.#url = own(event.url);
-      this.#refreshHistory();
-      this.emit('navigated', { url: this.#url, isSamePage: true });
-    });
-    protocol.on('Page.domContentEventFired', () => {
-      if (!this.#hasFailed) this.emit('dom-ready', undefined);
-    });
-    protocol.on('Page.loadEventFired', () => {
-      // The empty page that a view begins with is not what was asked for.
-      const isEmptyStart =
-        this.#load && this.#url === 'about:blank' && this.#firstAddress !== this.#url;
-      if (this.#hasFailed || isEmptyStart) return;
-      this.isLoading = false;
-      this.#load?.resolve();
-      this.#load = undefined;
-      this.emit('loaded', { url: this.#url });
-    });
-    // Also comes where nothing was loaded: the page was not allowed to go there.
-    protocol.on('Page.frameStoppedLoading', (event) => {
-      if (isTop(event) && !this.#load) this.isLoading = false;
-    });
-  }
-
-  #fail(address: string, reason: string): void {
-    if (this.#hasFailed) return;
-    this.#hasFailed = true;
-    this.isLoading = false;
-    const url = toOwnAddress(address, this.#host.schemes);
-    const code = reason.replace('net::', '');
-    this.#load?.reject(new Error(`LOAD_FAILED: ${code} at ${url}`));
-    this.#load = undefined;
-    this.emit('load-failed', { url, code, isTopFrame: true });
-  }
-
-  #refreshHistory(): void {
-    this.#send('Page.getNavigationHistory').then(
-      (history) => {
-        this.#history = history as History;
-      },
-      () => {},
-    );
   }
 
   /** Frames of this page, for events that only name a frame. */
@@ -546,9 +444,18 @@ export function greet(
   text: string,
   write: (text: string) => void,
 ): PageFrame | undefined {
-  const [token, address, isTop, isBridged] = JSON.parse(text);
-  const page = host.pagesByToken.get(token);
+  const page = host.pagesByToken.get(tokenOf(text));
   if (!page) return undefined;
+  const [, address, isTop, isBridged] = JSON.parse(text);
   const url = toOwnAddress(address, host.schemes);
   return new PageFrame(page, { url, isTop, isBridged }, write, host.receiver);
+}
+
+/** Any page may open a socket and say anything. */
+function tokenOf(hello: string): string {
+  try {
+    return String(JSON.parse(hello)[0]);
+  } catch {
+    return '';
+  }
 }

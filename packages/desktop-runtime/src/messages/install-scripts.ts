@@ -39,9 +39,12 @@ export function installScripts(
     if (targetInfo.type === 'worker') attached.tell('Runtime.runIfWaitingForDebugger');
     else installScripts(attached, scripts, host);
   });
-  protocol.onEnd(() => {
+  const endFrames = () => {
     for (const frame of [...pipes.values()]) frame.end();
-  });
+  };
+  // The next document may come under the same numbers.
+  protocol.on('Runtime.executionContextsCleared', endFrames);
+  protocol.onEnd(endFrames);
   // The browser holds a page that opens a window until that one has a debugger, which never comes: the
   // window is refused before. The opener itself can be told to go on.
   protocol.on('Page.windowOpen', () => protocol.tell('Runtime.runIfWaitingForDebugger'));
