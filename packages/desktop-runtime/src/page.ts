@@ -362,13 +362,15 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   /** What the window's own page reports of this one. */
   hearCompositor(notice: Notice): void {
-    if (notice.tell === 'popup') this.#onPopup?.({ url: notice.url, features: notice.features });
-    else if (notice.tell === 'unresponsive' || notice.tell === 'responsive') {
+    const own = (address: string) => toOwnAddress(address, this.#host.schemes);
+    if (notice.tell === 'popup') {
+      this.#onPopup?.({ url: own(notice.url), features: notice.features });
+    } else if (notice.tell === 'unresponsive' || notice.tell === 'responsive') {
       this.emit(notice.tell, undefined);
     } else if (notice.tell === 'console') {
       const { text, source, line } = notice;
       const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';
-      this.emit('console', { level, text, source: toOwnAddress(source, this.#host.schemes), line });
+      this.emit('console', { level, text, source: own(source), line });
     } else if (notice.tell === 'load-aborted') {
       this.#loads.hearAborted(notice.url, notice.reason);
     } else if (notice.tell === 'gone' && notice.reason !== 'normal') {
