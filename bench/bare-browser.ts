@@ -51,6 +51,7 @@ export function startBareBrowser(profileFolder: string, address: string) {
     for (;;) {
       const port = Number.parseInt(await readFile(portFile, 'utf8').catch(() => ''), 10);
       if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      if (program.exitCode !== null) throw new Error('The bare browser has ended.');
       await sleep(50);
     }
   };

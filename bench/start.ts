@@ -20,10 +20,13 @@ export default function measureStart(): Promise<Measured> {
     const { server, address } = await servePages();
     const ours = async () => {
       const start = Date.now();
-      const { program, relayFile } = startProgram(join(folder, 'ours'));
+      const { program, relayFile, output } = startProgram(join(folder, 'ours'));
       await sleep(settleMs);
       // The very first start sets up the profile and takes longer.
-      while (!existsSync(relayFile)) await sleep(100);
+      while (!existsSync(relayFile)) {
+        if (program.exitCode !== null) throw new Error(`The desktop did not open: ${output()}`);
+        await sleep(100);
+      }
       const browser = await chromium.connectOverCDP(readRelay(relayFile).address);
       const painted = await readPaint(browser, 'kivoshell');
       await endProgram(program);
