@@ -144,7 +144,8 @@ test('a talk of 2,000 messages opens at its end and leads back to what was said 
   expect(await list.locator('[data-row-key]').count()).toBeLessThan(60);
   await page.reload();
   await list.getByText('Message 2000').waitFor();
-  await list.focus();
+  // It scrolls out of sight, and the keys go on scrolling.
+  await list.getByRole('button', { name: 'Copy message' }).last().focus();
   const goUp = async () => {
     await page.keyboard.press('Home');
     const first = await list.locator('[data-row-key]').first().innerText();

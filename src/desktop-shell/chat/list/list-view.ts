@@ -36,6 +36,7 @@ export class ListView<R extends Row> {
   /** The row at the upper edge of the box; none while the list stands at its end. */
   private anchorKey: string | undefined;
   private seenTop = 0;
+  private focused: Element | null = null;
   private rows: readonly R[] = [];
   private range: Range = { first: 0, end: 0, above: 0, below: 0 };
 
@@ -77,6 +78,8 @@ export class ListView<R extends Row> {
   }
 
   rangeOf(rows: readonly R[]): Range {
+    const focused = document.activeElement;
+    this.focused = this.content?.contains(focused) ? focused : null;
     const boxHeight = this.box?.clientHeight ?? window.innerHeight;
     const anchor = this.anchorKey ? rows.findIndex(({ key }) => key === this.anchorKey) : -1;
     const start = anchor < 0 ? rows.length : anchor;
@@ -96,6 +99,11 @@ export class ListView<R extends Row> {
     this.rows = rows;
     this.range = range;
     if (!this.box || !this.content) return;
+    // The row that had the focus is gone: the keys shall go on scrolling.
+    const hasLostFocus = this.focused?.isConnected === false;
+    if (hasLostFocus && document.activeElement === document.body) {
+      this.box.focus({ preventScroll: true });
+    }
     this.measure();
     this.keepPlaceAtTop(this.box);
     this.follower?.keepUp();
