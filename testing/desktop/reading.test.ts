@@ -120,6 +120,9 @@ test('a growing answer is followed until the reader goes elsewhere', async () =>
 
   await page.getByText('The rest is spent on').last().dblclick();
   await staysInPlace();
+  // Whoever marks a long passage scrolls meanwhile.
+  await page.mouse.wheel(0, -5_000);
+  await page.waitForTimeout(300);
   expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
   await page.keyboard.press('End');
   await staysAtEnd();

@@ -19,6 +19,8 @@ export interface Range {
 /** Rows exist this far beyond the visible ones, and are renewed when a third of that is left. */
 const margin = 900;
 const topReach = 300;
+/** So many rows exist at most only because their text is marked. */
+const longestMarked = 100;
 /** Further from the end the list offers a way back to it. */
 const endReach = 200;
 const touches = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'];
@@ -91,7 +93,22 @@ export class ListView<R extends Row> {
     for (let room = boxHeight + margin; end < rows.length && room > 0; ) {
       room -= this.heightOf(rows[end++]);
     }
+    for (const index of this.markedRows(rows)) {
+      if (index < first && first - index <= longestMarked) first = index;
+      if (index >= end && index - end < longestMarked) end = index + 1;
+    }
     return { first, end, above: this.sum(rows, 0, first), below: this.sum(rows, end, rows.length) };
+  }
+
+  /** Where marked text begins and ends: it can only be copied as long as it exists. */
+  private markedRows(rows: readonly R[]): number[] {
+    const marked = document.getSelection();
+    if (marked?.type !== 'Range' || !this.content?.contains(marked.anchorNode)) return [];
+    return [marked.anchorNode, marked.focusNode].flatMap((node) => {
+      const element = node?.parentElement?.closest<HTMLElement>('[data-row-key]');
+      const index = rows.findIndex(({ key }) => key === element?.dataset.rowKey);
+      return index < 0 ? [] : [index];
+    });
   }
 
   /** Call with each new picture, before it is painted. */
