@@ -43,7 +43,8 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
         <AttachmentCard message={message} />
       ) : (
         <div
-          className="message-text"
+          // The second name is for other looks of the shell.
+          className={`message-text kivo-shell-bubble-${role === 'user' ? 'out' : 'in'}`}
           data-role={role}
           data-first={isFirst}
           data-last={isLast}
