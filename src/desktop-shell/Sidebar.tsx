@@ -1,7 +1,6 @@
 import { useT, useUIStore } from '../store/ui/ui-store.ts';
 import { EngineStatus } from './EngineStatus.tsx';
 import { Logo } from './Logo.tsx';
-import { ModelInvitation } from './onboarding/ModelInvitation.tsx';
 import { SessionList } from './sessions/SessionList.tsx';
 
 export function Sidebar() {
@@ -15,12 +14,9 @@ export function Sidebar() {
         KivoStrell
       </div>
       <SessionList />
-      <div className="mt-auto">
-        <ModelInvitation />
-      </div>
       <button
         type="button"
-        className="nav-item"
+        className="nav-item mt-auto"
         aria-current={isSettingsOpen ? 'page' : undefined}
         onClick={openSettings}
       >

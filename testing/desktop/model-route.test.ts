@@ -89,7 +89,7 @@ test('a route in each protocol is set up by keyboard, works after a restart, and
     const { url } = await startProvider(protocol);
     await enterPage(desktop);
     const entrance =
-      protocol === 'anthropic' ? ['Set up'] : [/^Switch the model/, 'Model settings'];
+      protocol === 'anthropic' ? [/^Setup required/] : [/^Switch the model/, 'Model settings'];
     for (const name of entrance) {
       await tabTo(desktop.shell.getByRole('button', { name }));
       await desktop.shell.keyboard.press('Enter');
@@ -147,14 +147,14 @@ test('a refused switch leaves the old model answering, and a deleted one is gone
   expect(await desktop.call('kivoagentGetStatus')).toMatchObject({ state: 'no-engine' });
   await desktop.close({ keepsHome: true });
   desktop = await openDesktop({ home: desktop.home });
-  await desktop.shell.getByRole('button', { name: 'Set up' }).waitFor();
+  await desktop.shell.getByRole('button', { name: /^Setup required/ }).waitFor();
 }, 60_000);
 
 test('a local server takes any text as its key, and one click saves a model that was just typed', async () => {
   const server = await startModelServer({ turns: () => ({ text: 'This is local.' }), models: [] });
   servers.push(server);
   const { shell } = desktop;
-  await shell.getByRole('button', { name: 'Set up' }).click();
+  await shell.getByRole('button', { name: /^Setup required/ }).click();
   await shell.getByRole('tab', { name: 'API Connection' }).click();
   const texts = { 'Base URL': new URL(server.url).host, 'API Key': 'x', Model: 'llama' };
   for (const [label, text] of Object.entries(texts)) {
