@@ -2,7 +2,7 @@
 // npm finds, so it is plain JavaScript; everything after the packages runs on the project's own Node.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -21,8 +21,11 @@ const stamp = join('node_modules', '.kivostrell-installed');
 
 if (!existsSync(ownNode) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== lockHash) {
   console.log('Installing packages …');
-  // `npm ci` starts by deleting what is there, so it only serves a fresh clone.
-  const args = [existsSync('node_modules') ? 'install' : 'ci', '--loglevel=error'];
+  // npm writes this file when it is through. Without it an installation was broken off, and only
+  // `npm ci`, which starts by deleting everything, notices packages that are there by half.
+  const finished = join('node_modules', '.package-lock.json');
+  const args = [existsSync(finished) ? 'install' : 'ci', '--loglevel=error'];
+  rmSync(finished, { force: true });
   const npm = process.env.npm_execpath;
   const done = npm
     ? spawnSync(process.execPath, [npm, ...args], { stdio: 'inherit' })
