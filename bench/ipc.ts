@@ -1,5 +1,7 @@
 // A request of the shell page and its reply from the main process, against a bare WebSocket between
 // a page and a Node program. One request waits for the one before, as a click waits for its answer.
+// What ours takes longer goes into the encryption that the browser demands of a secure page, and
+// into the copies between the page's world and that of its bridge.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
