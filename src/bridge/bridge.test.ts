@@ -207,6 +207,18 @@ test('repairs of one app go out together before queued runs, twice at most', asy
   expect(runs).toHaveLength(4);
 });
 
+test('a repair that must wait for an answer holds up no other run', async () => {
+  const edit = `edit:app.e:${main}`;
+  await sendMessage('Make it red', edit, 'app.e');
+  await sendMessage('Later', main);
+  feedback.add('broken', 'app.e');
+  const question = { type: 'input_request', inputId: 'i1', appId: 'app.e', title: 'Which red?' };
+  const warning = { type: 'warning', category: 'damaged_session', message: 'Repaired' };
+  tell(runs[0], warning, warning, question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
+  await vi.waitFor(() => expect(runs[1]?.message).toBe('Later'));
+  expect(texts(edit).filter((text) => text.includes('WARNING'))).toHaveLength(1);
+});
+
 test('an app that begins to fail goes to the agent, one that recovers does not', async () => {
   const lastError = { message: 'x is null', ts: '', signature: 'abc' };
   const snapshot = { lastCheckTs: '', errorCount1h: 3, errorCount24h: 4, crashCount: 0 };

@@ -123,6 +123,6 @@ export function hasRecentIdenticalAssistantMessage(agentId: string, content: str
 
 /** The event's own fields, without where it belongs. */
 function fieldsOf(event: RoutedAgentEvent): object {
-  const { type, runId, routeAgentId, routeAppId, routeOp, ...fields } = event;
+  const { type, seq, runId, routeAgentId, routeAppId, routeOp, ...fields } = event;
   return fields;
 }

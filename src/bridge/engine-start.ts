@@ -11,7 +11,7 @@ import { initAppHealthListener } from './app-health-listener.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { initCommandApprovalListener } from './command-approval-listener.ts';
 import { initListener, mirrorEngineStatus } from './event-listener.ts';
-import { feedback } from './run-dispatch.ts';
+import { sendKivoAgentFeedback } from './run-dispatch.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 
@@ -50,7 +50,7 @@ export async function startEngine(): Promise<boolean> {
   });
   initListener();
   initCommandApprovalListener();
-  initAppHealthListener((text, appId, op) => feedback.add(text, appId, op));
+  initAppHealthListener(sendKivoAgentFeedback);
   await pullStatus();
   await refreshContextMeta();
   rememberRoute(started, apiKey);

@@ -9,7 +9,14 @@ import { recoverBuild, showRetryGate } from './build-end.ts';
 import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, type FoundMarker, findAppMarkers } from './event-text.ts';
 import { offerResume } from './resume-offer.ts';
-import { type CurrentRun, feedback, finishRun, pauseForUser, sendAbort } from './run-dispatch.ts';
+import {
+  type CurrentRun,
+  feedback,
+  finishRun,
+  isPaused,
+  pauseForUser,
+  sendAbort,
+} from './run-dispatch.ts';
 import { isBuildRun } from './run-types.ts';
 
 /** The main process stops a run at the same number; this one holds when it doesn't. */
@@ -56,7 +63,7 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
 
 function endRun(run: CurrentRun, event: Extract<RoutedAgentEvent, { type: 'run_ended' }>): void {
   if (run.op === 'update' && run.source === 'chat') feedback.suppressOnce(run.appId);
-  const isWaiting = event.waitingFor !== undefined || useKivoAgentBridge.getState().pausedForUser;
+  const isWaiting = event.waitingFor !== undefined || isPaused(run.appId);
   const lacksApp = isBuildRun(run) && !run.gotAppReadyMarker && !isWaiting;
   // The answer is drawn first, so that the next run's text can't land in it.
   queueMicrotask(() => {

@@ -58,12 +58,22 @@ export const getCurrentRun = () => current;
 const abandonedRuns = new Set<string>();
 export const isAbandoned = (runId: string | null) => runId !== null && abandonedRuns.has(runId);
 
-export const feedback = new FeedbackQueue(dispatchRun, {
+export const feedback = new FeedbackQueue(dispatchRepair, {
   onQueued: () => {
     if (!get().sending) feedback.drain();
   },
   onDrainFailed: () => startNextRun(),
 });
+
+/** Problems of an app, for the agent to repair by itself. */
+export const sendKivoAgentFeedback = (text: string, appId: string, op?: PendingRun['op']) =>
+  feedback.add(text, appId, op);
+
+async function dispatchRepair(request: RunRequest): Promise<void> {
+  await dispatchRun(request);
+  // It may have been refused, and then no end of a run lets the others go on.
+  if (!get().sending) startNextRun();
+}
 
 export async function dispatchRun(request: RunRequest): Promise<{ queued: boolean }> {
   const { appId, agentId } = request;
@@ -83,7 +93,7 @@ export async function dispatchRun(request: RunRequest): Promise<{ queued: boolea
     say(errorMarker({ ...startFailure(), appId: appId || MAIN_CHAT_APP_ID }));
     return { queued: false };
   }
-  if (get().pausedForUser && pausedAppId && appId === pausedAppId && !request.allowWhilePaused) {
+  if (isPaused(appId) && !request.allowWhilePaused) {
     console.warn(
       `[KivoAgent:dispatchRun] blocked while paused: appId=${appId} source=${request.source ?? 'system'}`,
     );
@@ -185,6 +195,7 @@ export function sendAbort(): void {
   queue = [];
   feedback.clear();
   abandonCurrentRun();
+  pausedAppId = '';
   set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
   if (session && isDraft) {
     build.setError('kivoagent', session.appId, inLocale('创建已取消', 'Creation cancelled'));
@@ -221,6 +232,10 @@ export function pauseForUser(appId: string): void {
   useUIStore.getState().clearRespondedGate(`pause-${appId}`);
   set({ pausedForUser: true });
 }
+
+/** The app waits for an answer; the others go on meanwhile. */
+export const isPaused = (appId: string) =>
+  get().pausedForUser && pausedAppId !== '' && appId === pausedAppId;
 
 /** Every event of any run is a sign of life. */
 export function armRunWatchdog(): void {

@@ -41,5 +41,6 @@ test('streamed text joins the right bubble, once and without machine markers', (
   for (const [title, before, chunks, after] of cases) {
     expect(stream(before, chunks), title).toEqual(after);
   }
-  expect(stream([message('assistant', 'Hi')], ['Hi'], true), 'a new turn').toEqual(['Hi', 'Hi']);
+  const newTurn = stream([message('assistant', 'Hi')], ['\n\n', 'Hi', ' you'], true);
+  expect(newTurn, 'a new turn').toEqual(['Hi', 'Hi you']);
 });

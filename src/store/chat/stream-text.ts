@@ -31,9 +31,10 @@ export function appendStreamedText(state: StreamState, chunk: string): StreamSta
   );
   if (!text) return { ...state, pendingSuffix };
   const messages = joinText(state, target, text);
-  const beganBubble = state.newTurn && messages !== state.messages;
-  const turnMessageId = beganBubble ? messages.at(-1)?.id : state.turnMessageId;
-  return { messages, pendingSuffix, newTurn: false, turnMessageId };
+  if (!state.newTurn) return { ...state, messages, pendingSuffix };
+  // Many models begin with blank lines. The turn's first word must not join the answer before it.
+  if (messages === state.messages) return { ...state, pendingSuffix };
+  return { messages, pendingSuffix, newTurn: false, turnMessageId: messages.at(-1)?.id };
 }
 
 /**
