@@ -2,11 +2,14 @@
 import { create } from 'zustand';
 
 export interface KivoAppEntry {
-  appId: string;
-  name: string;
+  package: {
+    /** `name` may be a text for each language. */
+    manifest: { id: string; name: string | Record<string, string>; [field: string]: unknown };
+  };
   status: 'active' | 'draft' | 'corrupted';
+  /** Empty for a draft. */
   installedAt: string;
-  updatedAt?: string;
+  updatedAt: string;
 }
 
 interface AppState {
@@ -17,6 +20,6 @@ interface AppState {
 
 export const useAppStore = create<AppState>()((_set, get) => ({
   apps: [],
-  getApp: (appId) => get().apps.find((app) => app.appId === appId),
+  getApp: (appId) => get().apps.find((app) => app.package.manifest.id === appId),
   isDraftApp: (appId) => get().getApp(appId)?.status === 'draft',
 }));

@@ -7,9 +7,13 @@ export type BuildPhase =
   | 'exploring'
   | 'planning'
   | 'coding'
-  | 'packaging'
+  | 'validating'
+  | 'fixing'
+  | 'verifying'
   | 'paused'
   | 'awaiting_input'
+  | 'packaging'
+  | 'installing'
   | 'done'
   | 'error';
 
@@ -18,8 +22,9 @@ export interface BuildSession {
   appName: string;
   op: 'create' | 'update';
   phase: BuildPhase;
+  /** The chat that the build belongs to. */
   agentId?: string;
-  progress: number;
+  progressPct: number;
 }
 
 type Provider = 'kivoagent';
@@ -33,12 +38,17 @@ interface BuildProgressState {
     op: BuildSession['op'],
     agentId?: string,
   ): void;
-  updatePhase(provider: Provider, phase: BuildPhase, enginePercent?: number): void;
-  addToolActivity(provider: Provider, toolName: string, detail: string): void;
+  updatePhase(
+    provider: Provider,
+    newPhase: BuildPhase,
+    enginePct?: number | null,
+    agentId?: string,
+  ): void;
+  addToolActivity(provider: Provider, toolName: string, detail?: string): void;
   setPaused(provider: Provider): void;
   setAwaitingInput(provider: Provider): void;
-  setError(provider: Provider, appId: string, message: string, agentId?: string): void;
-  clearSession(provider: Provider): void;
+  setError(provider: Provider, appId: string, message?: string, agentId?: string): void;
+  clearSession(provider?: Provider): void;
 }
 
 export const useBuildProgress = create<BuildProgressState>()(() => ({
