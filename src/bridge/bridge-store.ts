@@ -64,6 +64,8 @@ export const noRun = {
   toolUseStatus: null,
   runPhase: null,
   activeAgentId: '',
+  activeGateId: null,
+  activeGateAgentId: null,
 } satisfies Partial<KivoAgentBridgeState>;
 
 /** What belongs to the talk, and so outlives the page. */
@@ -94,8 +96,6 @@ export const useKivoAgentBridge = create<KivoAgentBridgeState>()(() => ({
   contextMeta: null,
   connectionState: 'reconnecting',
   chatMode: 'basic',
-  activeGateId: null,
-  activeGateAgentId: null,
   cancelling: false,
   pausedForUser: false,
   pendingInputRequest: null,

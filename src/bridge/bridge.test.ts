@@ -138,11 +138,18 @@ test('a run whose connection broke is heard again from its start, and shown once
 test('what a stopped run still says changes nothing', async () => {
   await sendMessage('One', main);
   tell(runs[0], { type: 'delta', text: 'Begin' });
+  tell(runs[0], { type: 'confirm_request', toolUseId: 't1', title: 'Delete it?' });
+  expect(useKivoAgentBridge.getState().activeGateId).toBe('t1');
   sendAbort();
+  expect(useKivoAgentBridge.getState().activeGateId, 'nobody waits for an answer').toBeNull();
   await sendMessage('Two', main);
   tell(runs[0], { type: 'error', error: 'aborted', code: 'engine_error' }, ended('Begin'));
   expect(getCurrentRun()?.message).toBe('Two');
-  expect(texts()).toEqual(['user: One', 'assistant: Begin', 'user: Two']);
+  expect(texts().filter((text) => !text.includes('CONFIRM'))).toEqual([
+    'user: One',
+    'assistant: Begin',
+    'user: Two',
+  ]);
 });
 
 test('the next message answers an open question, also when its run has ended', async () => {

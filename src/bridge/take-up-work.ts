@@ -2,7 +2,6 @@
 import { desktopAPI } from '../desktop-api.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { readLastAnswer } from '../store/sessions/session-store.ts';
-import { useKivoAgentBridge } from './bridge-store.ts';
 import { drawFinalText } from './draw-event.ts';
 import { startEngine } from './engine-start.ts';
 import { initListener } from './event-listener.ts';
@@ -43,6 +42,5 @@ async function loseRun({ appId, agentId }: CurrentRun): Promise<void> {
   await startEngine();
   drawFinalText(agentId, await readLastAnswer(appId, agentId).catch(() => ''));
   useChatStore.getState().finishAllRunningActivities(agentId, 'cancelled');
-  useKivoAgentBridge.setState({ activeGateId: null, activeGateAgentId: null });
   if (!finishRun()) offerResume(appId, agentId);
 }
