@@ -12,7 +12,7 @@ import {
 import { getProviders } from '../catalog-store.ts';
 import { detectProtocol, fetchModels } from '../provider-clients.ts';
 import { hostOf, isLocalAddress, toRequestBaseUrl } from '../route-helpers.ts';
-import { change, claimKey, getForm } from './change.ts';
+import { change, claimKey, getForm, targetHostOf } from './change.ts';
 
 const MIN_BASE_URL_LEN_FOR_DETECT = 10;
 const minKeyLength = 6;
@@ -22,6 +22,8 @@ let listRun = 0;
 /** The refresh button of the model field. Typing a key or checking an address does it too. */
 export async function runFetchCustomModels(): Promise<void> {
   const run = ++listRun;
+  // Entered for this address, also where nothing is asked: it must not go along to another.
+  claimKey(targetHostOf(getForm()));
   const { customBaseUrl, knownProvider, apiKey } = getForm();
   const baseUrl = customBaseUrl.trim();
   const isKey = apiKey.trim().length >= (isLocalAddress(baseUrl) ? 1 : minKeyLength);

@@ -93,9 +93,9 @@ async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {
     savedEndpointPath: read('endpoint-path'),
   };
   applyResolvedConfigToForm(route);
+  const host = hostOf(route.savedBaseUrl) || targetHostOf(getForm());
   const { apiKey } = await readLiveRouteAndKey();
   if (!isOpen() || !apiKey) return;
-  const host = hostOf(route.savedBaseUrl) || targetHostOf(getForm());
   change({ storedKeyHost: host });
   // Whoever typed meanwhile keeps what was typed.
   if (getForm().apiKey) return;

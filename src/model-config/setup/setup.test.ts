@@ -152,6 +152,26 @@ test('a key is shown to no other host, whoever leads there, and comes back with 
   );
 });
 
+test('a key stays with a provider that is never asked for its models, too', async () => {
+  const stranger = await startStranger();
+  const provider: ProviderEntry = {
+    ...shippedProvider('deepseek'),
+    matchers: { hosts: ['127.0.0.1'] },
+    protocols: [{ protocol: 'openai-chat', baseUrl: 'http://127.0.0.1:9/v1', path: '/v1/chat' }],
+    disableDynamicModels: true,
+  };
+  useCatalogStore.setState({ catalog: { ...shippedCatalog, providers: [provider] } });
+  selectConfigMode('connection');
+  handleBaseUrlChange('http://127.0.0.1:9');
+  await normalizeCustomBaseUrl();
+  handleKeyChange('only-for-the-provider');
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  await enter(stranger.url.replace('127.0.0.1', 'localhost'), '', 'm');
+  await handleSave(embedded);
+  expect(form().apiKey).toBe('');
+  expect(stranger.keys.filter(Boolean)).toEqual([]);
+});
+
 test("a provider's own key finds its provider, lists its models and works at its endpoint", async () => {
   const server = await startModelServer({ turns: () => ({ text: 'Hi' }), models: ['b', 'a'] });
   onTestFinished(() => server.close());
