@@ -142,7 +142,9 @@ test('what a stopped run still says changes nothing', async () => {
   expect(useKivoAgentBridge.getState().activeGateId).toBe('t1');
   sendAbort();
   expect(useKivoAgentBridge.getState().activeGateId, 'nobody waits for an answer').toBeNull();
+  breakConnection();
   await sendMessage('Two', main);
+  expect(rejoined).not.toContain(runs[0]?.runId);
   tell(runs[0], { type: 'error', error: 'aborted', code: 'engine_error' }, ended('Begin'));
   expect(getCurrentRun()?.message).toBe('Two');
   expect(texts().filter((text) => !text.includes('CONFIRM'))).toEqual([

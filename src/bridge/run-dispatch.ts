@@ -355,6 +355,7 @@ export function endWithReply(run: CurrentRun, reply: { isOver: boolean } | undef
 }
 
 export function failRun(run: CurrentRun, error: unknown): void {
+  if (isAbandoned(run.runId)) return;
   const text = messageOf(error);
   if (text.includes('The connection was lost')) {
     void reconnectRun(run);

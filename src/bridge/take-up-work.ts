@@ -12,6 +12,7 @@ import {
   endWithReply,
   failRun,
   finishRun,
+  isAbandoned,
   startNextRun,
   takeUpWork,
 } from './run-dispatch.ts';
@@ -38,8 +39,9 @@ export async function rejoinRun(run: CurrentRun): Promise<void> {
 }
 
 /** The program has ended since, and the run with it. The engine has noted what it still said. */
-async function loseRun({ appId, agentId }: CurrentRun): Promise<void> {
+async function loseRun({ runId, appId, agentId }: CurrentRun): Promise<void> {
   await startEngine();
+  if (isAbandoned(runId)) return;
   drawFinalText(agentId, await readLastAnswer(appId, agentId).catch(() => ''));
   useChatStore.getState().finishAllRunningActivities(agentId, 'cancelled');
   if (!finishRun()) offerResume(appId, agentId);
