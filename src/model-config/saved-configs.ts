@@ -187,11 +187,9 @@ async function readList(): Promise<SavedModelConfig[] | undefined> {
 }
 
 async function writeList(list: readonly SavedModelConfig[]): Promise<void> {
-  try {
-    await desktopAPI()?.safeEncryptStore?.(SECRET_SCOPE, LIST_SECRET, JSON.stringify(list));
-  } catch (error) {
-    console.warn('[model-config] save saved-configs failed:', error);
-  }
+  await writeSecret(LIST_SECRET, JSON.stringify(list)).catch((error) =>
+    console.warn('[model-config] save saved-configs failed:', error),
+  );
 }
 
 /** Entries of earlier versions lack the fingerprint; equal routes are known by it. */
@@ -238,11 +236,13 @@ async function readPresetKeySlot(id: string): Promise<PresetKeySlot> {
   }
 }
 
-const writePresetKey = async (id: string, value: string) => {
-  const store = desktopAPI()?.safeEncryptStore;
-  const answer = await store?.(SECRET_SCOPE, KEY_PRESET_PREFIX + id, value);
+const writePresetKey = (id: string, value: string) => writeSecret(KEY_PRESET_PREFIX + id, value);
+
+/** A refusal comes as an answer. */
+async function writeSecret(key: string, value: string): Promise<void> {
+  const answer = await desktopAPI()?.safeEncryptStore?.(SECRET_SCOPE, key, value);
   if (answer?.ok === false) throw new Error(answer.error);
-};
+}
 
 /** A bare text, or the text in `value`. */
 function unwrapDecrypted(answer: unknown): string | undefined {
