@@ -135,6 +135,17 @@ test('a run whose connection broke is heard again from its start, and shown once
   await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
 });
 
+test('a failure is told once for each question, also when the next one fails alike', async () => {
+  const failure = { type: 'error', error: 'refused', code: 'authentication_error' };
+  for (const question of ['One', 'Two']) {
+    await sendMessage(question, main);
+    tell(runs.at(-1), failure, failure, ended('', { reason: 'error' }));
+    await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+  }
+  const told = texts().map((text) => text.slice(0, 20));
+  expect(told).toEqual(['user: One', 'assistant: <!--KIVOA', 'user: Two', 'assistant: <!--KIVOA']);
+});
+
 test('what a stopped run still says changes nothing', async () => {
   await sendMessage('One', main);
   tell(runs[0], { type: 'delta', text: 'Begin' });

@@ -114,7 +114,8 @@ export function drawFinalText(agentId: string, text: string): void {
 export function hasRecentIdenticalAssistantMessage(agentId: string, content: string): boolean {
   if (!content) return false;
   for (const message of useChatStore.getState().getMessages(agentId).slice(-3).reverse()) {
-    if (message.role !== 'assistant') continue;
+    // The same failure after another question is news.
+    if (message.role !== 'assistant') return false;
     if (message.content === content) return true;
     if (message.content && !message.content.startsWith('<!--')) return false;
   }
