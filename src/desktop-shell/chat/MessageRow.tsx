@@ -2,6 +2,7 @@
 import { memo, Suspense, useState } from 'react';
 import type { ChatMessage } from '../../store/chat/message.ts';
 import { useT } from '../../store/ui/ui-store.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { Icon } from '../Icon.tsx';
 import { ActivityList } from './ActivityList.tsx';
 import { AttachmentCard } from './attachments/AttachmentCard.tsx';
@@ -52,9 +53,11 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
           data-trust={trustOf(message)}
         >
           {card?.Card && (
-            <Suspense fallback={<p className="loading-card">Loading…</p>}>
-              <card.Card data={card.data} messageId={message.id} />
-            </Suspense>
+            <ErrorBoundary>
+              <Suspense fallback={<p className="loading-card">Loading…</p>}>
+                <card.Card data={card.data} messageId={message.id} />
+              </Suspense>
+            </ErrorBoundary>
           )}
           {segment && <MessageBody segment={segment} isStreaming={isStreaming && isLast} />}
           {isLast && <Additions row={row} />}

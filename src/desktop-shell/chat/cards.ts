@@ -32,8 +32,9 @@ const shellMarker =
 
 /** Nothing for a text. */
 export function readCard(content: string): CardMarker | undefined {
-  if (!content.startsWith('<!--')) return undefined;
-  const [, kind = '', data = ''] = engineMarker.exec(content.trim()) ?? [];
+  const marker = content.trim();
+  if (!marker.startsWith('<!--')) return undefined;
+  const [, kind = '', data = ''] = engineMarker.exec(marker) ?? [];
   if (kind) return { Card: engineCards[kind], data };
-  return shellMarker.test(content.trim()) ? { data: '' } : undefined;
+  return shellMarker.test(marker) ? { data: '' } : undefined;
 }

@@ -198,12 +198,13 @@ function Image({ image }: { image: Tokens.Image }) {
   return <img className="md-image" src={safeAddress(href)} alt={text} title={title ?? undefined} />;
 }
 
-/** Nothing for a scheme that could run code or reach into the system. */
+/**
+ * Nothing for a scheme that could run code or reach into the system, nor for a relative address: it
+ * would lead into the shell itself.
+ */
 function safeAddress(written: string): string | undefined {
   const address = decodeEntities(written);
-  const scheme = /^([^/?#]*?):/.exec(address)?.[1];
-  const isSafe = scheme === undefined || /^(?:https?|ircs?|mailto|xmpp)$/i.test(scheme);
-  return isSafe ? address : undefined;
+  return /^(?:https?|ircs?|mailto|xmpp):/i.test(address) ? address : undefined;
 }
 
 function Checkbox({ isChecked }: { isChecked: boolean }) {

@@ -24,6 +24,9 @@ test('markdown becomes elements, and nothing else in the text does', () => {
     ['<b onclick="x()">hi</b>', '|&lt;b onclick=&quot;x()&quot;&gt;hi&lt;/b&gt;|'],
     ['[a](javascript:alert(1))', '|<a>a</a>|'],
     ['![a](file:///etc/passwd)', '|<img alt="a"/>|'],
+    ['[a](docs/a.md)', '|<a>a</a>|'],
+    ['>'.repeat(3_000), `|${'&gt;'.repeat(3_000)}|`],
+    ['1. '.repeat(9_000), `|${'1. '.repeat(9_000)}|`],
     ['**重点：**内容', '|<strong>重点：</strong>内容|'],
     [
       '看 https://example.com。下一句',

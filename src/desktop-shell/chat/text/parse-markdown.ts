@@ -55,7 +55,20 @@ const completion = {
   singleTilde: false,
 } as const;
 
+/** Nobody quotes so deep: it is a line drawn with the keyboard. */
+const drawnLine = /^(?: {0,3}>){10}/m;
+
 export function parseMarkdown(text: string, isUnfinished: boolean, linkDefinitions = ''): Token[] {
-  const source = isUnfinished ? completeMarkdown(text, completion) : text;
-  return parser.lexer(linkDefinitions ? `${linkDefinitions}\n${source}` : source);
+  try {
+    if (drawnLine.test(text)) return asWritten(text);
+    const source = isUnfinished ? completeMarkdown(text, completion) : text;
+    return parser.lexer(linkDefinitions ? `${linkDefinitions}\n${source}` : source);
+  } catch {
+    // Lists can be nested too deep for the stack. One message must not take the chat with it.
+    return asWritten(text);
+  }
 }
+
+const asWritten = (text: string): Token[] => [
+  { type: 'paragraph', raw: text, text, tokens: [{ type: 'escape', raw: text, text }] },
+];
