@@ -19,13 +19,17 @@ export const useLeaveQuestion = create<LeaveQuestion>(() => ({ answer: null }));
 
 /** False when somebody prefers to let the agent work on. */
 export async function mayLeaveSession(): Promise<boolean> {
-  const { sending, activeAgentId } = useKivoAgentBridge.getState();
-  if (!sending || activeAgentId !== MAIN_CHAT_BUCKET) return true;
+  if (!isAgentWorking()) return true;
   useLeaveQuestion.getState().answer?.(false);
   const mayLeave = await new Promise<boolean>((answer) => useLeaveQuestion.setState({ answer }));
   useLeaveQuestion.setState({ answer: null });
   if (mayLeave) sendAbort();
   return mayLeave;
+}
+
+function isAgentWorking(): boolean {
+  const { sending, activeAgentId } = useKivoAgentBridge.getState();
+  return sending && activeAgentId === MAIN_CHAT_BUCKET;
 }
 
 /** The new session's id, or nothing when there is none. */
@@ -71,7 +75,9 @@ export async function removeSession(
   const { activeSessionId, [how]: remove } = useSessionStore.getState();
   const isCurrent = sessionId === activeSessionId;
   if (isCurrent) {
-    if (!(await mayLeaveSession())) return;
+    // Who deletes it has said that nothing of it shall stay, the agent's work included.
+    if (how === 'deleteSession' && isAgentWorking()) sendAbort();
+    else if (!(await mayLeaveSession())) return;
     resetConversationState();
   }
   const position = listedRows().findIndex((row) => row.dataset.session === sessionId);
