@@ -126,6 +126,13 @@ test('an answer is stopped in the middle, and the talk is whole after a look at 
 test('conversations are renamed, put away, taken out again and deleted', async () => {
   const talks = () => shell.locator('[data-session]:visible').allInnerTexts();
   const talk = (name: string) => shell.getByRole('button', { name, exact: true });
+  const log = () => shell.getByRole('log').innerText();
+  const confirmDeletion = () =>
+    shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  const before = await log();
+  await shell.locator('[data-session]', { hasText: 'New conversation' }).press('Delete');
+  await confirmDeletion();
+  await expect.poll(talks).toEqual(['Tidy up']);
   await input().fill('/new Second');
   await shell.keyboard.press('Enter');
   await talk('Second').press('F2');
@@ -134,10 +141,11 @@ test('conversations are renamed, put away, taken out again and deleted', async (
   await talk('Actions for “Trip”').press('Enter');
   await shell.getByRole('menuitem', { name: 'Archive' }).click();
   await expect.poll(talks).not.toContain('Trip');
+  await expect.poll(log, 'the chat that takes its place is whole').toBe(before);
   await shell.getByText('Archived (1)').click();
   await talk('Trip').click();
   await expect.poll(async () => (await talks())[0]).toBe('Trip');
   await talk('Trip').press('Delete');
-  await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await confirmDeletion();
   await expect.poll(talks).not.toContain('Trip');
 });

@@ -51,16 +51,20 @@ export const useSessionStore = create<SessionState>()((set, get) => {
   const replayIfActive = (appId: string, sessionId: string, isStillActive: () => boolean) =>
     loadHistoryIntoChat(appId, sessionId, MAIN_CHAT_BUCKET, isStillActive);
 
-  const leaveChat = (nextId: string) => {
+  const keepChat = () => {
     const { activeSessionId } = get();
-    // A draft waits in the chat that it was begun in.
-    if (activeSessionId) chat().switchAppInput(activeSessionId, nextId);
     const messages = chat().getMessages(MAIN_CHAT_BUCKET);
     if (!activeSessionId || messages.length === 0) return;
     leftChats.delete(activeSessionId);
     leftChats.set(activeSessionId, { messages, leftAt: Date.now() });
     const [oldest = ''] = leftChats.keys();
     if (leftChats.size > mostLeftChats) leftChats.delete(oldest);
+  };
+  const leaveChat = (nextId: string) => {
+    const { activeSessionId } = get();
+    // A draft waits in the chat that it was begun in.
+    if (activeSessionId) chat().switchAppInput(activeSessionId, nextId);
+    keepChat();
   };
   /** False when the session is not known here, or has gone on without this chat. */
   const comeBackToChat = (sessionId: string): boolean => {
@@ -80,11 +84,14 @@ export const useSessionStore = create<SessionState>()((set, get) => {
   ) => {
     const answer = await desktopAPI()?.[method]?.(appId, sessionId);
     if (!answer?.ok) return;
-    if (get().activeSessionId === sessionId) {
+    const isActive = get().activeSessionId === sessionId;
+    if (isActive) {
+      keepChat();
       set({ activeSessionId: null });
       chat().clearMessages(MAIN_CHAT_BUCKET);
     }
     await get().fetchSessions(appId);
+    if (isActive) chat().switchAppInput(sessionId, get().activeSessionId ?? '');
   };
 
   return {
@@ -107,9 +114,10 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       const { activeSessionId } = listed;
       set({ ...listed, loading: false });
       const { getMessages, isBehind } = chat();
-      const isOutdated =
-        appId !== previousAppId || isBehind || getMessages(MAIN_CHAT_BUCKET).length === 0;
+      const isEmpty = getMessages(MAIN_CHAT_BUCKET).length === 0;
+      const isOutdated = appId !== previousAppId || isBehind || isEmpty;
       if (activeSessionId && isOutdated && !isAnswering()) {
+        if (isEmpty && comeBackToChat(activeSessionId)) return;
         useChatStore.setState({ isBehind: false });
         await replayIfActive(appId, activeSessionId, () => {
           const now = get();
