@@ -12,7 +12,7 @@ export function InputQuestion({ input }: { input: InputData }) {
   const isOpen = useIsOpen(inputId, agentId);
   const choices = isOpen ? listOf(input.choices) : [];
   return (
-    <section
+    <article
       aria-labelledby={titleId}
       className="max-w-[420px] rounded-[14px] border border-line bg-card p-4"
     >
@@ -39,6 +39,6 @@ export function InputQuestion({ input }: { input: InputData }) {
           ))}
         </div>
       )}
-    </section>
+    </article>
   );
 }

@@ -73,7 +73,7 @@ function PlanText({ plan, children }: { plan: PlanData; children?: ReactNode }) 
   const isChinese = useUIStore((state) => state.locale === 'zh');
   const titleId = useId();
   return (
-    <section
+    <article
       aria-labelledby={titleId}
       className="max-w-[420px] rounded-[14px] border border-line bg-card p-4"
     >
@@ -109,6 +109,6 @@ function PlanText({ plan, children }: { plan: PlanData; children?: ReactNode }) 
         ))}
       </ol>
       {children}
-    </section>
+    </article>
   );
 }
