@@ -5,6 +5,7 @@ import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
 import { type AttachedFile, canOpen, openFile } from './open-file.ts';
+import { PreviewImage } from './PreviewImage.tsx';
 import { type Preview, usePreview } from './use-preview.ts';
 
 type Attachment = NonNullable<ChatMessage['attachment']>;
@@ -81,17 +82,16 @@ function ImageCard({ sender, attachment }: { sender: Sender; attachment: Attachm
 function Picture(props: { preview: Preview; name: string; className: string }) {
   const { preview, name, className } = props;
   const { icon, color } = getFileTypeInfo(/\.\w+$/.test(name) ? name : 'image.png');
-  if (preview.source) {
-    return <img src={preview.source} alt={name} className={`object-contain ${className}`} />;
-  }
   return (
-    <span
-      className="flex size-[132px] flex-col items-center justify-center gap-2 text-xs"
-      style={{ background: tint(color, 12) }}
-    >
-      <span style={{ color }}>{icon}</span>
-      {preview.state === 'missing' ? '无预览' : '加载中'}
-    </span>
+    <PreviewImage source={preview.source} name={name} className={`object-contain ${className}`}>
+      <span
+        className="flex size-[132px] flex-col items-center justify-center gap-2 text-xs"
+        style={{ background: tint(color, 12) }}
+      >
+        <span style={{ color }}>{icon}</span>
+        {preview.state === 'loading' ? '加载中' : '无预览'}
+      </span>
+    </PreviewImage>
   );
 }
 

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
+import { PreviewImage } from '../attachments/PreviewImage.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
 import { focusComposer } from './focus.ts';
 import type { StagedFile } from './use-staged-files.ts';
@@ -29,11 +30,9 @@ export function Chips(props: { files: StagedFile[]; onRemoveFile(file: StagedFil
             detail={formatSize(file.size)}
             onRemove={() => onRemoveFile(staged)}
           >
-            {previewUrl ? (
-              <img src={previewUrl} alt="" className="size-8 rounded-md object-cover" />
-            ) : (
+            <PreviewImage source={previewUrl} name="" className="size-8 rounded-md object-cover">
               <span style={{ color }}>{icon}</span>
-            )}
+            </PreviewImage>
           </Chip>
         );
       })}
