@@ -141,7 +141,8 @@ test('conversations are renamed, put away, taken out again and deleted', async (
   await talk('Actions for “Trip”').press('Enter');
   await shell.getByRole('menuitem', { name: 'Archive' }).click();
   await expect.poll(talks).not.toContain('Trip');
-  await expect.poll(log, 'the chat that takes its place is whole').toBe(before);
+  // The chat that takes its place is whole.
+  await expect.poll(log).toBe(before);
   await shell.getByText('Archived (1)').click();
   await talk('Trip').click();
   await expect.poll(async () => (await talks())[0]).toBe('Trip');
