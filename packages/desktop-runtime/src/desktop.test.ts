@@ -71,6 +71,7 @@ const bridge = bridgeSource(
   (bridge, { answer }) => {
     bridge.expose('api', {
       answer,
+      same: (value: unknown) => value,
       ask: (...args: unknown[]) => bridge.call('ask', ...args),
       fail: () => bridge.call('fail'),
       tell: (word: string) => bridge.send('tell', word),
@@ -107,6 +108,19 @@ test('a page reaches the main process through its bridge, and nothing else of it
   await expect.poll(() => sent).toEqual([['kivostrell://shell/index.html', 'tell', 'done']]);
   expect(await page.run('heard.length')).toBe(1);
   await expect(page.run('api = 1; api.answer = 2; api.answer')).resolves.toBe(42);
+});
+
+test('what passes between a page and its bridge stays what it is', async () => {
+  const passes = `(() => {
+    const show = (value) => [String(value), value?.constructor.name, Object.entries(value ?? {}).join()];
+    const values = [['a', 1, null], { a: true }, { a: undefined }, [undefined, 1], NaN, new Date(0), Uint8Array.of(7), undefined];
+    return [values.map((value) => show(api.same(value))), values.map(show), api.same([(n) => n + 1])[0](1)];
+  })()`;
+  // Old libraries do the latter.
+  for (const before of ['', "Array.prototype.toJSON = () => 'a text';"]) {
+    const [passed, own, called] = await window.page.run<unknown[]>(`${before} ${passes}`);
+    expect([passed, called], before).toEqual([own, 2]);
+  }
 });
 
 test('only sub-frames at the named addresses get the bridge', async () => {

@@ -103,8 +103,11 @@ export function openBridge(
   }
 
   function write(id: number, channel: string, args: unknown[]): void {
-    const holes = args.flatMap((arg, index) => (arg === undefined ? [index] : []));
-    const text = JSON.stringify(holes.length ? [id, channel, args, holes] : [id, channel, args]);
+    const message: unknown[] = [id, channel, args];
+    if (args.includes(undefined)) {
+      message.push(args.flatMap((arg, index) => (arg === undefined ? [index] : [])));
+    }
+    const text = JSON.stringify(message);
     if (post) post(text);
     else queue.push(text);
   }

@@ -1,17 +1,21 @@
-/** What crosses between the two worlds: copies of data, and functions by number. */
-interface Parcel {
-  value: unknown;
-  /** Where functions stood in the value, with their numbers. */
-  functions: [path: (string | number)[], id: number][];
-}
+/**
+ * What crosses between the two worlds. Plain data does so as text, which both share; the browser
+ * copies anything else, and functions cross by number.
+ */
+type Parcel = string | { value: unknown; functions: FoundFunction[] };
+
+/** Where a function stood, and its number. */
+type FoundFunction = [path: (string | number)[], id: number];
 
 type Tree = Record<string, unknown>;
 
-interface Call extends Parcel {
-  id: number;
-}
+type Failure = { name: string; message: string };
 
-type Answer = { parcel: Parcel } | { error: { name: string; message: string } } | { later: number };
+/** The function's number, that of the promise to keep should it answer with one, and its arguments. */
+type Call = [id: number, promiseId: number, args: unknown[]];
+
+/** Without a value where that is undefined. */
+type Answer = [value?: unknown, failure?: Failure];
 
 export interface WorldLink {
   /** Puts functions and plain data on the other world's window. */
@@ -20,7 +24,7 @@ export interface WorldLink {
 
 /**
  * Links a page's own world with that of the bridge scripts. Both run this function before any
- * script of the page, so the page never sees the node over which they talk. Its text is sent
+ * script of the page, so the page never sees the target over which they talk. Its text is sent
  * there: it may use nothing from outside of itself.
  */
 export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
@@ -28,11 +32,13 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   const { CustomEvent: OwnEvent, Map: OwnMap, Promise: OwnPromise, Error: OwnError } = window;
   const { defineProperty, freeze, getPrototypeOf, keys } = Object;
   const { isArray } = Array;
+  const { isFinite: isFiniteNumber } = Number;
+  const { parse, stringify } = JSON;
   const plainPrototype = Object.prototype;
   const getDetail = Object.getOwnPropertyDescriptor(OwnEvent.prototype, 'detail')
     ?.get as () => unknown;
-  const detailOf = <T>(event: Event) => Reflect.apply(getDetail, event, []) as T;
   const { apply } = Reflect;
+  const { preventDefault } = Event.prototype;
 
   const mine = isBridge ? 'bridge' : 'page';
   const other = isBridge ? 'page' : 'bridge';
@@ -43,14 +49,42 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   >();
   let lastId = 0;
   let lastAnswer: Answer | undefined;
-  let node: Element;
+  let shared: EventTarget;
   let dispatch: (event: Event) => boolean;
 
-  const tell = (kind: string, detail: unknown) =>
-    apply(dispatch, node, [new OwnEvent(`${other}-${kind}`, { detail })]);
+  /** False when the other world prevented what the event stands for. */
+  const tell = (kind: string, message: unknown[]): boolean =>
+    apply(dispatch, shared, [
+      new OwnEvent(`${other}-${kind}`, { detail: pack(message), cancelable: true }),
+    ]);
+
+  /** Undefined when the browser could not copy the message. */
+  function read(event: Event): unknown {
+    const parcel = apply(getDetail, event, []) as Parcel | null;
+    return parcel === null ? undefined : unpack(parcel);
+  }
+
+  function isPlainData(part: unknown): boolean {
+    if (typeof part === 'string' || typeof part === 'boolean' || part === null) return true;
+    if (typeof part === 'number') return isFiniteNumber(part);
+    if (typeof part !== 'object') return false;
+    if (isArray(part)) {
+      for (let i = 0; i < part.length; i++) if (!isPlainData(part[i])) return false;
+      return true;
+    }
+    if (getPrototypeOf(part) !== plainPrototype) return false;
+    const names = keys(part);
+    for (let i = 0; i < names.length; i++) {
+      if (!isPlainData((part as Tree)[names[i] as string])) return false;
+    }
+    return true;
+  }
 
   function pack(value: unknown): Parcel {
-    const found: Parcel['functions'] = [];
+    // Some old libraries change what becomes of an array in a text.
+    const isTextTrue = ([] as { toJSON?: unknown }).toJSON === undefined;
+    if (isTextTrue && isPlainData(value)) return stringify(value);
+    const found: FoundFunction[] = [];
     const walk = (part: unknown, path: (string | number)[]): unknown => {
       if (typeof part === 'function') {
         functions.set(++lastId, part as (...args: unknown[]) => unknown);
@@ -72,54 +106,56 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return { value: walk(value, []), functions: found };
   }
 
-  function unpack({ value, functions }: Parcel): unknown {
-    let whole = value;
+  function unpack(parcel: Parcel): unknown {
+    if (typeof parcel === 'string') return parse(parcel);
+    const { value, functions } = parcel;
     for (const [path, id] of functions) {
-      if (path.length === 0) {
-        whole = callerOf(id);
-        continue;
-      }
-      let parent = whole as Tree;
+      let parent = value as Tree;
       for (let i = 0; i < path.length - 1; i++) parent = parent[path[i] as string] as Tree;
       parent[path[path.length - 1] as string] = callerOf(id);
     }
-    return whole;
+    return value;
   }
 
   const callerOf =
     (id: number) =>
     (...args: unknown[]): unknown => {
       lastAnswer = undefined;
-      tell('call', { id, ...pack(args) });
+      const promiseId = ++lastId;
+      if (!tell('call', [id, promiseId, args])) {
+        return new OwnPromise((resolve, reject) => promises.set(promiseId, { resolve, reject }));
+      }
       const answer = lastAnswer as Answer | undefined;
       if (!answer) throw new OwnError('This value cannot be handed on: it cannot be copied.');
-      if ('parcel' in answer) return unpack(answer.parcel);
-      if ('error' in answer) throw errorOf(answer.error);
-      return new OwnPromise((resolve, reject) => promises.set(answer.later, { resolve, reject }));
+      const [value, failure] = answer;
+      if (failure) throw errorOf(failure);
+      return value;
     };
 
-  function errorOf({ name, message }: { name: string; message: string }): Error {
+  function errorOf({ name, message }: Failure): Error {
     const error = new OwnError(message);
     if (name !== 'Error') defineProperty(error, 'name', { value: name });
     return error;
   }
 
-  const describe = (error: Partial<Error> | undefined) => ({
-    error: { name: String(error?.name ?? 'Error'), message: String(error?.message ?? error) },
-  });
+  const answerWith = (value: unknown): Answer => (value === undefined ? [] : [value]);
+  const failWith = (error: Partial<Error> | undefined): Answer => [
+    null,
+    { name: String(error?.name ?? 'Error'), message: String(error?.message ?? error) },
+  ];
 
-  function answerCall({ id, ...parcel }: Call): Answer {
+  /** Undefined when the answer comes later. */
+  function answerCall([id, promiseId, args]: Call): Answer | undefined {
     try {
-      const result = functions.get(id)?.(...(unpack(parcel) as unknown[]));
-      if (!(result instanceof OwnPromise)) return { parcel: pack(result) };
-      const later = ++lastId;
+      const result = functions.get(id)?.(...args);
+      if (!(result instanceof OwnPromise)) return answerWith(result);
       result.then(
-        (value) => tell('settle', { later, answer: { parcel: pack(value) } }),
-        (error) => tell('settle', { later, answer: describe(error) }),
+        (value) => tell('settle', [promiseId, ...answerWith(value)]),
+        (error) => tell('settle', [promiseId, ...failWith(error)]),
       );
-      return { later };
+      return undefined;
     } catch (error) {
-      return describe(error as Error);
+      return failWith(error as Error);
     }
   }
 
@@ -131,41 +167,40 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return value;
   }
 
-  function listen(shared: Element): void {
-    node = shared;
-    dispatch = node.dispatchEvent;
-    node.addEventListener(`${mine}-call`, (event) => {
-      const call = detailOf<Call | null>(event);
-      if (call) tell('answer', answerCall(call));
+  function listen(target: EventTarget): void {
+    shared = target;
+    dispatch = shared.dispatchEvent;
+    shared.addEventListener(`${mine}-call`, (event) => {
+      const call = read(event) as Call | undefined;
+      if (!call) return;
+      const answer = answerCall(call);
+      if (answer) tell('answer', answer);
+      else apply(preventDefault, event, []);
     });
-    node.addEventListener(`${mine}-answer`, (event) => {
-      lastAnswer = detailOf<Answer>(event);
+    shared.addEventListener(`${mine}-answer`, (event) => {
+      lastAnswer = read(event) as Answer | undefined;
     });
-    node.addEventListener(`${mine}-settle`, (event) => {
-      const { later, answer } = detailOf<{
-        later: number;
-        answer: Exclude<Answer, { later: number }>;
-      }>(event);
-      const promise = promises.get(later);
-      promises.delete(later);
-      if ('parcel' in answer) promise?.resolve(unpack(answer.parcel));
-      else promise?.reject(errorOf(answer.error));
+    shared.addEventListener(`${mine}-settle`, (event) => {
+      const [promiseId, value, failure] = read(event) as [number, ...Answer];
+      const promise = promises.get(promiseId);
+      promises.delete(promiseId);
+      if (failure) promise?.reject(errorOf(failure));
+      else promise?.resolve(value);
     });
-    node.addEventListener(`${mine}-expose`, (event) => {
-      const { name, ...parcel } = detailOf<Parcel & { name: string }>(event);
-      defineProperty(window, name, { value: deepFreeze(unpack(parcel)), enumerable: true });
+    shared.addEventListener(`${mine}-expose`, (event) => {
+      const [name, value] = read(event) as [string, unknown];
+      defineProperty(window, name, { value: deepFreeze(value), enumerable: true });
     });
   }
 
   if (isBridge) {
-    // A node is the one thing that both worlds can see as the same.
-    const shared = document.createElement('i');
-    listen(shared);
-    dispatchEvent(new MouseEvent(secret, { relatedTarget: shared }));
+    // The target of an event is the one thing that both worlds can see as the same.
+    const relatedTarget = new EventTarget();
+    listen(relatedTarget);
+    dispatchEvent(new MouseEvent(secret, { relatedTarget }));
   } else {
-    addEventListener(secret, (event) => listen((event as MouseEvent).relatedTarget as Element), {
-      once: true,
-    });
+    const hear = (event: Event) => listen((event as MouseEvent).relatedTarget as EventTarget);
+    addEventListener(secret, hear, { once: true });
   }
-  return { expose: (name, value) => tell('expose', { name, ...pack(value) }) };
+  return { expose: (name, value) => tell('expose', [name, value]) };
 }
