@@ -40,6 +40,7 @@ beforeAll(async () => {
     messages: {
       call: (frame, channel, args) => {
         if (channel === 'fail') throw new Error('BAD: it failed');
+        if (channel === 'count') return 1n;
         return { types: args.map((arg) => typeof arg), last: args.at(-1), isTop: frame.isTop };
       },
       send: (frame, channel, args) => void sent.push([frame.url, channel, ...args]),
@@ -73,7 +74,7 @@ const bridge = bridgeSource(
       answer,
       same: (value: unknown) => value,
       ask: (...args: unknown[]) => bridge.call('ask', ...args),
-      fail: () => bridge.call('fail'),
+      fail: (channel = 'fail') => bridge.call(channel),
       tell: (word: string) => bridge.send('tell', word),
       on: (listener: (payload: unknown) => void) => bridge.on('news', listener),
     });
@@ -99,6 +100,7 @@ test('a page reaches the main process through its bridge, and nothing else of it
   const types = ['number', 'undefined', 'object'];
   expect(asked).toEqual({ types, last: { a: [true] }, isTop: true });
   expect(await page.run('api.fail().catch((error) => error.message)')).toBe('BAD: it failed');
+  expect(await page.run("api.fail('count').catch((error) => error.message)")).toMatch(/BigInt/);
   await page.run('window.heard = []; window.off = api.on((news) => heard.push(news)); 0');
   expect(page.send('news', { n: 1 })).toBe(true);
   await expect.poll(() => page.run('heard')).toEqual([{ n: 1 }]);

@@ -103,12 +103,13 @@ export class PageFrame implements Frame {
   }
 
   async #answer(id: number, channel: string, args: unknown[]): Promise<void> {
-    let reply: unknown[];
+    let reply: string;
     try {
-      reply = [id, 1, await this.#receiver.call(this, channel, args)];
+      // Here, since a value without a text is a failure too.
+      reply = JSON.stringify([id, 1, await this.#receiver.call(this, channel, args)]);
     } catch (error) {
-      reply = [id, 0, error instanceof Error ? error.message : String(error)];
+      reply = JSON.stringify([id, 0, error instanceof Error ? error.message : String(error)]);
     }
-    if (!this.#isGone) this.#write(JSON.stringify(reply));
+    if (!this.#isGone) this.#write(reply);
   }
 }
