@@ -1,9 +1,10 @@
 // A request of the shell page and its reply from the main process, against a bare WebSocket between
 // a page and a Node program. One request waits for the one before, as a click waits for its answer.
-// What ours takes longer goes into the encryption that the browser demands of a secure page, and
-// into the copies between the page's world and that of its bridge.
+// Part of what ours takes longer keeps others out: it is encrypted, and only the bridge's own world
+// holds the line, not the page.
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { chromium, type Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
 import { endProgram, openDesktop } from '../testing/desktop-driver.ts';
 import { findPage, servePages, startBareBrowser } from './bare-browser.ts';
@@ -12,6 +13,8 @@ import { inTemporaryFolder } from './sample-app.ts';
 
 const rounds = 15;
 const requestsPerRound = 500;
+/** Longer than a round takes, so that only one page is busy at a time. */
+const turnMs = 600;
 /** How exactly a page can tell the time. */
 const clockStepMs = 0.1;
 
@@ -24,22 +27,11 @@ export default function measureIpc(): Promise<Measured> {
     const desktop = await openDesktop();
     const { program, connect } = startBareBrowser(join(folder, 'plain'), address);
     try {
-      const ways: { page: Page; times: number[] }[] = [
-        { page: desktop.shell, times: [] },
-        { page: findPage(await connect(), address), times: [] },
-      ];
-      await ways[0]?.page.evaluate(askMainProcess);
-      await ways[1]?.page.evaluate(askBareSocket);
-      for (let round = 0; round <= rounds; round++) {
-        for (const { page, times } of ways) {
-          const took = await page.evaluate(timeRequests, requestsPerRound);
-          // The first round loads and compiles.
-          if (round > 0) times.push(...took);
-        }
-      }
-      const [ours = [], plain = []] = ways.map(({ times }) =>
-        [0.5, 0.99].map((share) => percentile(times, share)),
-      );
+      await desktop.shell.context().browser()?.close();
+      const [ours = [], plain = []] = await measureUnwatched([
+        async () => findPage(await chromium.connectOverCDP(desktop.address), 'kivoshell'),
+        async () => findPage(await connect(), address),
+      ]);
       const details = ['median', '99th percentile'].map(
         (name, i) => `${name}: ours ${ours[i]?.toFixed(2)} ms, plain ${plain[i]?.toFixed(2)} ms`,
       );
@@ -52,6 +44,33 @@ export default function measureIpc(): Promise<Measured> {
   });
 }
 
+/**
+ * The median and the 99th percentile in each page. A test runner hears of every message of a socket,
+ * and our main process would have to pass that on: so the pages take turns by the clock, alone.
+ */
+async function measureUnwatched(openers: (() => Promise<Page>)[]): Promise<number[][]> {
+  const visit = async <T>(open: () => Promise<Page>, work: (page: Page) => Promise<T>) => {
+    const page = await open();
+    const result = await work(page);
+    await page.context().browser()?.close();
+    return result;
+  };
+  const everyMs = openers.length * turnMs;
+  const firstTurn = Date.now() + 3000;
+  for (const [turn, open] of openers.entries()) {
+    const turns = { start: firstTurn + turn * turnMs, everyMs, rounds, requestsPerRound };
+    await visit(open, (page) => page.evaluate(takeTurns, turns));
+  }
+  if (Date.now() > firstTurn) throw new Error('The pages took too long to get ready.');
+  await sleep(firstTurn + rounds * everyMs - Date.now());
+  const measured: number[][] = [];
+  for (const open of openers) {
+    const times = await visit(open, (page) => page.evaluate(readTimes));
+    measured.push([0.5, 0.99].map((share) => percentile(times, share)));
+  }
+  return measured;
+}
+
 /** Equal readings of the coarse clock stand for times spread evenly over one step. */
 function percentile(times: number[], share: number): number {
   const steps = times.map((time) => Math.round(time / clockStepMs)).sort((one, two) => one - two);
@@ -61,34 +80,62 @@ function percentile(times: number[], share: number): number {
   return (step - 0.5 + within) * clockStepMs;
 }
 
-// These three run in the pages.
+// These two run in the pages.
 
-type Asking = typeof globalThis & { ask: () => Promise<unknown> };
+type MeasuredPage = typeof globalThis & {
+  desktopAPI?: { getSystemTheme(): Promise<unknown> };
+  times: Promise<number[]>;
+};
 
-function askMainProcess(): void {
-  type Api = { desktopAPI: { getSystemTheme: () => Promise<unknown> } };
-  const { desktopAPI } = globalThis as unknown as Api;
-  (globalThis as Asking).ask = () => desktopAPI.getSystemTheme();
+interface Turns {
+  start: number;
+  everyMs: number;
+  rounds: number;
+  requestsPerRound: number;
 }
 
-async function askBareSocket(): Promise<void> {
-  const socket = new WebSocket(`ws://${location.host}/`);
-  await new Promise((resolve) => {
-    socket.onopen = resolve;
-  });
-  (globalThis as Asking).ask = () =>
-    new Promise((resolve) => {
-      socket.onmessage = ({ data }) => resolve(data);
-      socket.send('light');
-    });
-}
+/** Answers before the first turn. */
+async function takeTurns({ start, everyMs, rounds, requestsPerRound }: Turns): Promise<void> {
+  const page = globalThis as MeasuredPage;
+  const { desktopAPI } = page;
+  const ask = desktopAPI ? () => desktopAPI.getSystemTheme() : await openSocket();
+  // The first requests load and compile.
+  await timeRequests();
+  page.times = measure();
 
-async function timeRequests(count: number): Promise<number[]> {
-  const times: number[] = [];
-  for (let request = 0; request < count; request++) {
-    const start = performance.now();
-    await (globalThis as Asking).ask();
-    times.push(performance.now() - start);
+  async function measure(): Promise<number[]> {
+    const times: number[] = [];
+    for (let round = 0; round < rounds; round++) {
+      const delayMs = start + round * everyMs - Date.now();
+      await new Promise((resolve) => setTimeout(resolve, delayMs));
+      times.push(...(await timeRequests()));
+    }
+    return times;
   }
-  return times;
+
+  async function timeRequests(): Promise<number[]> {
+    const times: number[] = [];
+    for (let request = 0; request < requestsPerRound; request++) {
+      const asked = performance.now();
+      await ask();
+      times.push(performance.now() - asked);
+    }
+    return times;
+  }
+
+  async function openSocket(): Promise<() => Promise<unknown>> {
+    const socket = new WebSocket(`ws://${location.host}/`);
+    await new Promise((resolve) => {
+      socket.onopen = resolve;
+    });
+    return () =>
+      new Promise((resolve) => {
+        socket.onmessage = ({ data }) => resolve(data);
+        socket.send('light');
+      });
+  }
+}
+
+function readTimes(): Promise<number[]> {
+  return (globalThis as MeasuredPage).times;
 }
