@@ -90,7 +90,10 @@ export function openBridge(
 
   function openSocket(): void {
     const socket = new WebSocket(`wss://${location.host}/`);
-    socket.onopen = () => open((text) => socket.send(text));
+    // A text is sent at once, which takes a second for an attached file; a blob beside the page.
+    const longText = 1_000_000;
+    socket.onopen = () =>
+      open((text) => socket.send(text.length < longText ? text : new Blob([text])));
     socket.onmessage = ({ data }) => receive(data);
     // The page's own rules forbid connections, or the network broke down under it.
     socket.onclose = () => {
