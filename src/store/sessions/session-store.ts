@@ -206,6 +206,11 @@ export const useSessionStore = create<SessionState>()((set, get) => {
   };
 });
 
+/** For what reaches a message only after its chat was left. */
+export function changeLeftChats(change: (message: ChatMessage) => ChatMessage): void {
+  for (const left of leftChats.values()) left.messages = left.messages.map(change);
+}
+
 /** Replays a session into any chat; the engine's active one when none is named. */
 export async function hydrateSessionHistoryIntoChat(options: {
   appId: string;

@@ -2,6 +2,8 @@
 import { MAX_UPLOAD_SIZE } from '../../../../contracts/engine/limits.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
+import type { ChatMessage } from '../../../store/chat/message.ts';
+import { changeLeftChats } from '../../../store/sessions/session-store.ts';
 import { readAsBase64 } from '../../data-url.ts';
 import { fileDataCache } from '../file-types.tsx';
 
@@ -36,13 +38,11 @@ async function upload(agentId: string, messageId: string, file: File): Promise<v
   if (!answer.ok) throw new Error(answer.error);
   const { filePath, originalName, safeFileName } = answer;
   fileDataCache.set(`path:${messageId}`, { filePath, originalName, safeFileName });
+  const withPath = (message: ChatMessage): ChatMessage =>
+    message.id === messageId && message.attachment
+      ? { ...message, attachment: { ...message.attachment, path: filePath } }
+      : message;
   const { getMessages, setMessages } = useChatStore.getState();
-  setMessages(
-    agentId,
-    getMessages(agentId).map((message) =>
-      message.id === messageId && message.attachment
-        ? { ...message, attachment: { ...message.attachment, path: filePath } }
-        : message,
-    ),
-  );
+  setMessages(agentId, getMessages(agentId).map(withPath));
+  changeLeftChats(withPath);
 }
