@@ -87,7 +87,7 @@ export function SessionList() {
           onChange={(event) => setQuery(event.target.value)}
         />
       )}
-      <div className="-m-1 min-h-0 flex-1 overflow-y-auto p-1">
+      <div className="-mx-1 -mt-1 min-h-0 flex-1 overflow-y-auto p-1">
         <ul onKeyDown={moveFocus}>
           {sessions.map((session) => row(session, session.sessionId === tabStop))}
         </ul>
