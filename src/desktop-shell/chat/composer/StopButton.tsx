@@ -1,4 +1,5 @@
 import { Popover } from '@base-ui/react/popover';
+import { useLayoutEffect } from 'react';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
@@ -7,9 +8,17 @@ import { focusComposer } from './focus.ts';
 /** Ends the agent's work, after a question: a slip must not cost an hour of it. */
 export function StopButton() {
   const t = useT();
+  // It goes with the work that it ends, or that ends by itself: who was here goes on writing.
+  useLayoutEffect(
+    () => () => {
+      if (document.activeElement?.closest('[data-stop]')) setTimeout(focusComposer);
+    },
+    [],
+  );
   return (
     <Popover.Root>
       <Popover.Trigger
+        data-stop=""
         aria-label={t.stop}
         title={t.stop}
         className="flex size-9 cursor-pointer items-center justify-center rounded-full border border-line hover:bg-(--kivo-interactive-hover)"
@@ -18,7 +27,10 @@ export function StopButton() {
       </Popover.Trigger>
       <Popover.Portal>
         <Popover.Positioner side="top" align="end" sideOffset={8} className="z-30">
-          <Popover.Popup className="w-72 rounded-2xl border border-line bg-raised p-4 text-primary shadow-raised outline-none">
+          <Popover.Popup
+            data-stop=""
+            className="w-72 rounded-2xl border border-line bg-raised p-4 text-primary shadow-raised outline-none"
+          >
             <Popover.Title className="font-semibold">{t.stopQuestion}</Popover.Title>
             <Popover.Description className="mt-1 text-[13px] text-muted">
               {t.stopDetail}
@@ -27,11 +39,7 @@ export function StopButton() {
               <Popover.Close className="quiet-button px-3! py-1.5!">{t.keepGoing}</Popover.Close>
               <Popover.Close
                 className="main-button bg-danger-fill! px-3! py-1.5! text-white!"
-                onClick={() => {
-                  sendAbort();
-                  // This button goes with the work that it has ended.
-                  setTimeout(focusComposer);
-                }}
+                onClick={sendAbort}
               >
                 {t.stop}
               </Popover.Close>
