@@ -70,9 +70,11 @@ afterAll(async () => {
 
 const bridge = bridgeSource(
   (bridge, { answer }) => {
+    const seen = new WeakSet<object>();
     bridge.expose('api', {
       answer,
       same: (value: unknown) => value,
+      hasSeen: (listener: object) => seen.has(listener) || !seen.add(listener),
       ask: (...args: unknown[]) => bridge.call('ask', ...args),
       fail: (channel = 'fail') => bridge.call(channel),
       tell: (word: string) => bridge.send('tell', word),
@@ -123,6 +125,25 @@ test('what passes between a page and its bridge stays what it is', async () => {
     const [passed, own, called] = await window.page.run<unknown[]>(`${before} ${passes}`);
     expect([passed, called], before).toEqual([own, 2]);
   }
+});
+
+test('a bridge knows a listener again, and does not keep it once it is taken back', async () => {
+  const shell = browser
+    .contexts()[0]
+    ?.pages()
+    .find((one) => one.url().includes('/index.html'));
+  const seen = await window.page.run(`(() => {
+    const listener = () => {};
+    window.kept = new WeakRef(listener);
+    api.on(listener)();
+    return [api.hasSeen(listener), api.hasSeen(listener)];
+  })()`);
+  expect(seen).toEqual([false, true]);
+  const isKept = async () => {
+    await shell?.requestGC();
+    return window.page.run('kept.deref() !== undefined');
+  };
+  await expect.poll(isKept).toBe(false);
 });
 
 test('only sub-frames at the named addresses get the bridge', async () => {

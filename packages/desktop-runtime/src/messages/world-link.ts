@@ -7,6 +7,8 @@ type Parcel = string | { value: unknown; functions: FoundFunction[] };
 /** Where a function stood, and its number. */
 type FoundFunction = [path: (string | number)[], id: number];
 
+type AnyFunction = (...args: unknown[]) => unknown;
+
 type Tree = Record<string, unknown>;
 
 type Failure = { name: string; message: string };
@@ -30,6 +32,7 @@ export interface WorldLink {
 export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   // The page may later replace what its window offers; these stay as they were.
   const { CustomEvent: OwnEvent, Map: OwnMap, Promise: OwnPromise, Error: OwnError } = window;
+  const OwnWeakRef = WeakRef;
   const { defineProperty, freeze, getPrototypeOf, keys } = Object;
   const { isArray } = Array;
   const { isFinite: isFiniteNumber } = Number;
@@ -42,11 +45,20 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
 
   const mine = isBridge ? 'bridge' : 'page';
   const other = isBridge ? 'page' : 'bridge';
-  const functions = new OwnMap<number, (...args: unknown[]) => unknown>();
+  const functions = new OwnMap<number, AnyFunction>();
+  const numbers = new WeakMap<AnyFunction, number>();
   const promises = new OwnMap<
     number,
     { resolve(value: unknown): void; reject(error: Error): void }
   >();
+  /** The other world keeps a function for as long as this one can call it. */
+  const callers = new OwnMap<number, WeakRef<AnyFunction>>();
+  const lostCallers = new FinalizationRegistry<number>((id) => {
+    // It may have crossed again since.
+    if (callers.get(id)?.deref()) return;
+    callers.delete(id);
+    tell('forget', [id]);
+  });
   let lastId = 0;
   let lastAnswer: Answer | undefined;
   let shared: EventTarget;
@@ -87,8 +99,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     const found: FoundFunction[] = [];
     const walk = (part: unknown, path: (string | number)[]): unknown => {
       if (typeof part === 'function') {
-        functions.set(++lastId, part as (...args: unknown[]) => unknown);
-        found[found.length] = [path, lastId];
+        found[found.length] = [path, numberOf(part as AnyFunction)];
         return undefined;
       }
       if (typeof part !== 'object' || part === null) return part;
@@ -106,6 +117,14 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return { value: walk(value, []), functions: found };
   }
 
+  /** Always the same, so that a listener can be taken back. */
+  function numberOf(own: AnyFunction): number {
+    const id = numbers.get(own) ?? ++lastId;
+    numbers.set(own, id);
+    functions.set(id, own);
+    return id;
+  }
+
   function unpack(parcel: Parcel): unknown {
     if (typeof parcel === 'string') return parse(parcel);
     const { value, functions } = parcel;
@@ -117,9 +136,10 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return value;
   }
 
-  const callerOf =
-    (id: number) =>
-    (...args: unknown[]): unknown => {
+  function callerOf(id: number): AnyFunction {
+    const known = callers.get(id)?.deref();
+    if (known) return known;
+    const caller = (...args: unknown[]) => {
       lastAnswer = undefined;
       const promiseId = ++lastId;
       if (!tell('call', [id, promiseId, args])) {
@@ -131,6 +151,10 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
       if (failure) throw errorOf(failure);
       return value;
     };
+    callers.set(id, new OwnWeakRef(caller));
+    lostCallers.register(caller, id);
+    return caller;
+  }
 
   function errorOf({ name, message }: Failure): Error {
     const error = new OwnError(message);
@@ -186,6 +210,10 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
       promises.delete(promiseId);
       if (failure) promise?.reject(errorOf(failure));
       else promise?.resolve(value);
+    });
+    shared.addEventListener(`${mine}-forget`, (event) => {
+      const [id] = read(event) as [number];
+      functions.delete(id);
     });
     shared.addEventListener(`${mine}-expose`, (event) => {
       const [name, value] = read(event) as [string, unknown];
