@@ -1,6 +1,7 @@
 // What must happen before the browser can start, and nothing more: the program may call this first
 // and load its other parts while the browser comes up.
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserProcess } from './browser/browser-process.ts';
 import { findBrowser } from './browser/find-browser.ts';
@@ -27,6 +28,7 @@ export class Launch {
   readonly isFresh: boolean;
   onOtherLaunch: (launch: OtherLaunch) => void = () => {};
   #release: (() => void) | undefined;
+  #menuFolder: string | undefined;
 
   constructor(options: LaunchOptions) {
     this.options = options;
@@ -75,9 +77,17 @@ export class Launch {
     return new BrowserProcess(findBrowser(browserPath), flags, {
       ...process.env,
       BREAKPAD_DUMP_LOCATION: this.crashFolder,
-      // The browser puts an icon and a start menu entry of its own there for what it installs.
-      ...(mustInstall ? { XDG_DATA_HOME: join(profileFolder, 'installed') } : {}),
+      ...(mustInstall ? { XDG_DATA_HOME: this.#makeMenuFolder() } : {}),
     });
+  }
+
+  /**
+   * The browser puts an icon and a start menu entry of its own there for what it installs; nobody
+   * needs them. Its tools break a path at each space, so it can't lie in the profile.
+   */
+  #makeMenuFolder(): string {
+    this.#menuFolder ??= mkdtempSync(join(tmpdir(), 'desktop-menu-'));
+    return this.#menuFolder;
   }
 
   get crashFolder(): string {
@@ -88,6 +98,7 @@ export class Launch {
     this.siteDoor.close();
     this.pageDoor.close();
     this.#release?.();
+    if (this.#menuFolder) rmSync(this.#menuFolder, { recursive: true, force: true });
   }
 }
 
