@@ -125,10 +125,11 @@ class RunningDesktop
   }
 
   async #start(): Promise<void> {
-    await this.#carrier.start();
     const { testRelayFile } = this.#options;
-    if (testRelayFile) {
-      const { openRelay } = await import('./relay.ts');
+    const relay = testRelayFile ? import('./relay.ts') : undefined;
+    await this.#carrier.start();
+    if (testRelayFile && relay) {
+      const { openRelay } = await relay;
       const closeRelay = await openRelay(testRelayFile, {
         getConnection: () => this.#carrier.connection,
         surfaces: this.#surfaces,

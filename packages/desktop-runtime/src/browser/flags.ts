@@ -27,8 +27,9 @@ export function browserFlags(options: FlagOptions): string[] {
     '--no-default-browser-check',
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,UnframedIwa',
     '--enable-blink-features=ControlledFrame',
-    // A page that comes back from there would have lost its bridge.
-    '--disable-features=BackForwardCache',
+    // A page that comes back from the first would have lost its bridge. With the second the browser
+    // compiles the scripts of a page anew at each start, though it has kept them compiled.
+    '--disable-features=BackForwardCache,BackgroundResourceFetch',
     `--host-resolver-rules=${rules.join(',')}`,
     `--ignore-certificate-errors-spki-list=${options.certificateHash}`,
     ...(options.mustInstall

@@ -2,7 +2,7 @@ import type { NewTargets } from '../browser/new-targets.ts';
 import type { Params, ProtocolSession } from '../browser/protocol.ts';
 import { Listeners } from '../listeners.ts';
 import type { Command, Notice, PlacedView } from './commands.ts';
-import { TELL } from './site.ts';
+import { SITE_SCRIPT, TELL } from './site.ts';
 
 type Answer = Extract<Notice, { tell: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
 
@@ -48,6 +48,7 @@ export class Compositor extends Listeners<{
     session.tell('Runtime.enable');
     session.tell('Runtime.addBinding', { name: TELL });
     session.tell('Page.enable');
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: SITE_SCRIPT });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       // The only dialog of this page is the browser's question whether it may go.
       const accept = type === 'beforeunload' && this.mayClose();
@@ -57,7 +58,7 @@ export class Compositor extends Listeners<{
     this.#opened.resolve();
   }
 
-  /** What the page does first, handed out with its script. */
+  /** What the page does first, handed out with it. */
   begin(): Command[] {
     if (this.#hasBegun) {
       this.#hasBegun = false;
@@ -73,7 +74,7 @@ export class Compositor extends Listeners<{
   run(command: Command): void {
     if (this.isClosed) return;
     if (!this.#hasBegun) this.#waiting.push(command);
-    // The script that was asked for may still be on its way.
+    // The page that was asked for may still be on its way.
     else this.#session?.tell('Runtime.evaluate', { expression: runText(command) });
   }
 

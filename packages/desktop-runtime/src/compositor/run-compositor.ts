@@ -27,7 +27,7 @@ export interface CompositorParts {
  * Runs inside the page that draws a window. Its text is sent there, so it may use nothing from
  * outside of itself.
  */
-export function runCompositor(tellName: string, first: Command[], parts: CompositorParts): void {
+export function runCompositor(tellName: string, parts: CompositorParts): void {
   let words: Words;
   const views = new Map<number, ViewElement>();
   const permissions = new Map<number, { allow(): void; deny(): void }>();
@@ -266,6 +266,9 @@ export function runCompositor(tellName: string, first: Command[], parts: Composi
 
   const scope = window as unknown as Record<string, unknown>;
   scope.run = run;
+  const first: Command[] = JSON.parse(
+    find('meta[name=first-commands]').getAttribute('content') as string,
+  );
   for (const command of first.concat((scope.early as Command[]) ?? [])) run(command);
   new ResizeObserver(tellSize).observe(stage);
   tellFocus();

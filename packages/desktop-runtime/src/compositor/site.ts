@@ -24,14 +24,7 @@ export function answerSite(site: Site, path: string): PlainAnswer | undefined {
   const windowId = Number(url.searchParams.get('window'));
   switch (url.pathname) {
     case '/':
-      return { type: 'text/html; charset=utf-8', body: html(site, windowId) };
-    case '/window.js': {
-      const first = JSON.stringify(site.firstCommands(windowId));
-      return {
-        type: 'text/javascript; charset=utf-8',
-        body: `(${runCompositor})(${JSON.stringify(TELL)}, ${first}, ${parts});`,
-      };
-    }
+      return { type: 'text/html; charset=utf-8', body: html(site, site.firstCommands(windowId)) };
     case '/icon.png':
       return { type: 'image/png', body: site.icon };
     case '/.well-known/manifest.webmanifest':
@@ -42,18 +35,27 @@ export function answerSite(site: Site, path: string): PlainAnswer | undefined {
 
 const parts = `{ createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, showFileDialog: ${showFileDialog}, watchKeys: ${watchKeys} }`;
 
+/**
+ * Runs the page. It comes over the pipe before the page does: a script that the page had to ask for
+ * would hold up the first view.
+ */
+export const SITE_SCRIPT = `if (window === top) document.addEventListener('readystatechange', () => {
+  if (document.querySelector('#stage')) (${runCompositor})(${JSON.stringify(TELL)}, ${parts});
+}, { once: true });`;
+
 let style: string | undefined;
-function html({ name, color }: Site, windowId: number): string {
+function html({ name, color }: Site, first: Command[]): string {
   style ??= ['compositor', 'menus', 'dialogs']
     .map((file) => readFileSync(new URL(`./${file}.css`, import.meta.url), 'utf8'))
     .join('');
-  const title = name.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
-  return `<!doctype html><meta charset="utf-8"><title>${title}</title><style>${style}</style>
+  return `<!doctype html><meta charset="utf-8"><title>${escapeText(name)}</title><style>${style}</style>
 <meta name="theme-color" content="${color}">
+<meta name="first-commands" content="${escapeText(JSON.stringify(first))}">
 <div id="stage"></div>
-<div id="strip"><img src="/icon.png" alt=""><div id="menu-bar" role="menubar"></div><div id="title"></div></div>
-<script src="/window.js?window=${windowId}"></script>`;
+<div id="strip"><img src="/icon.png" alt=""><div id="menu-bar" role="menubar"></div><div id="title"></div></div>`;
 }
+
+const escapeText = (text: string) => text.replace(/[&<"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 function manifest({ name, color }: Site) {
   return {
