@@ -1,8 +1,7 @@
 // A request of the shell page and its reply from the main process, against a bare WebSocket between
 // a page and a Node program. One request waits for the one before, as a click waits for its answer.
 // Part of what ours takes longer keeps others out: only the bridge's own world holds the line, not
-// the page (0.02 ms), and it is encrypted (0.02 ms, but 0.1 ms for the first request after a pause,
-// which the 99th percentile shows).
+// the page, and it is encrypted. Each takes about 0.02 ms.
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium, type Page } from 'playwright-core';
