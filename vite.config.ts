@@ -2,16 +2,39 @@ import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import tailwind from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url));
 const { version } = JSON.parse(readFileSync(path('package.json'), 'utf8'));
+
+/** Else the first picture waits until the page has been laid out in another font, too. */
+const preloadFonts: Plugin = {
+  name: 'preload-fonts',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_html, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter((file) => /inter-latin-.*\.woff2$/.test(file))
+        .map((file) => ({
+          tag: 'link',
+          attrs: {
+            rel: 'preload',
+            as: 'font',
+            type: 'font/woff2',
+            crossorigin: true,
+            href: `/${file}`,
+          },
+          injectTo: 'head-prepend',
+        })),
+  },
+};
 
 export default defineConfig({
   root: path('src'),
   // Pages are served from an address of the desktop's own, never from a folder below it.
   base: '/',
-  plugins: [react(), tailwind()],
+  plugins: [react(), tailwind(), preloadFonts],
   resolve: { alias: { '@': path('src') } },
   define: { __APP_VERSION__: JSON.stringify(version) },
   // Workers load their languages and diagrams one by one, as the page does.

@@ -1,7 +1,7 @@
 // From the first process to the painted shell page, against the bare browser that opens the same
 // page. Both have a profile that was used before.
-// The goal is out of reach on this road: before it opens our page, the browser reads its list of
-// installed sites (0.1 s) and draws the window around it, a page of its own (0.15 s).
+// The goal is out of reach on this road. The main process needs 0.08 s before it can start the browser,
+// and the browser draws the window around our page first, a page with processes of its own (0.15 s).
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
