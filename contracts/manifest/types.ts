@@ -98,7 +98,6 @@ export const BINARY_SOURCES = [
   'managed_runtime',
   'managed_tool',
 ] as const;
-export type BinarySource = (typeof BINARY_SOURCES)[number];
 
 /** A program that the app may start. */
 export type ManifestBinary = { name: string } & (
