@@ -66,14 +66,12 @@ class RunningDesktop
   #options: DesktopOptions;
   #sessions = new Map<string, PartitionSession>();
   #carrier: Carrier;
-  #compositors = new Map<number, Compositor>();
   #lastWindowId = 0;
   #menu: ApplicationMenu;
   #theme: Required<Theme>;
   #surfaces: NativeSurfaces;
   #processes = new ProcessList();
-  /** Undone in turn when the program ends. */
-  #releases: (() => void)[] = [];
+  #closeRelay: (() => void) | undefined;
 
   constructor(options: DesktopOptions) {
     super();
@@ -105,7 +103,8 @@ class RunningDesktop
         answer: (request, partition) => this.session(partition).answer(request),
         greet: (hello, write) => greet(this, hello, write),
       },
-      firstCommands: (windowId) => this.#compositors.get(windowId)?.begin() ?? [],
+      firstCommands: (windowId) =>
+        this.windows.find(({ id }) => id === windowId)?.compositor.begin() ?? [],
       onFirstWindow: (browser) =>
         watchDownloads(browser, join(launch.options.profileFolder, 'downloads'), (frameId) =>
           [...this.pagesByToken.values()].find((page) => page.hasFrame(frameId)),
@@ -130,11 +129,10 @@ class RunningDesktop
     await this.#carrier.start();
     if (testRelayFile && relay) {
       const { openRelay } = await relay;
-      const closeRelay = await openRelay(testRelayFile, {
+      this.#closeRelay = await openRelay(testRelayFile, {
         getConnection: () => this.#carrier.connection,
         surfaces: this.#surfaces,
       });
-      this.#releases.push(closeRelay);
     }
   }
 
@@ -158,7 +156,7 @@ class RunningDesktop
     }
     this.emit('will-quit', undefined);
     await this.#carrier.end();
-    for (const release of this.#releases) release();
+    this.#closeRelay?.();
     (this.#options.exit ?? process.exit)(exitCode);
   }
 
@@ -180,7 +178,7 @@ class RunningDesktop
       const reason = signal === 'SIGKILL' || signal === 'SIGTERM' ? 'killed' : 'crashed';
       this.emit('child-process-gone', { type: 'browser', reason, exitCode: code ?? 0 });
     }
-    for (const compositor of [...this.#compositors.values()]) compositor.close();
+    for (const { compositor } of [...this.windows]) compositor.close();
   }
 
   // Windows and views
@@ -255,13 +253,11 @@ class RunningDesktop
 
   #createCompositor(): Compositor {
     const compositor = new Compositor(++this.#lastWindowId);
-    this.#compositors.set(compositor.windowId, compositor);
     compositor.on('notice', (notice) => {
       if (notice.tell === 'permission') this.#decidePermission(compositor, notice);
       else if (notice.tell === 'system-theme') this.systemTheme = notice.mode;
       else if ('id' in notice) this.findPage(notice.id)?.hearCompositor(notice);
     });
-    compositor.on('closed', () => this.#compositors.delete(compositor.windowId));
     return compositor;
   }
 

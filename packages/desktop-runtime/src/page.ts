@@ -68,9 +68,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #current: ProtocolSession | undefined;
   /** The address of a page that has not begun yet. */
   #firstAddress = 'about:blank';
-  #hasBegun = false;
   #devTools: Promise<() => void> | undefined;
   #isMuted = false;
+  #onPopup: ((popup: { url: string; features: string }) => void) | undefined;
   #leaveWindow: (() => void) | undefined;
 
   constructor(host: PageHost, session: PartitionSession, bridges: readonly Bridge[]) {
@@ -111,7 +111,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** Puts the page into a window. From there on it loads. */
   async begin(compositor: Compositor, getPlace: () => PlacedView): Promise<void> {
     if (this.isDestroyed) return;
-    this.#hasBegun = true;
     this.#compositor = compositor;
     const offRenewed = compositor.on('renewed', () => this.moveTo(compositor, getPlace));
     const offClosed = compositor.on('closed', () => this.forget());
@@ -168,7 +167,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   async load(url: string): Promise<void> {
     this.#assertAlive();
     const loaded = this.#loads.expect();
-    if (this.#hasBegun) this.#loads.begin(this.#protocol.promise, this.#entranceTo(url));
+    if (this.#compositor) this.#loads.begin(this.#protocol.promise, this.#entranceTo(url));
     else this.#firstAddress = url;
     return loaded;
   }
@@ -306,7 +305,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   handlePopup(handler: (popup: { url: string; features: string }) => void): void {
     this.#onPopup = handler;
   }
-  #onPopup: ((popup: { url: string; features: string }) => void) | undefined;
 
   async crash(): Promise<void> {
     this.#tell('Page.crash');

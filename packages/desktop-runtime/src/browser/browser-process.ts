@@ -54,10 +54,6 @@ export class BrowserProcess {
     this.answered.catch(() => {});
   }
 
-  get pid(): number | undefined {
-    return this.#child.pid;
-  }
-
   async #failure(): Promise<never> {
     const { code, signal } = await this.exited;
     // It hands over to the browser that already runs on the profile, or refuses to start.
