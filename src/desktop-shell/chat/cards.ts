@@ -1,5 +1,7 @@
 // Messages that consist of one marker and stand for a card.
 import { type ComponentType, lazy } from 'react';
+import { parseJson } from '../../../contracts/markers/grammar.ts';
+import { isRecord } from '../../../contracts/records.ts';
 
 export interface CardProps {
   /** The marker's JSON text. */
@@ -37,4 +39,17 @@ export function readCard(content: string): CardMarker | undefined {
   const [, kind = '', data = ''] = engineMarker.exec(marker) ?? [];
   if (kind) return { Card: engineCards[kind], data };
   return shellMarker.test(marker) ? { data: '' } : undefined;
+}
+
+/** The payload of an engine's marker of this kind, or nothing for any other message. */
+export function readPayload<Data>(kind: string, content = ''): Data | undefined {
+  const start = `<!--KIVOAGENT_${kind}:`;
+  if (!content.startsWith(start)) return undefined;
+  return parsePayload(content.trimEnd().slice(start.length, -'-->'.length));
+}
+
+/** Nothing for a damaged payload. */
+export function parsePayload<Data>(json: string): Data | undefined {
+  const data = parseJson(json);
+  return isRecord(data) ? (data as Data) : undefined;
 }

@@ -1,21 +1,11 @@
 // What the agent has asked, in the course of the chat. A confirmation or permission is decided above
 // the input, and the chat keeps only how; plans and questions stand in the chat themselves.
 import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { type CardProps, parsePayload } from '../cards.ts';
 import { GateLabel } from './GateLabel.tsx';
-import {
-  type ConfirmData,
-  type InputData,
-  type PermissionData,
-  type PlanData,
-  parsePayload,
-} from './gate-data.ts';
+import type { ConfirmData, InputData, PermissionData, PlanData } from './gate-data.ts';
 import { InputQuestion } from './InputQuestion.tsx';
 import { Plan } from './Plan.tsx';
-
-/** `data` is the JSON text of the engine's marker. */
-interface CardProps {
-  data: string;
-}
 
 export function ConfirmCard({ data }: CardProps) {
   const confirm = parsePayload<ConfirmData>(data);

@@ -40,23 +40,6 @@ export interface InputData {
   choices?: { id: string; label: string }[];
 }
 
-/** Nothing for a damaged payload. */
-export function parsePayload<Data>(payload: string): Data | undefined {
-  try {
-    const data: unknown = JSON.parse(payload);
-    return data && typeof data === 'object' ? (data as Data) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-/** The payload of a whole-message marker, or nothing for any other message. */
-export function readMarker<Data>(kind: string, content = ''): Data | undefined {
-  const start = `<!--KIVOAGENT_${kind}:`;
-  if (!content.startsWith(start)) return undefined;
-  return parsePayload(content.trimEnd().slice(start.length, -'-->'.length));
-}
-
 export const listOf = <Item>(value: Item[] | undefined): Item[] =>
   Array.isArray(value) ? value : [];
 

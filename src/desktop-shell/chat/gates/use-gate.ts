@@ -5,13 +5,8 @@ import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
-import {
-  type ConfirmData,
-  confirmGate,
-  type PermissionData,
-  permissionGate,
-  readMarker,
-} from './gate-data.ts';
+import { readPayload } from '../cards.ts';
+import { type ConfirmData, confirmGate, type PermissionData, permissionGate } from './gate-data.ts';
 
 /** There is one gate for the whole window; others belong to other panes. */
 export function useGateOf(agentId: string, appId?: string): ActiveGateData | null {
@@ -47,7 +42,7 @@ function useAskAgain(agentId: string): void {
     if (!waitingCall) return;
     const messages = useChatStore.getState().getMessages(agentId);
     const data = messages
-      .map(({ content }) => readMarker<ConfirmData>('CONFIRM', content))
+      .map(({ content }) => readPayload<ConfirmData>('CONFIRM', content))
       .findLast((confirm) => confirm?.toolUseId === waitingCall);
     if (data) ask(confirmGate(data, agentId));
   }, [waitingCall, agentId]);
@@ -58,7 +53,7 @@ function useAskAgain(agentId: string): void {
     return content?.startsWith('<!--KIVOAGENT_PERMISSION:') ? content : undefined;
   });
   useEffect(() => {
-    const data = isRunning ? undefined : readMarker<PermissionData>('PERMISSION', last);
+    const data = isRunning ? undefined : readPayload<PermissionData>('PERMISSION', last);
     if (data) ask(permissionGate({ agentId, ...data }, useUIStore.getState().locale === 'zh'));
   }, [last, isRunning, agentId]);
 }

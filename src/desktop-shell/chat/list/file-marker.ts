@@ -1,5 +1,6 @@
 // Files that the agent has written: a message of its own, or the end of its prose.
 import type { ChatMessage } from '../../../store/chat/message.ts';
+import { readPayload } from '../cards.ts';
 
 const OPENING = '<!--KIVOAGENT_FILE:';
 const CLOSING = '-->';
@@ -7,16 +8,11 @@ const CLOSING = '-->';
 export function readFileMarker(
   content: string,
 ): { filePath: string; fileName: string } | undefined {
-  if (!content.startsWith(OPENING)) return undefined;
-  try {
-    const data = JSON.parse(content.replace(OPENING, '').replace(CLOSING, ''));
-    if (typeof data?.filePath !== 'string') return undefined;
-    const { filePath, fileName } = data;
-    const isNamed = typeof fileName === 'string';
-    return { filePath, fileName: isNamed ? fileName : (filePath.split(/[/\\]/).at(-1) ?? '') };
-  } catch {
-    return undefined;
-  }
+  const { filePath, fileName } =
+    readPayload<{ filePath?: unknown; fileName?: unknown }>('FILE', content) ?? {};
+  if (typeof filePath !== 'string') return undefined;
+  const isNamed = typeof fileName === 'string';
+  return { filePath, fileName: isNamed ? fileName : (filePath.split(/[/\\]/).at(-1) ?? '') };
 }
 
 /** Prose that ends in one file marker becomes two messages. */

@@ -4,7 +4,7 @@ import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
-import type { CardProps } from '../cards.ts';
+import { type CardProps, parsePayload } from '../cards.ts';
 import { reportError } from '../errors/error-report.ts';
 import { genericFriendly, matchKnownError } from '../errors/known-errors.ts';
 
@@ -114,12 +114,9 @@ function buttonClass(style: ErrorAction['style']): string {
 }
 
 function readErrorData(data: string): ErrorData | undefined {
-  try {
-    const read = JSON.parse(data);
-    const error = read?.error ?? '';
-    const actions = Array.isArray(read?.actions) ? read.actions : [];
-    return { ...read, actions, error: typeof error === 'string' ? error : JSON.stringify(error) };
-  } catch {
-    return undefined;
-  }
+  const read = parsePayload<ErrorData>(data);
+  if (!read) return undefined;
+  const error: unknown = read.error ?? '';
+  const actions = Array.isArray(read.actions) ? read.actions : [];
+  return { ...read, actions, error: typeof error === 'string' ? error : JSON.stringify(error) };
 }

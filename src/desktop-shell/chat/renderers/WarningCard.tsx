@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
-import type { CardProps } from '../cards.ts';
+import { type CardProps, parsePayload } from '../cards.ts';
 
 interface WarningData {
   message?: string;
@@ -11,7 +11,7 @@ interface WarningData {
 export default function WarningCard({ data }: CardProps) {
   const isChinese = useUIStore((state) => state.locale === 'zh');
   const [isOpen, setOpen] = useState(false);
-  const warning = readWarning(data);
+  const warning = parsePayload<WarningData>(data);
   if (!warning) {
     return (
       <p className="text-warn-text">
@@ -42,12 +42,4 @@ export default function WarningCard({ data }: CardProps) {
       {isOpen && <p className="notice-detail">{detail}</p>}
     </div>
   );
-}
-
-function readWarning(data: string): WarningData | undefined {
-  try {
-    return JSON.parse(data) ?? undefined;
-  } catch {
-    return undefined;
-  }
 }
