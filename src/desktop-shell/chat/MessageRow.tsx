@@ -1,6 +1,6 @@
 // One row of the list: a whole message, or a part of a long one.
 import { memo, Suspense, useState } from 'react';
-import type { ChatMessage } from '../../store/chat/message.ts';
+import { type ChatMessage, creationTime } from '../../store/chat/message.ts';
 import { useT } from '../../store/ui/ui-store.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { Icon } from '../Icon.tsx';
@@ -10,7 +10,6 @@ import { InlineFile } from './InlineFile.tsx';
 import type { MessageRow as Row } from './list/chat-rows.ts';
 import { ImageOmittedBadge, PartialBadge } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
-import { creationTime } from './message-age.ts';
 import { readElementTags } from './text/element-tags.ts';
 import { copiedText } from './text/message-text.ts';
 import { useCopy } from './use-copy.ts';

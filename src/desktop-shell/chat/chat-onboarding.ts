@@ -12,10 +12,6 @@ export const KIVOAGENT_KEY_MARKER = '<!--KIVOAGENT_KEY_BUTTON-->';
 
 type Message = Pick<ChatMessage, 'role' | 'content'>;
 
-export function isKivoAgentWelcomeLike(content: string): boolean {
-  return content === KIVOAGENT_WELCOME_MARKER || isLegacyWelcome(content);
-}
-
 /** The welcome stands only at the start of a conversation. */
 export function shouldRenderKivoAgentWelcome(
   content: string,
@@ -51,16 +47,6 @@ export function shouldSuppressAssistantChatMessage(
     isPromptCacheWarningOnly(content) ||
     isNonInteractiveKivoAgentMessage(content)
   );
-}
-
-const cacheWarningLine = /^\s*(?:warning:)?\s*prompt cache break:/i;
-
-export function stripPromptCacheWarningLines(content: string): string {
-  return content
-    .split(/\r?\n/)
-    .filter((line) => !cacheWarningLine.test(line))
-    .join('\n')
-    .trim();
 }
 
 /** In former versions the welcome was stored as plain text. */

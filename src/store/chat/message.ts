@@ -101,6 +101,12 @@ export const editChatAgentId = (appId: string) => `edit:${appId}:${MAIN_CHAT_BUC
 
 let messageCount = 0;
 export const newMessageId = () => `msg-${Date.now().toString(36)}-${++messageCount}`;
+/** In ms since 1970: a message's id holds the time. Nothing for one from elsewhere. */
+export function creationTime(messageId: string): number | undefined {
+  const [, time] = /^msg-([0-9a-z]+)-/.exec(messageId) ?? [];
+  return time ? Number.parseInt(time, 36) : undefined;
+}
+
 export const displayTime = () =>
   new Date().toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
@@ -129,6 +135,14 @@ export function isPromptCacheWarningOnly(content: string): boolean {
   // The first line settles it for nearly every text, also for one that grows with each frame.
   if (!cacheWarning.test(content)) return false;
   return content.split('\n').every((line) => !line.trim() || cacheWarning.test(line));
+}
+
+export function stripPromptCacheWarningLines(content: string): string {
+  return content
+    .split(/\r?\n/)
+    .filter((line) => !cacheWarning.test(line))
+    .join('\n')
+    .trim();
 }
 
 /** Messages that are neither shown nor kept. */

@@ -1,6 +1,6 @@
 // Files an error that a person sees with the app's runtime errors.
 import { desktopAPI } from '../../../desktop-api.ts';
-import { creationTime } from '../message-age.ts';
+import { creationTime } from '../../../store/chat/message.ts';
 import { isUpstreamApiInstability } from './known-errors.ts';
 
 export interface ShownError {

@@ -1,5 +1,5 @@
 // What stands in a message's text for the machine alone.
-import { stripPromptCacheWarningLines } from '../chat-onboarding.ts';
+import { stripPromptCacheWarningLines } from '../../../store/chat/message.ts';
 
 const flat = String.raw`\{[^}]*\}-->`;
 const upToArrow = '[^>]*-->';
