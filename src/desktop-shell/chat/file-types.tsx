@@ -85,20 +85,7 @@ export function formatSize(bytes: number): string {
   return `${(bytes / 1024 / 1024).toFixed(1)} MB`;
 }
 
-/** Where the agent's copy of an attached file lies. */
-export interface UploadedCopy {
-  filePath: string;
-  originalName: string;
-  safeFileName: string;
-}
-
-/**
- * Files attached since the page was loaded: the file itself under its message's id, and its uploaded
- * copy under `path:` and that id.
- */
-export const fileDataCache = new Map<string, File | UploadedCopy>();
-
-export function FileIcon({ name }: { name: IconName }) {
+function FileIcon({ name }: { name: IconName }) {
   return (
     <svg
       viewBox="0 0 24 24"

@@ -1,6 +1,6 @@
 import { desktopAPI } from '../../../desktop-api.ts';
 import { readAsBase64 } from '../../data-url.ts';
-import { fileDataCache } from '../file-types.tsx';
+import { fileDataCache } from './file-data-cache.ts';
 
 export interface AttachedFile {
   messageId: string;
@@ -13,8 +13,8 @@ export async function openFile({ messageId, name, path }: AttachedFile): Promise
   const api = desktopAPI();
   const file = fileDataCache.get(messageId);
   if (path) await api?.openPath?.(path);
-  else if (file instanceof File) await api?.saveTempAndOpen?.(name, await readAsBase64(file));
+  else if (file) await api?.saveTempAndOpen?.(name, await readAsBase64(file));
 }
 
 export const canOpen = ({ messageId, path }: AttachedFile) =>
-  Boolean(path) || fileDataCache.get(messageId) instanceof File;
+  Boolean(path) || fileDataCache.has(messageId);

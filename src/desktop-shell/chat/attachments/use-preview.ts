@@ -2,7 +2,7 @@
 // can't load from the disk by themselves, so the main process reads it.
 import { useEffect, useState } from 'react';
 import { desktopAPI } from '../../../desktop-api.ts';
-import { fileDataCache } from '../file-types.tsx';
+import { fileDataCache } from './file-data-cache.ts';
 
 interface Picture {
   messageId: string;
@@ -23,8 +23,7 @@ export interface Preview {
 
 export function usePreview({ messageId, name, type, size, path, dataUrl }: Picture): Preview {
   const [preview, setPreview] = useState<Preview>({ state: 'loading' });
-  const file = fileDataCache.get(messageId);
-  const attached = file instanceof File ? file : undefined;
+  const attached = fileDataCache.get(messageId);
   // The attached file doesn't change when its uploaded copy gets a path.
   const storedPath = attached ? undefined : path;
 

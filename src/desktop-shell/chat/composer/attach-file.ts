@@ -5,7 +5,7 @@ import { useChatStore } from '../../../store/chat/chat-store.ts';
 import type { ChatMessage } from '../../../store/chat/message.ts';
 import { changeLeftChats } from '../../../store/sessions/session-store.ts';
 import { readAsBase64 } from '../../data-url.ts';
-import { fileDataCache } from '../file-types.tsx';
+import { fileDataCache } from '../attachments/file-data-cache.ts';
 
 const mebibyte = 1024 * 1024;
 
@@ -36,11 +36,9 @@ async function upload(agentId: string, messageId: string, file: File): Promise<v
   const answer = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64);
   if (!answer) return;
   if (!answer.ok) throw new Error(answer.error);
-  const { filePath, originalName, safeFileName } = answer;
-  fileDataCache.set(`path:${messageId}`, { filePath, originalName, safeFileName });
   const withPath = (message: ChatMessage): ChatMessage =>
     message.id === messageId && message.attachment
-      ? { ...message, attachment: { ...message.attachment, path: filePath } }
+      ? { ...message, attachment: { ...message.attachment, path: answer.filePath } }
       : message;
   const { getMessages, setMessages } = useChatStore.getState();
   setMessages(agentId, getMessages(agentId).map(withPath));
