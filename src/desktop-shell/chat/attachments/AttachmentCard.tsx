@@ -1,7 +1,7 @@
 // What a message carries: pictures as pictures, other files as cards. A click opens them.
 import type { CSSProperties, ReactNode } from 'react';
 import type { AttachmentMeta, ChatMessage } from '../../../store/chat/message.ts';
-import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
 import { type AttachedFile, canOpen, openFile } from './open-file.ts';
@@ -141,7 +141,7 @@ function Openable(props: {
   children: ReactNode;
 }) {
   const { file, title, role, color, className, children } = props;
-  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const t = useT();
   const corner = role === 'user' ? 'rounded-br-[4px]' : 'rounded-bl-[4px]';
   const look = {
     title,
@@ -156,7 +156,7 @@ function Openable(props: {
       data-openable=""
       onClick={() => void openFile(file).catch(() => {})}
     >
-      <span className="sr-only">{isChinese ? '打开' : 'Open'}</span>
+      <span className="sr-only">{t.openShort}</span>
       {children}
     </button>
   );

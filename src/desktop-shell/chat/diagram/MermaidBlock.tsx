@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
-import { keepScrollable } from '../renderers/keep-scrollable.ts';
+import { keepScrollable } from '../keep-scrollable.ts';
 import { useCopy } from '../use-copy.ts';
 import { drawDiagram, knownDrawing } from './draw-diagram.ts';
 

@@ -3,7 +3,7 @@ import { SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
 import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
-import { commentSafeJson } from '../../../bridge/error-payload.ts';
+import { commentSafeJson } from '../../../bridge/markers.ts';
 import { confirmAction, dispatchRun } from '../../../bridge/run-dispatch.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { useBuildProgress } from '../../../store/build-progress.ts';

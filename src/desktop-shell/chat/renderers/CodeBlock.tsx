@@ -4,9 +4,9 @@ import { useT } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
 import type { ColoredLine } from '../highlight/messages.ts';
 import { useColoredLines } from '../highlight/use-colored-lines.ts';
+import { keepScrollable } from '../keep-scrollable.ts';
 import { useCopy } from '../use-copy.ts';
 import { displayLang, extractLangAndCode } from './code-language.ts';
-import { keepScrollable } from './keep-scrollable.ts';
 
 interface CodeBlockProps {
   code: string;

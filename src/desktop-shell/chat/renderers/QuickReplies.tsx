@@ -1,5 +1,6 @@
 // A numbered list as answers to choose from: a click writes one into the composer's draft.
 import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { focusComposer } from '../composer/focus.ts';
 
 export interface QuickReply {
   num: string;
@@ -19,7 +20,7 @@ export function QuickReplies({ items }: { items: QuickReply[] }) {
 function OptionItem({ num, text }: QuickReply) {
   const choose = () => {
     useChatStore.getState().setInputText(`${num}. ${text}`);
-    document.querySelector('textarea')?.focus();
+    focusComposer();
   };
   return (
     <li>

@@ -2,11 +2,11 @@
 import type { ReactNode } from 'react';
 import { useT } from '../../../store/ui/ui-store.ts';
 import { MermaidFence } from '../diagram/MermaidFence.tsx';
+import { keepScrollable } from '../keep-scrollable.ts';
 import type { Token, Tokens } from '../text/parse-markdown.ts';
 import { decodeEntities, isLineBreakTag, plainText } from '../text/plain-text.ts';
 import { CodeBlock } from './CodeBlock.tsx';
 import { fenceLanguage } from './code-language.ts';
-import { keepScrollable } from './keep-scrollable.ts';
 import { QuickReplies } from './QuickReplies.tsx';
 
 /** `continuesList`: the text begins in the middle of a list, so its numbers count as written. */
