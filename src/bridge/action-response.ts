@@ -2,11 +2,8 @@
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
-import { commentSafeJson } from './error-payload.ts';
+import { actionResponseMarker } from './markers.ts';
 import { dispatchRun } from './run-dispatch.ts';
-
-export const actionResponseMarker = (payload: object) =>
-  `<!--KIVO_ACTION_RESPONSE:${commentSafeJson(payload)}-->`;
 
 /** False when there is no chat to answer in. */
 export function sendActionResponse(

@@ -3,7 +3,7 @@ import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { logFeedback } from '../log-client.ts';
-import { commentSafeJson } from './error-payload.ts';
+import { commentSafeJson } from './markers.ts';
 
 let unsubscribe: (() => void) | undefined;
 

@@ -1,9 +1,10 @@
 // What an engine event puts into a chat.
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
-import { engineMarker, errorMarker } from './error-payload.ts';
+import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, missingRuntime } from './event-text.ts';
 import { sanitizeVisibleAssistantText } from './final-text.ts';
+import { engineMarker } from './markers.ts';
 
 /** Told to the model already; a person can do nothing about them. */
 export const SUPPRESSED_WARNING_CATEGORIES: ReadonlySet<string> = new Set([

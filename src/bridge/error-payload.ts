@@ -1,3 +1,5 @@
+import { engineMarker } from './markers.ts';
+
 export interface KivoAgentErrorPayload {
   error: string;
   code?: string;
@@ -27,14 +29,6 @@ export function buildKivoAgentErrorPayload(
 
 export const errorMarker = (event: Partial<KivoAgentErrorPayload>) =>
   engineMarker('ERROR', buildKivoAgentErrorPayload(event));
-
-/** One assistant message that the chat draws as a card. */
-export const engineMarker = (kind: string, payload: unknown) =>
-  `<!--KIVOAGENT_${kind}:${commentSafeJson(payload)}-->`;
-
-/** JSON that cannot end the comment around it. */
-export const commentSafeJson = (payload: unknown) =>
-  JSON.stringify(payload).replaceAll('--', '\\u002d\\u002d');
 
 function isProviderBlockedAuthError({ code, error = '' }: Partial<KivoAgentErrorPayload>) {
   return code === 'authentication_error' && /\b403\b|blocked|forbidden/i.test(error);

@@ -5,7 +5,7 @@ import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { resolveMessageBucket } from './buckets.ts';
-import { commentSafeJson } from './error-payload.ts';
+import { commentSafeJson } from './markers.ts';
 import type { RunRequest } from './run-types.ts';
 
 interface FeedbackItem {

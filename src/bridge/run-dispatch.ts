@@ -16,9 +16,10 @@ import {
 import { noRun, pickTalkState, useKivoAgentBridge } from './bridge-store.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { startEngine } from './engine-start.ts';
-import { commentSafeJson, errorMarker } from './error-payload.ts';
+import { errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
 import { type KeptWork, keepWork } from './kept-work.ts';
+import { actionResponseMarker } from './markers.ts';
 import { statusInSilence } from './run-status.ts';
 import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
 import { rejoinRun } from './take-up-work.ts';
@@ -153,7 +154,7 @@ async function sendWithFiles(
   if (question && files.length === 0) {
     const { inputId, appId, agentId } = question;
     await dispatchRun({
-      message: `<!--KIVO_ACTION_RESPONSE:${commentSafeJson({ inputId, value: text })}-->`,
+      message: actionResponseMarker({ inputId, value: text }),
       appId,
       agentId,
       op: 'chat',
@@ -362,9 +363,7 @@ export function failRun(run: CurrentRun, error: unknown): void {
     return;
   }
   console.error('[KivoAgent] run error:', error);
-  const payload = commentSafeJson({ error: text, recoverable: true });
-  const content = `<!--KIVOAGENT_ERROR:${payload}-->`;
-  chat().addMessage(run.agentId, { role: 'assistant', content });
+  chat().addMessage(run.agentId, { role: 'assistant', content: errorMarker({ error: text }) });
   if (current !== run) return;
   // The engine itself may be lost. Starting one that runs changes nothing.
   set({ engineStatus: 'idle' });
