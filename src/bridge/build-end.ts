@@ -1,7 +1,7 @@
 // What becomes of a build that ended without a word about its app.
 import { desktopAPI } from '../desktop-api.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
-import { useUIStore } from '../store/ui/ui-store.ts';
+import { getT, useUIStore } from '../store/ui/ui-store.ts';
 import { handleKivoAgentAppReady } from './app-ready.ts';
 import type { PendingRun } from './run-types.ts';
 
@@ -22,20 +22,16 @@ export async function recoverBuild(run: PendingRun): Promise<void> {
 }
 
 export function showRetryGate({ appId, agentId, op }: PendingRun, reason?: 'timeout'): void {
-  const { locale, setActiveGate } = useUIStore.getState();
-  const inLocale = (zh: string, en: string) => (locale === 'zh' ? zh : en);
-  const title =
-    reason === 'timeout'
-      ? inLocale('⏱ AI 处理超时', '⏱ AI processing timed out')
-      : inLocale('❌ 创建遇到问题', '❌ Build encountered an error');
+  const { buildTimedOut, buildFailed, retryBuild, cancel } = getT();
+  const title = reason === 'timeout' ? buildTimedOut : buildFailed;
   useBuildProgress.getState().setError('kivoagent', appId, title, agentId);
-  setActiveGate({
+  useUIStore.getState().setActiveGate({
     id: `retry-${appId}`,
     type: 'pause',
     title,
     options: [
-      { id: 'confirm', label: inLocale('重试', 'Retry') },
-      { id: 'cancel', label: inLocale('取消', 'Cancel'), variant: 'danger' },
+      { id: 'confirm', label: retryBuild },
+      { id: 'cancel', label: cancel, variant: 'danger' },
     ],
     meta: { appId, agentId, op },
   });

@@ -1,23 +1,22 @@
 // The main process asks whether a program may run; the card above the input asks the person.
 import { APPROVAL_TIMEOUT_MS } from '../../contracts/ipc/command-approval.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import { useUIStore } from '../store/ui/ui-store.ts';
+import { getT, useUIStore } from '../store/ui/ui-store.ts';
 
 let unsubscribe: (() => void) | undefined;
 
 export function initCommandApprovalListener(): void {
   unsubscribe ??= desktopAPI()?.commandApproval?.onRequest?.(({ reqId, displayLine }) => {
-    const ui = useUIStore.getState();
-    const isChinese = ui.locale === 'zh';
-    ui.setActiveGate({
+    const { commandQuestion, allowSession, allowOnce, deny } = getT();
+    useUIStore.getState().setActiveGate({
       id: reqId,
       type: 'command-approval',
-      title: `⚠️ ${isChinese ? 'KivoAgent 想运行命令' : 'KivoAgent wants to run a command'}`,
+      title: commandQuestion,
       detail: [displayLine],
       options: [
-        { id: 'session', label: isChinese ? '允许本次会话' : 'Allow This Session' },
-        { id: 'once', label: isChinese ? '允许一次' : 'Allow Once' },
-        { id: 'deny', label: isChinese ? '拒绝' : 'Deny', variant: 'danger' },
+        { id: 'session', label: allowSession },
+        { id: 'once', label: allowOnce },
+        { id: 'deny', label: deny, variant: 'danger' },
       ],
       defaultIndex: 0,
       meta: { reqId },

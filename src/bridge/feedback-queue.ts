@@ -3,7 +3,7 @@
 import { type KivoAgentOp, SKILL_MAP } from '../../contracts/engine/vocabulary.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
-import { useUIStore } from '../store/ui/ui-store.ts';
+import { getT } from '../store/ui/ui-store.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { commentSafeJson } from './markers.ts';
 import type { RunRequest } from './run-types.ts';
@@ -93,10 +93,8 @@ export class FeedbackQueue {
   }
 
   private tellEditsAreSaved(appId: string): void {
-    const content = useUIStore.getState().locale.startsWith('zh')
-      ? '⚠️ 你的修改已保存。检测到应用还有运行时错误，如需一起修复请回复我，否则保留你的改动。'
-      : "⚠️ Your edits are saved. Runtime errors remain — reply if you'd like me to fix them, otherwise your changes are preserved.";
-    useChatStore.getState().addMessage(bucketOf(appId), { role: 'assistant', content });
+    const message = { role: 'assistant' as const, content: getT().repairLeftOut };
+    useChatStore.getState().addMessage(bucketOf(appId), message);
     console.log(`[Feedback] ${appId}: auto-repair suppressed after user update — notified user`);
   }
 }

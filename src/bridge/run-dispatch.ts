@@ -6,7 +6,7 @@ import { useAppStore } from '../store/app-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
-import { useUIStore } from '../store/ui/ui-store.ts';
+import { getT, useUIStore } from '../store/ui/ui-store.ts';
 import {
   classifyAndCollectAttachments,
   composeRunMessage,
@@ -44,7 +44,6 @@ export interface CurrentRun extends PendingRun {
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 const chat = () => useChatStore.getState();
-const inLocale = (zh: string, en: string) => (useUIStore.getState().locale === 'zh' ? zh : en);
 
 let current: CurrentRun | null = null;
 let pausedAppId = '';
@@ -82,12 +81,7 @@ export async function dispatchRun(request: RunRequest): Promise<{ queued: boolea
     if (agentId) chat().addMessage(agentId, { role: 'assistant', content });
   };
   if (!desktopAPI()?.kivoagentRun) {
-    say(
-      inLocale(
-        '⚠️ 引擎 IPC 不可用，请在桌面应用中运行。',
-        '⚠️ The engine IPC is not available. Run the shell as the desktop application.',
-      ),
-    );
+    say(getT().engineMissing);
     return { queued: false };
   }
   if (!(await ensureEngine())) {
@@ -112,11 +106,7 @@ export async function dispatchRun(request: RunRequest): Promise<{ queued: boolea
   if (get().sending) {
     queue.push(run);
     if (run.source === 'chat') {
-      const content = inLocale(
-        '⏳ 当前有任务正在执行，已加入队列，稍后自动处理。',
-        '⏳ A task is currently running. Your request has been queued.',
-      );
-      chat().addMessage(run.agentId, { role: 'assistant', content });
+      chat().addMessage(run.agentId, { role: 'assistant', content: getT().messageQueued });
     }
     return { queued: true };
   }
@@ -199,7 +189,7 @@ export function sendAbort(): void {
   pausedAppId = '';
   set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
   if (session && isDraft) {
-    build.setError('kivoagent', session.appId, inLocale('创建已取消', 'Creation cancelled'));
+    build.setError('kivoagent', session.appId, getT().creationCancelled);
   } else {
     build.clearSession('kivoagent');
   }
@@ -416,11 +406,7 @@ function stopStalledRun(run: CurrentRun): void {
   desktopAPI()
     ?.kivoagentAbort?.()
     .catch(() => {});
-  const content = inLocale(
-    '这轮 AI 响应太久没有进展，已自动停止。刚才的信息已经收到，你可以直接再问一次。',
-    'This AI response stalled, so I stopped it automatically. Your last message was received; you can ask again.',
-  );
-  chat().addMessage(run.agentId, { role: 'assistant', content });
+  chat().addMessage(run.agentId, { role: 'assistant', content: getT().runStalled });
   abandonCurrentRun();
   set({ cancelling: false });
   startNextRun(80);

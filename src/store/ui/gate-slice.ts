@@ -1,5 +1,6 @@
 // The one decision that covers the chat's input, and the two questions that open a dialog.
 import type { StateCreator } from 'zustand';
+import { translations } from '../../texts/translations.ts';
 import type { UIState } from './ui-store.ts';
 
 export interface ActiveGateOption {
@@ -113,5 +114,5 @@ export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, g
 
 function cancelledUnlessAnswered({ activeGate, respondedGates, locale }: UIState) {
   if (!activeGate || activeGate.id in respondedGates) return respondedGates;
-  return { ...respondedGates, [activeGate.id]: locale === 'zh' ? '已取消' : 'Cancelled' };
+  return { ...respondedGates, [activeGate.id]: translations[locale].decisionCancelled };
 }
