@@ -24,7 +24,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
             <AlertDialog.Close className="quiet-button">{cancelLabel}</AlertDialog.Close>
             <button
               type="button"
-              className="main-button bg-danger-fill! text-white!"
+              className="main-button danger-button"
               onClick={() => onAnswer(true)}
             >
               {confirmLabel}

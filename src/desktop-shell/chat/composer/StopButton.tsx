@@ -38,7 +38,7 @@ export function StopButton() {
             <div className="mt-3 flex justify-end gap-2">
               <Popover.Close className="quiet-button px-3! py-1.5!">{t.keepGoing}</Popover.Close>
               <Popover.Close
-                className="main-button bg-danger-fill! px-3! py-1.5! text-white!"
+                className="main-button danger-button px-3! py-1.5!"
                 onClick={sendAbort}
               >
                 {t.stop}

@@ -110,10 +110,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
         </span>
         {/* An agent that asks again and again must not keep people from ending its work. */}
         {isAgentWorking && <StopButton />}
-        <button
-          type="submit"
-          className={`main-button ${isDanger ? 'bg-danger-fill! text-white!' : ''}`}
-        >
+        <button type="submit" className={`main-button ${isDanger ? 'danger-button' : ''}`}>
           {isChinese ? '提交' : 'Submit'} <span aria-hidden="true">⏎</span>
         </button>
       </div>
