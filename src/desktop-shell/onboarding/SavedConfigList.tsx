@@ -26,20 +26,31 @@ export function SavedConfigList(props: SavedConfigListProps) {
   if (entries.length === 0) return <p className="text-muted">{t.noSavedConfigs}</p>;
 
   const Entry = compact ? CompactEntry : Card;
+  const look = compact
+    ? 'rounded-lg px-2.5 py-1.5'
+    : 'rounded-xl border border-line bg-card px-4 py-3';
   const list = entries.map((entry) => {
     const meta = savedConfigMeta(entry, t);
+    const isInUse = entry.id === liveId;
+    const isBusy = entry.id === busyId;
     return (
       <li key={entry.id} className="relative">
-        <Entry
-          entry={entry}
-          meta={meta}
+        <button
+          type="button"
           title={`${entry.label}\n${metaParts(meta).join(' · ')}`}
-          isInUse={entry.id === liveId}
-          isBusy={busyId === entry.id}
-          isDisabled={busyId !== null}
-          onSelect={() => onSelectConfig(entry)}
-          hasBin={onDeleteConfig !== undefined}
-        />
+          aria-current={isInUse}
+          disabled={busyId !== null}
+          onClick={() => onSelectConfig(entry)}
+          className={`w-full cursor-pointer text-left hover:enabled:bg-(--kivo-interactive-hover) ${look} ${isBusy ? 'disabled:cursor-wait' : 'disabled:cursor-not-allowed disabled:opacity-55'}`}
+        >
+          <Entry
+            entry={entry}
+            meta={meta}
+            isInUse={isInUse}
+            isBusy={isBusy}
+            hasBin={onDeleteConfig !== undefined}
+          />
+        </button>
         {!compact && onDeleteConfig && (
           <button
             type="button"
@@ -48,7 +59,6 @@ export function SavedConfigList(props: SavedConfigListProps) {
             disabled={busyId !== null}
             className="icon-button absolute top-3 right-3 hover:enabled:text-danger-text! disabled:opacity-50"
             onClick={() => {
-              const isInUse = entry.id === liveId;
               if (!isInUse) dropEntry(entry.id);
               onDeleteConfig(entry.id, isInUse);
             }}
@@ -93,28 +103,14 @@ function useSavedConfigs(reloadKey: number) {
 interface EntryProps {
   entry: SavedModelConfig;
   meta: SavedConfigMeta;
-  title: string;
   isInUse: boolean;
   isBusy: boolean;
-  isDisabled: boolean;
   hasBin: boolean;
-  onSelect(): void;
 }
 
-const entryClass =
-  'w-full cursor-pointer text-left hover:enabled:bg-(--kivo-interactive-hover) disabled:cursor-not-allowed';
-
-function CompactEntry(props: EntryProps) {
-  const { entry, meta, title, isInUse, isBusy, isDisabled, onSelect } = props;
+function CompactEntry({ entry, meta, isInUse, isBusy }: EntryProps) {
   return (
-    <button
-      type="button"
-      title={title}
-      aria-current={isInUse}
-      disabled={isDisabled}
-      onClick={onSelect}
-      className={`${entryClass} rounded-lg px-2.5 py-1.5 ${isBusy ? 'cursor-wait!' : 'disabled:opacity-55'}`}
-    >
+    <>
       <span className="flex items-center gap-2 font-semibold">
         <span className="min-w-0 flex-1 truncate">
           {isBusy && <span className="text-xs">... </span>}
@@ -125,22 +121,14 @@ function CompactEntry(props: EntryProps) {
       <span className="block truncate text-xs text-muted">
         {metaParts({ ...meta, lastUsed: '' }).join(' · ')}
       </span>
-    </button>
+    </>
   );
 }
 
-function Card(props: EntryProps) {
-  const { entry, meta, title, isInUse, isBusy, isDisabled, hasBin, onSelect } = props;
+function Card({ entry, meta, isInUse, isBusy, hasBin }: EntryProps) {
   const t = useT();
   return (
-    <button
-      type="button"
-      title={title}
-      aria-current={isInUse}
-      disabled={isDisabled}
-      onClick={onSelect}
-      className={`${entryClass} rounded-xl border border-line bg-card px-4 py-3 disabled:cursor-wait ${isBusy ? '' : 'disabled:opacity-55'}`}
-    >
+    <>
       <span className={`flex items-center gap-2 ${hasBin ? 'pr-8' : ''}`}>
         <span className="truncate font-semibold">
           {isBusy && '... '}
@@ -159,7 +147,7 @@ function Card(props: EntryProps) {
         <Chip className={entry.hasKey ? 'bg-key-text/12 text-key-text' : ''}>{meta.key}</Chip>
         {meta.lastUsed && <Chip>{meta.lastUsed}</Chip>}
       </span>
-    </button>
+    </>
   );
 }
 
