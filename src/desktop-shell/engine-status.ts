@@ -12,7 +12,7 @@ type EngineState = Pick<
   | 'runPhase'
 >;
 
-export interface StatusMeta {
+interface StatusMeta {
   dot: 'waiting' | 'error' | 'running' | 'done';
   label: string;
   sublabel: string;

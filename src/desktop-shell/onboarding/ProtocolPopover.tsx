@@ -3,7 +3,7 @@ import { type ReactNode, useId } from 'react';
 import { useT } from '../../store/ui/ui-store.ts';
 import { Icon } from '../Icon.tsx';
 
-export interface ProtocolOption {
+interface ProtocolOption {
   id: string;
   name: string;
   isShown: boolean;

@@ -9,7 +9,7 @@ export const protocolLabels: Record<ProtocolKind, string> = {
   'openai-responses': 'OpenAI Responses',
 };
 
-export interface ProtocolChoices {
+interface ProtocolChoices {
   listed: ProtocolKind[];
   shown: ProtocolKind;
 }

@@ -3,7 +3,7 @@ import { desktopAPI } from '../../../desktop-api.ts';
 import { creationTime } from '../../../store/chat/message.ts';
 import { isUpstreamApiInstability } from './known-errors.ts';
 
-export interface ShownError {
+interface ShownError {
   error: string;
   code: string | undefined;
   appId: string;

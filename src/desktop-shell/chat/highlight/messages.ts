@@ -1,5 +1,5 @@
 /** Colours are CSS values that follow the theme. */
-export type ColoredText = [text: string, color: string | undefined];
+type ColoredText = [text: string, color: string | undefined];
 export type ColoredLine = ColoredText[];
 
 export type HighlightRequest =

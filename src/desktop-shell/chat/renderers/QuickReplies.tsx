@@ -2,7 +2,7 @@
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { focusComposer } from '../composer/focus.ts';
 
-export interface QuickReply {
+interface QuickReply {
   num: string;
   text: string;
 }

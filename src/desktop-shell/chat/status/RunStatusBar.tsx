@@ -32,7 +32,7 @@ function useRunSeconds(isSending: boolean): number {
   return Math.floor(elapsedMs / 1_000);
 }
 
-export function formatElapsed(seconds: number): string {
+function formatElapsed(seconds: number): string {
   if (seconds < 60) return `${seconds}s`;
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

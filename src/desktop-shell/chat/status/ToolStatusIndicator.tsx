@@ -40,7 +40,7 @@ export function ToolStatusIndicator({ tools }: { tools: ToolUse }) {
   );
 }
 
-export function describeTools(tools: ToolUse, t: Translations) {
+function describeTools(tools: ToolUse, t: Translations) {
   const [first, ...others] = Object.values(tools ?? {});
   if (!first) return undefined;
   if (others.length > 0) {

@@ -1,14 +1,14 @@
 // Cuts markdown into pieces that can be parsed and drawn one by one. Only the last piece of a
 // growing text changes, so an answer of any length costs no more per frame than its last paragraph.
 
-export interface ProsePiece {
+interface ProsePiece {
   kind: 'prose';
   text: string;
   /** The piece goes on with the list of the piece before it. */
   continuesList?: true;
 }
 
-export interface FencePiece {
+interface FencePiece {
   kind: 'fence';
   /** What stands behind the opening fence. */
   info: string;
