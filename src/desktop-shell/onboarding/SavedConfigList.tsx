@@ -41,7 +41,9 @@ export function SavedConfigList(props: SavedConfigListProps) {
           aria-current={isInUse}
           disabled={busyId !== null}
           onClick={() => onSelectConfig(entry)}
-          className={`w-full cursor-pointer text-left hover:enabled:bg-(--kivo-interactive-hover) ${look} ${isBusy ? 'disabled:cursor-wait' : 'disabled:cursor-not-allowed disabled:opacity-55'}`}
+          className={`w-full cursor-pointer text-left hover:enabled:bg-(--kivo-interactive-hover) ${look} ${
+            isBusy || !compact ? 'disabled:cursor-wait' : 'disabled:cursor-not-allowed'
+          } ${isBusy ? '' : 'disabled:opacity-55'}`}
         >
           <Entry
             entry={entry}
