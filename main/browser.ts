@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { launchBrowser } from '@kivostrell/desktop-runtime/launch';
 import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';
 import { getUserDataDir } from './core/paths.ts';
-import { SHELL_SCHEME } from './core/shell-page.ts';
+import { SHELL_SCHEME } from './core/shell-address.ts';
 
 export const browserLaunch = launchBrowser({
   profileFolder: join(getUserDataDir(), 'web-profile'),

@@ -1,4 +1,4 @@
-// Everything that the app-content scheme takes from the disk goes through here.
+// Everything that pages load from the disk goes through here.
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
@@ -53,7 +53,7 @@ export async function answerWithFile(
 ): Promise<Response> {
   const { size, mtimeMs } = await stat(file);
   const etag = `"${size.toString(36)}-${mtimeMs.toString(36)}"`;
-  const common = { ...headers, etag, 'cache-control': 'no-cache', 'accept-ranges': 'bytes' };
+  const common = { 'cache-control': 'no-cache', ...headers, etag, 'accept-ranges': 'bytes' };
   if (request.headers.get('if-none-match') === etag) {
     return new Response(null, { status: 304, headers: common });
   }

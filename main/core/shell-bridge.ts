@@ -8,7 +8,7 @@ import {
   desktopApiTable,
 } from '../../contracts/ipc/desktop-api.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { SHELL_PAGE, SHELL_SUB_FRAMES } from './shell-page.ts';
+import { SHELL_PAGE, SHELL_SUB_FRAMES } from './shell-address.ts';
 
 export interface ShellBridgeData {
   table: DesktopApiTable;

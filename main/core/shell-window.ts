@@ -13,13 +13,12 @@ import {
 import { showEditMenu } from './edit-menu.ts';
 import { getMainWindow, setMainWindow } from './main-window.ts';
 import { isQuitting, setQuitting } from './quitting.ts';
+import { isShellAddress, SHELL_PAGE } from './shell-address.ts';
 import { buildShellBridge } from './shell-bridge.ts';
-import { getDevServerUrl, isShellAddress, SHELL_PAGE } from './shell-page.ts';
+import { getDevServerUrl } from './shell-page.ts';
 import { closeHides } from './window-rules.ts';
 import { readWindowState, saveWindowState } from './window-state.ts';
 import { getThemeMode, getWindowTheme } from './window-theme.ts';
-
-export { getMainWindow };
 
 const REPEATED_CRASH_MS = 10_000;
 

@@ -1,7 +1,7 @@
 // Who sent a message: decided by the frame it came from, never by what it says.
 import type { Frame } from '@kivostrell/desktop-runtime/interface';
 import { getMainWindow } from '../core/main-window.ts';
-import { isShellAddress } from '../core/shell-page.ts';
+import { isShellAddress } from '../core/shell-address.ts';
 import type { Caller } from './registry.ts';
 
 const appOfPage = new Map<number, string>();
