@@ -9,7 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { type Browser, chromium, type Page } from 'playwright-core';
 
-const pages = new URL('../build/pages/', import.meta.url).pathname;
+const builtPages = new URL('../build/pages/', import.meta.url).pathname;
 const types: Record<string, string> = {
   '.html': 'text/html',
   '.js': 'text/javascript',
@@ -18,9 +18,11 @@ const types: Record<string, string> = {
 };
 
 /** Serves the built pages as they are. */
-export async function servePages(): Promise<{ server: Server; address: string }> {
+export async function servePages(
+  folder = builtPages,
+): Promise<{ server: Server; address: string }> {
   const server = createServer(async (request, response) => {
-    const file = join(pages, request.url ?? '');
+    const file = join(folder, request.url ?? '');
     const content = await readFile(file).catch(() => undefined);
     response.writeHead(content ? 200 : 404, {
       'content-type': types[extname(file)] ?? 'font/woff2',
@@ -36,7 +38,7 @@ export async function servePages(): Promise<{ server: Server; address: string }>
 export function startBareBrowser(profileFolder: string, address: string) {
   const portFile = join(profileFolder, 'DevToolsActivePort');
   const program: ChildProcess = spawn(
-    findBrowser(),
+    findBrowser(process.env.KIVOSTRELL_BROWSER),
     [
       `--user-data-dir=${profileFolder}`,
       '--headless=new',

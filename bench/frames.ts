@@ -154,8 +154,3 @@ function median(drawn: Drawn[], figure: keyof Drawn): number {
 function middle(values: number[]): number {
   return values.toSorted((one, other) => one - other)[values.length >> 1] ?? 0;
 }
-
-if (import.meta.main) {
-  const { details } = await measureFrames();
-  console.log(details.join('\n'));
-}

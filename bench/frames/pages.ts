@@ -1,21 +1,8 @@
 // The two pages that a text streams into: the shell page with a scripted desktop behind it, and a
 // bare page that only appends text.
-import { createReadStream, existsSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { extname } from 'node:path';
-import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
-
-const buildFolder =
-  process.env.KIVOSTRELL_BENCH_PAGES ??
-  fileURLToPath(new URL('../../build/pages', import.meta.url));
-const contentTypes: Record<string, string> = {
-  '.html': 'text/html',
-  '.js': 'text/javascript',
-  '.css': 'text/css',
-  '.woff2': 'font/woff2',
-};
+import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
+import { chromium, type Page } from 'playwright-core';
+import { servePages } from '../bare-browser.ts';
 
 export interface Talk {
   title: string;
@@ -34,25 +21,17 @@ export interface BenchPages {
 }
 
 export async function openBenchPages(): Promise<BenchPages> {
-  const server = createServer((request, response) => {
-    const path = request.url === '/' ? '/index.html' : (request.url ?? '');
-    const file = `${buildFolder}${path.split('?')[0]}`;
-    if (!existsSync(file)) return response.writeHead(404).end();
-    response.writeHead(200, { 'content-type': contentTypes[extname(file)] ?? 'text/plain' });
-    createReadStream(file).pipe(response);
-  });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
-  const browser: Browser = await chromium.launch({
-    executablePath: process.env.KIVOSTRELL_BROWSER ?? '/usr/bin/chromium',
-    args: ['--no-sandbox'],
+  // Another build can be named, to compare the two.
+  const { server, address } = await servePages(process.env.KIVOSTRELL_BENCH_PAGES);
+  const browser = await chromium.launch({
+    executablePath: findBrowser(process.env.KIVOSTRELL_BROWSER),
   });
   const newPage = () => browser.newPage({ viewport: { width: 1200, height: 800 } });
   return {
     openShell: async ({ talks = [] } = {}) => {
       const page = await newPage();
       await page.addInitScript(scriptDesktop, talks);
-      await page.goto(`http://127.0.0.1:${port}/`);
+      await page.goto(address);
       await page.locator('textarea').waitFor();
       return page;
     },
