@@ -29,22 +29,16 @@ export interface FoundMarker {
   payload: string;
 }
 
-/**
- * The markers completed since `from`, and where the next search begins: at the start of a marker
- * that is still unfinished, else at the end.
- */
-export function findAppMarkers(
-  text: string,
-  from: number,
-): { markers: FoundMarker[]; scannedTo: number } {
+/** The complete markers, and the end of the text where another one may have begun. */
+export function findAppMarkers(text: string): { markers: FoundMarker[]; rest: string } {
   const markers: FoundMarker[] = [];
-  let position = from;
+  let position = 0;
   for (;;) {
     const start = text.indexOf('<!--', position);
     // The last three characters may be the beginning of "<!--".
-    if (start < 0) return { markers, scannedTo: Math.max(position, text.length - 3) };
+    if (start < 0) return { markers, rest: text.slice(position).slice(-3) };
     const end = text.indexOf('-->', start);
-    if (end < 0) return { markers, scannedTo: start };
+    if (end < 0) return { markers, rest: text.slice(start) };
     const match = /^<!--(KIVO_APP_READY|KIVO_PAUSE):?/.exec(text.slice(start, start + 24));
     if (match) {
       const name = match[1] as FoundMarker['name'];

@@ -79,9 +79,8 @@ function endRun(run: CurrentRun, event: Extract<RoutedAgentEvent, { type: 'run_e
 
 /** The markers that this piece of text completes. */
 export function takeMarkers(run: CurrentRun, text: string): FoundMarker[] {
-  run.text += text;
-  const { markers, scannedTo } = findAppMarkers(run.text, run.scannedTo);
-  run.scannedTo = scannedTo;
+  const { markers, rest } = findAppMarkers(run.unfinishedMarker + text);
+  run.unfinishedMarker = rest;
   return markers;
 }
 

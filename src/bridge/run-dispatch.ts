@@ -32,9 +32,8 @@ const SAVE_EVERY_MS = 5_000;
 
 /** The run in flight, with what its events add up to. */
 export interface CurrentRun extends PendingRun {
-  text: string;
-  /** Up to where `text` was searched for markers. */
-  scannedTo: number;
+  /** The end of its text, which the next piece may complete. */
+  unfinishedMarker: string;
   /** The number of its last event that this page has taken in. */
   heard: number;
   /** Events up to this number were dealt with before the page was reloaded. */
@@ -285,7 +284,7 @@ export function takeUpWork(work: KeptWork): CurrentRun | null {
 }
 
 function followRun(run: PendingRun, shown = 0): CurrentRun {
-  const followed = { ...run, text: '', scannedTo: 0, heard: 0, shown, gotAppReadyMarker: false };
+  const followed = { ...run, unfinishedMarker: '', heard: 0, shown, gotAppReadyMarker: false };
   current = followed;
   if (run.appId === pausedAppId) pausedAppId = '';
   set({
@@ -366,7 +365,7 @@ function reconnectRun(run: CurrentRun): Promise<void> {
   chat().save();
   const shown = Math.max(run.heard, run.shown);
   // All of it is told again, as to a page that was reloaded.
-  Object.assign(run, { shown, heard: 0, text: '', scannedTo: 0 });
+  Object.assign(run, { shown, heard: 0, unfinishedMarker: '' });
   return rejoinRun(run);
 }
 
