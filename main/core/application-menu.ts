@@ -5,7 +5,7 @@ import { resetZoom, ZOOM_STEP, zoomBy } from './shell-zoom.ts';
 
 const separator: MenuItem = { type: 'separator' };
 
-export function buildApplicationMenu(pendingUpdateVersion: string | undefined): MenuItem[] {
+function buildApplicationMenu(pendingUpdateVersion: string | undefined): MenuItem[] {
   const zoomIn = (accelerator: string, label = 'Zoom In'): MenuItem => ({
     label,
     accelerator,

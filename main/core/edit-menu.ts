@@ -17,7 +17,7 @@ export async function showEditMenu(window: DesktopWindow, ask: ContextMenuReques
   if (!window.isDestroyed) await window.popUpMenu(buildEditMenu(locale, ask.can));
 }
 
-export function buildEditMenu(locale: Locale, can: ContextMenuRequest['can']): MenuItem[] {
+function buildEditMenu(locale: Locale, can: ContextMenuRequest['can']): MenuItem[] {
   const [cut, copy, paste, selectAll] = labels[locale];
   return [
     { role: 'cut', label: cut, isEnabled: can.cut },

@@ -1,8 +1,6 @@
 // Rollout switches. `KIVOSTRELL_FLAGS="NAME=1,OTHER=0"` overrides them for one run of the program.
 import type { FeatureFlags } from '../../contracts/feature-flags.ts';
 
-export type { FeatureFlags };
-
 const defaults: Readonly<FeatureFlags> = {
   KIVOAGENT_APPDIR_REDIRECT: true,
   FILE_BROKER: true,

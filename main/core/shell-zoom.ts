@@ -5,8 +5,8 @@ import { findAppViewManager } from './app-view-access.ts';
 import { getDesktop } from './desktop.ts';
 import { getMainWindow } from './main-window.ts';
 
-export const ZOOM_MIN = -3;
-export const ZOOM_MAX = 3;
+const ZOOM_MIN = -3;
+const ZOOM_MAX = 3;
 export const ZOOM_STEP = 0.5;
 
 /** The page asks for this at each start. */

@@ -46,24 +46,12 @@ const shellOnly: readonly CallerKind[] = ['shell'];
 
 /** Answers a channel. A throw becomes `{ ok: false, error }`, so handlers need no `try`. */
 export function handle<C extends CanFail>(channel: C, handler: HandlerOf[C]): void {
-  register(
-    calls,
-    channel,
-    (_caller, ...args) => handler(...(args as unknown as Arguments<C>)),
-    shellOnly,
-    true,
-  );
+  register(calls, channel, withoutCaller(handler), shellOnly, true);
 }
 
 /** Answers a channel whose reply has no failed half: a throw rejects the page's request. */
 export function handleOrReject<C extends keyof Calls>(channel: C, handler: HandlerOf[C]): void {
-  register(
-    calls,
-    channel,
-    (_caller, ...args) => handler(...(args as unknown as Arguments<C>)),
-    shellOnly,
-    false,
-  );
+  register(calls, channel, withoutCaller(handler), shellOnly, false);
 }
 
 /** For handlers that must know the sender, or that serve other pages than the shell's. */
@@ -111,6 +99,10 @@ export function dispatchSend(caller: Caller, channel: string, args: readonly unk
   } catch (error) {
     console.warn(`[ipc] '${channel}' failed:`, error);
   }
+}
+
+function withoutCaller(handler: (...args: never[]) => unknown): Handler {
+  return (_caller, ...args) => handler(...args);
 }
 
 function register(

@@ -9,7 +9,7 @@ import { approvePath, isAllowedPath, isPathApproved } from './path-approvals.ts'
 
 const mebibyte = 1024 * 1024;
 export const MAX_FILE_READ_SIZE = 50 * mebibyte;
-export const MAX_FILE_WRITE_SIZE = 2048 * mebibyte;
+const MAX_FILE_WRITE_SIZE = 2048 * mebibyte;
 const maxListedFiles = 500;
 
 const notApproved = 'Path not approved — must be selected via file dialog first';

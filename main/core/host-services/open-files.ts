@@ -37,14 +37,13 @@ export async function captureRegion({ x, y, width, height }: Rectangle): Promise
   const window = getMainWindow();
   if (!window) return null;
   try {
-    const [left, top, across, down] = [x, y, width, height].map(Math.round) as [
-      number,
-      number,
-      number,
-      number,
-    ];
     const picture = await window.page.capture({
-      area: { x: left, y: top, width: across, height: down },
+      area: {
+        x: Math.round(x),
+        y: Math.round(y),
+        width: Math.round(width),
+        height: Math.round(height),
+      },
       format: 'jpeg',
       quality: captureQuality,
       maxWidth: captureWidth,

@@ -13,8 +13,6 @@ interface Waiting {
   reject: (error: Error) => void;
 }
 
-export class ProtocolError extends Error {}
-
 export class Connection {
   #output: Writable;
   #rest: string[] = [];
@@ -44,7 +42,7 @@ export class Connection {
   ask(waiting: Waiting, params: Params | undefined, sessionId?: string): void {
     const { method, reject } = waiting;
     if (this.isClosed) {
-      reject(new ProtocolError(`${method}: the browser is gone`));
+      reject(new Error(`${method}: the browser is gone`));
       return;
     }
     const id = ++this.#lastId;
@@ -75,7 +73,7 @@ export class Connection {
     if (this.isClosed) return;
     this.isClosed = true;
     for (const { method, reject } of this.#waiting.values()) {
-      reject(new ProtocolError(`${method}: the browser is gone`));
+      reject(new Error(`${method}: the browser is gone`));
     }
     this.#waiting.clear();
     for (const session of this.#sessions.values()) session.end();
@@ -87,7 +85,7 @@ export class Connection {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;
       this.#waiting.delete(id);
-      waiting.reject(new ProtocolError(`${waiting.method}: the page is gone`));
+      waiting.reject(new Error(`${waiting.method}: the page is gone`));
     }
   }
 
@@ -108,7 +106,7 @@ export class Connection {
       const waiting = this.#waiting.get(message.id);
       this.#waiting.delete(message.id);
       if (message.error) {
-        waiting?.reject(new ProtocolError(`${waiting.method}: ${message.error.message}`));
+        waiting?.reject(new Error(`${waiting.method}: ${message.error.message}`));
       } else {
         waiting?.resolve(message.result);
       }
@@ -146,7 +144,7 @@ export class ProtocolSession {
   }
 
   send(method: string, params?: Params): Promise<Params> {
-    if (this.isEnded) return Promise.reject(new ProtocolError(`${method}: the page is gone`));
+    if (this.isEnded) return Promise.reject(new Error(`${method}: the page is gone`));
     return this.#connection.send(method, params, this.id);
   }
 

@@ -1,6 +1,6 @@
 import { watchKeys } from '../compositor/watch-keys.ts';
 import type { Bridge, BridgeWorld } from '../interface.ts';
-import { useSiblingPaths } from '../server/sibling-path.ts';
+import { SIBLING_FOLDER, useSiblingPaths } from '../server/sibling-path.ts';
 import { type BridgeConfig, openBridge } from './bridge-script.ts';
 import { watchPage } from './watch-page.ts';
 import { linkWorlds } from './world-link.ts';
@@ -26,7 +26,7 @@ export function pageScripts(
   return {
     page: `(${linkWorlds})(${JSON.stringify(secret)}, false);
 if (${JSON.stringify(config.ownDomains)}.some((domain) => location.host.endsWith('.' + domain)))
-  (${useSiblingPaths})(${JSON.stringify(config.ownDomains.map((domain) => domain.split('.')[0]))});`,
+  (${useSiblingPaths})(${JSON.stringify(config.ownDomains.map((domain) => domain.split('.')[0]))}, ${JSON.stringify(SIBLING_FOLDER)});`,
     bridge: `{
 const link = (${linkWorlds})(${JSON.stringify(secret)}, true);
 (${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, ${watchKeys}, [${list.join(',\n')}]);

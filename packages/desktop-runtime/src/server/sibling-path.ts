@@ -1,21 +1,21 @@
-const FOLDER = '/.own/';
+export const SIBLING_FOLDER = '/.own/';
 
 /**
  * Where any page of ours finds an address of our schemes under its own name: `kivostrell://libs/x.js`
  * is `/.own/kivostrell/libs/x.js`. Scripts and requests then need no rules for other sites.
  */
-export const siblingPath = (address: string) => FOLDER + address.replace('://', '/');
+export const siblingPath = (address: string) => SIBLING_FOLDER + address.replace('://', '/');
 
 export function fromSiblingPath(path: string): string | undefined {
-  if (!path.startsWith(FOLDER)) return undefined;
-  return path.slice(FOLDER.length).replace('/', '://');
+  if (!path.startsWith(SIBLING_FOLDER)) return undefined;
+  return path.slice(SIBLING_FOLDER.length).replace('/', '://');
 }
 
 /**
  * Lets scripts of a page ask for addresses of our schemes. Runs in the page's own world; its text is
  * sent there.
  */
-export function useSiblingPaths(schemes: string[], folder = '/.own/'): void {
+export function useSiblingPaths(schemes: string[], folder: string): void {
   const lead = (address: unknown) => {
     const text = address instanceof URL ? address.href : address;
     const isOwn =
