@@ -2,7 +2,7 @@
 // name of its registry entry. Libraries without a file of the needed form are minified or bundled.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { SHARED_LIBRARY_REGISTRY } from '../contracts/shared-libs/registry.ts';
 
 const target = join('build', 'shared-libs');
@@ -162,4 +162,4 @@ function katexStyle(): string {
   );
 }
 
-if (basename(process.argv[1] ?? '') === 'build-libraries.ts') await buildLibraries();
+if (import.meta.main) await buildLibraries();
