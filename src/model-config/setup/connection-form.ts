@@ -8,7 +8,7 @@ import { hasConfirmedProtocol, SETUP_CONCRETE_PROTOCOLS } from '../probe-decisio
 import { normalizeBaseUrl } from '../provider-clients.ts';
 import { stripVersionPath } from '../route-helpers.ts';
 import { change, getForm, untested } from './change.ts';
-import { initialProbe } from './form.ts';
+import { initialProbe, unknownAddress } from './form.ts';
 import { dropModelList, runFetchCustomModels } from './model-list.ts';
 import { dropProbes, joinProbes, runProtocolProbes } from './probe-run.ts';
 import { catalogTargetOf } from './targets.ts';
@@ -17,20 +17,8 @@ import { catalogTargetOf } from './targets.ts';
 export function handleBaseUrlChange(customBaseUrl: string): void {
   dropProbes();
   dropModelList();
-  change({
-    ...untested,
-    customBaseUrl,
-    // The catalog would put its own address back at every key.
-    knownProvider: null,
-    hintedProtocol: null,
-    spokenProtocol: null,
-    urlCorrection: null,
-    probe: initialProbe,
-    probeProgress: { done: 0, total: 0 },
-    probeAttempted: false,
-    customFetchedModels: null,
-    authFailed: false,
-  });
+  // Without its provider: the catalog would put its own address back at every key.
+  change({ ...untested, ...unknownAddress, customBaseUrl });
 }
 
 let checking: Promise<boolean> | undefined;

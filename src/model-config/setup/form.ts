@@ -108,6 +108,19 @@ export const initialProbe: ProtocolProbe = {
   guessFallback: false,
 };
 
+/** What becomes known of an address, before anything is. */
+export const unknownAddress = {
+  customFetchedModels: null,
+  knownProvider: null,
+  hintedProtocol: null,
+  spokenProtocol: null,
+  urlCorrection: null,
+  probe: initialProbe,
+  probeProgress: { done: 0, total: 0 },
+  probeAttempted: false,
+  authFailed: false,
+} satisfies Partial<SetupForm>;
+
 export const emptyForm: SetupForm = {
   configMode: 'official',
   apiKey: '',
@@ -123,16 +136,8 @@ export const emptyForm: SetupForm = {
   providerRefreshToast: null,
   customBaseUrl: '',
   customModel: '',
-  customFetchedModels: null,
   customFetchingModels: false,
-  knownProvider: null,
-  hintedProtocol: null,
-  spokenProtocol: null,
-  urlCorrection: null,
-  probe: initialProbe,
-  probeProgress: { done: 0, total: 0 },
-  probeAttempted: false,
-  authFailed: false,
+  ...unknownAddress,
   customEndpointInput: { anthropic: '', 'openai-chat': '', 'openai-responses': '' },
   testStatus: { kind: 'idle' },
   saving: false,
