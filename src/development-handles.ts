@@ -1,7 +1,7 @@
 // For whoever drives the shell from the console or a script; only development builds load this.
 import { useChatStore } from './store/chat/chat-store.ts';
-import type { ShellTheme } from './store/ui/preferences.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
+import type { ShellTheme } from './tokens/index.ts';
 
 const themes: readonly ShellTheme[] = ['default', 'midnight', 'shadcn', 'planc'];
 

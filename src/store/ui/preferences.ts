@@ -1,9 +1,8 @@
 // Preferences of the shell in its local storage. Each is read once, when the store is created; a
 // failed read gives the default and a failed write is skipped.
 import type { Locale } from '../../texts/translations.ts';
+import type { ShellTheme, ThemeMode } from '../../tokens/index.ts';
 
-export type ThemeMode = 'dark' | 'light';
-export type ShellTheme = 'default' | 'shadcn' | 'planc' | 'midnight';
 export type OnboardingPhase = 'setup' | 'first-create' | 'working';
 
 export const LOCALE_STORAGE_KEY = 'kivostrell-locale';

@@ -2,7 +2,12 @@
 import { create } from 'zustand';
 import { desktopAPI } from '../../desktop-api.ts';
 import { type Locale, type Translations, translations } from '../../texts/translations.ts';
-import { type DesktopTheme, resolveTheme } from '../../tokens/index.ts';
+import {
+  type DesktopTheme,
+  resolveTheme,
+  type ShellTheme,
+  type ThemeMode,
+} from '../../tokens/index.ts';
 import {
   type CreateCliConfigMeta,
   loadCreateCliConfigMeta,
@@ -21,9 +26,7 @@ import {
   PRIVACY_ACCEPTED_KEY,
   readPreference,
   SHELL_THEME_KEY,
-  type ShellTheme,
   THEME_MODE_KEY,
-  type ThemeMode,
   writePreference,
 } from './preferences.ts';
 
