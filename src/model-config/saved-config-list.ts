@@ -1,6 +1,5 @@
 // Which saved routes are the same one, and how duplicates fold into one entry.
-import { sha256 } from '@noble/hashes/sha2.js';
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { sha256 } from '../log-client.ts';
 
 /** A route that has worked. Its key lies in a secret of its own, never here. */
 export interface SavedModelConfig {
@@ -25,7 +24,7 @@ type Identity = Partial<
   Pick<SavedModelConfig, 'protocol' | 'baseUrl' | 'model' | 'keyFingerprint'>
 >;
 
-const digest = (text: string) => bytesToHex(sha256(utf8ToBytes(text))).slice(0, 24);
+const digest = (text: string) => sha256(text).slice(0, 24);
 
 /** Equal for equal keys; the key can't be read back. */
 export const computeKeyFingerprint = (apiKey: string | undefined): string =>
