@@ -1,5 +1,6 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
+import type { Notice } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import { wordsIn } from './compositor/words.ts';
 import type {
@@ -61,48 +62,58 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.compositor = compositor;
     this.page = page;
     page.once('dom-ready', () => this.emit('ready-to-show', undefined));
-    this.setTitle(this.#title);
-    this.#speak('');
     page.onLanguage = (language) => this.#speak(language);
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
     this.#windowId.promise.catch(() => {});
-    compositor.on('notice', (notice) => {
-      if (notice.tell === 'resized') {
-        this.contentSize = { width: notice.width, height: notice.height };
-        this.buttonArea = notice.buttons;
-        this.#readBounds();
-      } else if (notice.tell === 'focus') {
-        if (!this.#ignoresFocus) this.#focusMoved(this, notice.isFocused);
-      } else if (notice.tell === 'read-folder') {
-        readFolder(notice.path).then((listing) => compositor.run({ do: 'show-folder', listing }));
-      } else if (notice.tell === 'key') {
-        page.emit('key', notice.input);
-      } else if (notice.tell === 'accelerator') {
-        menu.choose(notice.accelerator, this);
-      } else if (notice.tell === 'menu' && notice.request === 0) {
-        menu.choose(notice.item, this, notice.focusedView);
-      }
-    });
+    this.#dress();
+    compositor.on('notice', (notice) => this.#hear(notice));
     compositor.on('renewed', () => {
       this.#isClosing = false;
-      this.setTitle(this.#title);
-      this.#speak('');
-      this.setDragAreas(this.#dragAreas);
+      this.#dress();
     });
     compositor.mayClose = () => {
       this.#isClosing ||= !this.ask('close');
       return this.#isClosing;
     };
-    compositor.on('closed', () => {
-      // Lost with the browser: nobody can cancel that.
-      if (!this.#isClosing) this.ask('close');
-      this.isDestroyed = true;
-      this.#windowId.reject(new Error('WINDOW_CLOSED: the window is gone'));
-      clearTimeout(this.#sizeTimer);
-      for (const view of this.views) view.page.forget();
-      this.page.forget();
-      this.emit('closed', undefined);
-    });
+    compositor.on('closed', () => this.#end());
+  }
+
+  /** What the page that draws the window must know from its beginning. */
+  #dress(): void {
+    this.setTitle(this.#title);
+    this.#speak('');
+    this.setDragAreas(this.#dragAreas);
+  }
+
+  #hear(notice: Notice): void {
+    if (notice.tell === 'resized') {
+      this.contentSize = { width: notice.width, height: notice.height };
+      this.buttonArea = notice.buttons;
+      this.#readBounds();
+    } else if (notice.tell === 'focus') {
+      if (!this.#ignoresFocus) this.#focusMoved(this, notice.isFocused);
+    } else if (notice.tell === 'read-folder') {
+      readFolder(notice.path).then((listing) =>
+        this.compositor.run({ do: 'show-folder', listing }),
+      );
+    } else if (notice.tell === 'key') {
+      this.page.emit('key', notice.input);
+    } else if (notice.tell === 'accelerator') {
+      this.#menu.choose(notice.accelerator, this);
+    } else if (notice.tell === 'menu' && notice.request === 0) {
+      this.#menu.choose(notice.item, this, notice.focusedView);
+    }
+  }
+
+  #end(): void {
+    // Lost with the browser: nobody can cancel that.
+    if (!this.#isClosing) this.ask('close');
+    this.isDestroyed = true;
+    this.#windowId.reject(new Error('WINDOW_CLOSED: the window is gone'));
+    clearTimeout(this.#sizeTimer);
+    for (const view of this.views) view.page.forget();
+    this.page.forget();
+    this.emit('closed', undefined);
   }
 
   /** Called when the window is on the screen. */
