@@ -73,10 +73,5 @@ function logPowerEvent(source: string): void {
 }
 
 function attempt(what: string, work: () => void | Promise<void>): void {
-  const report = (error: unknown) => console.error(`[power] ${what} failed:`, error);
-  try {
-    Promise.resolve(work()).catch(report);
-  } catch (error) {
-    report(error);
-  }
+  Promise.try(work).catch((error) => console.error(`[power] ${what} failed:`, error));
 }

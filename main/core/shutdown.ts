@@ -27,7 +27,7 @@ export function createShutdown(disposals: readonly Disposal[]): Shutdown {
     }
     for (const { dispose } of disposals) {
       // Nobody waits for these; what fails must not keep the next one from running.
-      new Promise((resolve) => resolve(dispose?.('before-quit'))).catch(() => {});
+      Promise.try(() => dispose?.('before-quit')).catch(() => {});
     }
   }
 

@@ -7,8 +7,6 @@ export interface Step {
 /** Starts every step in order, without waiting; one that fails is logged, and the next one runs. */
 export function runSteps(steps: readonly Step[]): void {
   for (const { name, run } of steps) {
-    new Promise((resolve) => resolve(run?.())).catch((error) =>
-      console.error(`[main] ${name} failed:`, error),
-    );
+    Promise.try(() => run?.()).catch((error) => console.error(`[main] ${name} failed:`, error));
   }
 }

@@ -59,7 +59,7 @@ export class ApplicationMenu {
 
   use(item: MenuItem, window: Window | undefined, focusedPageId?: number): void {
     const page = focusedPageId === undefined ? window?.page : this.#user.findPage(focusedPageId);
-    new Promise((resolve) => resolve(this.#run(item, window, page))).catch((error) =>
+    Promise.try(() => this.#run(item, window, page)).catch((error) =>
       console.error('[desktop-runtime] a menu entry failed:', error),
     );
   }
