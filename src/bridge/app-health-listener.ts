@@ -5,12 +5,14 @@ import { desktopAPI } from '../desktop-api.ts';
 import { logFeedback } from '../log-client.ts';
 import { commentSafeJson } from './markers.ts';
 
-let unsubscribe: (() => void) | undefined;
+let isListening = false;
 
 export function initAppHealthListener(
   send: (text: string, appId: string, op: KivoAgentOp) => void,
 ): void {
-  unsubscribe ??= desktopAPI()?.onAppHealthChanged?.((change) => {
+  if (isListening) return;
+  isListening = true;
+  desktopAPI()?.onAppHealthChanged?.((change) => {
     const { appId, previous, current } = change;
     if (current === 'healthy') return;
     send(describeHealthChange(change), appId, 'monitor');
@@ -21,11 +23,6 @@ export function initAppHealthListener(
       confidence: 10,
     });
   });
-}
-
-export function disposeAppHealthListener(): void {
-  unsubscribe?.();
-  unsubscribe = undefined;
 }
 
 function describeHealthChange({ appId, previous, current, snapshot }: HealthChangeEvent): string {

@@ -3,10 +3,12 @@ import { APPROVAL_TIMEOUT_MS } from '../../contracts/ipc/command-approval.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { getT, useUIStore } from '../store/ui/ui-store.ts';
 
-let unsubscribe: (() => void) | undefined;
+let isListening = false;
 
 export function initCommandApprovalListener(): void {
-  unsubscribe ??= desktopAPI()?.commandApproval?.onRequest?.(({ reqId, displayLine }) => {
+  if (isListening) return;
+  isListening = true;
+  desktopAPI()?.commandApproval?.onRequest?.(({ reqId, displayLine }) => {
     const { commandQuestion, allowSession, allowOnce, deny } = getT();
     useUIStore.getState().setActiveGate({
       id: reqId,
@@ -24,11 +26,6 @@ export function initCommandApprovalListener(): void {
     // By then the main process has denied it without a word.
     setTimeout(() => closeUnanswered(reqId), APPROVAL_TIMEOUT_MS);
   });
-}
-
-export function disposeCommandApprovalListener(): void {
-  unsubscribe?.();
-  unsubscribe = undefined;
 }
 
 function closeUnanswered(reqId: string): void {

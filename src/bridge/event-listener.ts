@@ -5,7 +5,6 @@ import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
-import { disposeAppHealthListener } from './app-health-listener.ts';
 import { type KivoAgentBridgeState, useKivoAgentBridge } from './bridge-store.ts';
 import { drawEvent } from './draw-event.ts';
 import { actOnEvent, takeMarkers } from './own-run-events.ts';
@@ -22,36 +21,21 @@ const connections: Partial<Record<UiEngineState, KivoAgentBridgeState['connectio
   'unknown-error': 'degraded',
 };
 
-let cleanup: (() => void) | null = null;
+let isListening = false;
 /** The last one that spoke in each chat. */
 const foreignRuns = new Map<string, string | null>();
 
+/** Once, for as long as the page lives. */
 export function initListener(): void {
   const api = desktopAPI();
-  if (cleanup || !api?.onKivoAgentEvent) return;
-  const subscriptions = [
-    watchAppSwitch(),
-    api.onKivoAgentEvent(handleEngineEvent),
-    api.kivoagentOnStatusChanged?.(mirrorEngineStatus),
-  ];
-  cleanup = () => {
-    for (const unsubscribe of subscriptions) {
-      try {
-        unsubscribe?.();
-      } catch (error) {
-        console.warn('[KivoAgent] unsubscribe failed:', error);
-      }
-    }
-  };
+  if (isListening || !api?.onKivoAgentEvent) return;
+  isListening = true;
+  closeQuestionsWithTheirApp();
+  api.onKivoAgentEvent(handleEngineEvent);
+  api.kivoagentOnStatusChanged?.(mirrorEngineStatus);
 }
 
-export function teardownListener(): void {
-  cleanup?.();
-  cleanup = null;
-  disposeAppHealthListener();
-}
-
-export function handleEngineEvent(event: RoutedAgentEvent): void {
+function handleEngineEvent(event: RoutedAgentEvent): void {
   armRunWatchdog();
   const run = getCurrentRun();
   if (run !== null && event.runId === run.runId) {
@@ -97,8 +81,8 @@ export function mirrorEngineStatus(status: UiEngineStatus): void {
 }
 
 /** A question of one app must not stay answerable over another app's pane. */
-function watchAppSwitch(): () => void {
-  return useUIStore.subscribe(({ selectedKivoId: next }, { selectedKivoId: previous }) => {
+function closeQuestionsWithTheirApp(): void {
+  useUIStore.subscribe(({ selectedKivoId: next }, { selectedKivoId: previous }) => {
     const { activeGateId, pendingInputRequest } = get();
     if (!previous || next === previous || !(activeGateId || pendingInputRequest)) return;
     console.log(

@@ -73,25 +73,18 @@ const failure = (code: string, message: string) => ({ ok: false, error: { code, 
 
 const noProviders: readonly ProviderEntry[] = Object.freeze([]);
 
-/** The same list while the catalog is the same, or views would redraw without end. */
-function memoFilter(isWanted: (provider: ProviderEntry) => boolean) {
-  let from: readonly ProviderEntry[] = noProviders;
-  let wanted = noProviders;
-  return (providers: readonly ProviderEntry[]) => {
-    if (providers !== from) [from, wanted] = [providers, providers.filter(isWanted)];
-    return wanted;
-  };
-}
-const onboarding = memoFilter(({ ui }) => ui.showInOnboarding);
-const global = memoFilter(({ ui, region }) => ui.showInOnboarding && region === 'global');
-const china = memoFilter(({ ui, region }) => ui.showInOnboarding && region === 'china');
-
 export const getProviders = (): readonly ProviderEntry[] =>
   useCatalogStore.getState().catalog?.providers ?? noProviders;
-export const getOnboardingProviders = (): readonly ProviderEntry[] => onboarding(getProviders());
 
-export const useCatalog = () => useCatalogStore((state) => state.catalog);
-export const useProviders = () => useCatalogStore(getProviders);
+let filtered = { from: noProviders, wanted: noProviders };
+
+/** The same list while the catalog is the same, or views would redraw without end. */
+export function getOnboardingProviders(): readonly ProviderEntry[] {
+  const from = getProviders();
+  if (from !== filtered.from) {
+    filtered = { from, wanted: from.filter(({ ui }) => ui.showInOnboarding) };
+  }
+  return filtered.wanted;
+}
+
 export const useOnboardingProviders = () => useCatalogStore(getOnboardingProviders);
-export const useGlobalProviders = () => useCatalogStore(() => global(getProviders()));
-export const useChinaProviders = () => useCatalogStore(() => china(getProviders()));

@@ -48,9 +48,6 @@ const mostLeftChats = 20;
 const endingMs = 5_000;
 
 export const useSessionStore = create<SessionState>()((set, get) => {
-  const replayIfActive = (appId: string, sessionId: string, isStillActive: () => boolean) =>
-    loadHistoryIntoChat(appId, sessionId, MAIN_CHAT_BUCKET, isStillActive);
-
   const keepChat = () => {
     const { activeSessionId } = get();
     const messages = chat().getMessages(MAIN_CHAT_BUCKET);
@@ -119,7 +116,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       if (activeSessionId && isOutdated && !isAnswering()) {
         if (isEmpty && comeBackToChat(activeSessionId)) return;
         useChatStore.setState({ isBehind: false });
-        await replayIfActive(appId, activeSessionId, () => {
+        await loadHistoryIntoChat(appId, activeSessionId, () => {
           const now = get();
           return now.currentAppId === appId && now.activeSessionId === activeSessionId;
         });
@@ -187,7 +184,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       const listed = await listSessions(appId).catch(() => undefined);
       if (!isStillActive()) return;
       if (listed) set({ ...listed, currentAppId: appId });
-      if (!comeBackToChat(sessionId)) await replayIfActive(appId, sessionId, isStillActive);
+      if (!comeBackToChat(sessionId)) await loadHistoryIntoChat(appId, sessionId, isStillActive);
     },
 
     async renameSession(appId, sessionId, title) {
@@ -209,20 +206,6 @@ export const useSessionStore = create<SessionState>()((set, get) => {
 /** For what reaches a message only after its chat was left. */
 export function changeLeftChats(change: (message: ChatMessage) => ChatMessage): void {
   for (const left of leftChats.values()) left.messages = left.messages.map(change);
-}
-
-/** Replays a session into any chat; the engine's active one when none is named. */
-export async function hydrateSessionHistoryIntoChat(options: {
-  appId: string;
-  sessionId?: string;
-  agentId: string;
-  isStillActive?: () => boolean;
-}): Promise<boolean> {
-  const { appId, agentId, isStillActive = () => true } = options;
-  const sessionId = options.sessionId ?? (await listSessions(appId)).activeSessionId;
-  if (!sessionId) return false;
-  await loadHistoryIntoChat(appId, sessionId, agentId, isStillActive);
-  return true;
 }
 
 const wholeChats = new Set<string>();
@@ -273,12 +256,11 @@ const newestFirst = (sessions: SessionEntry[]) =>
 async function loadHistoryIntoChat(
   appId: string,
   sessionId: string,
-  bucketId: string,
   isStillActive: () => boolean,
 ): Promise<void> {
   const replaced = new Set(
     chat()
-      .getMessages(bucketId)
+      .getMessages(MAIN_CHAT_BUCKET)
       .map(({ id }) => id),
   );
   let messages: RawLLMMessage[] = [];
@@ -291,10 +273,10 @@ async function loadHistoryIntoChat(
   if (!isStillActive()) return;
   // Whoever wrote in the meantime keeps the message.
   const added = chat()
-    .getMessages(bucketId)
+    .getMessages(MAIN_CHAT_BUCKET)
     .filter(({ id }) => !replaced.has(id));
   const history = mapLLMMessagesToChatMessages(messages, sessionId);
-  chat().setMessages(bucketId, [...history, ...added]);
+  chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
 }
 
 /** The engine's transcript knows of a run's work only later. */
