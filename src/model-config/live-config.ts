@@ -6,6 +6,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { sanitizeErrorFields, sanitizeFailureDetail } from './redaction.ts';
 import { CANONICAL_LS_KEYS, withLiveRoute } from './route-keys.ts';
+import { safeEncryptStoreChecked } from './safe-storage.ts';
 import type { SavedModelConfig } from './saved-config-list.ts';
 
 export type KivoAgentRuntimeApi = Pick<
@@ -197,16 +198,6 @@ export async function writeLiveApiKey(
   for (const slot of ['kivoagent', 'createCli'] as const) {
     if (isWanted[slot]) await safeEncryptStoreChecked(api, liveSlots[slot], 'api-key', apiKey);
   }
-}
-
-export async function safeEncryptStoreChecked(
-  api: KivoAgentRuntimeApi | undefined,
-  scope: string,
-  key: string,
-  value: string,
-): Promise<void> {
-  const answer = await api?.safeEncryptStore?.(scope, key, value);
-  if (answer?.ok === false) throw new Error(answer.error || 'secure storage rejected write');
 }
 
 export const SWITCH_LAST_FAILURE_KEY = 'kivoagent-saved-config-switch-last-failure';

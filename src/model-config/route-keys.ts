@@ -2,6 +2,7 @@
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { readPreference } from '../store/ui/preferences.ts';
+import { unwrapDecrypted } from './safe-storage.ts';
 
 export const CANONICAL_LS_KEYS = [
   'kivoagent-provider-label',
@@ -34,9 +35,7 @@ export function readLiveRoute(): EngineRouteConfig | undefined {
 /** Empty when there is no key or it can't be read. */
 export async function readLiveApiKey(): Promise<string> {
   try {
-    const answer: unknown = await desktopAPI()?.safeDecryptLoad?.('kivoagent', 'api-key');
-    const value = answer && typeof answer === 'object' && 'value' in answer ? answer.value : answer;
-    return typeof value === 'string' ? value : '';
+    return unwrapDecrypted(await desktopAPI()?.safeDecryptLoad?.('kivoagent', 'api-key')) ?? '';
   } catch {
     return '';
   }

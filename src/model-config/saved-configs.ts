@@ -2,6 +2,7 @@
 // Nothing here throws: a history that can't be read or kept stops nobody from working.
 import { isRecord } from '../../contracts/records.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { safeEncryptStoreChecked, unwrapDecrypted } from './safe-storage.ts';
 import {
   computeKeyFingerprint,
   computeRouteId,
@@ -238,14 +239,5 @@ async function readPresetKeySlot(id: string): Promise<PresetKeySlot> {
 
 const writePresetKey = (id: string, value: string) => writeSecret(KEY_PRESET_PREFIX + id, value);
 
-/** A refusal comes as an answer. */
-async function writeSecret(key: string, value: string): Promise<void> {
-  const answer = await desktopAPI()?.safeEncryptStore?.(SECRET_SCOPE, key, value);
-  if (answer?.ok === false) throw new Error(answer.error);
-}
-
-/** A bare text, or the text in `value`. */
-function unwrapDecrypted(answer: unknown): string | undefined {
-  const value = answer && typeof answer === 'object' && 'value' in answer ? answer.value : answer;
-  return typeof value === 'string' ? value : undefined;
-}
+const writeSecret = (key: string, value: string) =>
+  safeEncryptStoreChecked(desktopAPI(), SECRET_SCOPE, key, value);
