@@ -1,5 +1,6 @@
 // Tells the main process of every failure that the shell's own code didn't handle.
 import type { RootOptions } from 'react-dom/client';
+import { messageOf } from '../contracts/message-of.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { logRuntimeError } from './log-client.ts';
 
@@ -43,7 +44,7 @@ export function catchGlobalErrors(): void {
   });
   window.addEventListener('unhandledrejection', ({ reason }) => {
     console.error('[global] Unhandled rejection:', reason);
-    trackChromeError('unhandled_rejection', messageOf(reason));
+    trackChromeError('unhandled_rejection', messageOf(reason ?? ''));
   });
 }
 
@@ -61,8 +62,3 @@ export const rootErrorHandlers: RootOptions = {
     trackChromeError('view_recoverable', messageOf(error));
   },
 };
-
-function messageOf(reason: unknown): string {
-  if (reason === undefined || reason === null) return '';
-  return reason instanceof Error ? reason.message : String(reason);
-}

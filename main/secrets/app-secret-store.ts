@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { randomSuffix } from '../core/atomic-write.ts';
 import { getDotFolder } from '../core/paths.ts';
@@ -211,5 +212,5 @@ function removeQuietly(file: string): void {
 }
 
 function warn(what: string, error: unknown): void {
-  console.warn(`[app-secret-store] ${what}: ${error instanceof Error ? error.message : error}`);
+  console.warn(`[app-secret-store] ${what}: ${messageOf(error)}`);
 }

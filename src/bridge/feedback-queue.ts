@@ -1,6 +1,7 @@
 // Problems of an app that go back to the agent by themselves, at most twice until the user writes
 // again, so that agent and shell can't loop on an app.
 import { type KivoAgentOp, SKILL_MAP } from '../../contracts/engine/vocabulary.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { getT } from '../store/ui/ui-store.ts';
@@ -70,7 +71,7 @@ export class FeedbackQueue {
       agentId: bucketOf(appId),
       source: 'feedback',
     }).catch((error) => {
-      console.warn('[Feedback] dispatch failed:', error instanceof Error ? error.message : error);
+      console.warn('[Feedback] dispatch failed:', messageOf(error));
       this.hooks.onDrainFailed();
     });
     return true;
