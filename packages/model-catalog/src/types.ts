@@ -1,7 +1,8 @@
 // The catalog of model providers, as the shipped file, the cache and the makers' service carry it.
+import { type ConcreteProtocol, concreteProtocols } from '@kivostrell/protocol-proxy/protocols';
 
-export const protocolKinds = ['anthropic', 'openai-chat', 'openai-responses'] as const;
-export type ProtocolKind = (typeof protocolKinds)[number];
+export const protocolKinds = concreteProtocols;
+export type ProtocolKind = ConcreteProtocol;
 
 export interface CatalogV1 {
   /** Another major version is refused. */
