@@ -1,5 +1,5 @@
 // What the shell knows of the engine and of the one run in flight. The operations stand beside it:
-// `engine-start`, `run-dispatch` and `event-listener`.
+// `engine-start`, `send-message`, `run-dispatch` and `event-listener`.
 import type { OpPhase } from '@kivostrell/kivoagent/events';
 import { create } from 'zustand';
 import type { UiEngineState, UiEngineStatus } from '../../contracts/engine/status.ts';

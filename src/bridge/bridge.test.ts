@@ -8,13 +8,8 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import { useKivoAgentBridge } from './bridge-store.ts';
 import { startEngine } from './engine-start.ts';
 import { MAX_EVENTS } from './own-run-events.ts';
-import {
-  CHAT_RUN_STALL_MS,
-  feedback,
-  getCurrentRun,
-  sendAbort,
-  sendMessage,
-} from './run-dispatch.ts';
+import { CHAT_RUN_STALL_MS, feedback, getCurrentRun, sendAbort } from './run-dispatch.ts';
+import { sendMessage } from './send-message.ts';
 
 const main = 'kivoagent-1';
 const runs: KivoAgentRunRequest[] = [];

@@ -7,19 +7,12 @@ import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { getT, useUIStore } from '../store/ui/ui-store.ts';
-import {
-  classifyAndCollectAttachments,
-  composeRunMessage,
-  type FileReference,
-  filesSinceLastText,
-} from './attachments.ts';
 import { noRun, pickTalkState, useKivoAgentBridge } from './bridge-store.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { startEngine } from './engine-start.ts';
 import { errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
 import { type KeptWork, keepWork } from './kept-work.ts';
-import { actionResponseMarker } from './markers.ts';
 import { statusInSilence } from './run-status.ts';
 import { isBuildRun, newRunId, type PendingRun, type RunRequest } from './run-types.ts';
 import { rejoinRun } from './take-up-work.ts';
@@ -113,62 +106,8 @@ export async function dispatchRun(request: RunRequest): Promise<{ queued: boolea
   return { queued: false };
 }
 
-let lastSend: Promise<unknown> = Promise.resolve();
-
-/** What a person typed: always shown, never dropped, with the files attached before it. */
-export function sendMessage(
-  text: string,
-  agentId: string,
-  appId = MAIN_CHAT_APP_ID,
-  op: PendingRun['op'] = 'chat',
-): Promise<void> {
-  const files = filesSinceLastText(chat().getMessages(agentId));
-  chat().addMessage(agentId, { role: 'user', content: text });
-  feedback.resetRounds(appId);
-  // Reading images takes its time, and a shorter message must not overtake it.
-  const send = lastSend.then(() => sendWithFiles(text, files, { appId, op, agentId }));
-  lastSend = send.catch(() => {});
-  return send;
-}
-
-const technicalHint =
-  'The user knows about programming: name the files, commands and reasons that matter.';
-
-async function sendWithFiles(
-  text: string,
-  files: FileReference[],
-  target: Required<Pick<RunRequest, 'appId' | 'op' | 'agentId'>>,
-): Promise<void> {
-  const question = takeQuestionOf(target.agentId);
-  if (question && files.length === 0) {
-    const { inputId, appId, agentId } = question;
-    await dispatchRun({
-      message: actionResponseMarker({ inputId, value: text }),
-      appId,
-      agentId,
-      op: 'chat',
-      source: 'chat',
-      allowWhilePaused: true,
-    });
-    return;
-  }
-  const collected = await classifyAndCollectAttachments(files, desktopAPI() ?? {});
-  await dispatchRun({
-    ...target,
-    message: composeRunMessage(
-      text,
-      collected,
-      get().chatMode === 'advanced' ? [technicalHint] : [],
-    ),
-    source: 'chat',
-    // A person's word is the answer that a paused run waits for.
-    allowWhilePaused: true,
-    ...(target.appId === MAIN_CHAT_APP_ID && { runContext: { source: 'main-chat' } }),
-  });
-}
-
 /** The open question of this chat, which the message settles one way or another. */
-function takeQuestionOf(agentId: string) {
+export function takeQuestionOf(agentId: string) {
   const { pendingInputRequest } = get();
   if (pendingInputRequest?.agentId !== agentId) return undefined;
   set({ pendingInputRequest: null, pausedForUser: false });

@@ -1,6 +1,6 @@
 // What becomes of the draft when it is sent: a command, or a message to the agent.
 import { useEffect, useRef } from 'react';
-import { sendMessage } from '../../../bridge/run-dispatch.ts';
+import { sendMessage } from '../../../bridge/send-message.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { mayLeaveSession, startSession } from '../../sessions/change-session.ts';
 import { parseNewSessionCommand } from './slash-commands.ts';

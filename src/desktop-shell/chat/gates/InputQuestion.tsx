@@ -1,5 +1,5 @@
 import { useId } from 'react';
-import { sendMessage } from '../../../bridge/run-dispatch.ts';
+import { sendMessage } from '../../../bridge/send-message.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { focusComposer } from '../composer/focus.ts';
 import { type InputData, listOf } from './gate-data.ts';
