@@ -1,7 +1,7 @@
 // Removes machine markers from text. Each rule passes the text once: a marker that a cut left
 // unfinished, thousands of times over, must not freeze the page.
 
-interface MarkerRule {
+export interface MarkerRule {
   open: RegExp;
   /** The first of these after the opening ends the marker … */
   close: string;
@@ -40,7 +40,10 @@ export const stripInlineMarkers = (text: string) => streamedRules.reduce(removeM
 /** For a session's stored text. */
 export const stripStreamingMarkers = (text: string) => storedRules.reduce(removeMarkers, text);
 
-function removeMarkers(text: string, { open, close, isEnd, newlineAfter }: MarkerRule): string {
+export function removeMarkers(
+  text: string,
+  { open, close, isEnd, newlineAfter }: MarkerRule,
+): string {
   let rest = '';
   let kept = 0;
   let closeStart = 0;

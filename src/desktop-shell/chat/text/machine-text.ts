@@ -1,28 +1,25 @@
 // What stands in a message's text for the machine alone.
+import { type MarkerRule, removeMarkers } from '../../../store/chat/hidden-markers.ts';
 import { stripPromptCacheWarningLines } from '../../../store/chat/message.ts';
 
-const flat = String.raw`\{[^}]*\}-->`;
-const upToArrow = '[^>]*-->';
-const long = String.raw`[\s\S]*?-->`;
-
-const inlineMarkers = [
-  `<!--KIVOSTRELL_REFRESH:${flat}`,
-  `<!--KIVOSTRELL_CONTEXT:${upToArrow}`,
-  String.raw`\n\n---\nReference: \`~/\.devedide/workspace/[^\`]+\`[^\n]*`,
-  `<!--KIVO_FEEDBACK:${flat}`,
-  `<!--KIVO_APP_READY:${flat}`,
-  `<!--KIVO_STEP:${flat}`,
-  `<!--KIVOSTRELL_REQUEST:${flat}`,
-  `<!--KIVO_STATUS:${flat}`,
-  `<!--KIVO_DEBUG_TRIGGER:${flat}`,
-  `<!--KIVO_APP_HEALTH_CHANGED:${flat}`,
-  `<!--KIVO_PAUSE:${upToArrow}`,
-  `<!--KIVO_PLAN_APPROVED:${flat}`,
+const inlineMarkers: MarkerRule[] = [
+  {
+    open: /<!--KIVO(?:STRELL_(?:REFRESH|REQUEST)|_(?:FEEDBACK|APP_READY|STEP|STATUS|DEBUG_TRIGGER|APP_HEALTH_CHANGED|PLAN_APPROVED)):\{/g,
+    close: '}',
+    isEnd: (text, closeStart) => text.startsWith('-->', closeStart + 1),
+  },
+  {
+    open: /<!--(?:KIVOSTRELL_CONTEXT|KIVO_PAUSE):/g,
+    close: '>',
+    isEnd: (text, closeStart) => text.startsWith('--', closeStart - 2),
+  },
   // Answers hold nested values; their writer escapes every "--".
-  `<!--KIVO_ACTION_RESPONSE:${long}`,
-  `<!--DRIFT_SUGGESTION(?:_B64)?:${long}`,
-  `<!--SESSION_DIVIDER(?:_B64)?:${long}`,
-].map((source) => new RegExp(source, 'g'));
+  {
+    open: /<!--(?:KIVO_ACTION_RESPONSE|(?:DRIFT_SUGGESTION|SESSION_DIVIDER)(?:_B64)?):/g,
+    close: '-->',
+  },
+];
+const documentReference = /\n\n---\nReference: `~\/\.devedide\/workspace\/[^`]+`[^\n]*/g;
 
 /** Tells the agent's reader to answer "continue", which a button does better. */
 const guidance = /方案如上[，,].*(?:回复|输入)「继续」.*?[。.]/g;
@@ -37,7 +34,7 @@ export const mayHoldMachineText = (text: string, from = 0) =>
   machineText.test(from > 0 ? text.slice(Math.max(0, from - longestBeginning)) : text);
 
 export function removeMachineText(text: string, suppressInternalDiagnostics = true): string {
-  let shown = inlineMarkers.reduce((rest, marker) => rest.replace(marker, ''), text);
+  let shown = inlineMarkers.reduce(removeMarkers, text).replace(documentReference, '');
   if (suppressInternalDiagnostics) shown = stripPromptCacheWarningLines(shown);
   return shown.replace(guidance, '').trim();
 }

@@ -52,3 +52,10 @@ test('thoughts, notices and prose are told apart', () => {
     '[选中元素: <b> "Save "all" [x]"]\n- 标签: b\n- HTML:\n```html\n<b>Save</b>\n```\n\nBlue!';
   expect(kinds(element, true)).toEqual([['prose', 'Blue!']]);
 });
+
+test('markers that were cut off thousands of times over take no time', () => {
+  const text = '<!--KIVO_STEP:{"a" <!--KIVO_PAUSE:b <!--SESSION_DIVIDER:c '.repeat(10_000);
+  const start = performance.now();
+  new MessageText(false).update(text);
+  expect(performance.now() - start).toBeLessThan(500);
+});
