@@ -1,11 +1,11 @@
 // What the page works at outlives it. It is written together with the chats, so that both always tell
 // of the same moment: after a reload the page takes up the rest, and nothing twice.
-import type { ChatTurn } from '../store/chat/chat-store.ts';
 import {
   setWorkWriter,
   shouldPersistMessagesInThisFrame,
   WORK_KEY,
 } from '../store/chat/persistence.ts';
+import type { ChatTurn } from '../store/chat/stream-text.ts';
 import { readPreference } from '../store/ui/preferences.ts';
 import type { KivoAgentBridgeState } from './bridge-store.ts';
 import type { PendingRun } from './run-types.ts';

@@ -38,3 +38,13 @@ test('whoever writes before the stored talk is there, or while a session loads, 
   await switched;
   expect(texts()).toEqual(['Of this session', 'Quick']);
 });
+
+test("a marker that an answer left unfinished doesn't swallow the next one", () => {
+  const bucket = 'edit:app.a';
+  for (const text of ['One <!--KIVO_STEP:{"a', 'Two']) {
+    chat().markNewTurn(bucket);
+    chat().appendDelta(bucket, text);
+  }
+  const answers = chat().getMessages(bucket);
+  expect(answers.map(({ content }) => content)).toEqual(['One ', 'Two']);
+});

@@ -18,20 +18,19 @@ import {
   persistMessages,
   persistNewestMessages,
 } from './persistence.ts';
-import { appendStreamedText, findTextTarget, isCard, replaceMessage } from './stream-text.ts';
+import {
+  appendStreamedText,
+  type ChatTurn,
+  findTextTarget,
+  isCard,
+  replaceMessage,
+} from './stream-text.ts';
 
 export const RENDER_WINDOW_DEFAULT = 80;
 export const RENDER_WINDOW_EXPAND_STEP = 50;
 
 type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
   Partial<Pick<ChatMessage, 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource'>>;
-
-/** How far the streamed text of a chat's running turn has come. */
-export interface ChatTurn {
-  isNew: boolean;
-  messageId: string | undefined;
-  pendingSuffix: string;
-}
 
 export interface MessageSlice {
   messagesByAgent: BucketMap;
@@ -40,11 +39,7 @@ export interface MessageSlice {
   isBehind: boolean;
   isStorageFull: boolean;
   renderWindowByAgent: Record<string, number>;
-  /** The next streamed text of these buckets starts a new bubble. */
-  newTurnByAgent: Record<string, boolean>;
-  pendingSuffixByAgent: Record<string, string>;
-  /** The bubble that the running turn of a bucket has begun. */
-  turnMessageByAgent: Record<string, string | undefined>;
+  turnByAgent: Record<string, ChatTurn | undefined>;
 
   getMessages(bucketId: string): ChatMessage[];
   getDisplayedMessages(bucketId: string): ChatMessage[];
@@ -85,6 +80,7 @@ export type ChatState = MessageSlice & NoticeSlice & ComposerSlice;
 
 // One instance for every missing bucket: a view subscribed to it must see no change.
 const noMessages: ChatMessage[] = [];
+const noTurn: ChatTurn = { isNew: false, pendingSuffix: '' };
 
 export const useChatStore = create<ChatState>()((set, get, store) => {
   const messagesOf = (bucketId: string) => get().messagesByAgent[bucketId] ?? noMessages;
@@ -92,6 +88,9 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     set(({ messagesByAgent }) => ({
       messagesByAgent: { ...messagesByAgent, [bucketId]: messages },
     }));
+  const turnOf = (bucketId: string) => get().turnByAgent[bucketId] ?? noTurn;
+  const putTurn = (bucketId: string, turn: ChatTurn) =>
+    set(({ turnByAgent }) => ({ turnByAgent: { ...turnByAgent, [bucketId]: turn } }));
   const save = () => get().save();
   const newAssistantMessage = (fields: Partial<ChatMessage>): ChatMessage => ({
     id: newMessageId(),
@@ -109,9 +108,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     isBehind: false,
     isStorageFull: false,
     renderWindowByAgent: {},
-    newTurnByAgent: {},
-    pendingSuffixByAgent: {},
-    turnMessageByAgent: {},
+    turnByAgent: {},
 
     getMessages: messagesOf,
 
@@ -140,54 +137,22 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     },
 
     appendDelta(bucketId, text) {
-      const { newTurnByAgent, pendingSuffixByAgent, turnMessageByAgent, messagesByAgent } = get();
-      const before = {
-        messages: messagesOf(bucketId),
-        pendingSuffix: pendingSuffixByAgent[bucketId] ?? '',
-        newTurn: newTurnByAgent[bucketId] ?? false,
-        turnMessageId: turnMessageByAgent[bucketId],
-      };
+      const before = { messages: messagesOf(bucketId), turn: turnOf(bucketId) };
       const after = appendStreamedText(before, text);
       if (after === before) return;
-      set({
+      set(({ messagesByAgent, turnByAgent }) => ({
         messagesByAgent: { ...messagesByAgent, [bucketId]: after.messages },
-        ...(after.newTurn !== before.newTurn && {
-          newTurnByAgent: { ...newTurnByAgent, [bucketId]: after.newTurn },
-          turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: after.turnMessageId },
-        }),
-        ...(after.pendingSuffix !== before.pendingSuffix && {
-          pendingSuffixByAgent: { ...pendingSuffixByAgent, [bucketId]: after.pendingSuffix },
-        }),
-      });
-    },
-
-    markNewTurn(bucketId) {
-      set(({ newTurnByAgent, turnMessageByAgent }) => ({
-        newTurnByAgent: { ...newTurnByAgent, [bucketId]: true },
-        turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: undefined },
+        turnByAgent: { ...turnByAgent, [bucketId]: after.turn },
       }));
     },
 
-    getTurn(bucketId) {
-      const { newTurnByAgent, turnMessageByAgent, pendingSuffixByAgent } = get();
-      return {
-        isNew: newTurnByAgent[bucketId] ?? false,
-        messageId: turnMessageByAgent[bucketId],
-        pendingSuffix: pendingSuffixByAgent[bucketId] ?? '',
-      };
-    },
-
-    resumeTurn(bucketId, { isNew, messageId, pendingSuffix }) {
-      set(({ newTurnByAgent, turnMessageByAgent, pendingSuffixByAgent }) => ({
-        newTurnByAgent: { ...newTurnByAgent, [bucketId]: isNew },
-        turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: messageId },
-        pendingSuffixByAgent: { ...pendingSuffixByAgent, [bucketId]: pendingSuffix },
-      }));
-    },
+    markNewTurn: (bucketId) => putTurn(bucketId, { isNew: true, pendingSuffix: '' }),
+    getTurn: turnOf,
+    resumeTurn: putTurn,
 
     updateLastMessage(bucketId, text) {
       const messages = messagesOf(bucketId);
-      const target = findTextTarget(messages, get().turnMessageByAgent[bucketId]);
+      const target = findTextTarget(messages, turnOf(bucketId).messageId);
       if (target?.role === 'assistant' && !isCard(target)) {
         put(bucketId, replaceMessage(messages, target, { content: text || '' }));
       }
@@ -217,10 +182,9 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
 
     upsertActivity(bucketId, activityId, patch) {
       const messages = messagesOf(bucketId);
-      const { newTurnByAgent, turnMessageByAgent } = get();
-      const turnMessageId = turnMessageByAgent[bucketId];
-      const ofTurn = messages.findLast(({ id }) => id === turnMessageId);
-      const last = newTurnByAgent[bucketId] ? undefined : messages.at(-1);
+      const turn = turnOf(bucketId);
+      const ofTurn = messages.findLast(({ id }) => id === turn.messageId);
+      const last = turn.isNew ? undefined : messages.at(-1);
       const target = ofTurn ?? (last?.role === 'assistant' && !isCard(last) ? last : undefined);
       const rows = target?.activities ?? [];
       const activities = rows.some(({ id }) => id === activityId)
@@ -233,19 +197,14 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       const added = newAssistantMessage({ activities });
       put(bucketId, [...messages, added]);
       // The turn began with a tool: its text joins the same bubble.
-      if (newTurnByAgent[bucketId]) {
-        set({
-          newTurnByAgent: { ...newTurnByAgent, [bucketId]: false },
-          turnMessageByAgent: { ...turnMessageByAgent, [bucketId]: added.id },
-        });
-      }
+      if (turn.isNew) putTurn(bucketId, { ...turn, isNew: false, messageId: added.id });
     },
 
     finishActivity(bucketId, activityId, status, summary, elapsedMs) {
       const messages = messagesOf(bucketId);
-      const turnMessageId = get().turnMessageByAgent[bucketId];
+      const turn = turnOf(bucketId);
       const target =
-        messages.findLast(({ id }) => id === turnMessageId) ??
+        messages.findLast(({ id }) => id === turn.messageId) ??
         messages.findLast(({ role }) => role === 'assistant');
       if (!target?.activities) return;
       const finished = { status, endedAt: Date.now(), elapsedMs, ...(summary && { summary }) };

@@ -11,8 +11,8 @@ const message = (role: ChatMessage['role'], content: string): ChatMessage => ({
 const card = '<!--UPDATE_DIFF:{}-->';
 const long = 'A sentence that is clearly longer than fifty characters, all told.';
 
-function stream(before: ChatMessage[], chunks: string[], newTurn = false): string[] {
-  const start: StreamState = { messages: before, pendingSuffix: '', newTurn };
+function stream(before: ChatMessage[], chunks: string[], isNew = false): string[] {
+  const start: StreamState = { messages: before, turn: { isNew, pendingSuffix: '' } };
   return chunks
     .reduce(appendStreamedText, start)
     .messages.filter(({ role }) => role === 'assistant')

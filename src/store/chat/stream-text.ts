@@ -8,33 +8,39 @@ import {
   newMessageId,
 } from './message.ts';
 
-export interface StreamState {
-  messages: ChatMessage[];
+/** How far the agent's turn has come in a chat. */
+export interface ChatTurn {
+  /** Its first text starts a new bubble. */
+  isNew: boolean;
+  /** The bubble that it has begun; notices and queued messages may stand below it. */
+  messageId?: string | undefined;
   /** The unfinished start of a marker, waiting for its rest. */
   pendingSuffix: string;
-  newTurn: boolean;
-  /** The bubble that this turn has begun; notices and queued messages may stand below it. */
-  turnMessageId?: string;
+}
+
+export interface StreamState {
+  messages: ChatMessage[];
+  turn: ChatTurn;
 }
 
 const heldBackStart = /^<!--(?:$|KIVO_|KIVOSTRELL_|DRIFT_|SESSION_|V|D|Q|S)/;
 const markerWindow = 1500;
 
 export function appendStreamedText(state: StreamState, chunk: string): StreamState {
-  const target = findTextTarget(state.messages, state.turnMessageId);
-  const before = target?.role === 'assistant' && !state.newTurn ? target.content : '';
+  const { turn } = state;
+  const target = findTextTarget(state.messages, turn.messageId);
+  const before = target?.role === 'assistant' && !turn.isNew ? target.content : '';
   const fresh = before ? withoutRepetition(before, chunk) : chunk;
   if (fresh === undefined) return state;
 
   const { text, pendingSuffix } = splitUnfinishedMarker(
-    stripInlineMarkers(state.pendingSuffix + fresh),
+    stripInlineMarkers(turn.pendingSuffix + fresh),
   );
-  if (!text) return { ...state, pendingSuffix };
-  const messages = joinText(state, target, text);
-  if (!state.newTurn) return { ...state, messages, pendingSuffix };
+  const messages = text ? joinText(state, target, text) : state.messages;
   // Many models begin with blank lines. The turn's first word must not join the answer before it.
-  if (messages === state.messages) return { ...state, pendingSuffix };
-  return { messages, pendingSuffix, newTurn: false, turnMessageId: messages.at(-1)?.id };
+  const hasBegun = turn.isNew && messages !== state.messages;
+  const begun = hasBegun && { isNew: false, messageId: messages.at(-1)?.id };
+  return { messages, turn: { ...turn, ...begun, pendingSuffix } };
 }
 
 /**
@@ -57,11 +63,11 @@ export function isCard(message: ChatMessage): boolean {
 }
 
 function joinText(
-  { messages, newTurn }: StreamState,
+  { messages, turn }: StreamState,
   target: ChatMessage | undefined,
   text: string,
 ): ChatMessage[] {
-  if (newTurn || target?.role !== 'assistant' || isCard(target)) {
+  if (turn.isNew || target?.role !== 'assistant' || isCard(target)) {
     // A blank chunk between two turns would flash up as an empty bubble.
     if (!text.trim()) return messages;
     const added: ChatMessage = {

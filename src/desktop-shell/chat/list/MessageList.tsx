@@ -36,7 +36,7 @@ export function MessageList({ agentId, isAnswering, showsStatus, tools }: Messag
   const count = useChatStore(
     (state) => state.renderWindowByAgent[agentId] ?? RENDER_WINDOW_DEFAULT,
   );
-  const turnMessageId = useChatStore((state) => state.turnMessageByAgent[agentId]);
+  const turnMessageId = useChatStore((state) => state.turnByAgent[agentId]?.messageId);
   const [chatRows] = useState(() => new ChatRows());
   const [onlyTool, ...otherTools] = Object.keys(tools ?? {});
   const stepInStatus = showsStatus && otherTools.length === 0 ? onlyTool : undefined;
