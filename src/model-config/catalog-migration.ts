@@ -31,7 +31,7 @@ export function findKnownProvider(url: string, providers: Providers): ProviderEn
   );
 }
 
-export const isOnProviderHost = (provider: ProviderEntry, baseUrl: string): boolean =>
+const isOnProviderHost = (provider: ProviderEntry, baseUrl: string): boolean =>
   provider.matchers.hosts.includes(URL.parse(baseUrl)?.hostname ?? '');
 
 export const modelIds = (provider: ProviderEntry): string[] => provider.models.map(({ id }) => id);

@@ -121,7 +121,7 @@ export function stopOfficialForm(): void {
   fetchRun++;
 }
 
-export const isZh = (): boolean => useUIStore.getState().locale === 'zh';
+const isZh = (): boolean => useUIStore.getState().locale === 'zh';
 
 function modelFor(provider: ProviderEntry): { model?: string } {
   const model = defaultModelId(provider);

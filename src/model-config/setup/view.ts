@@ -49,7 +49,7 @@ export function useSetupView(): SetupView {
   return useMemo(() => describeSetup(form, providers, texts), [form, providers, texts]);
 }
 
-export function describeSetup(
+function describeSetup(
   form: SetupForm,
   providers: readonly ProviderEntry[],
   texts: Translations,
