@@ -15,30 +15,15 @@ interface CatalogState {
   refresh(options?: { force?: boolean }): Promise<CatalogRefreshResult>;
 }
 
-let filter: ModelFilter | undefined;
-let filterVersion = -1;
-
-/** Whether the version is not older than the held one. The first answer may come after an update. */
-export function setCatalogGlobalModelFilter(
-  next: ModelFilter | undefined,
-  version: number,
-): boolean {
-  if (version < filterVersion) return false;
-  filter = next;
-  filterVersion = version;
-  return true;
-}
-export const getCatalogGlobalModelFilter = (): ModelFilter | undefined => filter;
-
 let loaded: Promise<unknown> = Promise.resolve();
 /** Settles with the first answer of the main process. */
 export const catalogLoaded = (): Promise<unknown> => loaded;
 
 export const useCatalogStore = create<CatalogState>()((set, get) => {
   const take = (catalog: CatalogV1, source: CatalogUpdate['source']) => {
-    if (setCatalogGlobalModelFilter(catalog.globalModelFilter, catalog.data_version)) {
-      set({ catalog, source });
-    }
+    // The first answer may come after an update.
+    const isOlder = catalog.data_version < (get().catalog?.data_version ?? 0);
+    if (!isOlder) set({ catalog, source });
   };
   return {
     catalog: null,
@@ -75,6 +60,9 @@ const noProviders: readonly ProviderEntry[] = Object.freeze([]);
 
 export const getProviders = (): readonly ProviderEntry[] =>
   useCatalogStore.getState().catalog?.providers ?? noProviders;
+
+export const getCatalogGlobalModelFilter = (): ModelFilter | undefined =>
+  useCatalogStore.getState().catalog?.globalModelFilter;
 
 let filtered = { from: noProviders, wanted: noProviders };
 
