@@ -8,7 +8,7 @@ import { CREATE_RULES } from '../../contracts/review/create-rules.ts';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
-import { findAppFaults } from './app-faults.ts';
+import { findAppErrors } from './app-errors.ts';
 
 const textsDir = new URL('../../resources/agent/', import.meta.url).pathname;
 const texts = globSync('**/*.md', { cwd: textsDir }).map((file) => ({
@@ -41,9 +41,9 @@ test('an app written as the guide says is a valid package, and a slip in it is n
   };
   await mkdir(join(folder, 'icons'));
   for (const [path, text] of Object.entries(files)) await writeFile(join(folder, path), text);
-  expect(await findAppFaults(folder)).toEqual([]);
+  expect(await findAppErrors(folder)).toEqual([]);
   await writeFile(join(folder, 'manifest.json'), manifest.replace('"database"', '"databse"'));
-  expect(await findAppFaults(folder)).toEqual([
+  expect(await findAppErrors(folder)).toEqual([
     'manifest.json: capabilities[1] "databse" is not a capability and has no effect',
   ]);
 });

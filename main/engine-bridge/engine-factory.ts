@@ -7,7 +7,7 @@ import { getFlags } from '../core/flags.ts';
 import { getFileBroker } from '../core/services.ts';
 import { readSystemPrompt, syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
 import { createAppDataProvider } from './app-data-provider.ts';
-import { findAppFaults } from './app-faults.ts';
+import { findAppErrors } from './app-errors.ts';
 import {
   getKivoAgentMemoryDir,
   getKivoAgentSessionDir,
@@ -57,7 +57,7 @@ export async function createEngine(
     execProvider: createExecProvider(),
     terminalProvider,
     appDataProvider: createAppDataProvider(),
-    findAppFaults,
+    findAppErrors,
     pushStore,
     onPushWaiting: (appId) => pushListener?.(appId),
   };

@@ -1,12 +1,12 @@
 // Two questions about a model's address: does anything answer there, and does a chat work?
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
-import { type Answer, ask, isTimeout } from '@kivostrell/protocol-proxy/ask';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import {
   type ConcreteProtocol,
   concreteProtocols,
   keyHeaders,
 } from '@kivostrell/protocol-proxy/protocols';
+import { isTimeout, type ProviderResponse, sendRequest } from '@kivostrell/protocol-proxy/request';
 import {
   balanceReason,
   type Envelope,
@@ -62,7 +62,7 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   }
   if (!model) return done({ endpointReachable: true, chatWorked: false, status: reached });
 
-  let answer: Answer;
+  let answer: ProviderResponse;
   try {
     answer = await chat(url, protocol, model, apiKey, timeoutMs);
   } catch (error) {
@@ -76,8 +76,9 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
 async function tryReachability(url: URL, timeoutMs: number): Promise<number | string> {
   for (const method of ['HEAD', 'OPTIONS']) {
     try {
-      return (await ask(url, { method }, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 0 }))
-        .status;
+      return (
+        await sendRequest(url, { method }, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 0 })
+      ).status;
     } catch (error) {
       // Who is silent to one question is silent to the next.
       if (isTimeout(error) || method === 'OPTIONS') return humanizeNetworkError(error, timeoutMs);
@@ -92,14 +93,18 @@ function chat(
   model: string,
   apiKey: string,
   timeoutMs: number,
-): Promise<Answer> {
+): Promise<ProviderResponse> {
   const headers = { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) };
   const body = JSON.stringify(chatRequestOf(protocol, model, url.hostname));
   const init = { method: 'POST', headers, body };
-  return ask(url, init, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 1_000_000 });
+  return sendRequest(url, init, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 1_000_000 });
 }
 
-function judgeChat({ status, text, json }: Answer, protocol: ConcreteProtocol, apiKey: string) {
+function judgeChat(
+  { status, text, json }: ProviderResponse,
+  protocol: ConcreteProtocol,
+  apiKey: string,
+) {
   if (status === 200) {
     const hasContentResponse = hasAssistantContent(protocol, json);
     const error = 'response missing assistant content for declared protocol';

@@ -1,7 +1,7 @@
 // Runs one program for the agent, without a shell. What it may do depends on the run that asks: in a
 // chat the person is treated as if they typed it themselves, work on apps has a list of programs.
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
-import { programOf, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
+import { commandBasename, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
 import { getMainWindow } from '../../core/main-window.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { requestCommandApprovalFromRenderer } from './command-approval.ts';
@@ -15,12 +15,12 @@ const longestDisplayLine = 500;
 export function createExecProvider(): ExecProvider {
   /** Grows with every program that the person allows for the session. */
   const allowedCommands = new Set(programsForApps);
-  const isAllowed = (command: string) => isChat() || allowedCommands.has(programOf(command));
+  const isAllowed = (command: string) => isChat() || allowedCommands.has(commandBasename(command));
 
   return {
     isAllowed,
     async exec(command, args, { timeout, cwd, env } = {}) {
-      const program = programOf(command);
+      const program = commandBasename(command);
       const rule = blockedArgumentRule(program, args);
       if (rule) return refusal(`Blocked argument for ${program}: matches ${rule}`);
       const denied = isChat() && hasChatHardDeny(program, args);

@@ -473,7 +473,7 @@ export interface EngineOptions extends ModelRoute {
   }) => BrowserProvider | undefined;
   appDataProvider?: AppDataProvider;
   /** What is wrong with the files of an app, beside their syntax. */
-  findAppFaults?: (appDir: string) => Awaitable<string[]>;
+  findAppErrors?: (appDir: string) => Awaitable<string[]>;
   debugProvider?: DebugProvider;
   appProbeProvider?: AppProbeProvider;
 

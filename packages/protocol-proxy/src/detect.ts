@@ -1,7 +1,7 @@
-import { type Answer, type AskOptions, ask } from './ask.ts';
 import { endpointUrl } from './endpoint-url.ts';
 import { ProtocolProxyError } from './error.ts';
 import { type ConcreteProtocol, keyHeaders, type Protocol } from './protocols.ts';
+import { type ProviderResponse, type RequestOptions, sendRequest } from './request.ts';
 
 export interface DetectionResult {
   protocol: Protocol;
@@ -17,7 +17,7 @@ const preference = ['openai-chat', 'anthropic', 'openai-responses'] as const;
 export async function detectProtocol(
   baseUrl: string,
   apiKey: string,
-  options: Partial<AskOptions> = {},
+  options: Partial<RequestOptions> = {},
 ): Promise<DetectionResult> {
   const isThere = await Promise.all(
     preference.map((protocol) => speaks(protocol, baseUrl, apiKey, options)),
@@ -33,16 +33,16 @@ async function speaks(
   protocol: ConcreteProtocol,
   baseUrl: string,
   apiKey: string,
-  { timeoutMs = 3000, fetch }: Partial<AskOptions>,
+  { timeoutMs = 3000, fetch }: Partial<RequestOptions>,
 ): Promise<boolean> {
   const headers = { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) };
   const asked = basesOf(baseUrl).map((base) =>
-    ask(
+    sendRequest(
       endpointUrl(base, protocol),
       { method: 'POST', headers, body: '{}' },
       { timeoutMs, fetch, maxBytes: 100_000 },
     ).then(
-      (answer) => isAnswerIn(protocol, answer),
+      (answer) => isResponseIn(protocol, answer),
       () => false,
     ),
   );
@@ -53,7 +53,7 @@ async function speaks(
 const basesOf = (baseUrl: string) =>
   new URL(baseUrl).pathname === '/' ? [baseUrl, `${baseUrl.replace(/\/$/, '')}/v1`] : [baseUrl];
 
-function isAnswerIn(protocol: ConcreteProtocol, { status, json }: Answer): boolean {
+function isResponseIn(protocol: ConcreteProtocol, { status, json }: ProviderResponse): boolean {
   if (typeof json !== 'object' || json === null) return false;
   const isMissing = status >= 500 || status === 404 || status === 405;
   const isAnthropic = 'type' in json && (json.type === 'error' || json.type === 'message');

@@ -1,13 +1,14 @@
 // Asks a provider which models it has. Providers disagree on the address, so several are tried.
-import { type AskOptions, ask, isTimeout } from './ask.ts';
+
 import { ProtocolProxyError } from './error.ts';
 import { type ConcreteProtocol, keyHeaders } from './protocols.ts';
+import { isTimeout, type RequestOptions, sendRequest } from './request.ts';
 
 export interface ModelInfo {
   id: string;
 }
 
-export interface ModelListOptions extends Partial<AskOptions> {
+export interface ModelListOptions extends Partial<RequestOptions> {
   /** Where the provider says that the list is; asked first. */
   modelsUrl?: string | undefined;
 }
@@ -27,7 +28,7 @@ export async function fetchModels(
   let failure: string | undefined;
   for (const url of candidateUrls(baseUrl, protocol === 'anthropic', modelsUrl)) {
     try {
-      const { status, json } = await ask(new URL(url), { headers }, { timeoutMs, fetch });
+      const { status, json } = await sendRequest(new URL(url), { headers }, { timeoutMs, fetch });
       if (status === 401 || status === 403) {
         throw new ProtocolProxyError(`The key was refused with status ${status}`, 'FETCH_MODELS');
       }

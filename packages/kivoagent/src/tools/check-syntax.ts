@@ -35,7 +35,7 @@ export const syntaxTool = defineTool({
     }
     // The files of an app belong together only as a whole.
     const isApp = place.app?.relativePath === '' && place.app.appId !== mainChatId;
-    if (isApp) faults.push(...((await call.host.findAppFaults?.(target)) ?? []));
+    if (isApp) faults.push(...((await call.host.findAppErrors?.(target)) ?? []));
     if (faults.length > 0) return failed(shorten(faults.join('\n')));
     return `No faults in ${checked.map((file) => file.path).join(', ') || 'no files'}.`;
   },

@@ -50,7 +50,7 @@ export function judgeCommandLine(line: string, isChat: boolean): Verdict {
 }
 
 function judgeCommand(words: string[], isPiped: boolean, isChat: boolean): Verdict {
-  const program = programOf(words[0] ?? '');
+  const program = commandBasename(words[0] ?? '');
   const args = words.slice(1);
   const joined = args.join(' ');
 
@@ -106,7 +106,7 @@ const isLossy = (args: string) =>
   /^push\b.*(\s-f\b|--force)|^reset\b.*--hard|^clean\b.*\s-\w*f|^checkout\s+(--\s+)?\.$/.test(args);
 
 /** The program's bare name, whatever its path, ending or letter case. */
-export const programOf = (word: string) =>
+export const commandBasename = (word: string) =>
   (word.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|com)$/i, '').toLowerCase();
 
 interface SimpleCommand {

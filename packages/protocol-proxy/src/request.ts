@@ -3,14 +3,14 @@
 
 export type Fetch = (url: URL, init: RequestInit) => Promise<Response>;
 
-export interface AskOptions {
+export interface RequestOptions {
   timeoutMs: number;
   /** Another way out, such as through a proxy. */
   fetch?: Fetch | undefined;
   maxBytes?: number | undefined;
 }
 
-export interface Answer {
+export interface ProviderResponse {
   status: number;
   /** Cut at `maxBytes`. */
   text: string;
@@ -18,7 +18,11 @@ export interface Answer {
   json: unknown;
 }
 
-export async function ask(url: URL, init: RequestInit, options: AskOptions): Promise<Answer> {
+export async function sendRequest(
+  url: URL,
+  init: RequestInit,
+  options: RequestOptions,
+): Promise<ProviderResponse> {
   const { timeoutMs, fetch: send = fetch, maxBytes = 8_000_000 } = options;
   const signal = AbortSignal.timeout(timeoutMs);
   const response = await send(url, { ...init, signal, redirect: 'manual' });

@@ -8,7 +8,7 @@ import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
 
 const largestText = 5_000_000;
 
-export async function findAppFaults(folder: string): Promise<string[]> {
+export async function findAppErrors(folder: string): Promise<string[]> {
   const files = new Map<string, PackageBlob>();
   for (const path of listAppFiles(folder)) files.set(path, await readBlob(join(folder, path)));
   // Older apps describe themselves in another form, and mending that is not the agent's work.
