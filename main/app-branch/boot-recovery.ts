@@ -1,11 +1,11 @@
 // Brings every app back in order at the start, whatever the last run was doing when it ended.
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
 import { inspectAppLayout } from '../app-home/app-layout.ts';
 import { listAppIds } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
-import { isTemporaryName } from '../core/atomic-write.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { executeRecovery } from './execute-recovery.ts';
 import { loadMeta, META_FILENAME, META_SCHEMA_VERSION, writeMeta } from './meta.ts';

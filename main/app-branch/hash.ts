@@ -5,8 +5,8 @@ import { closeSync, fstatSync, open, read } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
 import { canonicalJson } from '../../contracts/canonical-json.ts';
-import { isTemporaryName } from '../core/atomic-write.ts';
 
 export const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json'];
 export const IGNORED_EXTS: readonly string[] = ['.db', '.sqlite', '.sqlite3', '.db-wal', '.db-shm'];

@@ -1,8 +1,8 @@
 // The record `meta.json` of an app's container. Its marker says how far a merge or discard has
 // come, so that the next start can finish what a crash cut short.
 import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isRecord, ownValue } from '../../contracts/records.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 
 export const META_FILENAME = 'meta.json';

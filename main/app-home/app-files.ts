@@ -2,9 +2,9 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isRecord } from '../../contracts/records.ts';
 import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { resolveAppRuntimeDirPath } from './app-layout.ts';
 import { type AppMode, getActiveAppMode, getAppContainerDir, resolveAppDir } from './app-paths.ts';

@@ -2,10 +2,10 @@
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { BUNDLE_NAME_RE } from '../../contracts/engine/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getLegacyKivoAgentAppsRoot, isWithin, sanitizeAppId } from '../app-home/app-paths.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import { getFlags } from '../core/flags.ts';
 import { getSeqAllocator } from '../core/services.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';

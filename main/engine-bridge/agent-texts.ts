@@ -4,8 +4,8 @@ import { globSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 
 const textsDir = fileURLToPath(new URL('../../resources/agent/', import.meta.url));
 

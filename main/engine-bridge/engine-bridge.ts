@@ -1,12 +1,12 @@
 // What the rest of the main process knows of the agent engine.
 import type { KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
+import { endAllTrees } from '@kivostrell/node-kit/process-tree';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { drainAndScanDomainSeeds } from './domain-seeds.ts';
 import { createEngine } from './engine-factory.ts';
 import { EngineHost } from './engine-host.ts';
-import { endAllTrees } from './programs/process-tree.ts';
 import { wrapEngineForSdkRunScope } from './runs/run-scope.ts';
 import { stableCopyTools } from './stable-copy.ts';
 

@@ -3,9 +3,9 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FileBroker } from '@kivostrell/kivoagent';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { resolveInside } from '../app-home/app-paths.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
 import { runOpContext } from './runs/run-scope.ts';
 

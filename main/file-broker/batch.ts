@@ -2,9 +2,9 @@
 // also after a crash; the batch stands once `.app-rev` holds its revision.
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { fsyncDir } from '../app-home/atomic-mv.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 import { ioError } from './failure.ts';
 import { removeEmptyFolders } from './leftovers.ts';

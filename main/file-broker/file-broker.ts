@@ -1,12 +1,12 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { MAX_PAGE_BYTES } from '../../contracts/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { ensureAppBranchDir, restoreMissingBranch } from '../app-branch/ensure-branch.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { fsyncDir } from '../app-home/atomic-mv.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';
 import { applyBatch, settleBatch } from './batch.ts';
 import { FileBrokerError, ioError, step } from './failure.ts';

@@ -2,7 +2,7 @@
 // would be merged and published with the app.
 import { readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { temporaryFileTime } from '../core/atomic-write.ts';
+import { temporaryFileTime } from '@kivostrell/node-kit/atomic-write';
 
 /** Leaves those that are younger than `startedAt`: they may still be written to. */
 export async function removeLeftovers(

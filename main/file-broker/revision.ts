@@ -2,6 +2,7 @@
 // writes the log first, so a log that is one ahead shows a commit that was cut short.
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import {
   getAppContainerDir,
@@ -9,7 +10,6 @@ import {
   resolveAppRevMetaPath,
 } from '../app-home/app-paths.ts';
 import { fsyncDir } from '../app-home/atomic-mv.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 import { appendRevLog, readLastRevFromLog } from '../logs/revision-log.ts';
 import type { AppSeqAllocator } from '../logs/sequence.ts';

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { AppHealth, AppHealthStatus, HealthChangeEvent } from '../../contracts/log-events.ts';
 import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
 import { resolveAppDir, resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
-import { atomicWrite } from '../core/atomic-write.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 import { healthFrom } from './health-rules.ts';
 

@@ -12,9 +12,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { randomSuffix } from '../core/atomic-write.ts';
 import { getDotFolder } from '../core/paths.ts';
 
 interface SecretEnvelope {

@@ -2,12 +2,12 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import {
   ALLOWED_CDN_HOSTS,
   customLibraryFileName,
   findCdnPackage,
 } from '../../../contracts/shared-libs/custom-library.ts';
-import { atomicWrite } from '../atomic-write.ts';
 import { getDotFolder } from '../paths.ts';
 import { isPlainFileName } from './shared-libraries.ts';
 

@@ -1,7 +1,7 @@
 // Scripts that the shell page fetched for apps. It chooses the keys and checks the hashes itself.
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { atomicWrite } from '../atomic-write.ts';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { getDotFolder } from '../paths.ts';
 
 const getFolder = () => join(getDotFolder(), 'dep-cache');

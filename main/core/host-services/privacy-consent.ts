@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { PrivacyConsent } from '../../../contracts/ipc/host-services.ts';
-import { atomicWrite } from '../atomic-write.ts';
 import { getUserDataDir } from '../paths.ts';
 
 /** Which terms a person accepted; raised when they change. */

@@ -2,11 +2,11 @@
 // chat the person is treated as if they typed it themselves, work on apps has a list of programs.
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
 import { commandBasename, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
+import { endTree, startTree } from '@kivostrell/node-kit/process-tree';
 import { getMainWindow } from '../../core/main-window.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { requestCommandApprovalFromRenderer } from './command-approval.ts';
 import { blockedArgumentRule, hasChatHardDeny, withoutDangerousVariables } from './exec-rules.ts';
-import { endTree, startTree } from './process-tree.ts';
 
 const usualTimeoutMs = 30_000;
 const longestOutputBytes = 10 * 1024 * 1024;

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { endAllTrees } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { callAsShell } from '../../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
@@ -9,7 +10,6 @@ import { runOpContext } from '../runs/run-scope.ts';
 import { registerCommandApprovalIPC } from './command-approval.ts';
 import { createExecProvider } from './exec-provider.ts';
 import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
-import { endAllTrees } from './process-tree.ts';
 import { createTerminalProvider } from './terminal-provider.ts';
 
 const inChat = <T>(work: () => T) => runOpContext.run({ op: 'chat' }, work);

@@ -2,10 +2,10 @@
 // engine has judged them before they come here.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { ProcessStatus, ShellProfile, TerminalProvider } from '@kivostrell/kivoagent';
+import { endTree, killProcessTree, startTree } from '@kivostrell/node-kit/process-tree';
 import { runOpContext } from '../runs/run-scope.ts';
 import { withoutDangerousVariables } from './exec-rules.ts';
 import { OutputLog } from './output-log.ts';
-import { endTree, killProcessTree, startTree } from './process-tree.ts';
 
 const usualTimeoutMs = 30_000;
 const timeoutExitCode = 124;

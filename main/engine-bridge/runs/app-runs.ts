@@ -1,7 +1,7 @@
 // Runs that other parts of the main process start: no shell frame sees their events.
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
+import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { randomSuffix } from '../../core/atomic-write.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { runWithUndo } from './run-with-undo.ts';

@@ -1,9 +1,9 @@
 // One chat message of the shell is one run of the engine, whose events go to every frame.
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
+import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import type { KivoAgentOp } from '../../../contracts/engine/vocabulary.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { isOneOf } from '../../../contracts/records.ts';
-import { randomSuffix } from '../../core/atomic-write.ts';
 import type { Caller } from '../../ipc/registry.ts';
 import { EventForwarder } from './event-forwarder.ts';
 import { runWithUndo } from './run-with-undo.ts';

@@ -1,9 +1,9 @@
 // A run that may change apps: one at a time for each app, and undone when it fails.
 import type { ChildProcess } from 'node:child_process';
+import { endTreeNow } from '@kivostrell/node-kit/process-tree';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { sanitizeAppId } from '../../app-home/app-paths.ts';
 import { beginAppWork } from '../../app-home/app-work.ts';
-import { endTreeNow } from '../programs/process-tree.ts';
 import {
   scanAndRollbackOrphans,
   snapshotBegin,
