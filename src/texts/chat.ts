@@ -1,14 +1,10 @@
-import { pair } from './pair.ts';
+import { defineTexts } from '../../contracts/texts/translator.ts';
 
-export const chatTexts = pair({
-  en: {
-    fileAttached: '📎 Attached “%s”',
-    appInstalledNotify: '“%s” is installed and ready.',
-    appUpdatedNotify: '“%s” has been updated.',
+export const chatTexts = defineTexts({
+  fileAttached: { en: '📎 Attached “{name}”', zh: '📎 已附上“{name}”' },
+  appInstalledNotify: {
+    en: '“{name}” is installed and ready.',
+    zh: '“{name}”已安装，可以使用了。',
   },
-  zh: {
-    fileAttached: '📎 已附上“%s”',
-    appInstalledNotify: '“%s”已安装，可以使用了。',
-    appUpdatedNotify: '“%s”已更新。',
-  },
+  appUpdatedNotify: { en: '“{name}” has been updated.', zh: '“{name}”已更新。' },
 });

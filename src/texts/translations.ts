@@ -1,36 +1,31 @@
-// All texts behind keys. Each area has a file of its own and joins here; some texts hold one "%s"
-// for a name that the caller fills in.
-import { bridgeTexts } from './bridge.ts';
-import { chatTexts } from './chat.ts';
-import { composerTexts } from './composer.ts';
-import { messageTexts } from './messages.ts';
-import { modelConfigTexts } from './model-config.ts';
-import { sessionTexts } from './sessions.ts';
-import { setupTexts } from './setup.ts';
-import { shellTexts } from './shell.ts';
+// The flat tables with "%s" placeholders, kept until their last user has moved to `t`.
+import type { Locale } from '../../contracts/texts/translator.ts';
+import { catalog, type TextKey } from './catalog.ts';
 
-export type Locale = 'en' | 'zh';
+export type { Locale };
 
-const en = {
-  ...bridgeTexts.en,
-  ...chatTexts.en,
-  ...composerTexts.en,
-  ...sessionTexts.en,
-  ...messageTexts.en,
-  ...setupTexts.en,
-  ...modelConfigTexts.en,
-  ...shellTexts.en,
-};
-const zh: Translations = {
-  ...bridgeTexts.zh,
-  ...chatTexts.zh,
-  ...composerTexts.zh,
-  ...sessionTexts.zh,
-  ...messageTexts.zh,
-  ...setupTexts.zh,
-  ...modelConfigTexts.zh,
-  ...shellTexts.zh,
-};
+type NameOf<Key> = Key extends `${string}.${infer Name}` ? Name : never;
+export type Translations = Record<NameOf<TextKey>, string>;
 
-export type Translations = Record<keyof typeof en, string>;
-export const translations: Record<Locale, Translations> = { en, zh };
+function flatten(locale: Locale): Translations {
+  const { bridge, chat, composer, sessions, messages, setup, modelConfig, shell } = catalog;
+  const texts = {
+    ...bridge,
+    ...chat,
+    ...composer,
+    ...sessions,
+    ...messages,
+    ...setup,
+    ...modelConfig,
+    ...shell,
+  };
+  const entries = Object.entries(texts).map(([key, text]) => [
+    key,
+    (typeof text === 'string' ? text : text[locale])
+      .replace('{count}', '%d')
+      .replace(/\{\w+\}/, '%s'),
+  ]);
+  return Object.fromEntries(entries);
+}
+
+export const translations: Record<Locale, Translations> = { en: flatten('en'), zh: flatten('zh') };

@@ -1,0 +1,26 @@
+// The shell's texts: one file and one namespace per feature.
+import type { KeyOf, PlainKeyOf, Translator } from '../../contracts/texts/translator.ts';
+import { bridgeTexts } from './bridge.ts';
+import { chatTexts } from './chat.ts';
+import { composerTexts } from './composer.ts';
+import { messageTexts } from './messages.ts';
+import { modelConfigTexts } from './model-config.ts';
+import { sessionTexts } from './sessions.ts';
+import { setupTexts } from './setup.ts';
+import { shellTexts } from './shell.ts';
+
+export const catalog = {
+  bridge: bridgeTexts,
+  chat: chatTexts,
+  composer: composerTexts,
+  messages: messageTexts,
+  modelConfig: modelConfigTexts,
+  sessions: sessionTexts,
+  setup: setupTexts,
+  shell: shellTexts,
+};
+
+export type Translate = Translator<typeof catalog>;
+export type TextKey = KeyOf<typeof catalog>;
+/** The key of a text that takes no values, for tables of labels. */
+export type PlainTextKey = PlainKeyOf<typeof catalog>;
