@@ -7,7 +7,7 @@ import { defineConfig, type Plugin } from 'vite';
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url));
 const { version } = JSON.parse(readFileSync(path('package.json'), 'utf8'));
 
-/** Else the first picture waits until the page has been laid out in another font, too. */
+/** Without the preload, the first paint waits for an extra layout in the fallback font. */
 const preloadFonts: Plugin = {
   name: 'preload-fonts',
   apply: 'build',
@@ -41,7 +41,8 @@ export default defineConfig({
   worker: { format: 'es' },
   build: {
     outDir: path('build/pages'),
-    emptyOutDir: true,
+    // An open desktop may still load earlier chunks; `npm run build` prunes them later.
+    emptyOutDir: false,
     // The browser is the installed one, and a recent one.
     target: 'esnext',
     modulePreload: { polyfill: false },

@@ -1,27 +1,33 @@
 import { ensureBrowser } from './browser.ts';
-import { buildLibraries } from './build-libraries.ts';
+import { buildIfChanged } from './build/builder.ts';
+import { buildSteps } from './build/steps.ts';
 import { endWithNpm } from './end-with-npm.ts';
-import { buildPagesIfChanged } from './page-build.ts';
 import { run } from './run-program.ts';
 
 const [command = 'start', ...rest] = process.argv.slice(2);
 
-async function build(): Promise<void> {
-  await buildLibraries();
-  buildPagesIfChanged();
+async function build(steps = buildSteps): Promise<void> {
+  try {
+    await buildIfChanged(steps);
+  } catch (error) {
+    console.error(`The build failed; the previous output is kept. ${(error as Error).message}`);
+    process.exit(1);
+  }
 }
 
 const tasks: Record<string, () => unknown> = {
+  build,
   start: async () => {
     ensureBrowser();
     await build();
     endWithNpm();
-    // In this very process: another one would cost time and memory.
+    // Run the desktop in this process: a second one would cost start-up time and memory.
     return import('../main/index.ts');
   },
   dev: async () => {
     if (process.env.KIVO_WEB_ONLY !== '1') ensureBrowser();
-    await buildLibraries();
+    // Vite's development server provides the shell page.
+    await build(buildSteps.filter(({ name }) => name !== 'pages'));
     endWithNpm();
     const { develop } = await import('./dev.ts');
     return develop(rest);

@@ -51,7 +51,7 @@ function builtin(
   };
 }
 
-// The digests are those of the files that `scripts/build-libraries.ts` ships; it stops when one
+// The digests are those of the files that `scripts/build/shared-libraries.ts` ships; it stops when one
 // no longer fits.
 const entries: SharedLibraryEntry[] = [
   builtin(

@@ -1,14 +1,14 @@
 // Puts the browser libraries that app pages may use into `build/shared-libs/`, each under the file
 // name of its registry entry. Libraries without a file of the needed form are minified or bundled.
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { SHARED_LIBRARY_REGISTRY } from '../contracts/shared-libs/registry.ts';
+import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
+import type { BuildStep } from './builder.ts';
 
-const target = join('build', 'shared-libs');
 const packages = 'node_modules';
 
-/** Registry id → the file that serves as it is. */
+/** Registry id → the file that is copied unchanged. */
 const copied: Record<string, string> = {
   // Minified, though its name doesn't say so.
   'chart.js': 'chart.js/dist/chart.umd.js',
@@ -75,7 +75,7 @@ const preparePython = `(() => {
 })();
 `;
 
-/** Files that a library loads by itself: name below the target → source. */
+/** Files that a library loads by itself: output path → source. */
 const companions: Record<string, string> = {
   'pdfjs-dist-4.9.124.worker.min.mjs': 'pdfjs-dist/build/pdf.worker.min.mjs',
   'pyodide/pyodide.asm.js': 'pyodide/pyodide.asm.js',
@@ -84,45 +84,36 @@ const companions: Record<string, string> = {
   'pyodide/pyodide-lock.json': 'pyodide/pyodide-lock.json',
 };
 
-/** Builds what is missing or out of date; otherwise it only reads one small file. */
-export async function buildLibraries(): Promise<void> {
-  const stamp = join(target, '.built');
-  const key = sourceKey();
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === key) return;
-  console.log('Building the shared libraries …');
-  // Made beside its place, so that a running desktop or a second set-up never sees half of it.
-  const fresh = `${target}.${process.pid}`;
+export const sharedLibrariesStep: BuildStep = {
+  name: 'shared-libs',
+  sources: [
+    'scripts/build/shared-libraries.ts',
+    'contracts/shared-libs/registry.ts',
+    'package-lock.json',
+  ],
+  build: buildLibraries,
+};
+
+async function buildLibraries(outDir: string): Promise<void> {
   for (const { id, localPath, integrity } of Object.values(SHARED_LIBRARY_REGISTRY)) {
     const content = await readLibrary(id);
     const digest = `sha384-${createHash('sha384').update(content).digest('base64')}`;
     if (integrity && integrity !== digest) {
       throw new Error(`The registry's digest of ${id} is ${integrity}, its file has ${digest}`);
     }
-    write(join(fresh, localPath.replace('shared-libs/', '')), content);
+    write(join(outDir, localPath.replace('shared-libs/', '')), content);
   }
   for (const [name, source] of Object.entries(companions)) {
-    write(join(fresh, name), readPackageFile(source));
+    write(join(outDir, name), readPackageFile(source));
   }
-  write(join(fresh, '.built'), key);
-  rmSync(target, { recursive: true, force: true });
-  renameSync(fresh, target);
 }
 
 async function readLibrary(id: string): Promise<Buffer> {
   const source = copied[id];
   if (source) return readPackageFile(source);
   const make = built[id];
-  if (!make) throw new Error(`Nothing says how to make the library ${id}`);
+  if (!make) throw new Error(`There is no build rule for the library ${id}`);
   return Buffer.from(await make());
-}
-
-function sourceKey(): string {
-  const hash = createHash('sha256');
-  const registry = join('contracts', 'shared-libs', 'registry.ts');
-  for (const file of [import.meta.filename, registry, 'package-lock.json']) {
-    hash.update(readFileSync(file));
-  }
-  return hash.digest('hex');
 }
 
 function write(file: string, content: Buffer | string): void {
@@ -161,5 +152,3 @@ function katexStyle(): string {
     },
   );
 }
-
-if (import.meta.main) await buildLibraries();

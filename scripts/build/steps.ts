@@ -1,0 +1,9 @@
+import type { BuildStep } from './builder.ts';
+import { sharedLibrariesStep } from './shared-libraries.ts';
+import { viteStep } from './vite-step.ts';
+
+/** Everything that is built, in order. Each step fills `build/<name>/`. */
+export const buildSteps: BuildStep[] = [
+  sharedLibrariesStep,
+  viteStep('pages', 'vite.config.ts', ['src/**']),
+];
