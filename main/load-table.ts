@@ -2,42 +2,42 @@
 // built yet: whoever builds it fills its row. Channels are answered from their step on, and the
 // window comes last, so every channel exists before the first page can ask.
 
-import { registerAppBranchIPC } from './app-branch/branch-requests.ts';
-import { recoverSealedBranchOnlySdkCreates } from './app-branch/sealed-creates.ts';
-import { recoverApps, startTrashCollection } from './app-branch/start-up.ts';
 import { serveAppContent } from './app-content/app-content.ts';
-import { registerAppFileIPC } from './app-home/app-files.ts';
-import { removeDeletedApps } from './app-home/delete-app.ts';
-import { rebuildApplicationMenu } from './core/application-menu.ts';
+import { registerAppFileIPC } from './app-lifecycle/app-files.ts';
+import { registerAppBranchIPC } from './app-lifecycle/branch-requests.ts';
+import { removeDeletedApps } from './app-lifecycle/delete-app.ts';
+import { recoverSealedBranchOnlySdkCreates } from './app-lifecycle/sealed-creates.ts';
+import { recoverApps, startTrashCollection } from './app-lifecycle/start-up.ts';
 import { getDesktop } from './core/desktop.ts';
-import { getAppDatabases } from './core/host-services/app-databases.ts';
-import {
-  registerCustomLibraryIPC,
-  registerHostServicesIPC,
-  registerOpeningIPC,
-} from './core/host-services/register.ts';
-import { ensureLibsLoaded } from './core/host-services/shared-libraries.ts';
-import { onActivate, onAllWindowsClosed } from './core/last-window.ts';
-import { onChildProcessGone, watchPowerAndFocus } from './core/recovery-hooks.ts';
-import { getAppHealthMonitor, getLogFacade } from './core/services.ts';
-import { registerShellIPC } from './core/shell-ipc.ts';
-import { serveShellPages } from './core/shell-page.ts';
-import { createShellWindow, showMainWindow } from './core/shell-window.ts';
 import { createShutdown, type Disposal } from './core/shutdown.ts';
 import { runSteps, type Step } from './core/steps.ts';
 import { notifyAppManifestChanged } from './engine-bridge/domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge/engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-bridge/engine-ipc.ts';
 import { cleanupKivoAgentUploads } from './engine-bridge/uploads/uploads.ts';
+import { getAppDatabases } from './host-services/app-databases.ts';
+import {
+  registerCustomLibraryIPC,
+  registerHostServicesIPC,
+  registerOpeningIPC,
+} from './host-services/register.ts';
+import { ensureLibsLoaded } from './host-services/shared-libraries.ts';
 import { flushAnalytics, registerAnalyticsIPC } from './logs/analytics.ts';
 import { registerDiagnosticUploadIPC } from './logs/diagnostics.ts';
 import { getLeaseManager, startLeaseGcTimer } from './logs/leases.ts';
 import { registerAppHealthIPC, registerFlagsIPC, registerLogIPC } from './logs/log-channels.ts';
+import { getAppHealthMonitor, getLogFacade } from './logs/services.ts';
 import { startSystemLogs, stopAgentErrorCapture } from './logs/system-streams.ts';
 import { bootCatalogBridge } from './model-route/catalog-service.ts';
 import { registerProtocolProbeIPC } from './model-route/protocol-probe.ts';
 import { registerProtocolProxyIPC } from './model-route/protocol-proxy.ts';
 import { registerSecretIPC } from './secrets/secret-channels.ts';
+import { rebuildApplicationMenu } from './shell-window/application-menu.ts';
+import { onActivate, onAllWindowsClosed } from './shell-window/last-window.ts';
+import { onChildProcessGone, watchPowerAndFocus } from './shell-window/recovery-hooks.ts';
+import { registerShellIPC } from './shell-window/shell-ipc.ts';
+import { serveShellPages } from './shell-window/shell-page.ts';
+import { createShellWindow, showMainWindow } from './shell-window/shell-window.ts';
 
 /** Once, while the browser is still starting. */
 export const loadSteps: readonly Step[] = [

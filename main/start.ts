@@ -6,9 +6,9 @@ import { getAppVersion } from './core/app-version.ts';
 import { bootLog, installQuitTracing } from './core/boot-diagnostics.ts';
 import { setDesktop } from './core/desktop.ts';
 import { runSteps } from './core/steps.ts';
-import { getWindowTheme } from './core/window-theme.ts';
 import { callerOf } from './ipc/callers.ts';
 import { dispatchCall, dispatchSend } from './ipc/registry.ts';
+import { getWindowTheme } from './shell-window/window-theme.ts';
 
 const desktop = startDesktop({
   launch: browserLaunch,
@@ -60,7 +60,7 @@ function adviseOn(error: Error & { path?: string }): string {
     case 'ALREADY_RUNNING':
       return 'KivoStrell is already running; its window comes to the front.';
     case 'NO_DISPLAY':
-      return `${error.message} For that: npm start -- --unseen`;
+      return `${error.message} For that: npm start -- --headless`;
     case 'BROWSER_NOT_FOUND':
     case 'BROWSER_FAILED':
       return `KivoStrell could not start. ${error.message} KIVOSTRELL_BROWSER can name another browser.`;

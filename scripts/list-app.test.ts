@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
 import { executeMerge } from '../main/app-branch/ops.ts';
-import { getFileBroker } from '../main/core/services.ts';
+import { getFileBroker } from '../main/file-broker/services.ts';
 import { useTemporaryUserData } from '../testing/user-data.ts';
 
 const list = (...args: string[]) => {

@@ -6,12 +6,12 @@ import { join } from 'node:path';
 import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { vi } from 'vitest';
 import { type DesktopApi, desktopApiTable } from '../contracts/ipc/desktop-api.ts';
-import { installShellBridge } from '../main/core/shell-bridge.ts';
 import { registerKivoAgentIPC } from '../main/engine-bridge/engine-ipc.ts';
 import { dispatchCall, dispatchSend } from '../main/ipc/registry.ts';
 import { registerProtocolProbeIPC } from '../main/model-route/protocol-probe.ts';
 import { registerProtocolProxyIPC } from '../main/model-route/protocol-proxy.ts';
 import { registerSecretIPC } from '../main/secrets/secret-channels.ts';
+import { installShellBridge } from '../main/shell-window/shell-bridge.ts';
 import { shellFrame } from './shell-caller.ts';
 
 let isRegistered = false;

@@ -22,7 +22,7 @@ import {
   generateThemeStyleBlock,
   generateToolkitStyleBlock,
 } from '../../contracts/theme/style-blocks.ts';
-import { getCustomLibrariesFolder } from '../core/host-services/custom-libraries.ts';
+import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 
 /** The folder is that of the copy which the page comes from. */
 export async function assembleAppHtml(html: string, appFolder: string): Promise<string> {

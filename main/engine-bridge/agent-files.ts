@@ -7,8 +7,8 @@ import { BUNDLE_NAME_RE } from '../../contracts/engine/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getLegacyKivoAgentAppsRoot, isWithin, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getFlags } from '../core/flags.ts';
-import { getSeqAllocator } from '../core/services.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
+import { getSeqAllocator } from '../logs/services.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from './engine-folders.ts';
 
 export function registerAgentFiles(): void {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
-import { getAppDatabases } from '../core/host-services/app-databases.ts';
+import { getAppDatabases } from '../host-services/app-databases.ts';
 import { createAppDataProvider } from './app-data-provider.ts';
 
 test('the agent learns which apps there are and reads what they keep', async () => {

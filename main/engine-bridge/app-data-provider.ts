@@ -8,7 +8,7 @@ import { validateSql } from '../../contracts/requests/sql.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir, listAppIds } from '../app-home/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
-import { getAppDatabases } from '../core/host-services/app-databases.ts';
+import { getAppDatabases } from '../host-services/app-databases.ts';
 
 const MAX_QUERY_ROWS = 500;
 

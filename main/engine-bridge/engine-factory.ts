@@ -4,7 +4,7 @@ import type { EngineOptions, KivoAgentEngine, PushStore, ToolRouter } from '@kiv
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { getFlags } from '../core/flags.ts';
-import { getFileBroker } from '../core/services.ts';
+import { getFileBroker } from '../file-broker/services.ts';
 import { readSystemPrompt, syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
 import { createAppDataProvider } from './app-data-provider.ts';
 import { findAppErrors } from './app-errors.ts';

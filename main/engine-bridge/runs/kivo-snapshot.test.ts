@@ -16,8 +16,8 @@ import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resolveAppDir } from '../../app-home/app-paths.ts';
-import { getFileBroker } from '../../core/services.ts';
 import { createFileBroker } from '../../file-broker/file-broker.ts';
+import { getFileBroker } from '../../file-broker/services.ts';
 import { AppSeqAllocator } from '../../logs/sequence.ts';
 import {
   scanAndRollbackOrphans,
@@ -141,7 +141,7 @@ test('a process killed at any point of a run leaves the app as it was', async ()
   const before = read();
   // Starts a run, changes everything and ends badly, over and over.
   const program = `
-    import { getFileBroker } from '${new URL('../../core/services.ts', import.meta.url).href}';
+    import { getFileBroker } from '${new URL('../../file-broker/services.ts', import.meta.url).href}';
     import * as snapshot from '${new URL('./kivo-snapshot.ts', import.meta.url).href}';
     const appId = '${appId}';
     const broker = getFileBroker();

@@ -13,7 +13,7 @@ import {
 import { fsyncDir } from '../../app-home/atomic-mv.ts';
 import { withContainerLock } from '../../app-home/container-lock.ts';
 import type { SkipRule } from '../../app-home/copy-folder.ts';
-import { getFileBroker } from '../../core/services.ts';
+import { getFileBroker } from '../../file-broker/services.ts';
 import { copyTree, restoreTree } from './tree-copy.ts';
 
 export const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';

@@ -1,0 +1,116 @@
+// Page, manifest and session of an app, as the shell reads and writes them.
+import { existsSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { isRecord } from '../../contracts/records.ts';
+import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import {
+  type AppMode,
+  getActiveAppMode,
+  getAppContainerDir,
+  resolveAppDir,
+} from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
+import { buildUpdatedKivoJsonPayload, KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
+import { handle, handleOrReject } from '../ipc/registry.ts';
+import { deleteApp } from './delete-app.ts';
+
+/** Takes in the knowledge that an app brings for the agent, after its manifest was written. */
+export type TakeDomainSeed = (appId: string, seed: Record<string, unknown>) => unknown;
+
+export function registerAppFileIPC(takeDomainSeed: TakeDomainSeed = () => {}): void {
+  const ok = { ok: true } as const;
+  handle('app-html:write', async (appId, html, manifest) => {
+    await writeAppPage(appId, html, manifest);
+    return ok;
+  });
+  handle('app-manifest:write', async (appId, manifest) => {
+    await writeAppManifest(appId, manifest, takeDomainSeed);
+    return ok;
+  });
+  handleOrReject('app-html:read', readAppPage);
+  handleOrReject('app-session:read', (appId) =>
+    readFile(sessionPath(appId), 'utf8').catch(() => null),
+  );
+  handle('app-session:write', async (appId, session) => {
+    await withContainerLock(appId, async () => {
+      await mkdir(getAppContainerDir(appId), { recursive: true });
+      await atomicWrite(sessionPath(appId), session);
+    });
+    return ok;
+  });
+  handle('app-html:delete', async (appId) => {
+    await deleteApp(appId);
+    return ok;
+  });
+}
+
+/** The folder from which an app's page is read; it may have none. */
+export function getAppReadDir(appId: string, mode: AppMode = getActiveAppMode(appId)): string {
+  return (
+    resolveIncomingPreview(appId) ??
+    resolveAppRuntimeDirPath(appId, mode) ??
+    resolveAppDir(appId, mode)
+  );
+}
+
+export function getAppHtmlPath(appId: string): string {
+  return join(getAppReadDir(appId), 'index.html');
+}
+
+async function readAppPage(appId: string): Promise<string | null> {
+  try {
+    const path = getAppHtmlPath(appId);
+    const isThere = existsSync(path);
+    if (process.env.KIVO_VERBOSE_RENDERER_LOGS === '1') {
+      console.log(`[app-html:read] ${appId} ${path} exists=${isThere}`);
+    }
+    return isThere ? await readFile(path, 'utf8') : null;
+  } catch (error) {
+    console.error(`[app-html:read] ${appId} failed:`, error);
+    return null;
+  }
+}
+
+async function writeAppPage(appId: string, html: string, manifest?: string): Promise<void> {
+  await writeBranchFiles(appId, async () => ({
+    'index.html': html,
+    ...(manifest && { [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest) }),
+  }));
+  const note = manifest ? ' with its manifest' : '';
+  console.log(`[app-html:write] ${appId}: ${html.length} characters${note}`);
+}
+
+async function writeAppManifest(
+  appId: string,
+  text: string,
+  takeDomainSeed: TakeDomainSeed,
+): Promise<void> {
+  await writeBranchFiles(appId, async () => ({
+    [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, text),
+  }));
+  console.log(`[app-manifest:write] ${appId}`);
+  const seed = manifestOf(JSON.parse(text)).domain_seed;
+  if (isRecord(seed) && seed.reingest_on_update) await takeDomainSeed(appId, seed);
+}
+
+/** Nothing is written when the contents cannot be made. */
+function writeBranchFiles(
+  appId: string,
+  makeContents: () => Promise<Record<string, string>>,
+): Promise<void> {
+  return withContainerLock(appId, async () => {
+    const contents = await makeContents();
+    await ensureAppBranchDir(appId);
+    for (const [name, content] of Object.entries(contents)) {
+      await atomicWrite(join(resolveAppDir(appId), name), content);
+    }
+  });
+}
+
+function sessionPath(appId: string): string {
+  return join(getAppContainerDir(appId), 'session.json');
+}

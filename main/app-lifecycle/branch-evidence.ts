@@ -1,0 +1,80 @@
+// A lasting record of what became of each merge and discard, beside those of the authoring runs.
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
+import { compareCopies } from '../app-branch/freshness.ts';
+import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { META_FILENAME } from '../app-branch/meta.ts';
+import { resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
+import { getDotFolder } from '../core/paths.ts';
+import { appendLine } from '../logs/envelope.ts';
+
+export type AppBranchEvidenceType =
+  | 'merge_completed'
+  | 'merge_failed'
+  | 'discard_completed'
+  | 'discard_failed'
+  | 'sealed_create_branch_recovered'
+  | 'sealed_create_branch_recovery_failed';
+
+/** Gives the path of the lasting record, or null after a failure, which is only logged. */
+export async function appendAppBranchEvidenceEvent(
+  appId: string,
+  type: AppBranchEvidenceType,
+  payload: Record<string, unknown> = {},
+): Promise<string | null> {
+  const id = sanitizeAppId(appId);
+  try {
+    const { appPath, mainPath, branchPath } = buildAppLayoutForBranchOps(id);
+    const runs = join(getDotFolder(), 'sdk-iframe', 'authoring-runs');
+    const lastingDir = join(runs, 'evidence-capsules', 'app-branch', id);
+    const ownDir = join(appPath, 'evidence');
+    await Promise.all([lastingDir, ownDir].map((dir) => mkdir(dir, { recursive: true })));
+
+    const [mainHash, branchHash, meta] = await Promise.all([
+      hashComparableAppFiles(mainPath),
+      hashComparableAppFiles(branchPath),
+      readStoredMeta(appPath),
+    ]);
+    const ts = new Date().toISOString();
+    const fileName = `${type}-${ts.replace(/[:.]/g, '-')}.json`;
+    const evidenceRef = join(lastingDir, fileName);
+    const record = {
+      schemaVersion: 1,
+      source: 'desktop-main',
+      type,
+      payload,
+      ledgerRev: null,
+      backendId: 'desktop-main',
+      capabilityVersion: 'capability-plan.v1',
+      evidenceRef,
+      appId: id,
+      ts,
+      branchState: {
+        mainHash: mainHash ?? null,
+        branchHash: branchHash ?? null,
+        hasBranchChanges: Boolean(mainHash && branchHash && mainHash !== branchHash),
+        branchStatus: compareCopies(mainHash, branchHash, meta?.branchBaseHash).branchStatus,
+        meta,
+      },
+    };
+    const text = `${JSON.stringify(record, null, 2)}\n`;
+    await writeFile(evidenceRef, text);
+    await writeFile(join(ownDir, fileName), text);
+    appendLine(resolveAppLogPath(id, 'lifecycle'), JSON.stringify(record));
+    return evidenceRef;
+  } catch (error) {
+    const reason = (error as Error).message;
+    console.warn(`[app-branch] evidence append failed appId=${id} type=${type}: ${reason}`);
+    return null;
+  }
+}
+
+/** As stored, also when it is no valid record. */
+async function readStoredMeta(appPath: string): Promise<{ branchBaseHash?: unknown } | null> {
+  try {
+    return JSON.parse(await readFile(join(appPath, META_FILENAME), 'utf8'));
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,210 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { callAsShell as ask } from '../../testing/shell-caller.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { getActiveAppMode, getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { beginAppWork } from '../app-home/app-work.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { provideAppViewManager } from '../core/app-view-access.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { getFileBroker } from '../file-broker/services.ts';
+import { readJsonlTail } from '../logs/log-reader.ts';
+import { registerAppFileIPC } from './app-files.ts';
+import { registerAppBranchIPC } from './branch-requests.ts';
+import { recoverSealedBranchOnlySdkCreates } from './sealed-creates.ts';
+
+const pushToShell = vi.hoisted(() => vi.fn());
+vi.mock('../ipc/push.ts', () => ({ pushToShell }));
+
+const seeds: unknown[] = [];
+registerAppBranchIPC();
+registerAppFileIPC((appId, seed) => seeds.push([appId, seed]));
+
+const loaded: string[] = [];
+const page = (id: number, url: string) => ({
+  id,
+  url,
+  isDestroyed: false,
+  load: async (address: string) => loaded.push(address),
+});
+let appNumber = 0;
+let appId = '';
+
+beforeEach(async () => {
+  await useTemporaryUserData();
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  appId = `app.local.notes-${++appNumber}`;
+  loaded.length = 0;
+  const views = [page(2, `kivostrell://apps/${appId}/x.html`), page(3, 'kivostrell://apps/other/')];
+  setDesktop({
+    windows: [{ page: page(1, 'kivostrell://shell/'), views: views.map((page) => ({ page })) }],
+  } as unknown as Desktop);
+});
+
+const pages = async () => [
+  await readFile(join(resolveAppDir(appId, 'main'), 'index.html'), 'utf8'),
+  await readFile(join(resolveAppDir(appId), 'index.html'), 'utf8'),
+];
+
+test('an app is written, merged, edited, and its edits thrown away', async () => {
+  expect(await ask('app:get-mode', appId)).toMatchObject({
+    hasMain: false,
+    branchStatus: 'unknown',
+  });
+  expect(await ask('app-html:write', appId, 'A', '{"id":"a"}')).toEqual({ ok: true });
+  const states: unknown[] = [await ask('app:get-mode', appId)];
+  expect(await ask('app:discard-branch', appId)).toEqual({
+    ok: false,
+    reason: 'cannot discard branch: main/ does not exist (nothing to fork from)',
+  });
+
+  const merged = await ask('app:merge-branch', appId);
+  expect(merged).toEqual({ ok: true, evidenceRef: expect.any(String), reloadedWebContents: 1 });
+  expect(loaded).toEqual([`kivostrell://apps/${appId}/index.html`]);
+  expect(await pages()).toEqual(['A', 'A']);
+  states.push(await ask('app:get-mode', appId));
+
+  await ask('app-html:write', appId, 'B');
+  states.push(await ask('app:get-mode', appId));
+  expect(await ask('app:switch-mode', appId, 'branch')).toEqual({
+    ok: true,
+    clearedIncomingPreview: false,
+  });
+  expect(await ask('app:switch-mode', appId, 'branch')).toEqual({ ok: true, noop: true });
+  states.push(await ask('app:get-mode', appId));
+  expect(await ask('app-html:read', appId)).toBe('B');
+
+  expect(await ask('app:discard-branch', appId)).toMatchObject({ ok: true });
+  expect(await pages()).toEqual(['A', 'A']);
+  expect(await ask('app-html:read', appId)).toBe('A');
+  expect(states).toEqual([
+    { mode: 'branch', hasMain: false, hasBranchChanges: true, branchStatus: 'branch-only' },
+    { mode: 'main', hasMain: true, hasBranchChanges: false, branchStatus: 'clean' },
+    { mode: 'main', hasMain: true, hasBranchChanges: true, branchStatus: 'dirty' },
+    { mode: 'branch', hasMain: true, hasBranchChanges: true, branchStatus: 'dirty' },
+  ]);
+
+  // Each outcome leaves one record in three places.
+  const events = await readJsonlTail(appId, 'lifecycle');
+  expect(events.map(({ type }) => type)).toEqual([
+    'discard_failed',
+    'merge_completed',
+    'discard_completed',
+  ]);
+  const { evidenceRef } = merged as { evidenceRef: string };
+  expect(JSON.parse(await readFile(evidenceRef, 'utf8'))).toEqual(events[1]);
+  expect(await readdir(join(getAppContainerDir(appId), 'evidence'))).toHaveLength(3);
+});
+
+test('what the agent could not finish writing is never merged', async () => {
+  await ask('app-html:write', appId, 'A');
+  const nonce = '1-2-3';
+  const journal = { appRev: 1, nonce, replaced: ['index.html'], made: ['new.js'], madeFolders: [] };
+  await writeFile(join(resolveAppDir(appId), `.pre-v2patch-${nonce}-index.html`), 'A');
+  await writeFile(join(resolveAppDir(appId), 'index.html'), 'half');
+  await writeFile(join(resolveAppDir(appId), 'new.js'), 'half');
+  await writeFile(join(resolveAppDir(appId), '.pre-v2patch-journal.json'), JSON.stringify(journal));
+  expect(await ask('app:merge-branch', appId)).toMatchObject({ ok: true });
+  expect(await readdir(resolveAppDir(appId, 'main'))).toEqual(['index.html']);
+  expect(await pages()).toEqual(['A', 'A']);
+});
+
+test('requests that make no sense are refused with their reason', async () => {
+  for (const id of ['', '..']) expect(await ask('app:get-mode', id)).toBeNull();
+  for (const channel of ['app:switch-mode', 'app:merge-branch', 'app:discard-branch']) {
+    expect(await ask(channel, 7)).toEqual({ ok: false, reason: 'invalid appId' });
+  }
+  expect(await ask('app:switch-mode', appId, 'trash')).toEqual({
+    ok: false,
+    reason: 'invalid mode',
+  });
+  expect(await ask('app-html:delete', '..')).toMatchObject({ ok: false });
+  expect(await ask('app-html:write', appId, 'A', '{')).toMatchObject({ ok: false });
+  expect(await ask('app-html:read', appId)).toBeNull();
+});
+
+test("a manifest from the shell keeps what stands beside it and the agent's capabilities", async () => {
+  const path = join(resolveAppDir(appId), 'kivo.json');
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, '{"manifest":{"name":"Old","capabilities":["a","b"]},"lifecycle":{"x":1}}');
+  const domain_seed = { inline: 'facts', reingest_on_update: true };
+  await ask(
+    'app-manifest:write',
+    appId,
+    JSON.stringify({ name: 'New', domain_seed, capabilities: ['c'] }),
+  );
+  expect(JSON.parse(await readFile(path, 'utf8'))).toEqual({
+    manifest: { name: 'New', domain_seed, capabilities: ['a', 'b', 'c'] },
+    lifecycle: { x: 1 },
+  });
+  expect(seeds).toEqual([[appId, domain_seed]]);
+});
+
+test('what works on an app is stopped before its copies move, and may need the lock for its end', async () => {
+  await ask('app-html:write', appId, 'A');
+  const work = () => {
+    const write = (text: string) =>
+      withContainerLock(appId, () => writeFile(join(resolveAppDir(appId), 'index.html'), text));
+    const end = beginAppWork(appId.toUpperCase(), () => void write('undone').then(end));
+    return write('half');
+  };
+  await work();
+  expect(await ask('app:merge-branch', appId)).toMatchObject({ ok: true });
+  expect(await pages()).toEqual(['undone', 'undone']);
+  await work();
+  expect(await ask('app-html:delete', appId)).toEqual({ ok: true });
+  expect(existsSync(getAppContainerDir(appId))).toBe(false);
+});
+
+test('a deleted app is gone as a whole, also when its view resists', async () => {
+  await ask('app-html:write', appId, 'A');
+  await ask('app-session:write', appId, '{"a":1}');
+  expect(await ask('app-session:read', appId)).toBe('{"a":1}');
+  provideAppViewManager({
+    destroyView: () => Promise.reject(new Error('busy')),
+  } as unknown as Parameters<typeof provideAppViewManager>[0]);
+  expect(await ask('app-html:delete', appId)).toEqual({ ok: true });
+  provideAppViewManager(undefined);
+  expect(existsSync(getAppContainerDir(appId))).toBe(false);
+  expect(await readdir(join(getAppContainerDir(appId), '../../deleted-apps'))).toEqual([]);
+  expect(await ask('app-session:read', appId)).toBeNull();
+});
+
+test('an app whose run has passed all gates gets its stable copy at the next start', async () => {
+  const runs: [string, object][] = [
+    [`${appId}-sealed`, { state: 'Sealed', runId: 'create-run-1' }],
+    [`${appId}-running`, { state: 'Running', runId: 'create-run-2' }],
+    [`${appId}-edit`, { state: 'Sealed', runId: 'edit-run-3' }],
+  ];
+  for (const [id, state] of runs) {
+    await getFileBroker().writeAppFile({
+      appId: id,
+      relativePath: 'index.html',
+      content: id,
+      expectedAppRev: 0,
+    });
+    const folder = join(homedir(), '.kivostrell', 'events', id);
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, 'run-state.json'), JSON.stringify(state));
+  }
+  await recoverSealedBranchOnlySdkCreates();
+  expect(runs.map(([id]) => existsSync(resolveAppDir(id, 'main')))).toEqual([true, false, false]);
+  expect(getActiveAppMode(`${appId}-sealed`)).toBe('main');
+  expect(pushToShell.mock.calls).toEqual([
+    [
+      'cli-app-installed',
+      {
+        appId: `${appId}-sealed`,
+        op: 'create',
+        action: 'none',
+        runId: 'create-run-1',
+        installMode: 'main',
+        activeMode: 'main',
+      },
+    ],
+  ]);
+});

@@ -1,0 +1,153 @@
+// What the shell asks about an app's two copies.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type {
+  AppBranchState,
+  AppMode,
+  BranchOperationReply,
+  SwitchModeReply,
+} from '../../contracts/ipc/branch.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
+import { type BranchFreshness, getAppBranchFreshnessState } from '../app-branch/freshness.ts';
+import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { META_FILENAME } from '../app-branch/meta.ts';
+import { executeDiscard, executeMerge } from '../app-branch/ops.ts';
+import { inspectAppLayout } from '../app-home/app-layout.ts';
+import {
+  getActiveAppMode,
+  getAppContainerDir,
+  resolveAppDir,
+  sanitizeAppId,
+  setActiveAppMode,
+} from '../app-home/app-paths.ts';
+import { stopAppWork } from '../app-home/app-work.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
+import { getFileBroker } from '../file-broker/services.ts';
+import { handleOrReject } from '../ipc/registry.ts';
+import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
+import { refreshInstalledAppWebContentsFromDisk } from './reload-app.ts';
+
+export function registerAppBranchIPC(): void {
+  // An id of dots alone names no app.
+  handleOrReject('app:get-mode', (appId) =>
+    isText(appId) && /[^.]/.test(appId) ? getAppBranchState(appId) : null,
+  );
+  handleOrReject('app:switch-mode', switchAppMode);
+  handleOrReject('app:merge-branch', (appId) => runBranchOperation('merge', appId));
+  handleOrReject('app:discard-branch', (appId) => runBranchOperation('discard', appId));
+}
+
+/** Also makes the copy active that it answers as shown. */
+export function getAppBranchState(appId: string): Promise<AppBranchState> {
+  const id = sanitizeAppId(appId);
+  // A merge that is under way would look like a broken app.
+  return withContainerLock(id, async () => {
+    const { layout, hasMainIndex } = inspectAppLayout(id);
+    const meta = await readMainState(id);
+    const hasMain = meta?.hasMain === true || hasMainIndex || layout === 'legacy-root';
+    const freshness = hasMain ? await compareWithMain(id, meta) : await lookAtBranch(id);
+
+    const active = getActiveAppMode(id);
+    const shown = freshness.branchStatus === 'dirty' ? active : 'main';
+    const mode = hasMain ? shown : 'branch';
+    if (mode !== active) setActiveAppMode(id, mode);
+    return { mode, hasMain, ...freshness };
+  });
+}
+
+async function switchAppMode(appId: string, mode: AppMode): Promise<SwitchModeReply> {
+  if (!isText(appId)) return { ok: false, reason: 'invalid appId' };
+  if (mode !== 'main' && mode !== 'branch') return { ok: false, reason: 'invalid mode' };
+  const id = sanitizeAppId(appId);
+  const clearedIncomingPreview = clearIncomingPreview(id);
+  if (getActiveAppMode(id) === mode && !clearedIncomingPreview) return { ok: true, noop: true };
+
+  setActiveAppMode(id, mode);
+  try {
+    await refreshInstalledAppWebContentsFromDisk(id);
+  } catch (error) {
+    const reason = (error as Error).message || 'reload failed';
+    console.warn(`[app-branch] switch to ${mode} failed for ${id}: ${reason}`);
+    return { ok: false, reason };
+  }
+  const note = clearedIncomingPreview ? ' and left the incoming preview' : '';
+  console.log(`[app-branch] ${id} switched to ${mode}${note}`);
+  return { ok: true, clearedIncomingPreview };
+}
+
+async function runBranchOperation(
+  kind: 'merge' | 'discard',
+  appId: string,
+): Promise<BranchOperationReply> {
+  if (!isText(appId)) return { ok: false, reason: 'invalid appId' };
+  const id = sanitizeAppId(appId);
+  const fail = async (reason: string, details?: { thrown: true }) => {
+    console.warn(`[app-branch] ${kind} failed for ${id}: ${reason}`);
+    await appendAppBranchEvidenceEvent(id, `${kind}_failed`, { reason, ...details });
+    return { ok: false, reason } as const;
+  };
+  try {
+    // Half a batch of the agent's writes must not become the stable copy.
+    await getFileBroker().settle(id);
+    const execute = kind === 'merge' ? executeMerge : executeDiscard;
+    const result = await execute(buildAppLayoutForBranchOps(id), {
+      ...buildMergeOpsDeps(id),
+      gracefulFlushWorker: stopAppWork,
+    });
+    if (!result.ok) return await fail(result.error?.message || `${kind} failed`);
+
+    setActiveAppMode(id, 'main');
+    const reloadedWebContents = await refreshInstalledAppWebContentsFromDisk(id);
+    const evidenceRef = await appendAppBranchEvidenceEvent(id, `${kind}_completed`, {
+      result,
+      reloadedWebContents,
+    });
+    return { ok: true, evidenceRef, reloadedWebContents };
+  } catch (error) {
+    return fail((error as Error).message, { thrown: true });
+  }
+}
+
+interface MainState {
+  hasMain: boolean;
+  branchBaseHash?: unknown;
+}
+
+/** The stored record, unless a crash or a hand has spoilt what it says about the stable copy. */
+async function readMainState(id: string): Promise<MainState | undefined> {
+  try {
+    const path = join(getAppContainerDir(id), META_FILENAME);
+    const meta: unknown = JSON.parse(await readFile(path, 'utf8'));
+    if (isRecord(meta) && typeof meta.hasMain === 'boolean')
+      return { ...meta, hasMain: meta.hasMain };
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      console.warn(`[app-branch] cannot read the record of ${id}: ${(error as Error).message}`);
+    }
+  }
+  return undefined;
+}
+
+async function compareWithMain(id: string, meta: MainState | undefined): Promise<BranchFreshness> {
+  try {
+    return await getAppBranchFreshnessState(id, meta);
+  } catch (error) {
+    const reason = (error as Error).message;
+    console.warn(`[app-branch] compare main/branch failed for ${id}: ${reason}`);
+    return { hasBranchChanges: false, branchStatus: 'unknown' };
+  }
+}
+
+async function lookAtBranch(id: string): Promise<Omit<AppBranchState, 'mode' | 'hasMain'>> {
+  try {
+    if (await hashComparableAppFiles(resolveAppDir(id))) {
+      return { hasBranchChanges: true, branchStatus: 'branch-only' };
+    }
+  } catch (error) {
+    const reason = (error as Error).message;
+    console.warn(`[app-branch] branch-only state check failed for ${id}: ${reason}`);
+  }
+  return { hasBranchChanges: false, branchStatus: 'unknown' };
+}

@@ -1,0 +1,76 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { stopAppWork } from '../app-home/app-work.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { retryableMv } from '../app-home/win-ebusy-retry.ts';
+import { findAppViewManager } from '../core/app-view-access.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { getAppDatabases } from '../host-services/app-databases.ts';
+
+/** Without `run`, its family isn't built yet: whoever builds it fills its row. */
+interface DeletionStep {
+  name: string;
+  run?: (appId: string) => unknown;
+}
+
+/** What uses the app's files: on some systems an open file would hold them. */
+const stops: readonly DeletionStep[] = [
+  { name: 'app view', run: (appId) => findAppViewManager()?.destroyView(appId) },
+  { name: 'MCP server' },
+  { name: 'database', run: (appId) => getAppDatabases().close(appId) },
+];
+
+/** What is known of the app elsewhere. */
+const records: readonly DeletionStep[] = [
+  { name: 'apps index' },
+  { name: 'registry of installed packages' },
+  { name: 'update subscription' },
+  { name: 'tombstone' },
+];
+
+/** Removes an app with all its copies, logs and data. Throws when its files cannot be removed. */
+export async function deleteApp(appId: string): Promise<void> {
+  const id = sanitizeAppId(appId);
+  const containerDir = getAppContainerDir(id);
+  // In one move, so that no crash leaves half an app behind.
+  const deletedDir = join(deletedAppsDir(), `${id}-${Date.now()}`);
+  // It would go on writing, and the app would come back in pieces.
+  await stopAppWork(id);
+  await withContainerLock(id, async () => {
+    await runSteps(stops, id);
+    if (!existsSync(containerDir)) return;
+    await mkdir(deletedAppsDir(), { recursive: true });
+    await retryableMv(containerDir, deletedDir);
+  });
+  await removeFolder(deletedDir);
+  await runSteps(records, id);
+}
+
+/** At the start: ends deletions that were cut short. */
+export function removeDeletedApps(): Promise<void> {
+  return removeFolder(deletedAppsDir());
+}
+
+async function removeFolder(path: string): Promise<void> {
+  try {
+    await rm(path, { recursive: true, force: true, maxRetries: 3 });
+  } catch (error) {
+    console.warn('[app-delete] files of a deleted app stay for now:', (error as Error).message);
+  }
+}
+
+async function runSteps(steps: readonly DeletionStep[], appId: string): Promise<void> {
+  for (const { name, run } of steps) {
+    try {
+      await run?.(appId);
+    } catch (error) {
+      console.warn(`[app-delete] ${name} failed for ${appId}:`, (error as Error).message);
+    }
+  }
+}
+
+function deletedAppsDir(): string {
+  return join(getUserDataDir(), 'deleted-apps');
+}

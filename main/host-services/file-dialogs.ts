@@ -1,0 +1,117 @@
+// A person chooses files and folders; the shell page then reads and writes just these.
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import type { FileFilter } from '@kivostrell/desktop-runtime/interface';
+import type { PickedFile, PickedPath, SavePlace } from '../../contracts/ipc/host-services.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { approvePath, isAllowedPath, isPathApproved } from './path-approvals.ts';
+
+const mebibyte = 1024 * 1024;
+export const MAX_FILE_READ_SIZE = 50 * mebibyte;
+const MAX_FILE_WRITE_SIZE = 2048 * mebibyte;
+const maxListedFiles = 500;
+
+const notApproved = 'Path not approved — must be selected via file dialog first';
+
+export async function pickPath(extensions?: string[], folder?: boolean): Promise<PickedPath> {
+  const [path] = await getDesktop().dialogs.open(
+    folder ? { kind: 'folder' } : { kind: 'file', filters: fileFilters(extensions) },
+    getMainWindow(),
+  );
+  if (!path) return { ok: true, cancelled: true };
+  if (folder) return describeFolder(path);
+  approvePath(path);
+  const { size } = await stat(path);
+  const ext = extname(path).toLowerCase();
+  return { ok: true, cancelled: false, name: basename(path), size, ext, filePath: path };
+}
+
+async function describeFolder(dirPath: string): Promise<PickedPath> {
+  const files = await listFiles(dirPath);
+  for (const path of [dirPath, ...files.map((file) => file.filePath)]) approvePath(path);
+  const totalSize = files.reduce((sum, file) => sum + file.size, 0);
+  const name = basename(dirPath);
+  return { ok: true, cancelled: false, directory: true, name, dirPath, files, totalSize };
+}
+
+/** Stops at 500 files, or once what it lists is as large as one may read. */
+async function listFiles(root: string): Promise<PickedFile[]> {
+  const files: PickedFile[] = [];
+  let listedBytes = 0;
+  const list = async (folder: string, below: string): Promise<void> => {
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      if (files.length >= maxListedFiles || listedBytes >= MAX_FILE_READ_SIZE) return;
+      const { name } = entry;
+      const filePath = join(folder, name);
+      if (entry.isDirectory() && !name.startsWith('.') && name !== 'node_modules') {
+        await list(filePath, `${below}${name}/`);
+      } else if (entry.isFile()) {
+        const { size } = await stat(filePath);
+        listedBytes += size;
+        files.push({ name, relativePath: below + name, size, filePath });
+      }
+    }
+  };
+  await list(root, '');
+  return files;
+}
+
+export async function chooseSavePlace(
+  defaultName?: string,
+  extensions?: string[],
+): Promise<SavePlace> {
+  const filePath = await getDesktop().dialogs.save(
+    { defaultPath: defaultName, filters: fileFilters(extensions) },
+    getMainWindow(),
+  );
+  if (!filePath) return { ok: true, cancelled: true };
+  approvePath(filePath);
+  return { ok: true, cancelled: false, filePath, name: basename(filePath) };
+}
+
+function fileFilters(extensions: string[] = []): FileFilter[] {
+  const all = { name: 'All Files', extensions: ['*'] };
+  if (extensions.length === 0) return [all];
+  const allowed = extensions.map((extension) => extension.replace(/^\./, ''));
+  return [{ name: 'Allowed Files', extensions: allowed }, all];
+}
+
+export async function readAllowedFile(path: string, asBase64 = false): Promise<string> {
+  if (!isAllowedPath(path)) throw new Error(notApproved);
+  const { size } = await stat(path);
+  if (size > MAX_FILE_READ_SIZE) {
+    throw new Error(
+      `File too large (${inMebibytes(size)} MB). Max ${writeLimit(MAX_FILE_READ_SIZE)}.`,
+    );
+  }
+  return readFile(path, asBase64 ? 'base64' : 'utf8');
+}
+
+export async function writeApprovedFile(
+  path: string,
+  content: string,
+  encoding: 'utf-8' | 'base64',
+): Promise<void> {
+  if (!isPathApproved(path)) throw new Error(notApproved);
+  const size = encoding === 'base64' ? bytesOfBase64(content) : content.length;
+  if (size > MAX_FILE_WRITE_SIZE) {
+    throw new Error(
+      `Content too large (~${inMebibytes(size)} MB). Max ${writeLimit(MAX_FILE_WRITE_SIZE)}.`,
+    );
+  }
+  await writeFile(path, content, encoding === 'base64' ? 'base64' : 'utf8');
+}
+
+/** About the size of what the text stands for. */
+export function bytesOfBase64(base64: string): number {
+  return Math.ceil((base64.length * 3) / 4);
+}
+
+const inMebibytes = (bytes: number) => (bytes / mebibyte).toFixed(1);
+
+function writeLimit(bytes: number): string {
+  const gibibytes = bytes / (1024 * mebibyte);
+  if (gibibytes < 1) return `${bytes / mebibyte} MB`;
+  return `${Number.isInteger(gibibytes) ? gibibytes : gibibytes.toFixed(1)} GiB`;
+}

@@ -1,0 +1,56 @@
+// Opening files and links with the person's own programs, and pictures of the shell page.
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Rectangle } from '@kivostrell/desktop-runtime/interface';
+import { getDesktop } from '../core/desktop.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { bytesOfBase64, MAX_FILE_READ_SIZE } from './file-dialogs.ts';
+import { getTemporaryFilesFolder, isAllowedPath } from './path-approvals.ts';
+
+const captureWidth = 512;
+const captureQuality = 60;
+
+export function showInFolder(path: string): void {
+  if (isAllowedPath(path)) getDesktop().showInFolder(path);
+}
+
+export async function openPath(path: string): Promise<string | undefined> {
+  return isAllowedPath(path) ? getDesktop().openPath(path) : undefined;
+}
+
+export async function openExternal(url: string): Promise<void> {
+  if (/^https?:\/\//.test(url)) await getDesktop().openExternal(url);
+}
+
+/** Opens a file of which the shell page only holds the bytes. */
+export async function saveTemporarilyAndOpen(fileName: string, base64: string): Promise<string> {
+  const name = String(fileName).split(/[/\\]/).at(-1)?.replaceAll('..', '_') ?? '';
+  if (name === '' || name === '.' || bytesOfBase64(base64) > MAX_FILE_READ_SIZE) return '';
+  const folder = getTemporaryFilesFolder();
+  await mkdir(folder, { recursive: true });
+  const path = join(folder, name);
+  await writeFile(path, base64, 'base64');
+  return getDesktop().openPath(path);
+}
+
+export async function captureRegion({ x, y, width, height }: Rectangle): Promise<string | null> {
+  const window = getMainWindow();
+  if (!window) return null;
+  try {
+    const picture = await window.page.capture({
+      area: {
+        x: Math.round(x),
+        y: Math.round(y),
+        width: Math.round(width),
+        height: Math.round(height),
+      },
+      format: 'jpeg',
+      quality: captureQuality,
+      maxWidth: captureWidth,
+    });
+    return Buffer.from(picture).toString('base64');
+  } catch (error) {
+    console.error('[capture-region] Failed:', error);
+    return null;
+  }
+}

@@ -1,0 +1,69 @@
+// The channels through which the shell page uses the computer.
+
+import { getDesktop } from '../core/desktop.ts';
+import { handle, handleOrReject } from '../ipc/registry.ts';
+import { getAppDatabases } from './app-databases.ts';
+import { writeClipboardPayload } from './clipboard.ts';
+import { downloadCustomLibrary, hasCustomLibrary } from './custom-libraries.ts';
+import { readDependency, writeDependency } from './dependency-cache.ts';
+import { chooseSavePlace, pickPath, readAllowedFile, writeApprovedFile } from './file-dialogs.ts';
+import {
+  captureRegion,
+  openExternal,
+  openPath,
+  saveTemporarilyAndOpen,
+  showInFolder,
+} from './open-files.ts';
+import { acceptPrivacyTerms, readPrivacyConsent } from './privacy-consent.ts';
+import { readSharedLibrary } from './shared-libraries.ts';
+
+export function registerOpeningIPC(): void {
+  handleOrReject('capture-region', captureRegion);
+  handleOrReject('show-item-in-folder', showInFolder);
+  handleOrReject('open-path', openPath);
+  handleOrReject('open-external', openExternal);
+  handleOrReject('save-temp-and-open', saveTemporarilyAndOpen);
+  handleOrReject('shared-lib:read', readSharedLibrary);
+}
+
+export function registerHostServicesIPC(): void {
+  handle('sqlite:query', (appId, sql, parameters) => ({
+    ok: true,
+    ...getAppDatabases().query(appId, sql, parameters),
+  }));
+  handle('sqlite:exec', (appId, sql, parameters) => ({
+    ok: true,
+    ...getAppDatabases().exec(appId, sql, parameters),
+  }));
+
+  handleOrReject('dialog:pick', pickPath);
+  handle('dialog:read-file', async (path, asBase64) => ({
+    ok: true,
+    content: await readAllowedFile(path, asBase64),
+  }));
+  handleOrReject('dialog:save', chooseSavePlace);
+  handle('dialog:write-file', async (path, content, encoding) => {
+    await writeApprovedFile(path, content, encoding);
+    return { ok: true };
+  });
+
+  handleOrReject('dep-cache:read', readDependency);
+  handle('dep-cache:write', async (key, content, hash) => {
+    await writeDependency(key, content, hash);
+    return { ok: true };
+  });
+
+  handleOrReject('clipboard:read', () => getDesktop().clipboard.readText());
+  handle('clipboard:write', (payload) => writeClipboardPayload(payload));
+
+  handleOrReject('privacy:get-consent', readPrivacyConsent);
+  handleOrReject('privacy:accept', acceptPrivacyTerms);
+}
+
+export function registerCustomLibraryIPC(): void {
+  handleOrReject('custom-lib:exists', hasCustomLibrary);
+  handle('custom-lib:download', async (cdnUrl, fileName, fallbackUrl) => ({
+    ok: true,
+    size: await downloadCustomLibrary(cdnUrl, fileName, fallbackUrl),
+  }));
+}

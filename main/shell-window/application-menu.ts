@@ -1,0 +1,66 @@
+import type { MenuItem } from '@kivostrell/desktop-runtime/interface';
+import { getDesktop } from '../core/desktop.ts';
+import { findDesktopUpdate } from '../core/desktop-update-access.ts';
+import { resetZoom, ZOOM_STEP, zoomBy } from './shell-zoom.ts';
+
+const separator: MenuItem = { type: 'separator' };
+
+function buildApplicationMenu(pendingUpdateVersion: string | undefined): MenuItem[] {
+  const zoomIn = (accelerator: string, label = 'Zoom In'): MenuItem => ({
+    label,
+    accelerator,
+    click: () => zoomBy(ZOOM_STEP),
+  });
+  return [
+    {
+      label: 'KivoStrell',
+      items: [
+        { role: 'about' },
+        ...(pendingUpdateVersion ? [separator, installUpdateItem(pendingUpdateVersion)] : []),
+        separator,
+        { role: 'services' },
+        separator,
+        { role: 'hide' },
+        { role: 'hideOthers' },
+        { role: 'unhide' },
+        separator,
+        { role: 'quit' },
+      ],
+    },
+    { label: 'File', items: [{ role: 'close' }] },
+    {
+      label: 'Edit',
+      items: [
+        { role: 'undo' },
+        { role: 'redo' },
+        separator,
+        { role: 'cut' },
+        { role: 'copy' },
+        { role: 'paste' },
+        { role: 'selectAll' },
+      ],
+    },
+    {
+      label: 'View',
+      items: [
+        zoomIn('CmdOrCtrl+='),
+        // The shifted key that types "+", and the one of the number pad.
+        { ...zoomIn('CmdOrCtrl+Shift+='), isVisible: false },
+        { ...zoomIn('CmdOrCtrl+Plus', 'Zoom In (numpad)'), isVisible: false },
+        { label: 'Zoom Out', accelerator: 'CmdOrCtrl+-', click: () => zoomBy(-ZOOM_STEP) },
+        { label: 'Actual Size', accelerator: 'CmdOrCtrl+0', click: resetZoom },
+      ],
+    },
+  ];
+}
+
+export function rebuildApplicationMenu(pendingUpdateVersion?: string): void {
+  getDesktop().setApplicationMenu(buildApplicationMenu(pendingUpdateVersion));
+}
+
+function installUpdateItem(version: string): MenuItem {
+  return {
+    label: `立即安装更新 v${version}`,
+    click: () => void findDesktopUpdate()?.quitAndInstall(),
+  };
+}

@@ -1,0 +1,43 @@
+// What happens when no window is left, and when the person comes back to the program.
+import { bootLog } from '../core/boot-diagnostics.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { findDesktopUpdate } from '../core/desktop-update-access.ts';
+import { getMainWindow, wasMainWindowEverCreated } from '../core/main-window.ts';
+import { isQuitting } from '../core/quitting.ts';
+import { createShellWindow, showMainWindow } from './shell-window.ts';
+import { afterLastWindow, type LastWindowFacts } from './window-rules.ts';
+
+export function onAllWindowsClosed(isAuthoringServerRunning: () => boolean): void {
+  const everCreated = wasMainWindowEverCreated();
+  const update = findDesktopUpdate();
+  bootLog(`event: window-all-closed (mainWindowEverCreated=${everCreated})`, 'WARN');
+  if (!everCreated) {
+    bootLog('window-all-closed before main window — ignoring (startup transient)', 'WARN');
+    return;
+  }
+  // Quitting closes the windows too.
+  if (isQuitting()) return;
+  const facts: LastWindowFacts = {
+    wasMainWindowEverCreated: everCreated,
+    needsManualInstallation: Boolean(update?.needsManualInstallation),
+    hasPendingUpdate: Boolean(update?.pendingVersion),
+    isAuthoringServerRunning: isAuthoringServerRunning(),
+    platform: process.platform,
+  };
+  const next = afterLastWindow(facts);
+  if (facts.needsManualInstallation) {
+    console.log('[main] last window closed: the update stays on the manual install path');
+  } else if (facts.hasPendingUpdate && next === 'stay') {
+    console.log('[main] last window closed: the update waits for the running authoring server');
+  }
+  if (next === 'install-update') void update?.quitAndInstall();
+  if (next === 'quit') void getDesktop().quit();
+}
+
+export function onActivate(): void {
+  if (getMainWindow()) showMainWindow();
+  else if (getDesktop().windows.length === 0) createShellWindow();
+  const update = findDesktopUpdate();
+  // The first prompt may have been dismissed.
+  if (update?.pendingVersion) void update.promptInstall(update.pendingVersion);
+}

@@ -1,0 +1,116 @@
+// The script that puts `desktopAPI` and its two companions on the window of our own pages.
+import { bridgeSource } from '@kivostrell/desktop-runtime';
+import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
+import {
+  type DesktopApiRow,
+  type DesktopApiTable,
+  type DesktopApiValues,
+  desktopApiTable,
+} from '../../contracts/ipc/desktop-api.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
+
+export interface ShellBridgeData {
+  table: DesktopApiTable;
+  values: DesktopApiValues;
+  instanceId: string | null;
+  addresses: readonly string[];
+}
+
+export function buildShellBridge(): Bridge {
+  return {
+    source: bridgeSource<ShellBridgeData>(installShellBridge, {
+      table: desktopApiTable,
+      values: { platform: process.platform },
+      instanceId: process.env.KIVOSTRELL_INSTANCE || null,
+      addresses: [SHELL_PAGE, ...SHELL_SUB_FRAMES],
+    }),
+    subFrames: SHELL_SUB_FRAMES,
+  };
+}
+
+/** Runs in the page's process, so it must not use anything outside itself. */
+export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): void {
+  type Listener = (...args: unknown[]) => unknown;
+  // Whatever else comes to lie in this window, an app's page for one, gets nothing.
+  if (!data.addresses.includes(bridge.address)) return;
+
+  bridge.expose('desktopAPI', buildMembers(data.table, ''));
+  bridge.expose('__KIVOSTRELL_INSTANCE__', data.instanceId);
+  bridge.expose('__kivostrellAgentIpc', buildAgentChannel());
+
+  function buildMembers(table: DesktopApiTable, path: string): Record<string, unknown> {
+    const members = Object.entries(table).map(([name, entry]) => [
+      name,
+      typeof entry.kind === 'string'
+        ? buildMember(entry as DesktopApiRow, path + name)
+        : buildMembers(entry as DesktopApiTable, `${path}${name} `),
+    ]);
+    return Object.fromEntries(members);
+  }
+
+  function buildMember(row: DesktopApiRow, path: string): unknown {
+    switch (row.kind) {
+      case 'call':
+        return (...args: unknown[]) => bridge.call(row.channel, ...args);
+      case 'switch-mode':
+        return (appId: string, mode: string) => switchMode(row.channel, appId, mode);
+      case 'send':
+        return (...args: unknown[]) => bridge.send(row.channel, ...args);
+      case 'value':
+        return data.values[row.name];
+      case 'on':
+        return (listener: Listener) =>
+          bridge.on(row.channel, (payload) => {
+            try {
+              listener(payload);
+            } catch (error) {
+              if (!row.onThrow) throw error;
+              if (row.onThrow === 'log') console.error(`[preload] ${path} handler threw:`, error);
+            }
+          });
+    }
+  }
+
+  /** Every announcement that a copy is being switched is followed by exactly one of the outcome. */
+  async function switchMode(channel: string, appId: string, mode: string): Promise<unknown> {
+    const announce = (event: string, outcome?: object) =>
+      dispatchEvent(
+        new CustomEvent(`kivostrell:app-branch-${event}`, { detail: { appId, mode, ...outcome } }),
+      );
+    announce('switching');
+    // The app's view starts its transition in a listener of that event, before the request.
+    await new Promise((resolve) => setTimeout(resolve, 0));
+    try {
+      const reply = await bridge.call(channel, appId, mode);
+      announce('switched', reply as object);
+      return reply;
+    } catch (error) {
+      const reason = messageOf(error);
+      announce('switched', { ok: false, reason });
+      throw error;
+    }
+  }
+
+  /** The agent's transport passes on one channel and on no other. */
+  function buildAgentChannel() {
+    const channel = 'kivostrell.agent';
+    const removals = new WeakMap<Listener, () => void>();
+    return {
+      send(name: string, payload: unknown) {
+        if (name === channel) bridge.send(channel, payload);
+        else console.warn('[preload][agent-ipc] blocked channel:', name);
+      },
+      on(name: string, listener: Listener) {
+        if (name !== channel) return;
+        const remove = bridge.on(channel, (payload) => void listener(undefined, payload));
+        removals.set(listener, remove);
+      },
+      off(name: string, listener: Listener) {
+        if (name !== channel) return;
+        removals.get(listener)?.();
+        removals.delete(listener);
+      },
+    };
+  }
+}

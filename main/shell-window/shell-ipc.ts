@@ -1,0 +1,14 @@
+import { getDesktop } from '../core/desktop.ts';
+import { runtimeInstancePayload } from '../core/developer-instance.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { handleOrReject, receive } from '../ipc/registry.ts';
+import { initializeZoom } from './shell-zoom.ts';
+import { setWindowTheme } from './window-theme.ts';
+
+export function registerShellIPC(): void {
+  handleOrReject('kivostrell:zoom-init', initializeZoom);
+  handleOrReject('get-system-theme', () => getDesktop().systemTheme);
+  handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
+  receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
+  receive('kivostrell:quit', () => void getDesktop().quit());
+}

@@ -1,0 +1,32 @@
+// Serves our own pages to the shell window, from the page build or from the development server.
+import { fileURLToPath } from 'node:url';
+import type { Session } from '@kivostrell/desktop-runtime/interface';
+import { answerWithFile, findFileInside } from '../app-content/files.ts';
+import { SHELL_SCHEME } from '../core/shell-address.ts';
+
+const buildFolder = fileURLToPath(new URL('../../build/pages/', import.meta.url));
+
+/** Set by `npm run dev`: pages then come from there and renew themselves as their sources change. */
+export const getDevServerUrl = () => process.env.KIVOSTRELL_DEV_SERVER_URL || undefined;
+
+export function serveShellPages(session: Session): void {
+  session.handleScheme(SHELL_SCHEME, (request) => {
+    const { pathname, search } = new URL(request.url);
+    const devServer = getDevServerUrl();
+    return devServer
+      ? fetch(new URL(pathname + search, devServer), { headers: request.headers })
+      : answerFromBuild(pathname, request);
+  });
+}
+
+async function answerFromBuild(pathname: string, request: Request): Promise<Response> {
+  const file = await findFileInside(buildFolder, [decodeURIComponent(pathname)]);
+  if (!file) return new Response('Not found', { status: 404 });
+  // The build puts a hash of the content into the names of all assets.
+  const isAsset = pathname.startsWith('/assets/');
+  return answerWithFile(
+    file,
+    request,
+    isAsset ? { 'cache-control': 'max-age=31536000, immutable' } : {},
+  );
+}

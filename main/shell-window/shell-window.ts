@@ -1,0 +1,132 @@
+// The window of the shell page, with everything that belongs to it from its first show to its end.
+import type { DesktopWindow, Page } from '@kivostrell/desktop-runtime/interface';
+import { findAppViewManager } from '../core/app-view-access.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { findDesktopUpdate } from '../core/desktop-update-access.ts';
+import { getMainWindow, setMainWindow } from '../core/main-window.ts';
+import { isQuitting, setQuitting } from '../core/quitting.ts';
+import { isShellAddress, SHELL_PAGE } from '../core/shell-address.ts';
+import { recordConsole } from '../logs/system-streams.ts';
+import {
+  DEVTOOLS_AUTO_OPEN_DELAY_MS,
+  isDevToolsToggleInput,
+  shouldAutoOpenDevTools,
+  toggleDevTools,
+} from './dev-tools.ts';
+import { showEditMenu } from './edit-menu.ts';
+import { buildShellBridge } from './shell-bridge.ts';
+import { getDevServerUrl } from './shell-page.ts';
+import { closeHides } from './window-rules.ts';
+import { readWindowState, saveWindowState } from './window-state.ts';
+import { getThemeMode, getWindowTheme } from './window-theme.ts';
+
+const REPEATED_CRASH_MS = 10_000;
+
+export function createShellWindow(): DesktopWindow {
+  const state = readWindowState();
+  const window = getDesktop().createWindow({
+    title: 'KivoStrell',
+    bounds: state?.bounds ?? { width: 1280, height: 820 },
+    isMaximized: state?.isMaximized,
+    minWidth: 760,
+    minHeight: 520,
+    hasTitleStrip: true,
+    page: { bridges: [buildShellBridge()], background: getWindowTheme().surface },
+  });
+  setMainWindow(window);
+  attachListeners(window);
+  window.page
+    .load(SHELL_PAGE)
+    .catch((error) => console.error('[main] the shell page did not load:', error));
+  return window;
+}
+
+/** Brings the window back to the person, from the dock, a tray or another launch. */
+export function showMainWindow(): void {
+  const window = getMainWindow();
+  if (!window) {
+    createShellWindow();
+    return;
+  }
+  const show = async () => {
+    if (window.isMinimized) await window.restore();
+    await window.show();
+    await window.focus();
+  };
+  show().catch((error) => console.warn('[main] the window could not be shown:', error));
+}
+
+function attachListeners(window: DesktopWindow): void {
+  const { page } = window;
+  // The page of this window stays ours: links out of it open in the person's browser.
+  page.decideNavigation(isShellAddress);
+  page.handlePopup(({ url }) => {
+    if (!/^(?:https?|mailto):/i.test(url)) return;
+    getDesktop()
+      .openExternal(url)
+      .catch((error) => console.warn('[main] a link could not be opened:', error.message));
+  });
+  page.session.handleDownloads(({ suggestedName }) =>
+    getDesktop().dialogs.save({ defaultPath: suggestedName }, window),
+  );
+  recordConsole(page);
+  reviveAfterCrashes(page);
+  page.on('context-menu', (ask) => void showEditMenu(window, ask).catch(() => {}));
+  page.on('key', (input) => {
+    if (isDevToolsToggleInput(input)) toggleDevTools(window);
+    const isAltF4 = input.type === 'keyDown' && input.alt && input.key.toLowerCase() === 'f4';
+    if (process.platform === 'win32' && isAltF4) setQuitting();
+  });
+  window.once('ready-to-show', () => {
+    // Who types at once means the page, not the frame of the window.
+    page.focus();
+    openDevToolsIfWanted(window);
+  });
+  window.on('close', (request) => {
+    const hides = closeHides({
+      platform: process.platform,
+      hasTray: false,
+      isQuitting: isQuitting(),
+      hasPendingUpdate: Boolean(findDesktopUpdate()?.pendingVersion),
+    });
+    saveWindowState(window, getThemeMode());
+    if (hides) {
+      request.cancel();
+      void window.hide();
+      return;
+    }
+    try {
+      findAppViewManager()?.destroyAll();
+    } catch (error) {
+      console.error('[main] App view cleanup on window close failed:', (error as Error).message);
+    }
+  });
+}
+
+/** At once; one that crashes again soon has to wait, so that it never keeps the computer busy. */
+function reviveAfterCrashes(page: Page): void {
+  let lastMs = Number.NEGATIVE_INFINITY;
+  page.on('crashed', ({ reason }) => {
+    console.error(`[main] the shell page is gone: ${reason}; it is loaded anew`);
+    const isRepeated = performance.now() - lastMs < REPEATED_CRASH_MS;
+    lastMs = performance.now();
+    const reload = () => {
+      if (!isQuitting() && !page.isDestroyed) page.reload().catch(() => {});
+    };
+    setTimeout(reload, isRepeated ? REPEATED_CRASH_MS : 0).unref();
+  });
+}
+
+function openDevToolsIfWanted(window: DesktopWindow): void {
+  const wanted = shouldAutoOpenDevTools({
+    devServerUrl: getDevServerUrl(),
+    isPackaged: false,
+    isOptedIn: process.env.KIVOSTRELL_OPEN_DEVTOOLS === '1',
+  });
+  if (!wanted) return;
+  setTimeout(() => {
+    if (window.isDestroyed || window.page.isDevToolsOpen) return;
+    window.page.openDevTools();
+    console.log('[devtools] opened docked right');
+  }, DEVTOOLS_AUTO_OPEN_DELAY_MS);
+}

@@ -1,0 +1,34 @@
+// Colours of what lies around the shell page: title strip, menus and message boxes follow it.
+import type { Theme } from '@kivostrell/desktop-runtime/interface';
+import { getIosSemanticColors } from '../../contracts/theme/colors.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { readWindowState } from './window-state.ts';
+
+let mode: Theme['mode'] | undefined;
+
+/** As the page had it when the window last closed, so that a start has the right colours at once. */
+export function getThemeMode(): Theme['mode'] {
+  mode ??= readWindowState()?.theme ?? 'dark';
+  return mode;
+}
+
+export function setWindowTheme(chosen: Theme['mode']): void {
+  if (chosen === mode) return;
+  mode = chosen === 'light' ? 'light' : 'dark';
+  getDesktop().setTheme(getWindowTheme());
+}
+
+export function getWindowTheme(): Required<Theme> {
+  const isDark = getThemeMode() === 'dark';
+  const colors = getIosSemanticColors(isDark);
+  return {
+    mode: getThemeMode(),
+    surface: isDark ? colors.bgGrouped : colors.bgPanel,
+    raisedSurface: colors.bgElevated,
+    border: colors.separator,
+    text: colors.textPrimary,
+    mutedText: colors.textSecondary,
+    accent: colors.accent,
+    accentText: isDark ? colors.bgPage : colors.bgPanel,
+  };
+}
