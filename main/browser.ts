@@ -8,6 +8,6 @@ import { SHELL_SCHEME } from './core/shell-address.ts';
 export const browserLaunch = launchBrowser({
   profileFolder: join(getUserDataDir(), 'web-profile'),
   schemes: [SHELL_SCHEME, ...APP_CONTENT_SCHEMES],
-  unseen: process.argv.includes('--unseen'),
+  headless: process.argv.includes('--headless'),
   browserPath: process.env.KIVOSTRELL_BROWSER || undefined,
 });

@@ -1,4 +1,4 @@
-// Runs the whole desktop for a test: unseen, on folders of its own, with its pages as Playwright
+// Runs the whole desktop for a test: headless, on folders of its own, with its pages as Playwright
 // pages and its native dialogs answered by the test.
 //
 //   const desktop = await openDesktop();
@@ -115,7 +115,7 @@ export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}
   const relayFile = join(home, 'relay.json');
   mkdirSync(userData, { recursive: true });
   rmSync(relayFile, { force: true });
-  const program = spawn(process.execPath, [join(root, 'main', 'launch.mjs'), '--unseen'], {
+  const program = spawn(process.execPath, [join(root, 'main', 'launch.mjs'), '--headless'], {
     cwd: root,
     // Over the channel it notices the end of a test that was broken off, and ends too.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],

@@ -1,4 +1,4 @@
-// The pages run in a real browser, unseen.
+// The pages run in a real headless browser.
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Desktop, type Page, startDesktop } from '@kivostrell/desktop-runtime';
@@ -39,7 +39,7 @@ beforeAll(async () => {
     name: 'Test',
     profileFolder: join(getUserDataDir(), 'profile'),
     schemes: APP_CONTENT_SCHEMES,
-    unseen: true,
+    headless: true,
     exit: () => {},
     messages: { call: () => undefined, send: () => undefined },
   });

@@ -3,7 +3,7 @@ import type { CaptureOptions, Rectangle } from './interface.ts';
 
 type Send = (method: string, params?: Params) => Promise<Params>;
 
-/** A picture of a page with everything that lies on it. */
+/** A image of a page with everything that lies on it. */
 export async function capturePage(
   send: Send,
   { area, format = 'png', quality, maxWidth }: CaptureOptions = {},
@@ -13,8 +13,8 @@ export async function capturePage(
   const limit = new Promise<never>((_, reject) => {
     setTimeout(reject, 5000, new Error('CAPTURE_FAILED: the page does not draw')).unref();
   });
-  const picture = send('Page.captureScreenshot', { format, quality, clip });
-  return Buffer.from((await Promise.race([picture, limit])).data, 'base64');
+  const image = send('Page.captureScreenshot', { format, quality, clip });
+  return Buffer.from((await Promise.race([image, limit])).data, 'base64');
 }
 
 /** The browser counts from the start of the document, in pixels that know no zoom. */

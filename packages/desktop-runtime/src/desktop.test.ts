@@ -1,4 +1,4 @@
-// Everything here runs in a real browser, unseen.
+// Everything here runs in a real headless browser.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -34,7 +34,7 @@ beforeAll(async () => {
     name: 'Test',
     profileFolder: join(folder, 'profile'),
     schemes: [{ name: 'kivostrell', foldersApart: ['apps'] }],
-    unseen: true,
+    headless: true,
     testRelayFile: relayFile,
     exit: () => {},
     messages: {
@@ -239,9 +239,9 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   });
 });
 
-/** The colours of a picture at these places, and its size. */
-function look(picture: Uint8Array, places: [x: number, y: number][]): Promise<unknown> {
-  const address = `data:image/png;base64,${Buffer.from(picture).toString('base64')}`;
+/** The colours of a image at these places, and its size. */
+function look(image: Uint8Array, places: [x: number, y: number][]): Promise<unknown> {
+  const address = `data:image/png;base64,${Buffer.from(image).toString('base64')}`;
   return surface().evaluate(
     async ({ address, places }) => {
       const image = new Image();

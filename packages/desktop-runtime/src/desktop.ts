@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { BrowserExit } from './browser/browser-process.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
-import { Carrier } from './carrier.ts';
+import { BrowserHost } from './browser-host.ts';
 import type { Notice } from './compositor/commands.ts';
 import { Compositor } from './compositor/compositor.ts';
 import { watchDownloads } from './downloads.ts';
@@ -23,8 +23,7 @@ import type {
 } from './interface.ts';
 import { type Launch, launchBrowser } from './launch.ts';
 import { Listeners } from './listeners.ts';
-import { DesktopPage, greet, type PageHost } from './page.ts';
-import { PlacedPage } from './placed-page.ts';
+import { acceptFrame, DesktopPage, type PageHost } from './page.ts';
 import { PowerWatch } from './power.ts';
 import { ProcessList, readGpuInfo } from './processes.ts';
 import { PartitionSession, type SessionHost } from './session.ts';
@@ -32,12 +31,13 @@ import { ApplicationMenu } from './surfaces/application-menu.ts';
 import { DesktopClipboard } from './surfaces/clipboard.ts';
 import { DesktopDialogs } from './surfaces/dialogs.ts';
 import { NativeSurfaces } from './surfaces/native-surfaces.ts';
-import { openOutside, showInFolder } from './surfaces/open-outside.ts';
+import { openWithSystem, showInFolder } from './surfaces/open-external.ts';
 import { completeTheme } from './surfaces/theme.ts';
+import { DesktopView } from './view.ts';
 import { Window } from './window.ts';
 
 const DEFAULT_PARTITION = 'persist:main';
-const CLOSE_LIMIT_MS = 3000;
+const CLOSE_TIMEOUT_MS = 3000;
 
 /**
  * Answers at once, so that the caller's own start-up runs beside that of the windows; failures reach
@@ -65,7 +65,7 @@ class RunningDesktop
   windows: Window[] = [];
   #options: DesktopOptions;
   #sessions = new Map<string, PartitionSession>();
-  #carrier: Carrier;
+  #browserHost: BrowserHost;
   #lastWindowId = 0;
   #menu: ApplicationMenu;
   #theme: Required<Theme>;
@@ -96,12 +96,12 @@ class RunningDesktop
       quit: () => this.quit(),
       findPage: (id) => this.findPage(id),
     });
-    this.#carrier = new Carrier(launch, {
+    this.#browserHost = new BrowserHost(launch, {
       name,
       icon: options.icon ?? new URL('./compositor/icon.png', import.meta.url),
       server: {
         answer: (request, partition) => this.session(partition).answer(request),
-        greet: (hello, write) => greet(this, hello, write),
+        acceptFrame: (hello, write) => acceptFrame(this, hello, write),
       },
       firstCommands: (windowId) =>
         this.windows.find(({ id }) => id === windowId)?.compositor.begin() ?? [],
@@ -119,18 +119,18 @@ class RunningDesktop
     });
     this.ready.then(
       () => this.emit('ready', undefined),
-      () => this.#carrier.end(),
+      () => this.#browserHost.end(),
     );
   }
 
   async #start(): Promise<void> {
     const { testRelayFile } = this.#options;
     const relay = testRelayFile ? import('./relay.ts') : undefined;
-    await this.#carrier.start();
+    await this.#browserHost.start();
     if (testRelayFile && relay) {
       const { openRelay } = await relay;
       this.#closeRelay = await openRelay(testRelayFile, {
-        getConnection: () => this.#carrier.connection,
+        getConnection: () => this.#browserHost.connection,
         surfaces: this.#surfaces,
       });
     }
@@ -146,7 +146,7 @@ class RunningDesktop
     this.isQuitting = true;
     for (const window of [...this.windows]) {
       // A browser that hangs must not keep the program from ending.
-      const limit = new Promise((resolve) => setTimeout(resolve, CLOSE_LIMIT_MS).unref());
+      const limit = new Promise((resolve) => setTimeout(resolve, CLOSE_TIMEOUT_MS).unref());
       await Promise.race([window.close(), limit]);
       if (!window.isClosing) {
         this.isQuitting = false;
@@ -155,7 +155,7 @@ class RunningDesktop
       }
     }
     this.emit('will-quit', undefined);
-    await this.#carrier.end();
+    await this.#browserHost.end();
     this.#closeRelay?.();
     (this.#options.exit ?? process.exit)(exitCode);
   }
@@ -165,8 +165,8 @@ class RunningDesktop
     if (gone.name === 'Network Service') {
       // It held the cookies that last as long as the program.
       for (const session of this.#sessions.values()) {
-        if (session.pages.size > 0) session.admitPages().catch(() => {});
-        else this.#carrier.server.forgetEntries(session.partition);
+        if (session.pages.size > 0) session.restoreAuthCookies().catch(() => {});
+        else this.#browserHost.server.forgetEntries(session.partition);
       }
     }
     this.emit('child-process-gone', gone);
@@ -201,12 +201,12 @@ class RunningDesktop
       title: this.#options.name,
       ...options,
     });
-    const dress = () => {
+    const decorate = () => {
       compositor.run({ do: 'theme', theme: this.#theme });
       this.#menu.show(window);
     };
-    dress();
-    compositor.on('renewed', dress);
+    decorate();
+    compositor.on('renewed', decorate);
     this.windows.push(window);
     window.on('focus', () => this.emit('window-focused', window));
     window.on('closed', () => {
@@ -222,8 +222,8 @@ class RunningDesktop
 
   async #open(window: Window): Promise<void> {
     try {
-      const targetId = await this.#carrier.open(window.compositor, window.bounds);
-      await window.opened(this.#carrier.connection.browser, targetId);
+      const targetId = await this.#browserHost.open(window.compositor, window.bounds);
+      await window.opened(this.#browserHost.connection.browser, targetId);
     } catch (error) {
       // A failed start has been told already.
       if (!(error instanceof StartFailure) && !window.isClosing) {
@@ -233,10 +233,10 @@ class RunningDesktop
     }
   }
 
-  createView(options: PageOptions = {}): PlacedPage {
+  createView(options: PageOptions = {}): DesktopView {
     const [first] = this.windows;
     if (!first) throw new Error('NO_WINDOW: a view needs a window that carries it');
-    return new PlacedPage(this.#createPage(options), first.compositor, options.background);
+    return new DesktopView(this.#createPage(options), first.compositor, options.background);
   }
 
   createHiddenPage(options: PageOptions & { width?: number; height?: number } = {}): DesktopPage {
@@ -254,16 +254,16 @@ class RunningDesktop
   #createCompositor(): Compositor {
     const compositor = new Compositor(++this.#lastWindowId);
     compositor.on('notice', (notice) => {
-      if (notice.tell === 'permission') this.#decidePermission(compositor, notice);
-      else if (notice.tell === 'system-theme') this.systemTheme = notice.mode;
-      else if ('id' in notice) this.findPage(notice.id)?.hearCompositor(notice);
+      if (notice.type === 'permission') this.#decidePermission(compositor, notice);
+      else if (notice.type === 'system-theme') this.systemTheme = notice.mode;
+      else if ('id' in notice) this.findPage(notice.id)?.handleNotice(notice);
     });
     return compositor;
   }
 
   async #decidePermission(
     compositor: Compositor,
-    { id, request, permission, url }: Extract<Notice, { tell: 'permission' }>,
+    { id, request, permission, url }: Extract<Notice, { type: 'permission' }>,
   ): Promise<void> {
     const page = this.findPage(id);
     const isAllowed = (await page?.session.decidePermission({ page, permission, url })) ?? false;
@@ -287,27 +287,27 @@ class RunningDesktop
   }
 
   get userAgent(): string {
-    return this.#carrier.userAgent;
+    return this.#browserHost.userAgent;
   }
 
-  ownCookies(partition: string): Params[] {
-    return this.#carrier.server.ownCookies(partition);
+  authCookies(partition: string): Params[] {
+    return this.#browserHost.server.authCookies(partition);
   }
 
-  entranceTo(address: string, partition: string): string {
-    return this.#carrier.server.entranceTo(address, partition);
+  entryUrl(address: string, partition: string): string {
+    return this.#browserHost.server.entryUrl(address, partition);
   }
 
   attach(sessionId: string): ProtocolSession {
-    return this.#carrier.connection.session(sessionId);
+    return this.#browserHost.connection.session(sessionId);
   }
 
   attachTo(targetId: string): Promise<ProtocolSession> {
-    return this.#carrier.connection.attachTo(targetId);
+    return this.#browserHost.connection.attachTo(targetId);
   }
 
   openDevTools(targetId: string, onClosed: () => void): Promise<() => void> {
-    return this.#carrier.openDevTools(targetId, onClosed);
+    return this.#browserHost.openDevTools(targetId, onClosed);
   }
 
   // What is drawn around the pages
@@ -315,7 +315,7 @@ class RunningDesktop
   setApplicationMenu(items: readonly MenuItem[]): void {
     this.#menu.set(items);
     for (const window of this.windows) this.#menu.show(window);
-    for (const page of this.pagesByToken.values()) page.tellAccelerators();
+    for (const page of this.pagesByToken.values()) page.sendAccelerators();
   }
 
   get accelerators() {
@@ -338,7 +338,7 @@ class RunningDesktop
     let isWanted = true;
     const compositor = this.windows[0]?.compositor;
     const show = async () => {
-      const answer = await compositor?.askPerson<'notification'>((request) => ({
+      const answer = await compositor?.askUser<'notification'>((request) => ({
         do: 'notify',
         request,
         title,
@@ -356,14 +356,14 @@ class RunningDesktop
 
   async openExternal(url: string): Promise<void> {
     await this.#surfaces.show('open-external', url, async () => {
-      const failure = await openOutside(url);
+      const failure = await openWithSystem(url);
       if (failure) throw new Error(`OPEN_FAILED: ${failure}`);
       return null;
     });
   }
 
   openPath(path: string): Promise<string> {
-    return this.#surfaces.show('open-path', path, () => openOutside(path));
+    return this.#surfaces.show('open-path', path, () => openWithSystem(path));
   }
 
   showInFolder(path: string): void {
@@ -375,11 +375,11 @@ class RunningDesktop
 
   async processes(): Promise<ProcessInfo[]> {
     await this.ready;
-    return this.#processes.read(this.#carrier.connection.browser);
+    return this.#processes.read(this.#browserHost.connection.browser);
   }
 
   async gpuInfo(): Promise<GpuInfo> {
     await this.ready;
-    return readGpuInfo(this.#carrier.connection.browser);
+    return readGpuInfo(this.#browserHost.connection.browser);
   }
 }

@@ -31,7 +31,7 @@ export async function watchDownloads(
 
   browser.on('Browser.downloadWillBegin', ({ guid, url, frameId, suggestedFilename }) => {
     const page = findPage(frameId);
-    const cancel = () => browser.tell('Browser.cancelDownload', { guid });
+    const cancel = () => browser.post('Browser.cancelDownload', { guid });
     const download = new RunningDownload(page, url, suggestedFilename, cancel);
     running.set(guid, download);
     const session = page?.session as PartitionSession | undefined;

@@ -16,18 +16,18 @@ export async function holdProfile(
   profileFolder: string,
   onLaunch: (launch: OtherLaunch) => void,
 ): Promise<(() => void) | undefined> {
-  const name = meetingPoint(profileFolder);
+  const name = socketName(profileFolder);
   for (;;) {
     const server = await listen(name, onLaunch);
     if (server) return () => server.close();
     const launch: OtherLaunch = { args: process.argv.slice(2), workingFolder: process.cwd() };
-    if (await tell(name, launch)) return undefined;
+    if (await notify(name, launch)) return undefined;
     // Nobody answers: a crash has left the name behind, or its owner has just ended.
     if (name.startsWith(tmpdir())) rmSync(name, { force: true });
   }
 }
 
-function meetingPoint(profileFolder: string): string {
+function socketName(profileFolder: string): string {
   const keyFile = join(profileFolder, 'instance-key');
   if (!existsSync(keyFile)) writeKey(keyFile);
   const hash = createHash('sha256').update(readFileSync(keyFile)).digest('hex').slice(0, 32);
@@ -76,7 +76,7 @@ function listen(
   });
 }
 
-function tell(name: string, launch: OtherLaunch): Promise<boolean> {
+function notify(name: string, launch: OtherLaunch): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect({ path: name, allowHalfOpen: true }, () => {
       socket.end(JSON.stringify(launch));

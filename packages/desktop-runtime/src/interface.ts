@@ -34,7 +34,7 @@ export interface LaunchOptions {
   /** Schemes of our own that pages may load from. */
   schemes?: readonly (Scheme | string)[];
   /** Runs without anything on the screen. */
-  unseen?: boolean;
+  headless?: boolean;
   /** The browser to draw with; found by itself when absent. */
   browserPath?: string;
 }
@@ -85,7 +85,7 @@ export interface ApplicationEvents {
   /** The last event: windows are gone, the process ends after it. */
   'will-quit': undefined;
   'window-all-closed': undefined;
-  /** The person came back to the program (dock icon) while it was running. */
+  /** The user came back to the program (dock icon) while it was running. */
   activate: undefined;
   /** Somebody started the program again on the same profile. */
   'second-launch': { args: string[]; workingFolder: string };
@@ -130,7 +130,7 @@ export interface Desktop extends Listens<ApplicationEvents> {
   /** Undefined where the system has no tray. */
   createTray?(options: TrayOptions): Tray | undefined;
 
-  /** Opens an address in the person's own browser. */
+  /** Opens an address in the user's own browser. */
   openExternal(url: string): Promise<void>;
   /** Opens a file with its program; answers an empty text or what went wrong. */
   openPath(path: string): Promise<string>;
@@ -182,9 +182,9 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** The first picture of the page is there. */
+  /** The first image of the page is there. */
   'ready-to-show': undefined;
-  /** The person or the program wants to close the window. */
+  /** The user or the program wants to close the window. */
   close: Cancellable;
   closed: undefined;
   focus: undefined;
@@ -221,10 +221,10 @@ export interface DesktopWindow extends Listens<WindowEvents> {
 
   /** Shows the view above all others. Coming from another window, its page loads anew. */
   addView(view: View): void;
-  /** The view lives on unseen, and its page stands still. */
+  /** The view lives on headless, and its page stands still. */
   removeView(view: View): void;
 
-  /** The window as the person sees it, with all its views. */
+  /** The window as the user sees it, with all its views. */
   capture(options?: CaptureOptions): Promise<Uint8Array>;
 
   /** Parts of the page that move the window when dragged. They take the clicks there. */
@@ -363,7 +363,7 @@ export interface Page extends Listens<PageEvents> {
   setMuted(isMuted: boolean): void;
   focus(): void;
 
-  /** A picture of the page or a part of it, in the page's own pixels. */
+  /** A image of the page or a part of it, in the page's own pixels. */
   capture(options?: CaptureOptions): Promise<Uint8Array>;
   printToPdf(): Promise<Uint8Array>;
   repaint(): void;
@@ -561,7 +561,7 @@ export interface SaveDialogOptions {
 export interface Clipboard {
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
-  /** PNG, or undefined when the clipboard holds no picture. */
+  /** PNG, or undefined when the clipboard holds no image. */
   readImage(): Promise<Uint8Array | undefined>;
   writeImage(png: Uint8Array): Promise<void>;
 }

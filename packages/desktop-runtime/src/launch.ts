@@ -10,15 +10,15 @@ import { StartFailure } from './failure.ts';
 import { holdProfile, type OtherLaunch } from './instance.ts';
 import type { LaunchOptions, Scheme } from './interface.ts';
 import { createCertificate } from './server/certificate.ts';
-import { Door } from './server/door.ts';
+import { PortListener } from './server/port-listener.ts';
 
 export class Launch {
   readonly options: LaunchOptions;
   readonly schemes: readonly Scheme[];
   /** For the page that draws the windows. */
-  readonly siteDoor = new Door();
+  readonly compositorListener = new PortListener();
   /** For the pages of our own schemes. */
-  readonly pageDoor = new Door();
+  readonly pageListener = new PortListener();
   readonly certificate = createCertificate('desktop.invalid');
   /** The first browser. Rejects with a `StartFailure`. */
   readonly browser: Promise<BrowserProcess>;
@@ -42,8 +42,8 @@ export class Launch {
   }
 
   async #begin(): Promise<BrowserProcess> {
-    const { profileFolder, prepareProfile, unseen = false } = this.options;
-    assertDisplay(unseen);
+    const { profileFolder, prepareProfile, headless = false } = this.options;
+    assertDisplay(headless);
     mkdirSync(profileFolder, { recursive: true, mode: 0o700 });
     this.#release = await holdProfile(profileFolder, (launch) => this.onOtherLaunch(launch));
     if (!this.#release)
@@ -64,14 +64,14 @@ export class Launch {
   }
 
   async startBrowser(mustInstall: boolean): Promise<BrowserProcess> {
-    const { profileFolder, browserPath, unseen = false } = this.options;
+    const { profileFolder, browserPath, headless = false } = this.options;
     const flags = browserFlags({
       profileFolder,
       mustInstall,
-      isUnseen: unseen,
+      isHeadless: headless,
       schemes: this.schemes,
-      sitePort: await this.siteDoor.port,
-      pagePort: await this.pageDoor.port,
+      sitePort: await this.compositorListener.port,
+      pagePort: await this.pageListener.port,
       certificateHash: this.certificate.hash,
     });
     return new BrowserProcess(findBrowser(browserPath), flags, {
@@ -95,8 +95,8 @@ export class Launch {
   }
 
   end(): void {
-    this.siteDoor.close();
-    this.pageDoor.close();
+    this.compositorListener.close();
+    this.pageListener.close();
     this.#release?.();
     if (this.#menuFolder) rmSync(this.#menuFolder, { recursive: true, force: true });
   }
@@ -105,11 +105,11 @@ export class Launch {
 /** Starts the browser at once; hand the result to `startDesktop`. */
 export const launchBrowser = (options: LaunchOptions): Launch => new Launch(options);
 
-function assertDisplay(isUnseen: boolean): void {
-  if (isUnseen || process.platform !== 'linux') return;
+function assertDisplay(isHeadless: boolean): void {
+  if (isHeadless || process.platform !== 'linux') return;
   if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
   throw new StartFailure(
     'NO_DISPLAY',
-    'There is no display to open a window on. Start from a desktop session, or run it unseen.',
+    'There is no display to open a window on. Start from a desktop session, or run it headless.',
   );
 }

@@ -67,7 +67,7 @@ export class PageLoads {
   }
 
   /** The element of the page reports that a load has broken off. */
-  hearAborted(url: string, reason: string): void {
+  handleAborted(url: string, reason: string): void {
     // Where the browser was asked, its answer tells.
     const isExpected = this.#load && this.#requests.expectedAddress === url;
     if (isExpected && !this.#isAsked) this.#fail(url, reason);
@@ -88,7 +88,7 @@ export class PageLoads {
       if (!frame.parentId) this.#enter(protocol, frame);
     });
     protocol.on('Page.navigatedWithinDocument', (event) => {
-      if (isTop(event)) this.#tellPlace(event.url, true);
+      if (isTop(event)) this.#emitNavigated(event.url, true);
     });
     protocol.on('Page.domContentEventFired', () => {
       if (!this.#hasFailed) this.#page.emit('dom-ready', undefined);
@@ -117,14 +117,14 @@ export class PageLoads {
       if (!this.#isAsked) this.#fail(unreachableUrl, 'ERR_FAILED');
     } else if (url.startsWith('blob:') && !this.#requests.allows(url)) {
       // Needs no request, so nobody was asked before.
-      protocol.tell('Page.navigate', { url: toWebAddress(this.url, this.#schemes) });
+      protocol.post('Page.navigate', { url: toWebAddress(this.url, this.#schemes) });
     } else {
       this.#hasFailed = false;
-      this.#tellPlace(url + urlFragment, false);
+      this.#emitNavigated(url + urlFragment, false);
     }
   }
 
-  #tellPlace(url: string, isSamePage: boolean): void {
+  #emitNavigated(url: string, isSamePage: boolean): void {
     this.url = this.#own(url);
     this.#page.emit('navigated', { url: this.url, isSamePage });
   }

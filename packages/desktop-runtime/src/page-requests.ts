@@ -30,7 +30,7 @@ export class PageRequests {
   #enable(protocol: ProtocolSession): void {
     const patterns: Params[] = this.#schemes.map(({ name }) => ({ urlPattern: `${name}://*` }));
     if (this.#decide) patterns.push({ resourceType: 'Document' });
-    if (patterns.length > 0) protocol.tell('Fetch.enable', { patterns });
+    if (patterns.length > 0) protocol.post('Fetch.enable', { patterns });
   }
 
   #answer(protocol: ProtocolSession, { requestId, request, frameId, resourceType }: Params): void {
@@ -40,7 +40,7 @@ export class PageRequests {
         name: 'Location',
         value: new URL(siblingPath(url), this.expectedAddress).href,
       };
-      protocol.tell('Fetch.fulfillRequest', {
+      protocol.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: 307,
         responseHeaders: [location],
@@ -48,8 +48,8 @@ export class PageRequests {
       return;
     }
     const isAsked = resourceType === 'Document' && frameId === protocol.targetId;
-    if (!isAsked || this.allows(url)) protocol.tell('Fetch.continueRequest', { requestId });
-    else protocol.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    if (!isAsked || this.allows(url)) protocol.post('Fetch.continueRequest', { requestId });
+    else protocol.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 
   allows(url: string): boolean {

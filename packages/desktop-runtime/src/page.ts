@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { domainOf, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
-import type { Accelerator, Notice, PlacedView } from './compositor/commands.ts';
+import type { Accelerator, Notice, Placement } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import type {
   Bridge,
@@ -16,7 +16,7 @@ import type {
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
-import { installScripts, TELL } from './messages/install-scripts.ts';
+import { BINDING, installScripts } from './messages/install-scripts.ts';
 import { pageScripts } from './messages/page-script.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
 import { PageLoads } from './page-loads.ts';
@@ -29,7 +29,7 @@ export interface PageHost {
   receiver: MessageReceiver;
   /** By the token with which a page's frames say who they are. */
   pagesByToken: Map<string, DesktopPage>;
-  entranceTo(address: string, partition: string): string;
+  entryUrl(address: string, partition: string): string;
   /** The keys that the application menu takes. */
   accelerators: readonly Accelerator[];
   useAccelerator(page: DesktopPage, id: number): void;
@@ -53,7 +53,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   isDevToolsOpen = false;
   title = '';
   zoomFactor = 1;
-  /** Told where in the page the person asked for a menu, before anybody else hears of it. */
+  /** Told where in the page the user asked for a menu, before anybody else hears of it. */
   onPointer: ((x: number, y: number) => void) | undefined;
   onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
   onLanguage: ((language: string) => void) | undefined;
@@ -109,7 +109,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   /** Puts the page into a window. From there on it loads. */
-  async begin(compositor: Compositor, getPlace: () => PlacedView): Promise<void> {
+  async begin(compositor: Compositor, getPlace: () => Placement): Promise<void> {
     if (this.isDestroyed) return;
     this.#compositor = compositor;
     const offRenewed = compositor.on('renewed', () => this.moveTo(compositor, getPlace));
@@ -119,7 +119,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       offClosed();
     };
     const expected = this.#protocol;
-    const address = this.#entranceTo(this.#firstAddress);
+    const address = this.#entryUrl(this.#firstAddress);
     const { partition } = this.session;
     try {
       const protocol = await compositor.addView(this.id, partition, address, getPlace());
@@ -149,7 +149,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   /** Pages cannot change windows; this one begins anew there, at the same address. */
-  moveTo(compositor: Compositor, getPlace: () => PlacedView): void {
+  moveTo(compositor: Compositor, getPlace: () => Placement): void {
     this.#removeElement();
     this.#current = undefined;
     this.#protocol = Promise.withResolvers();
@@ -167,13 +167,13 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   async load(url: string): Promise<void> {
     this.#assertAlive();
     const loaded = this.#loads.expect();
-    if (this.#compositor) this.#loads.begin(this.#protocol.promise, this.#entranceTo(url));
+    if (this.#compositor) this.#loads.begin(this.#protocol.promise, this.#entryUrl(url));
     else this.#firstAddress = url;
     return loaded;
   }
 
-  #entranceTo(url: string): string {
-    this.#requests.expectedAddress = this.#host.entranceTo(url, this.session.partition);
+  #entryUrl(url: string): string {
+    this.#requests.expectedAddress = this.#host.entryUrl(url, this.session.partition);
     return this.#requests.expectedAddress;
   }
 
@@ -185,7 +185,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#assertAlive();
     const loaded = this.#loads.expect();
     const disableCache = (cacheDisabled: boolean) =>
-      ignoreCache ? this.#tell('Network.setCacheDisabled', { cacheDisabled }) : undefined;
+      ignoreCache ? this.#post('Network.setCacheDisabled', { cacheDisabled }) : undefined;
     disableCache(true);
     // The protocol's own command would load the whole window anew.
     this.#compositor?.run({ do: 'reload', id: this.id });
@@ -193,7 +193,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   stop(): void {
-    this.#tell('Page.stopLoading');
+    this.#post('Page.stopLoading');
   }
 
   goBack(): void {
@@ -307,7 +307,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   async crash(): Promise<void> {
-    this.#tell('Page.crash');
+    this.#post('Page.crash');
   }
 
   destroy(): void {
@@ -331,7 +331,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   addFrame(frame: PageFrame): void {
     this.#frames.add(frame);
-    frame.tell(this.#host.accelerators);
+    frame.notify(this.#host.accelerators);
   }
 
   removeFrame(frame: PageFrame): void {
@@ -339,11 +339,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   /** The keys of the application menu have changed. */
-  tellAccelerators(): void {
-    for (const frame of this.#frames) frame.tell(this.#host.accelerators);
+  sendAccelerators(): void {
+    for (const frame of this.#frames) frame.notify(this.#host.accelerators);
   }
 
-  hear(frame: PageFrame, { kind, detail }: FrameNotice): void {
+  handleFrameNotice(frame: PageFrame, { kind, detail }: FrameNotice): void {
     if (kind === 'focus') this.onFocus?.(frame, detail);
     else if (kind === 'key') this.emit('key', detail);
     else if (kind === 'accelerator') this.#host.useAccelerator(this, detail);
@@ -359,19 +359,19 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   /** What the window's own page reports of this one. */
-  hearCompositor(notice: Notice): void {
+  handleNotice(notice: Notice): void {
     const own = (address: string) => toOwnAddress(address, this.#host.schemes);
-    if (notice.tell === 'popup') {
+    if (notice.type === 'popup') {
       this.#onPopup?.({ url: own(notice.url), features: notice.features });
-    } else if (notice.tell === 'unresponsive' || notice.tell === 'responsive') {
-      this.emit(notice.tell, undefined);
-    } else if (notice.tell === 'console') {
+    } else if (notice.type === 'unresponsive' || notice.type === 'responsive') {
+      this.emit(notice.type, undefined);
+    } else if (notice.type === 'console') {
       const { text, source, line } = notice;
       const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';
       this.emit('console', { level, text, source: own(source), line });
-    } else if (notice.tell === 'load-aborted') {
-      this.#loads.hearAborted(notice.url, notice.reason);
-    } else if (notice.tell === 'gone' && notice.reason !== 'normal') {
+    } else if (notice.type === 'load-aborted') {
+      this.#loads.handleAborted(notice.url, notice.reason);
+    } else if (notice.type === 'gone' && notice.reason !== 'normal') {
       const reason = (['crashed', 'killed', 'oom'] as const).find((known) =>
         notice.reason.includes(known),
       );
@@ -383,17 +383,17 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #install(protocol: ProtocolSession): void {
     this.#watch(protocol);
     const { userAgentOverride } = this.session;
-    if (userAgentOverride) protocol.tell('Emulation.setUserAgentOverride', userAgentOverride);
+    if (userAgentOverride) protocol.post('Emulation.setUserAgentOverride', userAgentOverride);
     const scripts = pageScripts(this.#bridges, randomBytes(12).toString('hex'), {
       token: this.token,
       ownDomains: this.#host.schemes.map(({ name }) => domainOf(name)),
       hostsApart: this.#host.schemes.flatMap(({ name, foldersApart = [] }) =>
         foldersApart.map((host) => `${host}.${domainOf(name)}`),
       ),
-      tellName: TELL,
+      bindingName: BINDING,
     });
     installScripts(protocol, scripts, {
-      greet: (hello, write) => greet(this.#host, hello, write),
+      acceptFrame: (hello, write) => acceptFrame(this.#host, hello, write),
       attach: (sessionId) => this.#host.attach(sessionId),
       onProtocol: (one) => this.#requests.watch(one),
     });
@@ -417,7 +417,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   applyUserAgent(): void {
     const { userAgentOverride } = this.session;
-    if (userAgentOverride) this.#tell('Emulation.setUserAgentOverride', userAgentOverride);
+    if (userAgentOverride) this.#post('Emulation.setUserAgentOverride', userAgentOverride);
   }
 
   command(method: string, params?: Params): Promise<Params> {
@@ -429,7 +429,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     return (await this.#protocol.promise).send(method, params);
   }
 
-  #tell(method: string, params?: Params): void {
+  #post(method: string, params?: Params): void {
     this.#send(method, params).catch(() => {});
   }
 
@@ -439,7 +439,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 }
 
 /** Finds the page of a frame that says hello; undefined for anybody else. */
-export function greet(
+export function acceptFrame(
   host: PageHost,
   text: string,
   write: (text: string) => void,

@@ -16,7 +16,7 @@ export interface SessionHost {
   /** The browser's own name for itself. */
   userAgent: string;
   /** The cookies with which pages prove that they are ours. */
-  ownCookies(partition: string): Params[];
+  authCookies(partition: string): Params[];
   /** A page that nobody sees, for a session that has none. */
   createHiddenPage(options: { session: Session }): DesktopPage;
 }
@@ -87,7 +87,7 @@ export class PartitionSession implements Session {
       const { cookies } = url
         ? await this.#send('Network.getCookies', { urls: [url] })
         : await this.#send('Storage.getCookies');
-      const own = this.#host.ownCookies(this.partition);
+      const own = this.#host.authCookies(this.partition);
       return cookies
         .filter(
           ({ name, value }: Params) => !own.some((one) => one.name === name && one.value === value),
@@ -111,12 +111,12 @@ export class PartitionSession implements Session {
   async clearData(): Promise<void> {
     await this.#send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' });
     await this.#send('Network.clearBrowserCookies');
-    await this.admitPages();
+    await this.restoreAuthCookies();
   }
 
   /** Without our own cookies the open pages would be strangers to us. */
-  async admitPages(): Promise<void> {
-    for (const cookie of this.#host.ownCookies(this.partition)) {
+  async restoreAuthCookies(): Promise<void> {
+    for (const cookie of this.#host.authCookies(this.partition)) {
       await this.#send('Network.setCookie', cookie);
     }
   }

@@ -7,7 +7,7 @@ export type { Asked, SurfaceName, Surfaces } from './surfaces/native-surfaces.ts
 export interface DesktopRemote {
   /** For `chromium.connectOverCDP`: the window pages, all views and the pages that draw the windows. */
   address: string;
-  /** Answers the next request for this surface in place of a person. */
+  /** Answers the next request for this surface in place of a user. */
   answer<S extends SurfaceName>(surface: S, answer: Surfaces[S]): Promise<void>;
   /** Everything that was asked for outside of the pages so far. */
   asked(): Promise<Asked[]>;

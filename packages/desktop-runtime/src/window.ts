@@ -2,7 +2,7 @@ import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
 import type { Notice } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
-import { wordsIn } from './compositor/words.ts';
+import { textsFor } from './compositor/texts.ts';
 import type {
   CaptureOptions,
   DesktopWindow,
@@ -14,15 +14,15 @@ import type {
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import type { DesktopPage } from './page.ts';
-import type { PlacedPage } from './placed-page.ts';
 import type { ApplicationMenu } from './surfaces/application-menu.ts';
 import { readFolder } from './surfaces/read-folder.ts';
+import type { DesktopView } from './view.ts';
 
 export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   readonly id: number;
   readonly page: DesktopPage;
   readonly compositor: Compositor;
-  views: PlacedPage[] = [];
+  views: DesktopView[] = [];
   bounds: Rectangle;
   contentSize = { width: 0, height: 0 };
   buttonArea: Rectangle | undefined;
@@ -41,7 +41,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   #focusTimer: NodeJS.Timeout | undefined;
   #windowId = Promise.withResolvers<number>();
   #dragAreas: readonly Rectangle[] = [];
-  #leastSize: { width: number; height: number };
+  #minSize: { width: number; height: number };
   #isMaximizedFirst: boolean;
   #sizeTimer: NodeJS.Timeout | undefined;
 
@@ -55,21 +55,21 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.#menu = menu;
     this.#title = options.title ?? '';
     this.#hasTitleStrip = options.hasTitleStrip ?? false;
-    this.#leastSize = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
+    this.#minSize = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
     this.#isMaximizedFirst = options.isMaximized ?? false;
     this.#listenTo(page, () => ({ x: 0, y: 0 }));
     this.id = compositor.windowId;
     this.compositor = compositor;
     this.page = page;
     page.once('dom-ready', () => this.emit('ready-to-show', undefined));
-    page.onLanguage = (language) => this.#speak(language);
+    page.onLanguage = (language) => this.#setLanguage(language);
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
     this.#windowId.promise.catch(() => {});
-    this.#dress();
-    compositor.on('notice', (notice) => this.#hear(notice));
+    this.#decorate();
+    compositor.on('notice', (notice) => this.#handleNotice(notice));
     compositor.on('renewed', () => {
       this.#isClosing = false;
-      this.#dress();
+      this.#decorate();
     });
     compositor.mayClose = () => {
       this.#isClosing ||= !this.ask('close');
@@ -79,28 +79,28 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   /** What the page that draws the window must know from its beginning. */
-  #dress(): void {
+  #decorate(): void {
     this.setTitle(this.#title);
-    this.#speak('');
+    this.#setLanguage('');
     this.setDragAreas(this.#dragAreas);
   }
 
-  #hear(notice: Notice): void {
-    if (notice.tell === 'resized') {
+  #handleNotice(notice: Notice): void {
+    if (notice.type === 'resized') {
       this.contentSize = { width: notice.width, height: notice.height };
       this.buttonArea = notice.buttons;
       this.#readBounds();
-    } else if (notice.tell === 'focus') {
+    } else if (notice.type === 'focus') {
       if (!this.#ignoresFocus) this.#focusMoved(this, notice.isFocused);
-    } else if (notice.tell === 'read-folder') {
+    } else if (notice.type === 'read-folder') {
       readFolder(notice.path).then((listing) =>
         this.compositor.run({ do: 'show-folder', listing }),
       );
-    } else if (notice.tell === 'key') {
+    } else if (notice.type === 'key') {
       this.page.emit('key', notice.input);
-    } else if (notice.tell === 'accelerator') {
+    } else if (notice.type === 'accelerator') {
       this.#menu.choose(notice.accelerator, this);
-    } else if (notice.tell === 'menu' && notice.request === 0) {
+    } else if (notice.type === 'menu' && notice.request === 0) {
       this.#menu.choose(notice.item, this, notice.focusedView);
     }
   }
@@ -130,7 +130,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   addView(view: View): void {
-    const placed = view as PlacedPage;
+    const placed = view as DesktopView;
     placed.window?.removeView(placed);
     placed.window = this;
     this.views.push(placed);
@@ -140,9 +140,9 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
 
   removeView(view: View): void {
     this.views = this.views.filter((other) => other !== view);
-    const removed = view as PlacedPage;
+    const removed = view as DesktopView;
     removed.window = undefined;
-    removed.placeAnew();
+    removed.updatePlacement();
     this.#placeAll();
   }
 
@@ -174,7 +174,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   #placeAll(): void {
-    for (const view of this.views) view.placeAnew();
+    for (const view of this.views) view.updatePlacement();
   }
 
   setTitle(title: string): void {
@@ -183,8 +183,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   /** The window says its own words in the language of its page. */
-  #speak(language: string): void {
-    this.compositor.run({ do: 'words', words: wordsIn(language) });
+  #setLanguage(language: string): void {
+    this.compositor.run({ do: 'texts', texts: textsFor(language) });
   }
 
   async setBounds(bounds: Partial<Rectangle>): Promise<void> {
@@ -259,7 +259,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
 
   async popUpMenu(items: readonly MenuItem[], at = this.#pointer): Promise<void> {
     const model = this.#menu.read(items);
-    const answer = await this.compositor.askPerson<'menu'>((request) => ({
+    const answer = await this.compositor.askUser<'menu'>((request) => ({
       do: 'open-menu',
       request,
       items: model.items,
@@ -286,14 +286,14 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.isMinimized = windowState === 'minimized';
     this.bounds = { x, y, width, height };
     this.emit('bounds-changed', this.bounds);
-    if (windowState === 'normal') this.#growToLeastSize();
+    if (windowState === 'normal') this.#enforceMinSize();
   }
 
-  /** The browser knows no least size, so the window grows back once the person lets go of it. */
-  #growToLeastSize(): void {
+  /** The browser knows no least size, so the window grows back once the user lets go of it. */
+  #enforceMinSize(): void {
     clearTimeout(this.#sizeTimer);
-    const width = Math.max(this.bounds.width, this.#leastSize.width);
-    const height = Math.max(this.bounds.height, this.#leastSize.height);
+    const width = Math.max(this.bounds.width, this.#minSize.width);
+    const height = Math.max(this.bounds.height, this.#minSize.height);
     if (width === this.bounds.width && height === this.bounds.height) return;
     this.#sizeTimer = setTimeout(() => this.setBounds({ width, height }).catch(() => {}), 400);
   }

@@ -3,7 +3,7 @@ import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { StartFailure } from '../failure.ts';
 import type { ChildProcessGone } from '../interface.ts';
-import { readLoss } from './lost-processes.ts';
+import { parseProcessLoss } from './lost-processes.ts';
 import { Connection } from './protocol.ts';
 
 export interface BrowserExit {
@@ -32,7 +32,7 @@ export class BrowserProcess {
     const [, , errors, output, input] = this.#child.stdio;
     createInterface(errors as Readable).on('line', (line) => {
       if (line.trim()) this.#lastLine = line;
-      const gone = readLoss(line);
+      const gone = parseProcessLoss(line);
       if (gone) this.onProcessGone(gone);
     });
     this.connection = new Connection(input as Readable, output as Writable);
@@ -71,9 +71,9 @@ export class BrowserProcess {
   }
 
   /** Lets it write its files; after the time limit it is killed with all its processes. */
-  async end(limitMs = 5000): Promise<void> {
-    this.connection.browser.tell('Browser.close');
-    const timer = setTimeout(() => this.kill(), limitMs);
+  async end(timeoutMs = 5000): Promise<void> {
+    this.connection.browser.post('Browser.close');
+    const timer = setTimeout(() => this.kill(), timeoutMs);
     await this.exited;
     clearTimeout(timer);
   }

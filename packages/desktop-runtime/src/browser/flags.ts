@@ -5,7 +5,7 @@ export const COMPOSITOR_HOST = 'compositor.localhost';
 
 export interface FlagOptions {
   profileFolder: string;
-  isUnseen: boolean;
+  isHeadless: boolean;
   mustInstall: boolean;
   schemes: readonly Scheme[];
   sitePort: number;
@@ -35,7 +35,7 @@ export function browserFlags(options: FlagOptions): string[] {
     ...(options.mustInstall
       ? [`--install-isolated-web-app-from-url=http://${COMPOSITOR_HOST}`]
       : []),
-    ...(options.isUnseen ? ['--headless=new'] : []),
+    ...(options.isHeadless ? ['--headless=new'] : []),
     // The browser's own sandbox refuses to run for root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];

@@ -4,7 +4,7 @@ import type { ChildProcessGone } from '../interface.ts';
 const KILLS = [2, 9, 15];
 
 /** What the browser replaces by itself it only mentions in its log. */
-export function readLoss(line: string): ChildProcessGone | undefined {
+export function parseProcessLoss(line: string): ChildProcessGone | undefined {
   const gpuExit = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(line)?.[1];
   if (gpuExit !== undefined) {
     const exitCode = Number(gpuExit);

@@ -30,7 +30,7 @@ export class NewTargets {
         this.#views.shift()?.resolve(session);
         this.#views[0]?.create();
       } else {
-        session.tell('Runtime.runIfWaitingForDebugger');
+        session.post('Runtime.runIfWaitingForDebugger');
       }
     });
   }

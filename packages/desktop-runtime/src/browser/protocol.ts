@@ -81,7 +81,7 @@ export class Connection {
   }
 
   /** The browser does not answer for a page that has gone or crashed. */
-  #breakOff(sessionId: string): void {
+  #rejectPending(sessionId: string): void {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;
       this.#waiting.delete(id);
@@ -113,7 +113,7 @@ export class Connection {
       return;
     }
     const session = message.sessionId ? this.#sessions.get(message.sessionId) : this.browser;
-    if (message.method === 'Inspector.targetCrashed') this.#breakOff(message.sessionId);
+    if (message.method === 'Inspector.targetCrashed') this.#rejectPending(message.sessionId);
     if (message.method === 'Target.attachedToTarget') {
       this.session(message.params.sessionId).targetId = message.params.targetInfo.targetId;
     }
@@ -121,7 +121,7 @@ export class Connection {
       const { sessionId } = message.params;
       const gone = this.#sessions.get(sessionId);
       this.#sessions.delete(sessionId);
-      this.#breakOff(sessionId);
+      this.#rejectPending(sessionId);
       gone?.end();
     }
     session?.emit(message.method, message.params);
@@ -149,7 +149,7 @@ export class ProtocolSession {
   }
 
   /** For commands whose failure changes nothing, such as to a page that is just closing. */
-  tell(method: string, params?: Params): void {
+  post(method: string, params?: Params): void {
     this.send(method, params).catch(() => {});
   }
 

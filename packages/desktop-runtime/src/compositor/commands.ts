@@ -1,9 +1,9 @@
 // What the main process tells the page that draws one window, and what it hears back.
 import type { KeyInput, MessageBoxOptions, Rectangle, Theme } from '../interface.ts';
 import type { FileDialogOptions, FolderListing } from './file-dialog.ts';
-import type { Words } from './words.ts';
+import type { Texts } from './texts.ts';
 
-export interface PlacedView {
+export interface Placement {
   /** `all` fills the stage whatever its size. */
   bounds?: Rectangle | 'all';
   isVisible?: boolean;
@@ -41,8 +41,8 @@ export interface Accelerator {
 }
 
 export type Command =
-  | { do: 'add-view'; id: number; partition: string; address: string; place: PlacedView }
-  | { do: 'place-view'; id: number; place: PlacedView }
+  | { do: 'add-view'; id: number; partition: string; address: string; place: Placement }
+  | { do: 'place-view'; id: number; place: Placement }
   | { do: 'remove-view'; id: number }
   | { do: 'focus-view'; id: number }
   | { do: 'reload'; id: number }
@@ -51,7 +51,7 @@ export type Command =
   | { do: 'answer-permission'; request: number; isAllowed: boolean }
   | { do: 'title'; text: string; hasStrip: boolean }
   | { do: 'theme'; theme: Required<Theme> }
-  | { do: 'words'; words: Words }
+  | { do: 'texts'; texts: Texts }
   | { do: 'menu-bar'; menus: ShownMenu[]; accelerators: Accelerator[] }
   | { do: 'open-menu-bar'; index: number }
   | { do: 'open-menu'; request: number; items: ShownItem[]; x: number; y: number }
@@ -62,20 +62,20 @@ export type Command =
   | { do: 'drag-areas'; areas: readonly Rectangle[] };
 
 export type Notice =
-  | { tell: 'focus'; isFocused: boolean }
-  | { tell: 'resized'; width: number; height: number; buttons?: Rectangle }
-  | { tell: 'popup'; id: number; url: string; features: string }
-  | { tell: 'permission'; id: number; request: number; permission: string; url: string }
-  | { tell: 'console'; id: number; level: number; text: string; source: string; line: number }
-  | { tell: 'load-aborted'; id: number; url: string; reason: string }
-  | { tell: 'unresponsive' | 'responsive'; id: number }
-  | { tell: 'gone'; id: number; reason: string }
+  | { type: 'focus'; isFocused: boolean }
+  | { type: 'resized'; width: number; height: number; buttons?: Rectangle }
+  | { type: 'popup'; id: number; url: string; features: string }
+  | { type: 'permission'; id: number; request: number; permission: string; url: string }
+  | { type: 'console'; id: number; level: number; text: string; source: string; line: number }
+  | { type: 'load-aborted'; id: number; url: string; reason: string }
+  | { type: 'unresponsive' | 'responsive'; id: number }
+  | { type: 'gone'; id: number; reason: string }
   /** `request` 0 is the menu bar; without an item the menu has closed. */
-  | { tell: 'menu'; request: number; item?: number; focusedView?: number }
-  | { tell: 'message-box'; request: number; button: number; isChecked: boolean }
-  | { tell: 'file-dialog'; request: number; paths: string[] }
-  | { tell: 'notification'; request: number; isClicked: boolean }
-  | { tell: 'system-theme'; mode: 'light' | 'dark' }
-  | { tell: 'read-folder'; path: string }
-  | { tell: 'key'; input: KeyInput }
-  | { tell: 'accelerator'; accelerator: number };
+  | { type: 'menu'; request: number; item?: number; focusedView?: number }
+  | { type: 'message-box'; request: number; button: number; isChecked: boolean }
+  | { type: 'file-dialog'; request: number; paths: string[] }
+  | { type: 'notification'; request: number; isClicked: boolean }
+  | { type: 'system-theme'; mode: 'light' | 'dark' }
+  | { type: 'read-folder'; path: string }
+  | { type: 'key'; input: KeyInput }
+  | { type: 'accelerator'; accelerator: number };

@@ -1,10 +1,10 @@
 import type { NewTargets } from '../browser/new-targets.ts';
 import type { Params, ProtocolSession } from '../browser/protocol.ts';
 import { Listeners } from '../listeners.ts';
-import type { Command, Notice, PlacedView } from './commands.ts';
-import { SITE_SCRIPT, TELL } from './site.ts';
+import type { Command, Notice, Placement } from './commands.ts';
+import { BINDING, SITE_SCRIPT } from './site.ts';
 
-type Answer = Extract<Notice, { tell: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
+type Answer = Extract<Notice, { type: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
 
 /** The main process's end of the page that draws one window. */
 export class Compositor extends Listeners<{
@@ -15,7 +15,7 @@ export class Compositor extends Listeners<{
 }> {
   readonly windowId: number;
   isClosed = false;
-  /** Asked when the person wants to close the window. */
+  /** Asked when the user wants to close the window. */
   mayClose = () => true;
   #session: ProtocolSession | undefined;
   #targets: NewTargets | undefined;
@@ -40,21 +40,21 @@ export class Compositor extends Listeners<{
     this.#targets = targets;
     session.onEnd(() => this.close());
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === TELL) this.emit('notice', JSON.parse(payload));
+      if (name === BINDING) this.emit('notice', JSON.parse(payload));
     });
-    session.tell('Inspector.enable');
-    session.on('Inspector.targetCrashed', () => session.tell('Page.reload'));
+    session.post('Inspector.enable');
+    session.on('Inspector.targetCrashed', () => session.post('Page.reload'));
     // Without it the binding would not outlive the page's move into its own process.
-    session.tell('Runtime.enable');
-    session.tell('Runtime.addBinding', { name: TELL });
-    session.tell('Page.enable');
-    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: SITE_SCRIPT });
+    session.post('Runtime.enable');
+    session.post('Runtime.addBinding', { name: BINDING });
+    session.post('Page.enable');
+    session.post('Page.addScriptToEvaluateOnNewDocument', { source: SITE_SCRIPT });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       // The only dialog of this page is the browser's question whether it may go.
       const accept = type === 'beforeunload' && this.mayClose();
-      session.tell('Page.handleJavaScriptDialog', { accept });
+      session.post('Page.handleJavaScriptDialog', { accept });
     });
-    session.tell('Runtime.runIfWaitingForDebugger');
+    session.post('Runtime.runIfWaitingForDebugger');
     this.#opened.resolve();
   }
 
@@ -75,14 +75,14 @@ export class Compositor extends Listeners<{
     if (this.isClosed) return;
     if (!this.#hasBegun) this.#waiting.push(command);
     // The page that was asked for may still be on its way.
-    else this.#session?.tell('Runtime.evaluate', { expression: runText(command) });
+    else this.#session?.post('Runtime.evaluate', { expression: runText(command) });
   }
 
   async addView(
     id: number,
     partition: string,
     address: string,
-    place: PlacedView,
+    place: Placement,
   ): Promise<ProtocolSession> {
     await this.#opened.promise;
     const targets = this.#targets as NewTargets;
@@ -95,21 +95,21 @@ export class Compositor extends Listeners<{
     if (this.targetId) this.#targets?.forgetViews(this.targetId);
   }
 
-  /** For what waits for the person. Answers undefined when the window is lost under it. */
-  askPerson<T extends Answer['tell']>(
+  /** For what waits for the user. Answers undefined when the window is lost under it. */
+  askUser<T extends Answer['type']>(
     make: (request: number) => Command,
-  ): Promise<Extract<Answer, { tell: T }> | undefined> {
+  ): Promise<Extract<Answer, { type: T }> | undefined> {
     const request = ++this.#lastRequest;
     return new Promise((resolve) => {
-      const end = (answer?: Extract<Answer, { tell: T }>) => {
+      const end = (answer?: Extract<Answer, { type: T }>) => {
         for (const off of listening) off();
         resolve(answer);
       };
       const listening = [
         this.on('notice', (notice) => {
-          if (!('request' in notice) || notice.request !== request || notice.tell === 'permission')
+          if (!('request' in notice) || notice.request !== request || notice.type === 'permission')
             return;
-          end(notice as Extract<Answer, { tell: T }>);
+          end(notice as Extract<Answer, { type: T }>);
         }),
         this.on('renewed', () => end()),
         this.on('closed', () => end()),
@@ -137,7 +137,7 @@ export class Compositor extends Listeners<{
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
       return result.value;
     } finally {
-      this.#session?.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+      this.#session?.post('Emulation.setFocusEmulationEnabled', { enabled: false });
     }
   }
 

@@ -1,6 +1,6 @@
 import type { FileFilter } from '../interface.ts';
 import type { showMessageBox } from './message-box.ts';
-import type { Words } from './words.ts';
+import type { Texts } from './texts.ts';
 
 export interface FolderEntry {
   name: string;
@@ -13,10 +13,10 @@ export interface FolderListing {
   path: string;
   entries: FolderEntry[];
   /** The usual places, the same at every call. */
-  places: { name: keyof Words; path: string }[];
+  places: { name: keyof Texts; path: string }[];
   /** When a file was asked for: its name in this folder. */
   selected?: string;
-  error?: keyof Words;
+  error?: keyof Texts;
 }
 
 export interface FileDialogOptions {
@@ -31,12 +31,12 @@ export interface FileDialogOptions {
 }
 
 /**
- * Lets the person choose files. Answers whole paths, none when cancelled. Runs in the page that
+ * Lets the user choose files. Answers whole paths, none when cancelled. Runs in the page that
  * draws the window; its text is sent there.
  */
 export function showFileDialog(
   options: FileDialogOptions,
-  words: Words,
+  texts: Texts,
   readFolder: (path: string) => Promise<FolderListing>,
   ask: typeof showMessageBox,
 ): Promise<string[]> {
@@ -57,18 +57,18 @@ export function showFileDialog(
 
   const dialog = add(document.body, 'dialog', 'dialog file-dialog');
   const title = {
-    file: words.openFile,
-    files: words.openFiles,
-    folder: words.chooseFolder,
-    save: words.saveFile,
+    file: texts.openFile,
+    files: texts.openFiles,
+    folder: texts.chooseFolder,
+    save: texts.saveFile,
   }[kind];
   dialog.ariaLabel = options.title ?? title;
   add(dialog, 'h1', 'headline', dialog.ariaLabel);
   const top = add(dialog, 'div', 'path');
   const up = add(top, 'button', 'button', '↑');
-  up.title = words.parentFolder;
+  up.title = texts.parentFolder;
   const pathField = add(top, 'input', 'field');
-  pathField.ariaLabel = words.folder;
+  pathField.ariaLabel = texts.folder;
   const places = add(dialog, 'nav', 'places');
   const list = add(dialog, 'div', 'files');
   list.setAttribute('role', 'listbox');
@@ -76,15 +76,15 @@ export function showFileDialog(
   if (kind === 'files') list.ariaMultiSelectable = 'true';
   const footer = add(dialog, 'footer', 'dialog-end');
   const nameField = add(footer, 'input', 'field');
-  nameField.ariaLabel = words.fileName;
+  nameField.ariaLabel = texts.fileName;
   nameField.value = options.name;
   nameField.hidden = !isSave;
   const filterField = add(footer, 'select', 'field');
-  filterField.ariaLabel = words.fileType;
+  filterField.ariaLabel = texts.fileType;
   for (const { name } of options.filters) add(filterField, 'option', '', name);
   filterField.hidden = options.filters.length < 2 || kind === 'folder';
-  const cancel = add(footer, 'button', 'button', words.cancel);
-  const accept = add(footer, 'button', 'button default', isSave ? words.save : words.open);
+  const cancel = add(footer, 'button', 'button', texts.cancel);
+  const accept = add(footer, 'button', 'button default', isSave ? texts.save : texts.open);
 
   let folder: FolderListing | undefined;
   let showsHidden = false;
@@ -103,21 +103,21 @@ export function showFileDialog(
     return extensions.some((one) => one === '*' || lowerName.endsWith(`.${one.toLowerCase()}`));
   };
 
-  function draw(): void {
+  function render(): void {
     if (!folder) return;
     pathField.value = folder.path;
     list.replaceChildren();
-    for (const entry of folder.entries.filter(isWanted)) drawEntry(entry);
+    for (const entry of folder.entries.filter(isWanted)) renderEntry(entry);
     const note = folder.error ?? (list.childElementCount ? undefined : 'emptyFolder');
-    if (note) add(list, 'p', 'note', words[note]);
+    if (note) add(list, 'p', 'note', texts[note]);
     for (const place of places.children) {
       place.ariaCurrent = place.getAttribute('data-path') === folder.path ? 'true' : null;
     }
     if (folder.selected) select(find(folder.selected));
-    tellChoice();
+    updateAcceptButton();
   }
 
-  function drawEntry({ name, isFolder, size, modifiedMs }: FolderEntry): void {
+  function renderEntry({ name, isFolder, size, modifiedMs }: FolderEntry): void {
     const row = add(list, 'div', isFolder ? 'row folder' : 'row');
     row.setAttribute('role', 'option');
     row.dataset.name = name;
@@ -145,11 +145,11 @@ export function showFileDialog(
     row.ariaSelected = keepsOthers && row.ariaSelected === 'true' ? 'false' : 'true';
     row.scrollIntoView({ block: 'nearest' });
     if (isSave && !row.classList.contains('folder')) nameField.value = row.dataset.name ?? '';
-    tellChoice();
+    updateAcceptButton();
   }
 
   /** A folder is entered first, unless a folder is what is wanted. */
-  function tellChoice(): void {
+  function updateAcceptButton(): void {
     accept.disabled = isSave ? !nameField.value.trim() : kind !== 'folder' && !selected().length;
   }
 
@@ -157,7 +157,7 @@ export function showFileDialog(
     const found = await readFolder(path);
     const left = folder?.path;
     folder = found;
-    draw();
+    render();
     if (!selected().length) select(rows().find((row) => pathOf(row.dataset.name ?? '') === left));
     if (document.activeElement !== nameField) list.focus();
   }
@@ -193,19 +193,19 @@ export function showFileDialog(
     dialog.showModal();
     go(options.startPath).then(() => {
       for (const { name, path } of folder?.places ?? []) {
-        const place = add(places, 'button', 'place', words[name]);
+        const place = add(places, 'button', 'place', texts[name]);
         place.dataset.path = path;
         place.addEventListener('click', () => go(path));
       }
-      draw();
+      render();
       if (isSave) nameField.focus();
       // The ending is seldom what changes.
       nameField.setSelectionRange(0, nameField.value.replace(/\.[^.]*$/, '').length);
     });
     accept.addEventListener('click', choose);
     up.addEventListener('click', goUp);
-    filterField.addEventListener('change', draw);
-    nameField.addEventListener('input', tellChoice);
+    filterField.addEventListener('change', render);
+    nameField.addEventListener('input', updateAcceptButton);
     pathField.addEventListener('keydown', (event) => {
       if (event.key === 'Enter') go(pathField.value);
     });
@@ -215,7 +215,7 @@ export function showFileDialog(
       event.preventDefault();
       choose();
     });
-    list.addEventListener('keydown', steer);
+    list.addEventListener('keydown', handleListKey);
   });
 
   function choose(): void {
@@ -231,14 +231,14 @@ export function showFileDialog(
   async function askToReplace(name: string): Promise<boolean> {
     const { button } = await ask({
       type: 'warning',
-      message: words.askToReplace.replace('%', () => name),
-      buttons: [words.cancel, words.replace],
+      message: texts.askToReplace.replace('%', () => name),
+      buttons: [texts.cancel, texts.replace],
       cancelButton: 0,
     });
     return button === 1;
   }
 
-  function steer(event: KeyboardEvent): void {
+  function handleListKey(event: KeyboardEvent): void {
     const all = rows();
     const at = all.indexOf(selected().at(-1) as HTMLElement);
     const last = all.length - 1;
@@ -255,7 +255,7 @@ export function showFileDialog(
     else if (event.key === 'Backspace') goUp();
     else if (event.key === 'h' && event.ctrlKey) {
       showsHidden = !showsHidden;
-      draw();
+      render();
     } else if (event.key.length === 1 && !event.ctrlKey) {
       const letter = event.key.toLowerCase();
       const next = [...all.slice(at + 1), ...all];

@@ -6,7 +6,7 @@ import { retry } from '../retry.ts';
 export async function findCompositor(
   connection: Connection,
   isFresh: boolean,
-  limitMs: number,
+  timeoutMs: number,
 ): Promise<string | undefined> {
   const { browser } = connection;
   // The list of installed sites stays out of sight while a fresh profile is being filled. Later it
@@ -21,7 +21,7 @@ export async function findCompositor(
     });
   }, 15_000);
   const list = await connection.attachTo(targetId);
-  const deadline = Date.now() + limitMs;
+  const deadline = Date.now() + timeoutMs;
   try {
     while (Date.now() < deadline) {
       const { result } = await list.send('Runtime.evaluate', { expression: READ_TEXT });
@@ -32,7 +32,7 @@ export async function findCompositor(
     }
     return undefined;
   } finally {
-    browser.tell('Target.closeTarget', { targetId });
+    browser.post('Target.closeTarget', { targetId });
   }
 }
 

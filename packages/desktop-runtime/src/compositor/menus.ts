@@ -12,7 +12,7 @@ export interface Menus {
  */
 export function createMenus(
   bar: HTMLElement,
-  tell: (request: number, item?: number) => void,
+  notify: (request: number, item?: number) => void,
 ): Menus {
   let request = 0;
   let barButton: HTMLElement | undefined;
@@ -119,7 +119,7 @@ export function createMenus(
     // Back to the page first, so that Copy finds its selection there.
     focusedBefore?.focus();
     focusedBefore = undefined;
-    tell(request, item);
+    notify(request, item);
   }
 
   function openFromBar(button: HTMLElement, items: ShownItem[]): void {

@@ -7,7 +7,7 @@ export interface BoxAnswer {
 }
 
 /**
- * Asks the person something over the whole window. Runs in the page that draws the window; its text
+ * Asks the user something over the whole window. Runs in the page that draws the window; its text
  * is sent there.
  */
 export function showMessageBox(

@@ -1,10 +1,10 @@
 import type { Rectangle, Theme } from '../interface.ts';
-import type { Command, Notice, PlacedView } from './commands.ts';
+import type { Command, Notice, Placement } from './commands.ts';
 import type { FolderListing, showFileDialog } from './file-dialog.ts';
 import type { createMenus } from './menus.ts';
 import type { showMessageBox } from './message-box.ts';
+import type { Texts } from './texts.ts';
 import type { watchKeys } from './watch-keys.ts';
-import type { Words } from './words.ts';
 
 /** The element that embeds a page of its own process. */
 interface ViewElement extends HTMLElement {
@@ -27,8 +27,8 @@ export interface CompositorParts {
  * Runs inside the page that draws a window. Its text is sent there, so it may use nothing from
  * outside of itself.
  */
-export function runCompositor(tellName: string, parts: CompositorParts): void {
-  let words: Words;
+export function runCompositor(bindingName: string, parts: CompositorParts): void {
+  let texts: Texts;
   const views = new Map<number, ViewElement>();
   const permissions = new Map<number, { allow(): void; deny(): void }>();
   let lastPermission = 0;
@@ -36,25 +36,25 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
   const stage = find('#stage');
   const root = document.documentElement;
 
-  const tell = (notice: Notice) => {
+  const notify = (notice: Notice) => {
     const scope = window as unknown as Record<string, (text: string) => void>;
-    scope[tellName]?.(JSON.stringify(notice));
+    scope[bindingName]?.(JSON.stringify(notice));
   };
   const menus = parts.createMenus(find('#menu-bar'), (request, item) => {
     const [focusedView] = [...views].find(([, view]) => view === document.activeElement) ?? [];
-    tell({ tell: 'menu', request, item, focusedView });
+    notify({ type: 'menu', request, item, focusedView });
   });
   const setAccelerators = parts.watchKeys(
-    (input) => tell({ tell: 'key', input }),
+    (input) => notify({ type: 'key', input }),
     (accelerator) => {
       // A question comes before everything else.
-      if (!document.querySelector('dialog[open]')) tell({ tell: 'accelerator', accelerator });
+      if (!document.querySelector('dialog[open]')) notify({ type: 'accelerator', accelerator });
     },
   );
   // The browser's own menu would offer to look at the source of the window.
   addEventListener('contextmenu', (event) => event.preventDefault());
 
-  function place(view: ViewElement, { bounds, isVisible, layer, background }: PlacedView): void {
+  function place(view: ViewElement, { bounds, isVisible, layer, background }: Placement): void {
     const { style } = view;
     if (bounds === 'all') {
       style.inset = '0';
@@ -83,8 +83,8 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
       view.addEventListener(type, listener);
     on('newwindow', (event) => {
       event.preventDefault();
-      tell({
-        tell: 'popup',
+      notify({
+        type: 'popup',
         id,
         url: event.targetUrl,
         features: event.windowOpenDisposition ?? '',
@@ -96,14 +96,14 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
       const request = ++lastPermission;
       permissions.set(request, event.request);
       const url = event.request.url ?? event.url ?? '';
-      tell({ tell: 'permission', id, request, permission: event.permission, url });
+      notify({ type: 'permission', id, request, permission: event.permission, url });
     });
     on('dialog', async (event) => {
       event.preventDefault();
       const isPrompt = event.messageType === 'prompt';
       const { button, text } = await parts.showMessageBox({
         message: event.messageText,
-        buttons: event.messageType === 'alert' ? [words.ok] : [words.cancel, words.ok],
+        buttons: event.messageType === 'alert' ? [texts.ok] : [texts.cancel, texts.ok],
         defaultButton: event.messageType === 'alert' ? 0 : 1,
         cancelButton: 0,
         input: isPrompt ? (event.defaultPromptText ?? '') : undefined,
@@ -113,15 +113,15 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
     });
     on('consolemessage', (event) => {
       const { level, message, sourceId, line } = event.consoleMessage ?? event;
-      tell({ tell: 'console', id, level, text: message, source: sourceId, line });
+      notify({ type: 'console', id, level, text: message, source: sourceId, line });
     });
     on('loadabort', (event) => {
       const { isTopLevel, url, reason } = event;
-      if (isTopLevel) tell({ tell: 'load-aborted', id, url, reason });
+      if (isTopLevel) notify({ type: 'load-aborted', id, url, reason });
     });
-    on('unresponsive', () => tell({ tell: 'unresponsive', id }));
-    on('responsive', () => tell({ tell: 'responsive', id }));
-    on('exit', (event) => tell({ tell: 'gone', id, reason: event.reason }));
+    on('unresponsive', () => notify({ type: 'unresponsive', id }));
+    on('responsive', () => notify({ type: 'responsive', id }));
+    on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
     // Else all views of one site would share it, and keep it for the next start.
     view.setZoomMode('per-view');
     view.src = address;
@@ -150,7 +150,7 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
 
   let showFolder: ((listing: FolderListing) => void) | undefined;
   const readFolder = (path: string) => {
-    tell({ tell: 'read-folder', path });
+    notify({ type: 'read-folder', path });
     return new Promise<FolderListing>((resolve) => {
       showFolder = resolve;
     });
@@ -174,8 +174,8 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
         return;
       case 'theme':
         return setTheme(command.theme);
-      case 'words':
-        words = command.words;
+      case 'texts':
+        texts = command.texts;
         return;
       case 'menu-bar':
         setAccelerators(command.accelerators);
@@ -189,21 +189,21 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
       case 'message-box': {
         const { request, options } = command;
         return parts
-          .showMessageBox({ buttons: [words.ok], ...options })
+          .showMessageBox({ buttons: [texts.ok], ...options })
           .then(({ button, isChecked }) => {
-            tell({ tell: 'message-box', request, button, isChecked });
+            notify({ type: 'message-box', request, button, isChecked });
           });
       }
       case 'file-dialog': {
         const { request, options } = command;
         return parts
-          .showFileDialog(options, words, readFolder, parts.showMessageBox)
-          .then((paths) => tell({ tell: 'file-dialog', request, paths }));
+          .showFileDialog(options, texts, readFolder, parts.showMessageBox)
+          .then((paths) => notify({ type: 'file-dialog', request, paths }));
       }
       case 'notify': {
         const { request, title, body } = command;
         const made = new Notification(title, { body, icon: '/icon.png' });
-        const answer = (isClicked: boolean) => tell({ tell: 'notification', request, isClicked });
+        const answer = (isClicked: boolean) => notify({ type: 'notification', request, isClicked });
         made.onclick = () => answer(true);
         made.onclose = made.onerror = () => answer(false);
         return;
@@ -235,32 +235,33 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
   // The system's buttons lie over the page only where it has no title bar of its own.
   const isUnframed = matchMedia('(display-mode: unframed)').matches;
   root.classList.toggle('unframed', isUnframed);
-  const tellSize = () => {
+  const reportSize = () => {
     const { clientWidth: width, clientHeight: height } = stage;
     const hasStrip = root.classList.contains('has-strip');
     const buttons = { x: width - 100, y: 0, width: 100, height: 28 };
-    tell({
-      tell: 'resized',
+    notify({
+      type: 'resized',
       width,
       height,
       buttons: isUnframed && !hasStrip ? buttons : undefined,
     });
   };
-  const tellFocus = () => tell({ tell: 'focus', isFocused: document.hasFocus() });
+  const reportFocus = () => notify({ type: 'focus', isFocused: document.hasFocus() });
   // Neither moving nor minimising the window tells of itself to the page.
-  document.addEventListener('visibilitychange', tellSize);
+  document.addEventListener('visibilitychange', reportSize);
   let corner = '';
   setInterval(() => {
     const now = `${screenX} ${screenY}`;
-    if (corner && now !== corner) tellSize();
+    if (corner && now !== corner) reportSize();
     corner = now;
   }, 1000);
-  addEventListener('focus', tellFocus);
-  addEventListener('blur', tellFocus);
+  addEventListener('focus', reportFocus);
+  addEventListener('blur', reportFocus);
 
   const darkMode = matchMedia('(prefers-color-scheme: dark)');
-  const tellTheme = () => tell({ tell: 'system-theme', mode: darkMode.matches ? 'dark' : 'light' });
-  darkMode.addEventListener('change', tellTheme);
+  const reportTheme = () =>
+    notify({ type: 'system-theme', mode: darkMode.matches ? 'dark' : 'light' });
+  darkMode.addEventListener('change', reportTheme);
   // The main process decides whether the window may close.
   addEventListener('beforeunload', (event) => event.preventDefault());
 
@@ -270,7 +271,7 @@ export function runCompositor(tellName: string, parts: CompositorParts): void {
     find('meta[name=first-commands]').getAttribute('content') as string,
   );
   for (const command of first.concat((scope.early as Command[]) ?? [])) run(command);
-  new ResizeObserver(tellSize).observe(stage);
-  tellFocus();
-  tellTheme();
+  new ResizeObserver(reportSize).observe(stage);
+  reportFocus();
+  reportTheme();
 }

@@ -1,6 +1,6 @@
 // The small site that draws windows, as the browser installs and opens it.
 import { readFileSync } from 'node:fs';
-import type { PlainAnswer } from '../server/plain-server.ts';
+import type { StaticResponse } from '../server/compositor-server.ts';
 import type { Command } from './commands.ts';
 import { showFileDialog } from './file-dialog.ts';
 import { createMenus } from './menus.ts';
@@ -9,7 +9,7 @@ import { runCompositor } from './run-compositor.ts';
 import { watchKeys } from './watch-keys.ts';
 
 /** The function through which the page speaks to the main process. */
-export const TELL = 'tellMain';
+export const BINDING = 'tellMain';
 
 export interface Site {
   name: string;
@@ -19,7 +19,7 @@ export interface Site {
   firstCommands(windowId: number): Command[];
 }
 
-export function answerSite(site: Site, path: string): PlainAnswer | undefined {
+export function respondForSite(site: Site, path: string): StaticResponse | undefined {
   const url = new URL(path, 'http://site');
   const windowId = Number(url.searchParams.get('window'));
   switch (url.pathname) {
@@ -40,7 +40,7 @@ const parts = `{ createMenus: ${createMenus}, showMessageBox: ${showMessageBox},
  * would hold up the first view.
  */
 export const SITE_SCRIPT = `if (window === top) document.addEventListener('readystatechange', () => {
-  if (document.querySelector('#stage')) (${runCompositor})(${JSON.stringify(TELL)}, ${parts});
+  if (document.querySelector('#stage')) (${runCompositor})(${JSON.stringify(BINDING)}, ${parts});
 }, { once: true });`;
 
 let style: string | undefined;

@@ -7,8 +7,8 @@ import type { Accelerator } from './commands.ts';
  * function that changes the menu's keys.
  */
 export function watchKeys(
-  tellKey: (input: KeyInput) => void,
-  tellAccelerator: (id: number) => void,
+  onKey: (input: KeyInput) => void,
+  onAccelerator: (id: number) => void,
 ): (accelerators: Accelerator[]) => void {
   let accelerators: Accelerator[] = [];
   // What a key would type without Shift, and on the numeric keypad.
@@ -18,7 +18,14 @@ export function watchKeys(
 
   const isMac = navigator.platform.startsWith('Mac');
   /** Keys that open tabs, bars and dialogs of the browser, which nobody would look for here. */
-  const isOfBrowser = ({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent) => {
+  const isBrowserShortcut = ({
+    key,
+    ctrlKey,
+    metaKey,
+    altKey,
+    shiftKey,
+    target,
+  }: KeyboardEvent) => {
     if (/^F\d+$/.test(key) || (shiftKey && key === 'Escape')) return true;
     if (altKey) return !isMac && !ctrlKey && /^[a-z]$/i.test(key);
     if (!(isMac ? metaKey : ctrlKey)) return false;
@@ -27,9 +34,9 @@ export function watchKeys(
     const editing = shiftKey ? 'vz' : isFormatted ? 'acvxyzbiu' : 'acvxyz';
     return key.length === 1 && !editing.includes(key.toLowerCase());
   };
-  const refuseBrowser = (event: KeyboardEvent) => {
-    removeEventListener('keydown', refuseBrowser);
-    if (isOfBrowser(event)) event.preventDefault();
+  const blockBrowserShortcut = (event: KeyboardEvent) => {
+    removeEventListener('keydown', blockBrowserShortcut);
+    if (isBrowserShortcut(event)) event.preventDefault();
   };
 
   /** Alt alone, pressed and let go, opens the menu. */
@@ -37,7 +44,7 @@ export function watchKeys(
   const watchAlt = ({ type, key }: KeyboardEvent) => {
     if (type === 'keyup' && key === 'Alt' && isAltAlone) {
       const opener = accelerators.find((one) => one.key === 'alt');
-      if (opener) tellAccelerator(opener.id);
+      if (opener) onAccelerator(opener.id);
     }
     isAltAlone = type === 'keydown' && key === 'Alt';
   };
@@ -51,12 +58,12 @@ export function watchKeys(
     );
   }
 
-  const tell = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
     watchAlt(event);
     const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
     const type = event.type === 'keydown' ? 'keyDown' : 'keyUp';
-    tellKey({ type, key, code, control, alt, shift, meta });
+    onKey({ type, key, code, control, alt, shift, meta });
     if (type === 'keyUp') return;
     const found = accelerators.find(
       (one) =>
@@ -68,16 +75,16 @@ export function watchKeys(
     );
     if (!found) {
       // Listening anew at each key puts this after all listeners of the page.
-      removeEventListener('keydown', refuseBrowser);
-      addEventListener('keydown', refuseBrowser);
+      removeEventListener('keydown', blockBrowserShortcut);
+      addEventListener('keydown', blockBrowserShortcut);
       return;
     }
     event.preventDefault();
     event.stopImmediatePropagation();
-    tellAccelerator(found.id);
+    onAccelerator(found.id);
   };
-  addEventListener('keydown', tell, true);
-  addEventListener('keyup', tell, true);
+  addEventListener('keydown', handleKey, true);
+  addEventListener('keyup', handleKey, true);
   // With Ctrl it would enlarge the whole window with its title strip, for good.
   const keepSize = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
   addEventListener('DOMContentLoaded', () => {

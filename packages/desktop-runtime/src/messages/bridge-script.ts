@@ -9,14 +9,14 @@ export interface BridgeConfig {
   /** Hosts of ours in which each folder has a name of its own in front. */
   hostsApart: string[];
   /** The function that leads to the pipe. */
-  tellName: string;
+  bindingName: string;
 }
 
 /** Tells what the runtime itself wants to know of the page, such as keys. */
-export type TellNotice = (kind: string, detail: unknown) => void;
+export type Notify = (kind: string, detail: unknown) => void;
 
 export interface BridgeCore extends BridgeWorld {
-  notice: TellNotice;
+  notice: Notify;
 }
 
 /**
@@ -29,8 +29,8 @@ export function openBridge(
   {
     address,
     isBridged,
-    hear,
-  }: { address: string; isBridged: boolean; hear: (detail: unknown) => void },
+    onNotice,
+  }: { address: string; isBridged: boolean; onNotice: (detail: unknown) => void },
 ): BridgeCore {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -55,7 +55,7 @@ export function openBridge(
   function receive(text: string): void {
     const [id, head, body] = parse(text);
     if (id === -1) {
-      hear(head);
+      onNotice(head);
       return;
     }
     if (id === 0) {
@@ -85,7 +85,7 @@ export function openBridge(
   function openPipe(): void {
     const scope = window as unknown as Record<string, (text: string) => void>;
     scope.receive = receive;
-    open((text) => scope[config.tellName]?.(text));
+    open((text) => scope[config.bindingName]?.(text));
   }
 
   function openSocket(): void {

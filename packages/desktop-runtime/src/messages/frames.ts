@@ -21,7 +21,7 @@ export type FrameNotice =
 export interface FrameOwner extends Page {
   addFrame(frame: PageFrame): void;
   removeFrame(frame: PageFrame): void;
-  hear(frame: PageFrame, notice: FrameNotice): void;
+  handleFrameNotice(frame: PageFrame, notice: FrameNotice): void;
 }
 
 let lastFrameId = 0;
@@ -72,7 +72,7 @@ export class PageFrame implements Frame {
   }
 
   /** What the runtime itself has to say to the frame. */
-  tell(detail: unknown): void {
+  notify(detail: unknown): void {
     if (!this.#isGone) this.#write(JSON.stringify([-1, detail]));
   }
 
@@ -89,7 +89,7 @@ export class PageFrame implements Frame {
     const [id, channel, args, holes] = parseMessage(text);
     for (const index of holes ?? []) args[index] = undefined;
     if (id === -1 && channel === 'gone') this.end();
-    else if (id === -1) this.page.hear(this, { kind: channel, detail: args[0] });
+    else if (id === -1) this.page.handleFrameNotice(this, { kind: channel, detail: args[0] });
     else if (!this.isBridged) return;
     else if (id === 0) this.#receiver.send(this, channel, args);
     else this.#answer(id, channel, args);

@@ -4,11 +4,11 @@ import type { PageScripts } from './page-script.ts';
 
 const WORLD = 'bridge';
 /** The function through which a page speaks that may not open a socket. */
-export const TELL = 'tellDesktop';
+export const BINDING = 'tellDesktop';
 
 export interface ScriptHost {
   /** Makes a frame of its first message; undefined for a stranger. */
-  greet(hello: string, write: (text: string) => void): PageFrame | undefined;
+  acceptFrame(hello: string, write: (text: string) => void): PageFrame | undefined;
   attach(sessionId: string): ProtocolSession;
   /** Called for the page and for each frame that has a process of its own. */
   onProtocol(protocol: ProtocolSession): void;
@@ -22,12 +22,12 @@ export function installScripts(
 ): void {
   const pipes = new Map<number, PageFrame>();
   protocol.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
-    if (name !== TELL) return;
+    if (name !== BINDING) return;
     const known = pipes.get(contextId);
     if (known) return known.receive(payload);
-    const frame = host.greet(payload, (text) => {
+    const frame = host.acceptFrame(payload, (text) => {
       const expression = `receive(${JSON.stringify(text)})`;
-      protocol.tell('Runtime.evaluate', { contextId, expression });
+      protocol.post('Runtime.evaluate', { contextId, expression });
     });
     if (!frame) return;
     pipes.set(contextId, frame);
@@ -36,7 +36,7 @@ export function installScripts(
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const attached = host.attach(sessionId);
     // The browser stops workers too, whoever asked for frames only.
-    if (targetInfo.type === 'worker') attached.tell('Runtime.runIfWaitingForDebugger');
+    if (targetInfo.type === 'worker') attached.post('Runtime.runIfWaitingForDebugger');
     else installScripts(attached, scripts, host);
   });
   const endFrames = () => {
@@ -47,26 +47,26 @@ export function installScripts(
   protocol.onEnd(endFrames);
   // The browser holds a page that opens a window until that one has a debugger, which never comes: the
   // window is refused before. The opener itself can be told to go on.
-  protocol.on('Page.windowOpen', () => protocol.tell('Runtime.runIfWaitingForDebugger'));
+  protocol.on('Page.windowOpen', () => protocol.post('Runtime.runIfWaitingForDebugger'));
   forgetConsole(protocol);
   host.onProtocol(protocol);
 
-  protocol.tell('Target.setAutoAttach', {
+  protocol.post('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
     filter: [{ type: 'iframe' }, { type: 'worker' }],
   });
-  protocol.tell('Inspector.enable');
-  protocol.tell('Page.enable');
-  protocol.tell('Runtime.enable');
-  protocol.tell('Runtime.addBinding', { name: TELL, executionContextName: WORLD });
-  protocol.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page });
-  protocol.tell('Page.addScriptToEvaluateOnNewDocument', {
+  protocol.post('Inspector.enable');
+  protocol.post('Page.enable');
+  protocol.post('Runtime.enable');
+  protocol.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
+  protocol.post('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page });
+  protocol.post('Page.addScriptToEvaluateOnNewDocument', {
     source: scripts.bridge,
     worldName: WORLD,
   });
-  protocol.tell('Runtime.runIfWaitingForDebugger');
+  protocol.post('Runtime.runIfWaitingForDebugger');
 }
 
 /** Everything that a page logs would otherwise stay in its memory for us to look at. */
@@ -75,7 +75,7 @@ function forgetConsole(protocol: ProtocolSession): void {
   protocol.on('Runtime.consoleAPICalled', () => {
     timer ??= setTimeout(() => {
       timer = undefined;
-      protocol.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' });
+      protocol.post('Runtime.releaseObjectGroup', { objectGroup: 'console' });
     }, 1000);
   });
   protocol.onEnd(() => clearTimeout(timer));

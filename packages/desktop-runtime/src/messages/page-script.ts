@@ -51,13 +51,13 @@ function runBridges(
   const isOwn = names.length === (config.hostsApart.includes(`${name}.${host}`) ? 1 : 0);
   const address = scheme && isOwn ? `${scheme}://${name}${location.pathname}` : location.href;
   const mine = bridges.filter(([subFrames]) => window === top || subFrames.includes(address));
-  let hear: (detail: unknown) => void = () => {};
+  let onNotice: (detail: unknown) => void = () => {};
   const { notice, ...bridge } = open(config, link, {
     address,
     isBridged: mine.length > 0,
-    hear: (detail) => hear(detail),
+    onNotice: (detail) => onNotice(detail),
   });
-  hear = watch(notice, keys) as typeof hear;
+  onNotice = watch(notice, keys) as typeof onNotice;
   for (const [, run] of mine) {
     try {
       run(bridge);

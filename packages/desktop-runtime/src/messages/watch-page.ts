@@ -1,13 +1,13 @@
 import type { Accelerator } from '../compositor/commands.ts';
 import type { watchKeys } from '../compositor/watch-keys.ts';
-import type { TellNotice } from './bridge-script.ts';
+import type { Notify } from './bridge-script.ts';
 
 /**
  * Tells the main process of keys, context menus and titles. Answers the function that changes the
  * menu's keys. Its text is sent to the page.
  */
 export function watchPage(
-  notice: TellNotice,
+  notice: Notify,
   keys: typeof watchKeys,
 ): (accelerators: Accelerator[]) => void {
   const setAccelerators = keys(
@@ -77,23 +77,23 @@ export function watchPage(
   function watchLanguage(): void {
     addEventListener('DOMContentLoaded', () => {
       const root = document.documentElement;
-      const tellLanguage = () => notice('language', root.lang);
-      new MutationObserver(tellLanguage).observe(root, { attributeFilter: ['lang'] });
-      tellLanguage();
+      const reportLanguage = () => notice('language', root.lang);
+      new MutationObserver(reportLanguage).observe(root, { attributeFilter: ['lang'] });
+      reportLanguage();
     });
   }
 
   function watchTitle(): void {
     let title: string | undefined;
-    const tellTitle = () => {
+    const reportTitle = () => {
       if (document.title === title) return;
       title = document.title;
       notice('title', title);
     };
     addEventListener('DOMContentLoaded', () => {
-      tellTitle();
+      reportTitle();
       const watched = document.head ?? document.documentElement;
-      new MutationObserver(tellTitle).observe(watched, {
+      new MutationObserver(reportTitle).observe(watched, {
         subtree: true,
         childList: true,
         characterData: true,

@@ -2,7 +2,7 @@
  * What crosses between the two worlds. Plain data does so as text, which both share; the browser
  * copies anything else, and functions cross by number.
  */
-type Parcel = string | { value: unknown; functions: FoundFunction[] };
+type Payload = string | { value: unknown; functions: FoundFunction[] };
 
 /** Where a function stood, and its number. */
 type FoundFunction = [path: (string | number)[], id: number];
@@ -57,7 +57,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     // It may have crossed again since.
     if (callers.get(id)?.deref()) return;
     callers.delete(id);
-    tell('forget', [id]);
+    notify('forget', [id]);
   });
   let lastId = 0;
   let lastAnswer: Answer | undefined;
@@ -65,15 +65,15 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   let dispatch: (event: Event) => boolean;
 
   /** False when the other world prevented what the event stands for. */
-  const tell = (kind: string, message: unknown[]): boolean =>
+  const notify = (kind: string, message: unknown[]): boolean =>
     apply(dispatch, shared, [
       new OwnEvent(`${other}-${kind}`, { detail: pack(message), cancelable: true }),
     ]);
 
   /** Undefined when the browser could not copy the message. */
   function read(event: Event): unknown {
-    const parcel = apply(getDetail, event, []) as Parcel | null;
-    return parcel === null ? undefined : unpack(parcel);
+    const payload = apply(getDetail, event, []) as Payload | null;
+    return payload === null ? undefined : unpack(payload);
   }
 
   function isPlainData(part: unknown): boolean {
@@ -92,7 +92,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return true;
   }
 
-  function pack(value: unknown): Parcel {
+  function pack(value: unknown): Payload {
     // Some old libraries change what becomes of an array in a text.
     const isTextTrue = ([] as { toJSON?: unknown }).toJSON === undefined;
     if (isTextTrue && isPlainData(value)) return stringify(value);
@@ -125,9 +125,9 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return id;
   }
 
-  function unpack(parcel: Parcel): unknown {
-    if (typeof parcel === 'string') return parse(parcel);
-    const { value, functions } = parcel;
+  function unpack(payload: Payload): unknown {
+    if (typeof payload === 'string') return parse(payload);
+    const { value, functions } = payload;
     for (const [path, id] of functions) {
       let parent = value as Tree;
       for (let i = 0; i < path.length - 1; i++) parent = parent[path[i] as string] as Tree;
@@ -142,7 +142,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     const caller = (...args: unknown[]) => {
       lastAnswer = undefined;
       const promiseId = ++lastId;
-      if (!tell('call', [id, promiseId, args])) {
+      if (!notify('call', [id, promiseId, args])) {
         return new OwnPromise((resolve, reject) => promises.set(promiseId, { resolve, reject }));
       }
       const answer = lastAnswer as Answer | undefined;
@@ -174,8 +174,8 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
       const result = functions.get(id)?.(...args);
       if (!(result instanceof OwnPromise)) return answerWith(result);
       result.then(
-        (value) => tell('settle', [promiseId, ...answerWith(value)]),
-        (error) => tell('settle', [promiseId, ...failWith(error)]),
+        (value) => notify('settle', [promiseId, ...answerWith(value)]),
+        (error) => notify('settle', [promiseId, ...failWith(error)]),
       );
       return undefined;
     } catch (error) {
@@ -198,7 +198,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
       const call = read(event) as Call | undefined;
       if (!call) return;
       const answer = answerCall(call);
-      if (answer) tell('answer', answer);
+      if (answer) notify('answer', answer);
       else apply(preventDefault, event, []);
     });
     shared.addEventListener(`${mine}-answer`, (event) => {
@@ -227,8 +227,8 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     listen(relatedTarget);
     dispatchEvent(new MouseEvent(secret, { relatedTarget }));
   } else {
-    const hear = (event: Event) => listen((event as MouseEvent).relatedTarget as EventTarget);
-    addEventListener(secret, hear, { once: true });
+    const onNotice = (event: Event) => listen((event as MouseEvent).relatedTarget as EventTarget);
+    addEventListener(secret, onNotice, { once: true });
   }
-  return { expose: (name, value) => tell('expose', [name, value]) };
+  return { expose: (name, value) => notify('expose', [name, value]) };
 }

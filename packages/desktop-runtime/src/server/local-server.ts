@@ -21,25 +21,25 @@ import { fromSiblingPath } from './sibling-path.ts';
 const COOKIE = 'desktop';
 const ENTER = '/.enter/';
 
-export interface ServerUser {
+export interface ServerHandlers {
   /** The partition is that of the page that asks. */
   answer(request: Request, partition: string): Response | Promise<Response>;
   /** Makes a frame of the first message that a socket brings; undefined for a stranger. */
-  greet(hello: string, write: (text: string) => void): PageFrame | undefined;
+  acceptFrame(hello: string, write: (text: string) => void): PageFrame | undefined;
 }
 
 export class LocalServer {
   #server: Http2SecureServer;
   #sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
   #schemes: readonly Scheme[];
-  #user: ServerUser;
+  #handlers: ServerHandlers;
   #partitionOf = new Map<string, string>();
   #secretOf = new Map<string, string>();
   #entered = new Set<string>();
 
-  constructor({ schemes, certificate, pageDoor }: Launch, user: ServerUser) {
+  constructor({ schemes, certificate, pageListener }: Launch, handlers: ServerHandlers) {
     this.#schemes = schemes;
-    this.#user = user;
+    this.#handlers = handlers;
     const { key, cert } = certificate;
     this.#server = createSecureServer({ key, cert, allowHTTP1: true }, (request, response) => {
       this.#answer(request, response).catch((error) => {
@@ -53,14 +53,14 @@ export class LocalServer {
     this.#server.on('upgrade', (request, socket: Duplex, head) => {
       this.#sockets.handleUpgrade(request, socket, head, (socket) => this.#connect(socket));
     });
-    pageDoor.serve((socket) => this.#server.emit('connection', socket));
+    pageListener.serve((socket) => this.#server.emit('connection', socket));
   }
 
   /**
    * The address to load a page from. The first page of a partition passes a gate that leaves the
    * partition's cookie with it.
    */
-  entranceTo(address: string, partition: string): string {
+  entryUrl(address: string, partition: string): string {
     const target = toWebAddress(address, this.#schemes);
     if (target === address) return target;
     const { origin, host } = new URL(target);
@@ -78,7 +78,7 @@ export class LocalServer {
   #connect(socket: WebSocket): void {
     socket.on('error', () => {});
     socket.once('message', (hello) => {
-      const frame = this.#user.greet(String(hello), (text) => socket.send(text));
+      const frame = this.#handlers.acceptFrame(String(hello), (text) => socket.send(text));
       if (!frame) return socket.terminate();
       socket.on('message', (text) => frame.receive(String(text)));
       socket.on('close', () => frame.end());
@@ -86,7 +86,7 @@ export class LocalServer {
   }
 
   /** What the gate has left with the pages of a partition. */
-  ownCookies(partition: string): Params[] {
+  authCookies(partition: string): Params[] {
     const value = this.#secretOf.get(partition);
     return this.#schemes
       .map(({ name }) => domainOf(name))
@@ -135,7 +135,7 @@ export class LocalServer {
       response.end();
       return;
     }
-    const answer = await this.#user.answer(toWebRequest(request, address), partition);
+    const answer = await this.#handlers.answer(toWebRequest(request, address), partition);
     const headers: Record<string, string | string[]> = {};
     answer.headers.forEach((value, name) => {
       // An answer that was fetched elsewhere brings what belongs to that connection only.

@@ -8,7 +8,7 @@ const plain = { control: false, alt: false, shift: false, meta: false };
 /** These open the first menu of the strip; Alt does when it is pressed alone. */
 const OPEN_FIRST = ['f10', 'alt'].map((key) => ({ id: 0, key, ...plain }));
 
-export interface MenuUser {
+export interface MenuActions {
   name: string;
   showAbout(window: Window | undefined): void;
   quit(): void;
@@ -17,11 +17,11 @@ export interface MenuUser {
 
 /** The menu that all windows share, and what its entries do. */
 export class ApplicationMenu {
-  #user: MenuUser;
+  #actions: MenuActions;
   #model: MenuModel;
 
-  constructor(user: MenuUser) {
-    this.#user = user;
+  constructor(actions: MenuActions) {
+    this.#actions = actions;
     this.#model = this.read([]);
   }
 
@@ -30,7 +30,7 @@ export class ApplicationMenu {
   }
 
   read(items: readonly MenuItem[]): MenuModel {
-    return new MenuModel(items, this.#user.name);
+    return new MenuModel(items, this.#actions.name);
   }
 
   get accelerators(): Accelerator[] {
@@ -58,7 +58,7 @@ export class ApplicationMenu {
   }
 
   use(item: MenuItem, window: Window | undefined, focusedPageId?: number): void {
-    const page = focusedPageId === undefined ? window?.page : this.#user.findPage(focusedPageId);
+    const page = focusedPageId === undefined ? window?.page : this.#actions.findPage(focusedPageId);
     Promise.try(() => this.#run(item, window, page)).catch((error) =>
       console.error('[desktop-runtime] a menu entry failed:', error),
     );
@@ -68,9 +68,9 @@ export class ApplicationMenu {
     if (item.click) return item.click(window);
     switch (item.role) {
       case 'about':
-        return this.#user.showAbout(window);
+        return this.#actions.showAbout(window);
       case 'quit':
-        return this.#user.quit();
+        return this.#actions.quit();
       case 'close':
         return window?.close();
       case 'minimize':

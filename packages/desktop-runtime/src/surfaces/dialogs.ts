@@ -32,7 +32,7 @@ export class DesktopDialogs implements Dialogs {
     const window = over ?? this.#findWindow();
     const cancelled = options.cancelButton ?? (options.buttons?.length ?? 1) - 1;
     const answer = await this.#surfaces.show('message-box', options, async () => {
-      const given = await window.compositor.askPerson<'message-box'>((request) => ({
+      const given = await window.compositor.askUser<'message-box'>((request) => ({
         do: 'message-box',
         request,
         options,
@@ -66,7 +66,7 @@ export class DesktopDialogs implements Dialogs {
       ? dirname(resolve(this.#lastFolder, defaultPath || 'file'))
       : resolve(this.#lastFolder, defaultPath);
     const name = isSave ? basename(defaultPath) : '';
-    const answer = await window.compositor.askPerson<'file-dialog'>((request) => ({
+    const answer = await window.compositor.askUser<'file-dialog'>((request) => ({
       do: 'file-dialog',
       request,
       options: { kind, title, filters, startPath, name, separator: sep },

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
 /** Opens an address or a file; answers an empty text or what went wrong. */
-export function openOutside(target: string): Promise<string> {
+export function openWithSystem(target: string): Promise<string> {
   if (process.platform === 'darwin') return run('open', [target]);
   if (process.platform === 'win32') return run('explorer.exe', [target], [0, 1]);
   return run('xdg-open', [target]);
@@ -13,7 +13,7 @@ export function openOutside(target: string): Promise<string> {
 export async function showInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') await run('open', ['-R', path]);
   else if (process.platform === 'win32') await run('explorer.exe', [`/select,${path}`], [0, 1]);
-  else if (await run('dbus-send', showItems(path))) await openOutside(dirname(path));
+  else if (await run('dbus-send', showItems(path))) await openWithSystem(dirname(path));
 }
 
 /** File managers that can show the folder with the file selected. */

@@ -1,10 +1,10 @@
-import type { PlacedView } from './compositor/commands.ts';
+import type { Placement } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import type { Rectangle, View } from './interface.ts';
 import type { DesktopPage } from './page.ts';
 import type { Window } from './window.ts';
 
-export class PlacedPage implements View {
+export class DesktopView implements View {
   readonly page: DesktopPage;
   window: Window | undefined;
   bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
@@ -24,7 +24,7 @@ export class PlacedPage implements View {
   }
 
   /** Everything about its place, for an element that is new. */
-  #place(): PlacedView {
+  #place(): Placement {
     return {
       bounds: this.bounds,
       isVisible: this.#isBehind || (this.window !== undefined && this.isVisible),
@@ -34,7 +34,7 @@ export class PlacedPage implements View {
   }
 
   /** After a change of windows or of the order in one. */
-  placeAnew(): void {
+  updatePlacement(): void {
     const compositor = this.window?.compositor ?? this.#compositor;
     const isMoved = compositor !== this.#compositor;
     this.#compositor = compositor;
@@ -67,7 +67,7 @@ export class PlacedPage implements View {
     this.page.destroy();
   }
 
-  #tell(place: PlacedView): void {
+  #tell(place: Placement): void {
     this.#compositor.run({ do: 'place-view', id: this.page.id, place });
   }
 }

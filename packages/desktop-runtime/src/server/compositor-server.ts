@@ -1,13 +1,16 @@
 import { createServer } from 'node:http';
-import type { Door } from './door.ts';
+import type { PortListener } from './port-listener.ts';
 
-export interface PlainAnswer {
+export interface StaticResponse {
   type: string;
   body: string | Uint8Array;
 }
 
 /** Serves a few fixed texts without any secret: what draws the windows holds nothing private. */
-export function servePlain(door: Door, answer: (path: string) => PlainAnswer | undefined): void {
+export function serveCompositor(
+  listener: PortListener,
+  answer: (path: string) => StaticResponse | undefined,
+): void {
   const server = createServer((request, response) => {
     const found = answer(request.url ?? '/');
     response.writeHead(found ? 200 : 404, {
@@ -16,5 +19,5 @@ export function servePlain(door: Door, answer: (path: string) => PlainAnswer | u
     });
     response.end(found?.body);
   });
-  door.serve((socket) => server.emit('connection', socket));
+  listener.serve((socket) => server.emit('connection', socket));
 }

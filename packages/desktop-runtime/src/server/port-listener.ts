@@ -1,7 +1,7 @@
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 
 /** A port that is open before anybody serves it: what comes early waits. */
-export class Door {
+export class PortListener {
   readonly port: Promise<number>;
   #server: Server;
   #waiting: Socket[] = [];

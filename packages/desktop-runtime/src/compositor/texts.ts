@@ -25,10 +25,10 @@ const en = {
   computer: 'Computer',
 };
 
-/** What the runtime itself says to a person. */
-export type Words = typeof en;
+/** What the runtime itself says to a user. */
+export type Texts = typeof en;
 
-const zh: Words = {
+const zh: Texts = {
   ok: '确定',
   cancel: '取消',
   open: '打开',
@@ -55,4 +55,4 @@ const zh: Words = {
 };
 
 /** For the language of a page, as its `lang` attribute names it. */
-export const wordsIn = (language: string): Words => (/^zh\b/i.test(language) ? zh : en);
+export const textsFor = (language: string): Texts => (/^zh\b/i.test(language) ? zh : en);

@@ -6,18 +6,18 @@ import type { Connection, ProtocolSession } from './browser/protocol.ts';
 import type { Command } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import { findCompositor } from './compositor/install.ts';
-import { answerSite } from './compositor/site.ts';
+import { respondForSite } from './compositor/site.ts';
 import { StartFailure } from './failure.ts';
 import type { ChildProcessGone, Rectangle } from './interface.ts';
 import type { Launch } from './launch.ts';
 import { retry } from './retry.ts';
-import { LocalServer, type ServerUser } from './server/local-server.ts';
-import { servePlain } from './server/plain-server.ts';
+import { serveCompositor } from './server/compositor-server.ts';
+import { LocalServer, type ServerHandlers } from './server/local-server.ts';
 
-export interface CarrierOptions {
+export interface BrowserHostOptions {
   name: string;
   icon: string | URL;
-  server: ServerUser;
+  server: ServerHandlers;
   firstCommands(windowId: number): Command[];
   /** The browser has loaded the profile only now. */
   onFirstWindow(browser: ProtocolSession): Promise<void>;
@@ -33,20 +33,20 @@ interface Running {
   hasWindow: boolean;
 }
 
-export class Carrier {
+export class BrowserHost {
   readonly server: LocalServer;
   #launch: Launch;
-  #options: CarrierOptions;
+  #options: BrowserHostOptions;
   #running: Promise<Running> | undefined;
   #browser: BrowserProcess | undefined;
   #hasEnded = false;
 
-  constructor(launch: Launch, options: CarrierOptions) {
+  constructor(launch: Launch, options: BrowserHostOptions) {
     this.#launch = launch;
     this.#options = options;
     this.server = new LocalServer(launch, options.server);
     const site = { ...options, icon: readFileSync(options.icon), color: '#202124' };
-    servePlain(launch.siteDoor, (path) => answerSite(site, path));
+    serveCompositor(launch.compositorListener, (path) => respondForSite(site, path));
   }
 
   get connection(): Connection {
@@ -54,7 +54,7 @@ export class Carrier {
     return this.#browser.connection;
   }
 
-  /** What the browser calls itself on the web, seen or unseen. */
+  /** What the browser calls itself on the web, seen or headless. */
   get userAgent(): string {
     return this.#browser?.userAgent.replace('Headless', '') ?? '';
   }
@@ -83,7 +83,7 @@ export class Carrier {
     });
     const targets = new NewTargets(browser.connection);
     targets.watch().catch(() => {});
-    browser.connection.browser.tell('Browser.grantPermissions', { origin, permissions });
+    browser.connection.browser.post('Browser.grantPermissions', { origin, permissions });
     return { browser, targets, origin, hasWindow: false };
   }
 
@@ -95,9 +95,9 @@ export class Carrier {
   /** On the first start, or after the file with its name was lost. */
   async #findSite(): Promise<string> {
     const { isFresh, siteIdFile } = this.#launch;
-    const find = async (isNew: boolean, limitMs: number) => {
+    const find = async (isNew: boolean, timeoutMs: number) => {
       await this.#browser?.answered;
-      return findCompositor(this.connection, isNew, limitMs);
+      return findCompositor(this.connection, isNew, timeoutMs);
     };
     let found = await find(isFresh, isFresh ? 30_000 : 3000);
     if (!found && !isFresh) {
@@ -138,7 +138,7 @@ export class Carrier {
     const tools = await connection.browser.send('Target.openDevTools', { targetId });
     const session = await connection.attachTo(tools.targetId);
     session.onEnd(onClosed);
-    return () => connection.browser.tell('Target.closeTarget', { targetId: tools.targetId });
+    return () => connection.browser.post('Target.closeTarget', { targetId: tools.targetId });
   }
 
   async end(): Promise<void> {
