@@ -1,8 +1,10 @@
 // Merge and discard, stopped at every file operation.
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+
+import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { recoverInterruptedBranchOperations } from './boot-recovery.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { ensureAppBranchDir } from './ensure-branch.ts';
@@ -132,4 +134,25 @@ test('without a new start the user goes on after a failure, and nothing of the w
       },
     });
   }
+});
+
+test('an undeletable leftover in the trash does not block the recovery of a merge', async () => {
+  await useTemporaryUserData();
+  await makeApp();
+  const { appPath, mainPath, trashPath } = layout();
+  const retryableMv = async (from: string, to: string) => {
+    if (to === mainPath) throw new Error('interrupted');
+    await rename(from, to);
+  };
+  expect(await executeMerge(layout(), { retryableMv })).toMatchObject({ ok: false });
+
+  // Not even root can remove a tree whose paths exceed the system's length limit.
+  const deep = Array(12).fill('x'.repeat(200)).join('/');
+  const [leftover, tail] = [join(trashPath, '.unfinished-branch', deep), join(appPath, 'tail')];
+  for (const folder of [leftover, join(tail, deep)]) await mkdir(folder, { recursive: true });
+  await rename(tail, join(leftover, 'tail'));
+  onTestFinished(() => rename(join(leftover, 'tail'), tail));
+
+  expect(await recoverInterruptedBranchOperations()).toMatchObject([{ isSettled: true }]);
+  expect(await readFiles(mainPath)).toEqual(edited);
 });

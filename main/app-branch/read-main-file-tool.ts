@@ -1,4 +1,5 @@
-import { getAppContainerDir, resolveAppFilePath } from '../app-home/app-paths.ts';
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
+import { getAppContainerDir, resolveAppDir, resolveAppFilePath } from '../app-home/app-paths.ts';
 import { readMeta } from './meta.ts';
 import {
   ReadMainFileRateLimiter,
@@ -14,7 +15,13 @@ export function readMainFileForAgent(request: ReadMainFileRequest): Promise<Read
   return readMainFile(request, {
     limiter,
     auditLog: (entry) => console.log('[read-main-file]', JSON.stringify(entry)),
-    resolveMainPath: (appId, relativePath) => resolveAppFilePath(appId, relativePath, 'main'),
+    resolveMainPath,
     readMeta: (appId) => readMeta(getAppContainerDir(appId)),
   });
+}
+
+/** Undefined for a path that leaves the stable copy, by its name or through a symbolic link. */
+export function resolveMainPath(appId: string, relativePath: string): string | undefined {
+  const path = resolveAppFilePath(appId, relativePath, 'main');
+  return path && isReallyWithin(resolveAppDir(appId, 'main'), path) ? path : undefined;
 }

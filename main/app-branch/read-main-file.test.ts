@@ -1,8 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getAppContainerDir, resolveAppDir, resolveAppFilePath } from '../app-home/app-paths.ts';
+import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { readMeta, writeMeta } from './meta.ts';
 import {
   type ReadMainFileAuditEntry,
@@ -11,6 +11,7 @@ import {
   readMainFile,
 } from './read-main-file.ts';
 import { appendReadMainFilePrompt, READ_MAIN_FILE_TOOL_PROMPT } from './read-main-file-prompt.ts';
+import { resolveMainPath } from './read-main-file-tool.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -20,14 +21,15 @@ test('the agent reads files of the stable copy and nothing else, and every call 
   await writeFile(join(resolveAppDir('app', 'main'), 'code/a.js'), 'stable ü');
   await writeFile(join(resolveAppDir('app', 'main'), 'full.txt'), 'x'.repeat(524_288));
   await writeFile(join(resolveAppDir('app', 'main'), 'long.txt'), 'x'.repeat(524_289));
+  await symlink('..', join(resolveAppDir('app', 'main'), 'link'));
   const branchCreatedAt = new Date().toISOString();
   await writeMeta(getAppContainerDir('app'), { schemaVersion: 1, hasMain: true, branchCreatedAt });
 
   const audit: ReadMainFileAuditEntry[] = [];
   const deps: ReadMainFileDeps = {
-    limiter: new ReadMainFileRateLimiter({ maxCalls: 7 }),
+    limiter: new ReadMainFileRateLimiter({ maxCalls: 8 }),
     auditLog: (entry) => audit.push(entry),
-    resolveMainPath: (appId, path) => resolveAppFilePath(appId, path, 'main'),
+    resolveMainPath,
     readMeta: (appId) => readMeta(getAppContainerDir(appId)),
   };
   const cases: [appId: string, path: string, outcome: string, bytes: number][] = [
@@ -37,6 +39,7 @@ test('the agent reads files of the stable copy and nothing else, and every call 
     ['app', 'gone.js', 'NOT_FOUND', 0],
     ['app', 'code', 'NOT_FOUND', 0],
     ['app', '../branch/a.js', 'PATH_INVALID', 0],
+    ['app', 'link/meta.json', 'PATH_INVALID', 0],
     ['app', 'code/a.js/x', 'IO_ERROR', 0],
     ['app', 'code/a.js', 'RATE_LIMITED', 0],
     ['new.app', 'gone.js', 'NO_MAIN', 0],

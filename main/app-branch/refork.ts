@@ -1,11 +1,13 @@
 // The second half of every merge and discard: a fresh branch copy out of the stable one.
+
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { type AtomicMvFn, atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
 import { hashComparableAppFiles, isIgnoredFile } from './hash.ts';
 import { type AppMeta, loadOrInitMeta, readMeta, writeMeta } from './meta.ts';
 import { type BranchOpsLayout, exists } from './recovery.ts';
-import { type TrashKind, trashApp, UNFINISHED_PREFIX } from './trash-gc.ts';
+import { removeUnfinished, type TrashKind, trashApp, UNFINISHED_PREFIX } from './trash-gc.ts';
 
 export interface Refork {
   move: AtomicMvFn;
@@ -59,9 +61,10 @@ async function cloneMainToBranch(
   { mainPath, branchPath, trashPath }: BranchOpsLayout,
   move: AtomicMvFn,
 ): Promise<void> {
-  const unfinished = join(trashPath, `${UNFINISHED_PREFIX}branch`);
+  // A unique name, because an earlier leftover may be undeletable.
+  const unfinished = join(trashPath, `${UNFINISHED_PREFIX}branch-${randomSuffix()}`);
   await mkdir(trashPath, { recursive: true });
-  await rm(unfinished, { recursive: true, force: true });
+  await removeUnfinished(trashPath);
   try {
     await atomicClone(mainPath, unfinished);
     await move(unfinished, branchPath);

@@ -163,9 +163,11 @@ async function removeEntry(trashPath: string, entry: TrashEntry): Promise<void> 
 /** Only for callers that hold the container's lock: a running clone lies there too. */
 export async function removeUnfinished(trashPath: string): Promise<void> {
   for (const name of await readdir(trashPath).catch(emptyWhenNoFolder)) {
-    if (name.startsWith(UNFINISHED_PREFIX)) {
-      await rm(join(trashPath, name), { recursive: true, force: true });
-    }
+    if (!name.startsWith(UNFINISHED_PREFIX)) continue;
+    // An undeletable leftover only wastes space; it must not block recovery or garbage collection.
+    await rm(join(trashPath, name), { recursive: true, force: true }).catch((error: Error) => {
+      console.warn(`[app-branch/trash-gc] cleanup failed: ${redactPathsInMessage(error.message)}`);
+    });
   }
 }
 

@@ -1,10 +1,11 @@
 // Everything that pages load from the disk goes through here.
+
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { Readable } from 'node:stream';
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { MIME_BY_EXTENSION } from '../../contracts/requests/file-content.ts';
-import { isWithin } from '../app-home/app-paths.ts';
 
 const pageContentTypes: Readonly<Record<string, string>> = {
   ...MIME_BY_EXTENSION,
@@ -37,9 +38,8 @@ export async function findFileInside(
   parts: readonly string[],
 ): Promise<string | undefined> {
   try {
-    const root = await realpath(folder);
-    const file = await realpath(join(root, ...parts));
-    return isWithin(root, file) && (await stat(file)).isFile() ? file : undefined;
+    const file = await realpath(join(folder, ...parts));
+    return isReallyWithin(folder, file) && (await stat(file)).isFile() ? file : undefined;
   } catch {
     return undefined;
   }

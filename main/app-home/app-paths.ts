@@ -1,8 +1,10 @@
 // Where an app's files are. Every app has one container below the apps root; in it lie an editable
 // copy (`branch`), a stable copy (`main`), and beside them what both share: logs, revision, record.
+
 import { readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { join, resolve } from 'node:path';
+import { isWithin } from '@kivostrell/node-kit/path-containment';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
@@ -77,12 +79,6 @@ export function resolveInside(folder: string, relativePath: string): string | un
   if (safePath === undefined) return undefined;
   const path = resolve(folder, safePath);
   return isWithin(folder, path) ? path : undefined;
-}
-
-/** Also for the folder itself. Looks at the paths alone: links are the caller's to follow. */
-export function isWithin(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
 /**

@@ -1,8 +1,10 @@
 // A marketplace release that a user looks at before installing it lies unpacked in the app's
 // container; while it is registered here, readers show it in place of the installed copies.
+
 import { existsSync, realpathSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { getAppContainerDir, isWithin, sanitizeAppId } from './app-paths.ts';
+import { isWithin } from '@kivostrell/node-kit/path-containment';
+import { getAppContainerDir, sanitizeAppId } from './app-paths.ts';
 
 const previews = new Map<string, string>();
 

@@ -40,7 +40,9 @@ test('the shell reaches single files of an app and of the agent, and none beside
   expect(await ask('write-workspace-file', 'notes/a.md', 'A')).toEqual({ ok: true });
   expect(await ask('workspace-file-exists', 'notes/a.md')).toBe(true);
   expect(readFileSync(join(home, 'kivoagent', 'notes', 'a.md'), 'utf8')).toBe('A');
+  symlinkSync(home, join(home, 'kivoagent', 'link'));
   const refused: [string, string][] = [
+    ['link/secret', 'Path traversal'],
     ['', 'Invalid filename'],
     ['../secret', 'Invalid filename'],
     ['a\\b', 'Invalid filename'],

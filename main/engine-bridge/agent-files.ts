@@ -1,11 +1,13 @@
 // Single files that the shell reads or writes where the agent engine works.
+
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { BUNDLE_NAME_RE } from '../../contracts/engine/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { getLegacyKivoAgentAppsRoot, isWithin, sanitizeAppId } from '../app-home/app-paths.ts';
+import { getLegacyKivoAgentAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getFlags } from '../core/flags.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { getSeqAllocator } from '../logs/services.ts';
@@ -66,7 +68,7 @@ function findWorkspacePath(fileName: string): string | undefined {
   if (!isWorkspaceName(fileName)) return undefined;
   const workspaceDir = getKivoAgentWorkspaceDir();
   const path = resolve(workspaceDir, fileName);
-  return isWithin(workspaceDir, path) ? path : undefined;
+  return isReallyWithin(workspaceDir, path) ? path : undefined;
 }
 
 /** Beside the apps: a choice alone must not make a folder look like an app. */

@@ -1,7 +1,6 @@
 // The whole way of a chat message: from the shell's channel to the model, the app's files and back.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
@@ -18,7 +17,7 @@ import { getFileBroker } from '../file-broker/services.ts';
 import * as push from '../ipc/push.ts';
 import { dispatchCall } from '../ipc/registry.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
-import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
+import { disposeKivoAgent, getKivoAgentEngine, requireEngine } from './engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-ipc.ts';
 import { runAppChat, runAppUpdate } from './runs/app-runs.ts';
 
@@ -97,19 +96,21 @@ test('stop works at once and undoes the run; one that waited finds the app as it
     { tools: [{ name: 'read_file', input: { path: 'index.html' } }] },
     { text: 'I have seen it.' },
   ];
+  const engineRun = vi.spyOn(requireEngine(), 'run');
   const stopped = run('r2');
   await until(() => expect(textOf(events)).toContain('thinking'));
+  const signal = engineRun.mock.lastCall?.[0].signal;
+  engineRun.mockRestore();
   expect(readFileSync(inApp('index.html'), 'utf8')).toBe('half');
   const next = run('r3', 'update', shellFrame('second'));
 
   // Another frame's stop is not for this run.
   await dispatchCall(shellFrame('third'), 'kivoagent:abort', []);
-  await wait(50);
-  expect(events.some(({ type }) => type === 'run_ended')).toBe(false);
-  const askedAt = Date.now();
+  expect(signal?.aborted).toBe(false);
+  // The model's stream stalls forever, so only the abort can end the run.
   await call('kivoagent:abort');
+  expect(signal?.aborted).toBe(true);
   await stopped;
-  expect(Date.now() - askedAt).toBeLessThan(1000);
   expect(existsSync(inApp('new.txt'))).toBe(false);
 
   await next;
@@ -118,13 +119,14 @@ test('stop works at once and undoes the run; one that waited finds the app as it
 });
 
 test('a stop ends the programs of the run before it undoes their work', async () => {
-  const command = 'while :; do date >> busy.txt; done';
+  const command = 'while :; do echo $$ >> busy.txt; done';
   turns = [{ text: 'working', tools: [{ name: 'terminal', input: { command } }] }];
   const stopped = run('r6', 'chat');
-  await until(() => expect(existsSync(inApp('busy.txt'))).toBe(true));
+  await until(() => expect(readFileSync(inApp('busy.txt'), 'utf8')).toContain('\n'));
+  const pid = Number.parseInt(readFileSync(inApp('busy.txt'), 'utf8'), 10);
   await call('kivoagent:abort');
   await stopped;
-  await wait(50);
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
   expect(existsSync(inApp('busy.txt'))).toBe(false);
 });
 

@@ -1,9 +1,11 @@
 // The main chat is no app, yet its agent writes files for the user. They lie in a folder of their
 // own, where nothing takes them for an app.
+
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FileBroker } from '@kivostrell/kivoagent';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { resolveInside } from '../app-home/app-paths.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
@@ -13,7 +15,7 @@ import { runOpContext } from './runs/run-scope.ts';
 export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker {
   const locate = (relativePath: string) => {
     const path = resolveInside(folder, relativePath);
-    if (path && path !== folder) return path;
+    if (path && path !== folder && isReallyWithin(folder, path)) return path;
     throw new FileBrokerError('path_denied', `"${relativePath}" is no file of the main chat`);
   };
   /** The main chat takes an app with its first change to it. */

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
@@ -124,6 +124,29 @@ test('what must not be changed is refused before anything moves', async () => {
   }
   expect(await files()).toEqual(before);
   expect(await broker.getAppRev(appId)).toBe(1);
+});
+
+test('symbolic links cannot take a change out of the branch copy', async () => {
+  const main = resolveAppDir(appId, 'main');
+  await mkdir(main, { recursive: true });
+  await writeFile(join(main, 'a'), 'stable');
+  await symlink('../main', join(main, 'folder'));
+  await symlink('../main/a', join(main, 'file'));
+  // The first change restores the missing branch copy, links included.
+  const changes = [
+    () => write('folder/a', '', 0),
+    () => write('folder/new/a', '', 0),
+    () => write('file', '', 0),
+    () => remove('folder/a', 0),
+    () => batch({ 'folder/a': '' }, [], 0),
+    () => batch({}, ['folder/a'], 0),
+  ];
+  for (const change of changes) {
+    await expect(change(), String(change)).rejects.toMatchObject({ code: 'path_denied' });
+  }
+  await batch({}, ['folder', 'file'], 0);
+  expect(await files()).toEqual({ a: 'stable' });
+  expect(await readFile(join(main, 'a'), 'utf8')).toBe('stable');
 });
 
 test('of two changes on one revision only the first lands', async () => {

@@ -25,6 +25,7 @@ import {
   kindOf,
   loggedPath,
   planBatch,
+  refuseEscapingLinks,
   targetPath,
 } from './targets.ts';
 
@@ -71,6 +72,7 @@ export class DesktopFileBroker {
       console.log(`[file-broker:write] ${relativePath} → ${path} (appId=${id})`);
       const appRev = await requireRev(id, expectedAppRev);
       await ensureAppBranchDir(id);
+      refuseEscapingLinks(id, { writes: [{ relativePath, path }] });
       const madeFolder = await step('Failed to create parent dir', () =>
         mkdir(dirname(path), { recursive: true }),
       );
@@ -106,6 +108,7 @@ export class DesktopFileBroker {
       }
       const appRev = await requireRev(id, expectedAppRev);
       await restoreMissingBranch(id);
+      refuseEscapingLinks(id, { deletes: [{ relativePath, path }] });
       if ((await kindOf(path)) === 'none') {
         throw new FileBrokerError('not_found', `File not found: ${relativePath}`);
       }
@@ -132,6 +135,7 @@ export class DesktopFileBroker {
       const plan = planBatch(id, writes, deletes);
       const appRev = await requireRev(id, expectedAppRev, 'writeMultiple: expected');
       await ensureAppBranchDir(id);
+      refuseEscapingLinks(id, plan);
       const present = await existingFiles(plan);
       const deleted = plan.deletes.filter(({ path }) => present.has(path));
       const result = {

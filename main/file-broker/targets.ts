@@ -1,5 +1,8 @@
 // Which file of an app's branch copy a change means, and whether it may be changed.
+
 import { lstat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { MAX_PAGE_BYTES } from '../../contracts/limits.ts';
 import { resolveAppDir, resolveAppFilePath, sanitizeRelativePath } from '../app-home/app-paths.ts';
 import { FileBrokerError } from './failure.ts';
@@ -27,6 +30,26 @@ export interface BatchPlan {
 export function targetPath(appId: string, relativePath: string): string | undefined {
   const path = resolveAppFilePath(appId, relativePath);
   return path === resolveAppDir(appId) ? undefined : path;
+}
+
+/**
+ * Throws if a symbolic link takes a target out of the branch copy. Call it once that copy exists:
+ * restoring it from the stable copy brings links along.
+ */
+export function refuseEscapingLinks(
+  appId: string,
+  { writes = [], deletes = [] }: { writes?: readonly Target[]; deletes?: readonly Target[] },
+): void {
+  const copyDir = resolveAppDir(appId);
+  const escaping =
+    writes.find(({ path }) => !isReallyWithin(copyDir, path)) ??
+    // Deleting a link leaves its target alone, so only the parent folder matters.
+    deletes.find(({ path }) => !isReallyWithin(copyDir, dirname(path)));
+  if (!escaping) return;
+  throw new FileBrokerError(
+    'path_denied',
+    `"${escaping.relativePath}" escapes app dir through a symbolic link`,
+  );
 }
 
 /** The path as the revision log names it. */

@@ -122,6 +122,8 @@ test('only the flag lets the logs be written, and observers see errors either wa
     log.feedback(appId, { event_type: 'user_report', issue: 'blank', note: undefined });
     log.violations(appId, 'hash', []);
     log.lifecycle('', { event_type: 'deleted', reason: 'nobody' });
+    log.feedback('main-chat', { event_type: 'user_report', issue: 'blank', note: undefined });
+    log.runtimeError('main-chat', sample);
     log.runtimeError(appId, sample);
     log.runtimeError(appId, sample);
     log.flushErrors();
@@ -133,6 +135,7 @@ test('only the flag lets the logs be written, and observers see errors either wa
 
     const cleaned = 'ReferenceError: x\n    [stack cleaned — some frames filtered as internal]';
     expect(seen).toMatchObject([{ count: 2, app_id: appId, sample: { stack: cleaned } }]);
+    await expect(readdir(getAppContainerDir('main-chat'))).rejects.toThrow('ENOENT');
     if (!isOn) {
       await expect(readdir(getAppContainerDir(appId))).rejects.toThrow('ENOENT');
       continue;

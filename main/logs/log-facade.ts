@@ -1,3 +1,4 @@
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type {
   ErrorSample,
   FeedbackEvent,
@@ -56,7 +57,7 @@ export function createLogFacade(
     source: LogSource,
     { event_type, ...payload }: { event_type: string },
   ): void {
-    const id = sanitizeAppId(appId);
+    const id = loggedAppId(appId);
     if (!id) return;
     const event = { app_id: id, app_rev: revOf(id), source, event_type, payload };
     appendAppEvent(allocator, log, event);
@@ -70,13 +71,13 @@ export function createLogFacade(
       write('violations', appId, 'renderer', event);
     },
     runtimeError(appId, sample) {
-      const id = sanitizeAppId(appId);
+      const id = loggedAppId(appId);
       if (id) runtimeErrors.record(id, revOf(id), sample);
     },
     flushErrors: () => runtimeErrors.flushAll(),
     getRepairQueue: () => repairQueue,
     getAppRevSnapshot(appId) {
-      const id = sanitizeAppId(appId);
+      const id = loggedAppId(appId);
       return id ? revOf(id) : 0;
     },
     registerErrorObserver(observer) {
@@ -87,4 +88,9 @@ export function createLogFacade(
       };
     },
   };
+}
+
+/** Empty for the main chat: it is not an app, and logging for it would create an app container. */
+function loggedAppId(appId: string): string {
+  return appId === MAIN_CHAT_APP_ID ? '' : sanitizeAppId(appId);
 }

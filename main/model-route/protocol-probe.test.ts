@@ -60,7 +60,7 @@ test('a chat is tried in each protocol, at its address and with the limits that 
 
 test('a refused chat is told in words, and nothing that leaves holds the key', async () => {
   const error = (message: string) => JSON.stringify({ error: { message, code: 'invalid' } });
-  const cases: [status: number, body: string, result: object][] = [
+  const cases: [status: number, body: string, result: object, apiKey?: string][] = [
     [404, error('This is not a chat model'), { error: '404: This is not a chat model' }],
     [400, error('账户余额充足，但是模型不存在'), { error: '400: 账户余额充足，但是模型不存在' }],
     [402, error('Insufficient Balance'), { error: expect.stringMatching(/^接口余额不足.*充值/) }],
@@ -70,6 +70,7 @@ test('a refused chat is told in words, and nothing that leaves holds the key', a
       `${'x'.repeat(495)}${key}`,
       { error: 'HTTP 503', responseSnippet: `${'x'.repeat(495)}[key]` },
     ],
+    [401, error('invalid token "val"'), { error: '401: invalid token "[key]"' }, 'val'],
     [201, '{}', { error: 'HTTP 201' }],
     [
       200,
@@ -81,11 +82,11 @@ test('a refused chat is told in words, and nothing that leaves holds the key', a
       },
     ],
   ];
-  for (const [status, body, result] of cases) {
+  for (const [status, body, result, apiKey = key] of cases) {
     const { asked, baseUrl } = await serve(({ method }, response) => {
       response.writeHead(method === 'HEAD' ? 405 : status).end(method === 'HEAD' ? '' : body);
     });
-    expect(await check({ baseUrl, apiKey: key, protocol: 'openai-chat', model: 'm' })).toEqual({
+    expect(await check({ baseUrl, apiKey, protocol: 'openai-chat', model: 'm' })).toEqual({
       ok: true,
       data: { endpointReachable: true, chatWorked: false, status, latencyMs, ...result },
     });

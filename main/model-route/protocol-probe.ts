@@ -140,6 +140,10 @@ function humanizeNetworkError(error: unknown, timeoutMs: number): string {
   return cause instanceof Error && cause.message ? cause.message : 'no connection';
 }
 
-/** A few letters are a placeholder for a local server, not a secret, and would tear words apart. */
-const scrub = (text: string, apiKey: string) =>
-  apiKey.length < 6 ? text : text.replaceAll(apiKey, '[key]');
+/** Masks the key. A short one is matched only as a whole word, so that other words stay readable. */
+function scrub(text: string, apiKey: string): string {
+  if (apiKey === '') return text;
+  if (apiKey.length >= 6) return text.replaceAll(apiKey, '[key]');
+  const escaped = apiKey.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  return text.replace(new RegExp(`(?<![A-Za-z0-9])${escaped}(?![A-Za-z0-9])`, 'g'), '[key]');
+}

@@ -1,8 +1,10 @@
 // Runs one program for the agent, without a shell. What it may do depends on the run that asks: in a
 // chat the person is treated as if they typed it themselves, work on apps has a list of programs.
+
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
 import { commandBasename, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
 import { endTree, startTree } from '@kivostrell/node-kit/process-tree';
+import { messageOf } from '../../../contracts/message-of.ts';
 import { getMainWindow } from '../../core/main-window.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { requestCommandApprovalFromRenderer } from './command-approval.ts';
@@ -35,7 +37,10 @@ export function createExecProvider(): ExecProvider {
       }
       const all = { ...process.env, ...env };
       const surroundings = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };
-      return runProgram(command, args, surroundings, timeout || usualTimeoutMs);
+      // `spawn` throws instead of emitting "error" for some input: a NUL byte, a file as `cwd`.
+      return runProgram(command, args, surroundings, timeout || usualTimeoutMs).catch((error) =>
+        refusal(messageOf(error)),
+      );
     },
   };
 }

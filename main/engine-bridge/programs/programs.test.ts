@@ -63,6 +63,17 @@ test('in a chat any program runs, without variables that load code into it', asy
     stderr: 'spawn no-such-program ENOENT',
     exitCode: 1,
   });
+  const cannotStart: [args: string[], cwd: string, reason: string][] = [
+    [['a\0b'], '.', 'null bytes'],
+    [[], import.meta.filename, 'ENOTDIR'],
+  ];
+  for (const [args, cwd, reason] of cannotStart) {
+    expect(await inChat(() => exec('echo', args, { cwd }))).toEqual({
+      stdout: '',
+      stderr: expect.stringContaining(reason),
+      exitCode: 1,
+    });
+  }
 });
 
 test('work on an app asks for unknown programs, one after the other', async () => {

@@ -1,13 +1,14 @@
 // Tells the shell whether an attached file is an image for the model, and reads it. Only places where
 // attached files lie are within reach.
+
 import { open, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
 import type { ImageSniffReply, ImageToBase64Entry } from '../../../contracts/ipc/uploads.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { isWithin } from '../../app-home/app-paths.ts';
 import { getKivoAgentModule } from '../engine-factory.ts';
 import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
 
@@ -68,7 +69,6 @@ async function validateImageIpcPath(requested: string): Promise<string> {
   const roots = [getKivoAgentWorkspaceDir(), join(homedir(), 'Downloads'), tmpdir()];
   if (!requested || !roots.some((root) => isWithin(root, path))) throw new Error(outside);
   const real = await realpath(path);
-  const realRoots = await Promise.all(roots.map((root) => realpath(root).catch(() => root)));
-  if (!realRoots.some((root) => isWithin(root, real))) throw new Error(outside);
+  if (!roots.some((root) => isReallyWithin(root, real))) throw new Error(outside);
   return real;
 }
