@@ -1,0 +1,13 @@
+export { cx } from './class-names.ts';
+export * from './controls/Button.tsx';
+export * from './controls/Checkbox.tsx';
+export * from './controls/Input.tsx';
+export * from './controls/Select.tsx';
+export * from './controls/Spinner.tsx';
+export * from './controls/Switch.tsx';
+export * from './controls/Tabs.tsx';
+export * from './overlays/Dialog.tsx';
+export * from './overlays/Menu.tsx';
+export * from './overlays/Popover.tsx';
+export * from './overlays/registry.ts';
+export * from './overlays/Tooltip.tsx';

@@ -1,0 +1,102 @@
+import { Dialog as Base } from '@base-ui/react/dialog';
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { cx } from '../class-names.ts';
+import { Button, IconButton } from '../controls/Button.tsx';
+import { trackModal } from './registry.ts';
+
+export interface DialogProps extends Pick<Base.Popup.Props, 'initialFocus' | 'finalFocus'> {
+  open: boolean;
+  /** Called for Escape, a click on the backdrop and the close button. */
+  onClose(): void;
+  title: ReactNode;
+  description?: ReactNode;
+  /** Adds a close button with this accessible name. */
+  closeLabel?: string;
+  /** Buttons for the footer, the main one last. */
+  actions?: ReactNode;
+  /** `left` and `right` make it a full-height drawer. */
+  position?: 'center' | 'left' | 'right';
+  size?: 'sm' | 'md' | 'lg' | 'xl';
+  /** An `alertdialog` needs an answer: it ignores clicks on the backdrop. */
+  role?: 'dialog' | 'alertdialog';
+  className?: string;
+  children?: ReactNode;
+}
+
+export function Dialog(props: DialogProps) {
+  const { open, onClose, title, description, closeLabel, actions, children } = props;
+  const { position = 'center', size = 'md', role = 'dialog' } = props;
+  return (
+    <Base.Root
+      open={open}
+      onOpenChange={(next) => !next && onClose()}
+      disablePointerDismissal={role === 'alertdialog'}
+    >
+      <Base.Portal>
+        <Base.Backdrop forceRender className="ui-backdrop" />
+        <Base.Popup
+          ref={trackModal}
+          role={role}
+          initialFocus={props.initialFocus}
+          finalFocus={props.finalFocus}
+          data-position={position}
+          data-size={size}
+          className={cx('ui-dialog', props.className)}
+        >
+          <div className={cx('px-5', closeLabel && 'pr-12')}>
+            <Base.Title className="text-base font-semibold wrap-anywhere">{title}</Base.Title>
+            {description && (
+              <Base.Description className="mt-1.5 text-muted">{description}</Base.Description>
+            )}
+          </div>
+          {children && (
+            <div className="-my-1 min-h-0 grow overflow-y-auto px-5 py-1">{children}</div>
+          )}
+          {actions && <div className="mt-1 flex justify-end gap-2 px-5">{actions}</div>}
+          {closeLabel && (
+            <IconButton
+              icon={X}
+              label={closeLabel}
+              className="absolute top-4 right-3"
+              onClick={onClose}
+            />
+          )}
+        </Base.Popup>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
+export interface ConfirmDialogProps {
+  open: boolean;
+  title: string;
+  description: ReactNode;
+  confirmLabel: string;
+  cancelLabel: string;
+  tone?: 'danger' | 'primary';
+  /** Escape answers `false`. */
+  onAnswer(isConfirmed: boolean): void;
+  children?: ReactNode;
+}
+
+/** Asks before an action that cannot be undone. Cancel comes first, so it gets the focus. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { confirmLabel, cancelLabel, tone = 'danger', onAnswer, ...dialog } = props;
+  return (
+    <Dialog
+      {...dialog}
+      role="alertdialog"
+      size="sm"
+      onClose={() => onAnswer(false)}
+      actions={
+        <>
+          <Button onClick={() => onAnswer(false)}>{cancelLabel}</Button>
+          <Button tone={tone} onClick={() => onAnswer(true)}>
+            {confirmLabel}
+          </Button>
+        </>
+      }
+    />
+  );
+}

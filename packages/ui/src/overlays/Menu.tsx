@@ -1,0 +1,106 @@
+import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
+import { Menu as Base } from '@base-ui/react/menu';
+import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
+import type { ReactElement, ReactNode } from 'react';
+import { cx } from '../class-names.ts';
+import type { Placement } from './placement.ts';
+import { trackPopup } from './registry.ts';
+
+interface MenuPopupProps extends Placement, Pick<Base.Popup.Props, 'finalFocus'> {
+  anchor?: Base.Positioner.Props['anchor'];
+  className?: string;
+  children: ReactNode;
+}
+
+export interface MenuProps extends MenuPopupProps {
+  /** The button that opens it. Without one, pass `anchor` and `open`. */
+  trigger?: ReactElement;
+  open?: boolean;
+  onOpenChange?(open: boolean): void;
+}
+
+export function Menu({ trigger, open, onOpenChange, ...popup }: MenuProps) {
+  return (
+    <Base.Root open={open} onOpenChange={(next) => onOpenChange?.(next)}>
+      {trigger && <Base.Trigger render={trigger} />}
+      <MenuPopup {...popup} />
+    </Base.Root>
+  );
+}
+
+/** Opens at the pointer on a right click inside `area`. */
+export function ContextMenu(props: {
+  area: ReactElement;
+  onOpenChange?(open: boolean): void;
+  children: ReactNode;
+}) {
+  return (
+    <BaseContextMenu.Root onOpenChange={(next) => props.onOpenChange?.(next)}>
+      <BaseContextMenu.Trigger render={props.area} />
+      <MenuPopup>{props.children}</MenuPopup>
+    </BaseContextMenu.Root>
+  );
+}
+
+export interface MenuItemProps extends Omit<Base.Item.Props, 'className'> {
+  icon?: LucideIcon;
+  tone?: 'danger';
+  /** Shown at the end of the row: a shortcut, or why the item is disabled. */
+  hint?: ReactNode;
+  /** Makes the item one of a set of choices, with a check mark on the selected one. */
+  isSelected?: boolean;
+  className?: string;
+}
+
+export function MenuItem(props: MenuItemProps) {
+  const { icon: Icon, tone, hint, isSelected, className, children, ...rest } = props;
+  const choice = isSelected !== undefined && { role: 'menuitemradio', 'aria-checked': isSelected };
+  return (
+    <Base.Item {...rest} {...choice} data-tone={tone} className={cx('ui-item', className)}>
+      {Icon && <Icon className="opacity-70" />}
+      <span className="min-w-0 flex-1">{children}</span>
+      {hint && <span className="text-xs text-muted">{hint}</span>}
+      {isSelected && <Check className="text-accent-text" />}
+    </Base.Item>
+  );
+}
+
+export function Submenu(props: {
+  label: ReactNode;
+  icon?: LucideIcon;
+  disabled?: boolean;
+  children: ReactNode;
+}) {
+  const { label, icon: Icon, disabled, children } = props;
+  return (
+    <Base.SubmenuRoot>
+      <Base.SubmenuTrigger disabled={disabled} className="ui-item">
+        {Icon && <Icon className="opacity-70" />}
+        <span className="min-w-0 flex-1">{label}</span>
+        <ChevronRight className="text-muted" />
+      </Base.SubmenuTrigger>
+      <MenuPopup>{children}</MenuPopup>
+    </Base.SubmenuRoot>
+  );
+}
+
+export function MenuGroup({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Base.Group>
+      <Base.GroupLabel className="px-2.5 py-1.5 text-xs text-muted">{label}</Base.GroupLabel>
+      {children}
+    </Base.Group>
+  );
+}
+
+export const MenuSeparator = () => <Base.Separator className="mx-1.5 my-1 h-px bg-line" />;
+
+function MenuPopup({ anchor, side, align = 'start', className, ...popup }: MenuPopupProps) {
+  return (
+    <Base.Portal>
+      <Base.Positioner {...{ anchor, side, align }} sideOffset={4} className="z-overlay">
+        <Base.Popup {...popup} ref={trackPopup} className={cx('ui-popup ui-menu', className)} />
+      </Base.Positioner>
+    </Base.Portal>
+  );
+}

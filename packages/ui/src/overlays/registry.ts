@@ -1,0 +1,66 @@
+// The overlays that are open on this page. App views are native layers above the page, so the
+// shell watches this list to raise itself (modal) or to cut a hole in a view (popup).
+
+export interface Overlay {
+  readonly element: HTMLElement;
+  /** A modal overlay's backdrop covers the whole page. */
+  readonly isModal: boolean;
+  /** In CSS pixels, relative to the viewport. Kept current while there is a subscriber. */
+  readonly rect: Readonly<{ x: number; y: number; width: number; height: number }>;
+}
+
+let overlays: readonly Overlay[] = [];
+let frame: number | undefined;
+const listeners = new Set<() => void>();
+
+/** In the order of opening. The array is replaced on every change, as `useSyncExternalStore` needs. */
+export const getOverlays = (): readonly Overlay[] => overlays;
+
+/** Calls the listener whenever an overlay opens, moves, resizes or closes. */
+export function subscribeToOverlays(listener: () => void): () => void {
+  listeners.add(listener);
+  scheduleMeasuring();
+  return () => void listeners.delete(listener);
+}
+
+/** A `ref` callback that lists its element as a non-modal overlay while it is mounted. */
+export const trackPopup = (element: HTMLElement | null) => track(element, false);
+
+/** A `ref` callback that lists its element as a modal overlay while it is mounted. */
+export const trackModal = (element: HTMLElement | null) => track(element, true);
+
+function track(element: HTMLElement | null, isModal: boolean): (() => void) | undefined {
+  if (!element) return undefined;
+  publish([...overlays, { element, isModal, rect: measure(element) }]);
+  scheduleMeasuring();
+  return () => publish(overlays.filter((overlay) => overlay.element !== element));
+}
+
+function publish(next: readonly Overlay[]): void {
+  overlays = next;
+  for (const listener of listeners) listener();
+}
+
+// No observer reports that an element has moved, so open overlays are measured once per frame.
+function scheduleMeasuring(): void {
+  if (frame !== undefined || overlays.length === 0 || listeners.size === 0) return;
+  frame = requestAnimationFrame(() => {
+    frame = undefined;
+    const measured = overlays.map(remeasure);
+    if (measured.some((overlay, index) => overlay !== overlays[index])) publish(measured);
+    scheduleMeasuring();
+  });
+}
+
+function remeasure(overlay: Overlay): Overlay {
+  const rect = measure(overlay.element);
+  const isSame = (['x', 'y', 'width', 'height'] as const).every(
+    (side) => rect[side] === overlay.rect[side],
+  );
+  return isSame ? overlay : { ...overlay, rect };
+}
+
+function measure(element: HTMLElement): Overlay['rect'] {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x, y, width, height };
+}
