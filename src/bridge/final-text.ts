@@ -1,5 +1,6 @@
 // The whole answer of a turn as people read it.
 import { stripInlineMarkers } from '../store/chat/hidden-markers.ts';
+import { trimMarkdown } from '../store/chat/trim-markdown.ts';
 
 const leftOvers = [
   /<!--KIVO_PAUSE[^>]*-->/g,
@@ -10,7 +11,7 @@ const leftOvers = [
 ];
 
 export function sanitizeVisibleAssistantText(content: string): string {
-  return leftOvers
-    .reduce((text, pattern) => text.replace(pattern, ''), stripInlineMarkers(content))
-    .trim();
+  return trimMarkdown(
+    leftOvers.reduce((text, pattern) => text.replace(pattern, ''), stripInlineMarkers(content)),
+  );
 }

@@ -1,23 +1,34 @@
 // The shell's texts: one file and one namespace per feature.
+
+import { STATUS_LABEL } from '@kivostrell/ui/narrative';
 import type { KeyOf, PlainKeyOf, Translator } from '../../contracts/texts/translator.ts';
 import { bridgeTexts } from './bridge.ts';
 import { chatTexts } from './chat.ts';
 import { composerTexts } from './composer.ts';
+import { diagramTexts } from './diagram.ts';
+import { errorCardTexts } from './error-card.ts';
+import { gateTexts } from './gates.ts';
 import { messageTexts } from './messages.ts';
 import { modelConfigTexts } from './model-config.ts';
 import { sessionTexts } from './sessions.ts';
 import { setupTexts } from './setup.ts';
 import { shellTexts } from './shell.ts';
+import { welcomeTexts } from './welcome.ts';
 
 export const catalog = {
+  activityStatus: STATUS_LABEL,
   bridge: bridgeTexts,
   chat: chatTexts,
   composer: composerTexts,
+  diagram: diagramTexts,
+  errorCard: errorCardTexts,
+  gates: gateTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   sessions: sessionTexts,
   setup: setupTexts,
   shell: shellTexts,
+  welcome: welcomeTexts,
 };
 
 export type Translate = Translator<typeof catalog>;

@@ -13,4 +13,10 @@ export const composerTexts = defineTexts({
   answerStyle: { en: 'Answers', zh: '回答方式' },
   plainAnswers: { en: 'Answers in plain words', zh: '用通俗的话回答' },
   technicalAnswers: { en: 'Answers with the technical side', zh: '回答包含技术细节' },
+  newSessionCommand: {
+    en: 'Start a new session (optional title)',
+    zh: '开始新会话（可带可选标题）',
+  },
+  sessionCreated: '已新建会话：{sessionId}',
+  sessionFailed: '新建会话失败。',
 });

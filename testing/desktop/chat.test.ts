@@ -59,7 +59,7 @@ async function pastePicture(): Promise<void> {
 
 test('the agent may do one thing and not another', async () => {
   await say('Tidy up');
-  await see('rm -r old');
+  await see('Waiting for your approval: mkdir old && rm -r old');
   expect(await findBarriers(shell)).toEqual([]);
   // Whoever was typing when the question came has not answered it.
   await shell.keyboard.press('Enter');

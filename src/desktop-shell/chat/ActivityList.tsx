@@ -1,12 +1,7 @@
 // What the agent did in a turn, step by step.
-import {
-  applyNoiseBudget,
-  type ChatActivity,
-  STATUS_ICON,
-  STATUS_LABEL,
-} from '@kivostrell/ui/narrative';
+import { applyNoiseBudget, type ChatActivity, STATUS_ICON } from '@kivostrell/ui/narrative';
 import { useState } from 'react';
-import { useUIStore } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 
 interface ActivityListProps {
   activities: ChatActivity[];
@@ -16,6 +11,7 @@ interface ActivityListProps {
 }
 
 export function ActivityList({ activities, budget = 3, standalone = false }: ActivityListProps) {
+  const t = useT();
   const [isOpen, setOpen] = useState(false);
   if (activities.length === 0) return null;
   const items = isOpen
@@ -33,13 +29,13 @@ export function ActivityList({ activities, budget = 3, standalone = false }: Act
             className="activity-fold"
             onClick={() => setOpen(true)}
           >
-            +{item.count} 步操作
+            {t('messages.moreSteps', { count: item.count })}
           </button>
         ),
       )}
       {isOpen && (
         <button type="button" className="activity-fold" onClick={() => setOpen(false)}>
-          收起
+          {t('messages.fewerSteps')}
         </button>
       )}
     </div>
@@ -47,7 +43,7 @@ export function ActivityList({ activities, budget = 3, standalone = false }: Act
 }
 
 function ActivityRow({ activity }: { activity: ChatActivity }) {
-  const locale = useUIStore((state) => state.locale);
+  const t = useT();
   const [isOpen, setOpen] = useState(false);
   const { status, title, type } = activity;
   const detail = type === 'narration' ? undefined : activity.detail || activity.summary;
@@ -56,7 +52,7 @@ function ActivityRow({ activity }: { activity: ChatActivity }) {
     <>
       <span
         role="img"
-        aria-label={STATUS_LABEL[status][locale]}
+        aria-label={t(`activityStatus.${status}`)}
         className={`activity-icon ${status === 'running' ? 'pulsing' : ''}`}
         data-status={status}
       >

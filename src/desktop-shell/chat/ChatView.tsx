@@ -1,5 +1,5 @@
 import { useBridgeFor } from '../../bridge/use-bridge.ts';
-import { useT } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 import { ModelSwitch } from '../onboarding/ModelSwitch.tsx';
 import { FileDropZone } from './attachments/FileDropZone.tsx';
 import { Composer } from './composer/Composer.tsx';
@@ -12,7 +12,7 @@ export function ChatView({ agentId }: { agentId: string }) {
   const { sending, typing, toolUseStatus } = useBridgeFor(agentId);
   return (
     <FileDropZone>
-      <h1 className="sr-only">{t.chat}</h1>
+      <h1 className="sr-only">{t('shell.chat')}</h1>
       <MessageList
         // A list of its own for each chat, opened at its end.
         key={agentId}

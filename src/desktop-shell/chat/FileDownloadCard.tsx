@@ -1,5 +1,5 @@
 import { desktopAPI } from '../../desktop-api.ts';
-import { useT } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 import { Icon } from '../Icon.tsx';
 
 /** A file that the agent has written. */
@@ -16,16 +16,16 @@ export function FileDownloadCard({ filePath, fileName }: { filePath: string; fil
       <button
         type="button"
         className="main-button"
-        title={t.openFile}
+        title={t('messages.openFile')}
         onClick={() => desktopAPI()?.openPath?.(filePath)}
       >
-        {t.openShort}
+        {t('messages.openShort')}
       </button>
       <button
         type="button"
         className="quiet-button"
-        title={t.showInFolder}
-        aria-label={t.showInFolder}
+        title={t('messages.showInFolder')}
+        aria-label={t('messages.showInFolder')}
         onClick={() => desktopAPI()?.showItemInFolder?.(filePath)}
       >
         📂

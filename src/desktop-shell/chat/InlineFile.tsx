@@ -1,7 +1,7 @@
 // A picture or a file that the agent sent with its words. A click saves it.
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { ChatFileAttachment } from '../../store/chat/message.ts';
-import { useT } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 import { Icon } from '../Icon.tsx';
 import { formatSize, getFileTypeInfo } from './file-types.tsx';
 
@@ -16,7 +16,7 @@ export function InlineFile({ file }: { file: ChatFileAttachment }) {
         className="inline-image"
         href={address}
         download={name}
-        title={file.fileName || t.clickToSave}
+        title={file.fileName || t('messages.clickToSave')}
       >
         <img src={address} alt={file.fileName || 'image'} />
       </a>

@@ -1,33 +1,41 @@
 import type { ImageOmittedBadge as ImageOmitted } from '../../store/chat/message.ts';
+import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import type { Translate } from '../../texts/catalog.ts';
 
 /** The model didn't get some of the turn's pictures. */
 export function ImageOmittedBadge({ badge }: { badge: ImageOmitted }) {
+  const t = useT();
   return (
     <div className="message-badge" data-tone="warning">
       <span>⚠️</span>
-      {buildImageOmittedLabel(badge)}
+      {buildImageOmittedLabel(badge, t)}
       <button
         type="button"
         className="badge-button"
         onClick={() => useUIStore.getState().openKivoAgentSettings()}
       >
-        切换模型
+        {t('messages.switchModel')}
       </button>
     </div>
   );
 }
 
-export function buildImageOmittedLabel({ omitted_count, model, reason }: ImageOmitted): string {
-  const tail = reason === 'cron_blocked' ? '(后台任务已屏蔽图片)' : '(不支持视觉)';
-  return `${omitted_count || 1} 张图未被 ${model || 'unknown'} 识别 ${tail}`;
+export function buildImageOmittedLabel(
+  { omitted_count, model, reason }: ImageOmitted,
+  t: Translate,
+): string {
+  const key = reason === 'cron_blocked' ? 'messages.imagesBlocked' : 'messages.imagesOmitted';
+  return t(key, { count: omitted_count || 1, model: model || 'unknown' });
 }
 
 /** The answer was cut off. */
 export function PartialBadge() {
+  const t = useT();
   return (
     <div className="message-badge italic">
-      <span>⏸</span>本轮被中断
+      <span>⏸</span>
+      {t('messages.interrupted')}
     </div>
   );
 }

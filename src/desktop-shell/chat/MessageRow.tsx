@@ -1,7 +1,7 @@
 // One row of the list: a whole message, or a part of a long one.
 import { memo, Suspense, useState } from 'react';
 import { type ChatMessage, creationTime } from '../../store/chat/message.ts';
-import { useT } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { Icon } from '../Icon.tsx';
 import { ActivityList } from './ActivityList.tsx';
@@ -100,16 +100,17 @@ const drawnFields = [
 /** Who speaks, for those who don't see it, and what stands above a person's words. */
 function Opening({ message }: { message: ChatMessage }) {
   const t = useT();
-  if (message.role === 'assistant') return <span className="sr-only">{t.agentSaid}</span>;
+  if (message.role === 'assistant')
+    return <span className="sr-only">{t('messages.agentSaid')}</span>;
   const { source, content } = message;
   const sourceLabel = source?.startsWith('mobile')
-    ? t.mobileSourceLabel
+    ? t('messages.mobileSourceLabel')
     : source === 'external'
-      ? t.mobileOtherDevice
+      ? t('messages.mobileOtherDevice')
       : source;
   return (
     <>
-      <span className="sr-only">{t.youSaid}</span>
+      <span className="sr-only">{t('messages.youSaid')}</span>
       {sourceLabel && (
         <p className="source-label">
           <Icon name="phone" className="size-3" />
@@ -148,7 +149,7 @@ function Additions({ row }: { row: Row }) {
 function TimeRow({ message, canCopy }: { message: ChatMessage; canCopy: boolean }) {
   const t = useT();
   const [isCopied, copy] = useCopy(1_400);
-  const label = isCopied ? t.copied : t.copyMessage;
+  const label = isCopied ? t('messages.copied') : t('messages.copyMessage');
   return (
     <div className="time-row">
       {message.timestamp && <span>{message.timestamp}</span>}

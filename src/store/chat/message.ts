@@ -1,4 +1,5 @@
 import type { ChatActivity } from '@kivostrell/ui/narrative';
+import { trimMarkdown } from './trim-markdown.ts';
 
 export interface ChatMessage {
   id: string;
@@ -138,11 +139,8 @@ export function isPromptCacheWarningOnly(content: string): boolean {
 }
 
 export function stripPromptCacheWarningLines(content: string): string {
-  return content
-    .split(/\r?\n/)
-    .filter((line) => !cacheWarning.test(line))
-    .join('\n')
-    .trim();
+  const lines = content.split(/\r?\n/).filter((line) => !cacheWarning.test(line));
+  return trimMarkdown(lines.join('\n'));
 }
 
 /** Messages that are neither shown nor kept. */

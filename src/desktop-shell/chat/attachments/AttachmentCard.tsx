@@ -1,7 +1,7 @@
 // What a message carries: pictures as pictures, other files as cards. A click opens them.
 import type { CSSProperties, ReactNode } from 'react';
 import type { AttachmentMeta, ChatMessage } from '../../../store/chat/message.ts';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { Icon } from '../../Icon.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
 import { type AttachedFile, canOpen, openFile } from './open-file.ts';
@@ -81,6 +81,7 @@ function ImageCard({ sender, attachment }: { sender: Sender; attachment: Attachm
 
 function Picture(props: { preview: Preview; name: string; className: string }) {
   const { preview, name, className } = props;
+  const t = useT();
   const { icon, color } = getFileTypeInfo(/\.\w+$/.test(name) ? name : 'image.png');
   return (
     <PreviewImage source={preview.source} name={name} className={`object-contain ${className}`}>
@@ -89,7 +90,7 @@ function Picture(props: { preview: Preview; name: string; className: string }) {
         style={{ background: tint(color, 12) }}
       >
         <span style={{ color }}>{icon}</span>
-        {preview.state === 'loading' ? '加载中' : '无预览'}
+        {t(preview.state === 'loading' ? 'messages.previewLoading' : 'messages.noPreview')}
       </span>
     </PreviewImage>
   );
@@ -156,7 +157,7 @@ function Openable(props: {
       data-openable=""
       onClick={() => void openFile(file).catch(() => {})}
     >
-      <span className="sr-only">{t.openShort}</span>
+      <span className="sr-only">{t('messages.openShort')}</span>
       {children}
     </button>
   );

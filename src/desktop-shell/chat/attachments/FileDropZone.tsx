@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { useFileDropZone } from '../../pane-file-drop.ts';
 
 /** A chat pane that takes files wherever they are dropped on it. */
@@ -11,7 +11,7 @@ export function FileDropZone({ children }: { children: ReactNode }) {
       {children}
       {isOver && (
         <div className="pointer-events-none absolute inset-3 z-20 flex items-center justify-center rounded-2xl border-2 border-dashed border-accent bg-panel/85 text-base font-medium">
-          {t.dropFiles}
+          {t('composer.dropFiles')}
         </div>
       )}
     </div>

@@ -1,18 +1,18 @@
 import { setChatMode, useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 
 /** How much the agent says about the technical side of its work. */
 export function ChatModeToggle() {
   const t = useT();
   const chatMode = useKivoAgentBridge((state) => state.chatMode);
   const modes = [
-    ['basic', 'Basic', t.plainAnswers],
-    ['advanced', 'Advanced', t.technicalAnswers],
+    ['basic', 'Basic', t('composer.plainAnswers')],
+    ['advanced', 'Advanced', t('composer.technicalAnswers')],
   ] as const;
   return (
     <fieldset className="flex rounded-full bg-primary/5 p-0.5 text-xs">
-      <legend className="sr-only">{t.answerStyle}</legend>
+      <legend className="sr-only">{t('composer.answerStyle')}</legend>
       {modes.map(([mode, label, title]) => (
         <button
           key={mode}

@@ -1,7 +1,7 @@
 // What goes along with the next message: picked elements and files.
 import type { ReactNode } from 'react';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { Icon } from '../../Icon.tsx';
 import { PreviewImage } from '../attachments/PreviewImage.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
@@ -53,7 +53,7 @@ function Chip(props: { name: string; detail?: string; onRemove(): void; children
       {detail && <span className="shrink-0 text-xs text-muted">{detail}</span>}
       <button
         type="button"
-        aria-label={t.removeItem.replace('%s', () => name)}
+        aria-label={t('composer.removeItem', { name })}
         className="cursor-pointer rounded-md p-1 text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
         onClick={() => {
           onRemove();

@@ -3,7 +3,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } fro
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useSessionStore } from '../../../store/sessions/session-store.ts';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { Icon } from '../../Icon.tsx';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
@@ -121,8 +121,8 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         data-composer-input=""
         rows={1}
         value={draft}
-        aria-label={t.messageInput}
-        placeholder={t.messageInput}
+        aria-label={t('shell.messageInput')}
+        placeholder={t('shell.messageInput')}
         aria-autocomplete="list"
         aria-controls={selectedCommand && listId}
         aria-activedescendant={selectedCommand && commandOptionId(selectedCommand.name)}
@@ -136,8 +136,8 @@ function MessageInput({ agentId, appId }: ComposerProps) {
       <div className="flex items-center gap-2 p-2">
         <button
           type="button"
-          aria-label={t.attachFiles}
-          title={t.attachFiles}
+          aria-label={t('composer.attachFiles')}
+          title={t('composer.attachFiles')}
           className="flex size-9 cursor-pointer items-center justify-center rounded-full text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
           onClick={() => picker.current?.click()}
         >
@@ -160,8 +160,8 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         {(sending || buildSession) && <StopButton />}
         <button
           type="button"
-          aria-label={t.send}
-          title={t.send}
+          aria-label={t('shell.send')}
+          title={t('shell.send')}
           disabled={!draft.trim() && !hasElements && files.length === 0}
           className="flex size-9 cursor-pointer items-center justify-center rounded-full bg-accent text-panel disabled:cursor-default disabled:bg-(--kivo-interactive-active) disabled:text-muted"
           onClick={() => void send()}

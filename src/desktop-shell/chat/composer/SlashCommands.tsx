@@ -1,4 +1,4 @@
-import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import type { SlashCommandSpec } from './slash-commands.ts';
 
 export const commandOptionId = (name: string) => `slash-command-${name}`;
@@ -11,7 +11,7 @@ export function SlashCommands(props: {
   onSelect(command: SlashCommandSpec): void;
 }) {
   const { id, commands, selectedIndex, onSelect } = props;
-  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const t = useT();
   if (commands.length === 0) return null;
   return (
     <div
@@ -40,9 +40,7 @@ export function SlashCommands(props: {
           }}
         >
           <b className="font-mono text-[12.5px]">{command.pattern}</b>
-          <span className="text-[11.5px] text-muted">
-            {isChinese ? command.descriptionZh : command.descriptionEn}
-          </span>
+          <span className="text-[11.5px] text-muted">{t(command.description)}</span>
         </button>
       ))}
     </div>

@@ -1,7 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import { useLayoutEffect } from 'react';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { Icon } from '../../Icon.tsx';
 import { focusComposer } from './focus.ts';
 
@@ -19,8 +19,8 @@ export function StopButton() {
     <Popover.Root>
       <Popover.Trigger
         data-stop=""
-        aria-label={t.stop}
-        title={t.stop}
+        aria-label={t('shell.stop')}
+        title={t('shell.stop')}
         className="flex size-9 cursor-pointer items-center justify-center rounded-full border border-line hover:bg-(--kivo-interactive-hover)"
       >
         <Icon name="stop" className="size-5 fill-current" />
@@ -31,17 +31,19 @@ export function StopButton() {
             data-stop=""
             className="w-72 rounded-2xl border border-line bg-raised p-4 text-primary shadow-raised outline-none"
           >
-            <Popover.Title className="font-semibold">{t.stopQuestion}</Popover.Title>
+            <Popover.Title className="font-semibold">{t('composer.stopQuestion')}</Popover.Title>
             <Popover.Description className="mt-1 text-[13px] text-muted">
-              {t.stopDetail}
+              {t('composer.stopDetail')}
             </Popover.Description>
             <div className="mt-3 flex justify-end gap-2">
-              <Popover.Close className="quiet-button px-3! py-1.5!">{t.keepGoing}</Popover.Close>
+              <Popover.Close className="quiet-button px-3! py-1.5!">
+                {t('composer.keepGoing')}
+              </Popover.Close>
               <Popover.Close
                 className="main-button danger-button px-3! py-1.5!"
                 onClick={sendAbort}
               >
-                {t.stop}
+                {t('shell.stop')}
               </Popover.Close>
             </div>
           </Popover.Popup>

@@ -2,6 +2,7 @@
 import { useEffect, useRef } from 'react';
 import { sendMessage } from '../../../bridge/send-message.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { t } from '../../../store/translate.ts';
 import { mayLeaveSession, startSession } from '../../sessions/change-session.ts';
 import { parseNewSessionCommand } from './slash-commands.ts';
 
@@ -23,7 +24,9 @@ export function useSendDraft(agentId: string, appId?: string): () => void {
     setInputText('');
     try {
       const sessionId = await startSession(appId, title);
-      const content = sessionId ? `已新建会话：${sessionId}` : '新建会话失败。';
+      const content = sessionId
+        ? t('composer.sessionCreated', { sessionId })
+        : t('composer.sessionFailed');
       addMessage(agentId, { role: 'assistant', content });
     } catch (error) {
       console.warn('[ChatView] new session failed:', error);

@@ -1,5 +1,6 @@
 // Commands that are typed at the start of a message. This list only makes them known; each is
 // recognised by its own parser when the message is sent.
+import type { PlainTextKey } from '../../../texts/catalog.ts';
 
 export interface SlashCommandSpec {
   /** Without the slash. */
@@ -8,8 +9,7 @@ export interface SlashCommandSpec {
   pattern: string;
   /** Text has to follow. */
   hasArgs: boolean;
-  descriptionZh: string;
-  descriptionEn: string;
+  description: PlainTextKey;
 }
 
 export const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
@@ -17,8 +17,7 @@ export const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
     name: 'new',
     pattern: '/new [title]',
     hasArgs: false,
-    descriptionZh: '开始新会话（可带可选标题）',
-    descriptionEn: 'Start a new session (optional title)',
+    description: 'composer.newSessionCommand',
   },
 ];
 

@@ -1,35 +1,15 @@
 // A diagram with its source behind it. What can't be drawn shows as source.
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../contracts/message-of.ts';
+import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { Icon } from '../../Icon.tsx';
 import { keepScrollable } from '../keep-scrollable.ts';
 import { useCopy } from '../use-copy.ts';
 import { drawDiagram, knownDrawing } from './draw-diagram.ts';
 
-const texts = {
-  zh: {
-    failed: '渲染失败',
-    source: '源码',
-    diagram: '图表',
-    copy: '复制',
-    copied: '已复制',
-    zoom: '点击放大查看',
-    close: '关闭',
-  },
-  en: {
-    failed: 'Render failed',
-    source: 'Source',
-    diagram: 'Diagram',
-    copy: 'Copy',
-    copied: 'Copied',
-    zoom: 'Click to zoom',
-    close: 'Close',
-  },
-};
-
 export default function MermaidBlock({ code }: { code: string }) {
-  const t = texts[useUIStore((state) => state.locale)];
+  const t = useT();
   const [isSourceAsked, askForSource] = useState(false);
   const [isCopied, copy] = useCopy(1_500);
   const { svg, error } = useDrawing(code);
@@ -45,7 +25,7 @@ export default function MermaidBlock({ code }: { code: string }) {
         <span className="code-language">mermaid</span>
         {error !== undefined && (
           <em className="diagram-error" title={error}>
-            {t.failed}
+            {t('diagram.failed')}
           </em>
         )}
         {isSource && (
@@ -58,7 +38,7 @@ export default function MermaidBlock({ code }: { code: string }) {
               void copySource();
             }}
           >
-            {isCopied ? t.copied : t.copy}
+            {isCopied ? t('messages.copied') : t('diagram.copy')}
           </button>
         )}
         {error === undefined && (
@@ -67,7 +47,7 @@ export default function MermaidBlock({ code }: { code: string }) {
             className="code-button"
             onClick={() => askForSource(!isSourceAsked)}
           >
-            {isSourceAsked ? t.diagram : t.source}
+            {isSourceAsked ? t('diagram.diagram') : t('diagram.source')}
           </button>
         )}
       </div>
@@ -76,7 +56,7 @@ export default function MermaidBlock({ code }: { code: string }) {
           <code className="code-lines">{code}</code>
         </pre>
       ) : (
-        <Diagram svg={svg} code={code} zoomText={t.zoom} closeText={t.close} />
+        <Diagram svg={svg} code={code} />
       )}
     </div>
   );
@@ -107,11 +87,10 @@ function useDrawing(code: string): { svg?: string; error?: string } {
 interface DiagramProps {
   svg: string | undefined;
   code: string;
-  zoomText: string;
-  closeText: string;
 }
 
-function Diagram({ svg, code, zoomText, closeText }: DiagramProps) {
+function Diagram({ svg, code }: DiagramProps) {
+  const t = useT();
   const zoomed = useRef<HTMLDialogElement>(null);
   const [isZoomed, setZoomed] = useState(false);
   useEffect(() => {
@@ -129,8 +108,8 @@ function Diagram({ svg, code, zoomText, closeText }: DiagramProps) {
         <button
           type="button"
           className="diagram-zoom"
-          title={zoomText}
-          aria-label={zoomText}
+          title={t('diagram.zoom')}
+          aria-label={t('diagram.zoom')}
           onClick={() => setZoomed(true)}
         />
       </div>
@@ -145,7 +124,7 @@ function Diagram({ svg, code, zoomText, closeText }: DiagramProps) {
         >
           {/* biome-ignore lint/security/noDangerouslySetInnerHtml: it comes out of the sanitiser */}
           <div className="zoomed-drawing" dangerouslySetInnerHTML={drawing} />
-          <button type="button" className="zoom-close" aria-label={closeText}>
+          <button type="button" className="zoom-close" aria-label={t('diagram.close')}>
             <Icon name="close" />
           </button>
         </dialog>

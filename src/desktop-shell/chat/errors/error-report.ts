@@ -1,6 +1,7 @@
 // Files an error that a person sees with the app's runtime errors.
 import { desktopAPI } from '../../../desktop-api.ts';
 import { creationTime } from '../../../store/chat/message.ts';
+import { t } from '../../../store/translate.ts';
 import { isUpstreamApiInstability } from './known-errors.ts';
 
 interface ShownError {
@@ -9,7 +10,6 @@ interface ShownError {
   appId: string;
   title: string;
   hint: string;
-  isChinese: boolean;
 }
 
 type Category = [applies: boolean, category: string, severity: 'warning' | 'error'];
@@ -69,15 +69,9 @@ function categorize(error: string, code?: string): Category {
 }
 
 export function buildErrorDiagnostic(shown: ShownError): string {
-  const { error, code, appId, title, hint, isChinese } = shown;
+  const { error, code, appId, title, hint } = shown;
   const isUpstream = isUpstreamApiInstability(error, code);
-  const diagnosis = isChinese
-    ? isUpstream
-      ? '初步诊断：第三方模型/API 链接或上游服务不稳定。'
-      : '初步诊断：需要结合 runtime-errors 与网络状态继续排查。'
-    : isUpstream
-      ? 'Initial diagnosis: third-party model/API or upstream service instability.'
-      : 'Initial diagnosis: inspect runtime-errors and network state next.';
+  const diagnosis = t(isUpstream ? 'errorCard.upstreamDiagnosis' : 'errorCard.openDiagnosis');
   const lines = error.split(/\r?\n/).filter(Boolean);
   return [
     'KivoStrell Error Diagnostic',

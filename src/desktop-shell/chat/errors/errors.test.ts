@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { newMessageId } from '../../../store/chat/message.ts';
+import { t } from '../../../store/translate.ts';
 import { reportError } from './error-report.ts';
 import { matchKnownError } from './known-errors.ts';
 
@@ -16,8 +17,10 @@ test('the code explains an error, and without one its text does', () => {
     ['Bad request', undefined, 'The model refused this request'],
     ['constructor', 'constructor', undefined],
   ];
-  for (const [text, code, title] of cases)
-    expect(matchKnownError(text, code)?.en, text).toBe(title);
+  for (const [text, code, title] of cases) {
+    const known = matchKnownError(text, code);
+    expect(known && t(known.title), text).toBe(title);
+  }
 });
 
 test('an error is filed once, and not again when an old talk is read', () => {
@@ -30,7 +33,6 @@ test('an error is filed once, and not again when an old talk is read', () => {
     appId: 'a',
     title: '',
     hint: '',
-    isChinese: false,
   };
   const id = newMessageId();
   reportError(id, shown);

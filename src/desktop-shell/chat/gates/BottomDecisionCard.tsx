@@ -1,8 +1,8 @@
 // The one decision that the agent waits for, in place of the input.
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { useT } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
-import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { focusComposer, isComposerFocused } from '../composer/focus.ts';
 import { isComposing } from '../composer/input-method.ts';
 import { StopButton } from '../composer/StopButton.tsx';
@@ -14,7 +14,7 @@ export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
 
 function Decision({ gate }: { gate: ActiveGateData }) {
   const { title, detail = [], options, defaultIndex = 0 } = gate;
-  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const t = useT();
   const isAgentWorking = useKivoAgentBridge((state) => state.sending);
   const [selected, select] = useState(defaultIndex);
   const [text, setText] = useState('');
@@ -34,7 +34,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
   };
   const secondsLeft = useCountdown(gate, () => {
     const option = options[defaultIndex];
-    answer(option, `⏱ ${isChinese ? '超时自动' : 'Auto'}: ${option?.label}`);
+    answer(option, t('gates.answeredOnTimeout', { option: option?.label ?? '' }));
   });
   const isDanger = options[selected]?.variant === 'danger';
   const takeKey = (event: KeyboardEvent<HTMLFormElement>) => {
@@ -89,9 +89,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
                 autoFocus
                 value={text}
                 aria-label={option.label}
-                placeholder={
-                  option.inputPlaceholder ?? (isChinese ? '输入内容...' : 'Type here...')
-                }
+                placeholder={option.inputPlaceholder ?? t('gates.inputPlaceholder')}
                 onChange={(event) => setText(event.target.value)}
                 onKeyDown={(event) => {
                   if (event.key === 'Enter' && isComposing(event.nativeEvent)) {
@@ -111,7 +109,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
         {/* An agent that asks again and again must not keep people from ending its work. */}
         {isAgentWorking && <StopButton />}
         <button type="submit" className={`main-button ${isDanger ? 'danger-button' : ''}`}>
-          {isChinese ? '提交' : 'Submit'} <span aria-hidden="true">⏎</span>
+          {t('gates.submit')} <span aria-hidden="true">⏎</span>
         </button>
       </div>
     </form>

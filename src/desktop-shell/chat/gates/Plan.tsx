@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
+import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { focusComposer } from '../composer/focus.ts';
 import { listOf, type PlanData } from './gate-data.ts';
@@ -8,20 +9,20 @@ import { useIsOpen } from './use-gate.ts';
 const choices = [
   {
     decision: 'reject',
-    name: ['拒绝', 'Reject'],
-    done: ['✕ 已拒绝', '✕ Rejected'],
+    name: 'gates.reject',
+    done: 'gates.rejected',
     look: 'border border-danger-text text-danger-text',
   },
   {
     decision: 'edit',
-    name: ['修改', 'Edit'],
-    done: ['✏️ 已请求修改', '✏️ Edit requested'],
+    name: 'gates.edit',
+    done: 'gates.editRequested',
     look: 'border border-line',
   },
   {
     decision: 'approve',
-    name: ['批准执行', 'Approve'],
-    done: ['✓ 已批准', '✓ Approved'],
+    name: 'gates.approve',
+    done: 'gates.approved',
     look: 'bg-[#15803d] text-white',
   },
 ] as const;
@@ -29,7 +30,7 @@ const choices = [
 /** A plan with its three answers, for as long as nothing has followed it. */
 export function Plan({ plan }: { plan: PlanData }) {
   const { planId, appId, agentId } = plan;
-  const language = useUIStore((state) => (state.locale === 'zh' ? 0 : 1));
+  const t = useT();
   const answer = useUIStore(({ respondedGates }) => respondedGates[planId]);
   const isOpen = useIsOpen(planId, agentId);
   if (answer) {
@@ -44,7 +45,7 @@ export function Plan({ plan }: { plan: PlanData }) {
   }
 
   const decide = ({ decision, done }: (typeof choices)[number]) => {
-    useUIStore.getState().markGateResponded(planId, done[language]);
+    useUIStore.getState().markGateResponded(planId, t(done));
     sendActionResponse({ planId, decision }, { appId, agentId });
     focusComposer();
   };
@@ -59,7 +60,7 @@ export function Plan({ plan }: { plan: PlanData }) {
               className={`cursor-pointer rounded-lg px-3 py-1.5 text-[13px] font-medium ${choice.look}`}
               onClick={() => decide(choice)}
             >
-              {choice.name[language]}
+              {t(choice.name)}
             </button>
           ))}
         </div>
@@ -70,7 +71,7 @@ export function Plan({ plan }: { plan: PlanData }) {
 
 function PlanText({ plan, children }: { plan: PlanData; children?: ReactNode }) {
   const { title, summary, steps } = plan;
-  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const t = useT();
   const titleId = useId();
   return (
     <article
@@ -78,7 +79,7 @@ function PlanText({ plan, children }: { plan: PlanData; children?: ReactNode }) 
       className="max-w-[420px] rounded-[14px] border border-line bg-card p-4"
     >
       <p id={titleId} className="font-semibold wrap-anywhere">
-        📋 {title || (isChinese ? '执行计划' : 'Execution Plan')}
+        📋 {title || t('gates.planTitle')}
       </p>
       {summary && <p className="mt-1.5 wrap-anywhere text-muted">{summary}</p>}
       <ol className="mt-3 flex flex-col gap-2.5">
@@ -99,7 +100,7 @@ function PlanText({ plan, children }: { plan: PlanData; children?: ReactNode }) 
               {step.risk === 'high' && (
                 <span
                   role="img"
-                  aria-label={isChinese ? '高风险' : 'High risk'}
+                  aria-label={t('gates.highRisk')}
                   className="ml-1.5 inline-block size-1.5 rounded-full bg-danger align-middle"
                 />
               )}

@@ -8,8 +8,9 @@ import { confirmAction, dispatchRun } from '../../../bridge/run-dispatch.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { useBuildProgress } from '../../../store/build-progress.ts';
 import { editChatAgentId } from '../../../store/chat/message.ts';
+import { t } from '../../../store/translate.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
-import { getT, useUIStore } from '../../../store/ui/ui-store.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
 
 /** Closes the gate for good. An answer that nobody can get shows as a cancelled decision. */
 export function answerGate(
@@ -55,7 +56,7 @@ function dispatchAction(gate: ActiveGateData, optionId: string, text: string): b
 
 /** A run that broke off. */
 function resumeRun(meta: Record<string, unknown>, optionId: string): void {
-  if (optionId === 'resume') continueRun(meta, getT().continueRun);
+  if (optionId === 'resume') continueRun(meta, t('bridge.continueRun'));
   useBuildProgress.getState().clearSession('kivoagent');
   useKivoAgentBridge.setState({
     resumableAppId: null,
@@ -67,7 +68,7 @@ function resumeRun(meta: Record<string, unknown>, optionId: string): void {
 /** A build that waits for its requirements to be confirmed, or one that failed. */
 function continueBuild(meta: Record<string, unknown>, optionId: string, text: string): void {
   const goesOn = optionId === 'confirm' || optionId === 'modify';
-  if (goesOn) continueRun(meta, (optionId === 'modify' && text) || getT().continueRun);
+  if (goesOn) continueRun(meta, (optionId === 'modify' && text) || t('bridge.continueRun'));
   useBuildProgress.getState().updatePhase('kivoagent', goesOn ? 'coding' : 'idle');
 }
 

@@ -1,6 +1,9 @@
 // What the engine asks before it goes on, as the payloads of its markers say it and as the card
 // above the input shows it.
+
+import { t } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
+import type { PlainTextKey } from '../../../texts/catalog.ts';
 
 export interface ConfirmData {
   toolUseId: string;
@@ -57,7 +60,9 @@ export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData 
     id: toolUseId,
     type: 'confirm',
     title: `⚠️ ${title}`,
-    ...(description && { detail: [description, ...(toolName ? [toolName] : [])] }),
+    ...(description && {
+      detail: [description, ...(toolName ? [t('gates.tool', { name: toolName })] : [])],
+    }),
     options,
     defaultIndex: Math.max(
       0,
@@ -68,14 +73,14 @@ export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData 
   };
 }
 
-const grantLabels: Record<string, [zh: string, en: string]> = {
-  once: ['允许一次', 'Allow Once'],
-  session: ['允许本次会话', 'Allow This Session'],
-  always: ['始终允许', 'Always Allow'],
-  deny: ['拒绝', 'Deny'],
+const grantLabels: Record<string, PlainTextKey> = {
+  once: 'gates.allowOnce',
+  session: 'gates.allowSession',
+  always: 'gates.allowAlways',
+  deny: 'gates.deny',
 };
 
-export function permissionGate(data: PermissionData, isChinese: boolean): ActiveGateData {
+export function permissionGate(data: PermissionData): ActiveGateData {
   const { permissionId, appId, agentId, title, description } = data;
   const targets = listOf(data.targets).map((target) => `  • ${target}`);
   const detail = [
@@ -90,7 +95,7 @@ export function permissionGate(data: PermissionData, isChinese: boolean): Active
     detail,
     options: listOf(data.grantOptions).map((id) => ({
       id,
-      label: grantLabels[id]?.[isChinese ? 0 : 1] ?? id,
+      label: grantLabels[id] ? t(grantLabels[id]) : id,
       variant: id === 'deny' ? 'danger' : 'default',
     })),
     defaultIndex: 0,

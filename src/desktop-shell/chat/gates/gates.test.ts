@@ -30,6 +30,7 @@ test('the agent’s questions become a choice with the harmful answers marked', 
     toolUseId: 't1',
     toolName: 'terminal',
     title: 'Run it?',
+    description: 'rm -r old',
     options: [
       { id: 'reject', label: 'No' },
       { id: 'approve', label: 'Yes' },
@@ -40,6 +41,7 @@ test('the agent’s questions become a choice with the harmful answers marked', 
     id: 't1',
     type: 'confirm',
     title: '⚠️ Run it?',
+    detail: ['rm -r old', 'Tool: terminal'],
     options: [
       { id: 'reject', label: 'No', variant: 'danger' },
       { id: 'approve', label: 'Yes', variant: 'default' },
@@ -56,7 +58,8 @@ test('the agent’s questions become a choice with the harmful answers marked', 
     targets: ['/a', '/b'],
     grantOptions: ['once', 'deny', 'other'],
   };
-  const gate = permissionGate(permission, true);
+  useUIStore.getState().setLocale('zh');
+  const gate = permissionGate(permission);
   expect(gate.detail).toEqual(['Outside', '', '  • /a', '  • /b']);
   expect(gate.options.map(({ label }) => label)).toEqual(['允许一次', '拒绝', 'other']);
   expect('countdown' in gate).toBe(false);

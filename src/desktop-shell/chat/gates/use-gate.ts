@@ -54,7 +54,7 @@ function useAskAgain(agentId: string): void {
   });
   useEffect(() => {
     const data = isRunning ? undefined : readPayload<PermissionData>('PERMISSION', last);
-    if (data) ask(permissionGate({ agentId, ...data }, useUIStore.getState().locale === 'zh'));
+    if (data) ask(permissionGate({ agentId, ...data }));
   }, [last, isRunning, agentId]);
 }
 

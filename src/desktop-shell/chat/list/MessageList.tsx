@@ -4,7 +4,7 @@ import type { ToolUseEntry } from '../../../bridge/bridge-store.ts';
 import { RENDER_WINDOW_DEFAULT, useChatStore } from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { loadEarlierMessages } from '../../../store/sessions/session-store.ts';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { FileDownloadCard } from '../FileDownloadCard.tsx';
 import { keepScrollable } from '../keep-scrollable.ts';
 import { MessageRow } from '../MessageRow.tsx';
@@ -46,7 +46,7 @@ export function MessageList({ agentId, isAnswering, showsStatus, tools }: Messag
   const context = { streamingId: isAnswering ? turnMessageId : undefined, tools };
   return (
     <RowList<ListRow>
-      label={t.chat}
+      label={t('shell.chat')}
       rows={rows}
       estimateHeight={estimateHeight}
       renderRow={(row) => <RowContent row={row} context={context} />}

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { Icon } from '../../Icon.tsx';
 import { ListView, type Row } from './list-view.ts';
 
@@ -65,8 +65,8 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
         <button
           type="button"
           className="jump-to-end"
-          title={t.jumpToEnd}
-          aria-label={t.jumpToEnd}
+          title={t('messages.jumpToEnd')}
+          aria-label={t('messages.jumpToEnd')}
           onClick={returnToEnd}
         >
           <Icon name="arrowUp" className="size-4 rotate-180" />

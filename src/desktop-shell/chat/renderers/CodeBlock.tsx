@@ -1,6 +1,6 @@
 // Program text with its language, a copy button and colours.
 import { memo } from 'react';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { Icon } from '../../Icon.tsx';
 import type { ColoredLine } from '../highlight/messages.ts';
 import { useColoredLines } from '../highlight/use-colored-lines.ts';
@@ -44,7 +44,7 @@ function ProgramText({ code, language, isOpen }: Required<CodeBlockProps>) {
           }}
         >
           <Icon name={isCopied ? 'check' : 'copy'} className="size-3.5" />
-          {isCopied ? t.copied : 'Copy'}
+          {isCopied ? t('messages.copied') : 'Copy'}
         </button>
       </div>
       <CodeLines code={code.trimEnd()} language={language} isOpen={isOpen} />
@@ -156,7 +156,7 @@ function PairingCommand({ code }: { code: string }) {
       <button
         type="button"
         className="code-button"
-        aria-label={isCopied ? t.copied : 'Copy'}
+        aria-label={isCopied ? t('messages.copied') : 'Copy'}
         onClick={(event) => {
           event.stopPropagation();
           void copy(code);

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
+import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
 import { reportError } from '../errors/error-report.ts';
@@ -25,31 +26,29 @@ interface ErrorData {
 }
 
 export default function ErrorCard({ data, messageId }: CardProps) {
-  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const t = useT();
   const read = readErrorData(data);
   if (!read) {
-    return (
-      <p className="text-danger-text">{isChinese ? '解析错误' : 'Failed to parse error data'}</p>
-    );
+    return <p className="text-danger-text">{t('errorCard.unreadableError')}</p>;
   }
-  return <Explanation data={read} messageId={messageId} isChinese={isChinese} />;
+  return <Explanation data={read} messageId={messageId} />;
 }
 
 interface ExplanationProps {
   data: ErrorData;
   messageId: string;
-  isChinese: boolean;
 }
 
-function Explanation({ data, messageId, isChinese }: ExplanationProps) {
+function Explanation({ data, messageId }: ExplanationProps) {
+  const t = useT();
   const { error, code, recoverable = false, recoveryHint, actions = [], appId } = data;
   const friendly = matchKnownError(error, code) ?? genericFriendly(recoverable);
-  const title = isChinese ? friendly.zh : friendly.en;
-  const hint = recoveryHint || (isChinese ? friendly.hint_zh : friendly.hint_en);
+  const title = t(friendly.title);
+  const hint = recoveryHint || t(friendly.hint);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the report is of the first drawing
   useEffect(() => {
     const concerned = appId || MAIN_CHAT_APP_ID;
-    reportError(messageId, { error, code, appId: concerned, title, hint, isChinese });
+    reportError(messageId, { error, code, appId: concerned, title, hint });
   }, [messageId]);
 
   const isBusy = /agent loop is already running/i.test(error);
@@ -60,14 +59,14 @@ function Explanation({ data, messageId, isChinese }: ExplanationProps) {
         {title}
       </p>
       <p className="text-muted">{hint}</p>
-      {isBusy && <StopPreviousTask isChinese={isChinese} />}
+      {isBusy && <StopPreviousTask />}
       {!isBusy && code === 'authentication_error' && (
         <button
           type="button"
           className="main-button"
           onClick={() => useUIStore.getState().openKivoAgentSettings()}
         >
-          {isChinese ? '⚙ 打开设置' : '⚙ Open Settings'}
+          {t('errorCard.openSettings')}
         </button>
       )}
       {!isBusy && actions.length > 0 && (
@@ -88,14 +87,11 @@ function Explanation({ data, messageId, isChinese }: ExplanationProps) {
   );
 }
 
-function StopPreviousTask({ isChinese }: { isChinese: boolean }) {
+function StopPreviousTask() {
+  const t = useT();
   const [isStopped, setStopped] = useState(false);
   if (isStopped) {
-    return (
-      <p className="text-accent-text">
-        ✓ {isChinese ? '已停止，可以继续对话了' : 'Stopped. You can continue now.'}
-      </p>
-    );
+    return <p className="text-accent-text">{t('errorCard.previousStopped')}</p>;
   }
   const stop = () => {
     sendAbort();
@@ -103,7 +99,7 @@ function StopPreviousTask({ isChinese }: { isChinese: boolean }) {
   };
   return (
     <button type="button" className="main-button" onClick={stop}>
-      {isChinese ? '⏹ 停止旧任务，重新开始' : '⏹ Stop previous task'}
+      {t('errorCard.stopPrevious')}
     </button>
   );
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
 
 interface WarningData {
@@ -9,19 +9,13 @@ interface WarningData {
 }
 
 export default function WarningCard({ data }: CardProps) {
-  const isChinese = useUIStore((state) => state.locale === 'zh');
+  const t = useT();
   const [isOpen, setOpen] = useState(false);
   const warning = parsePayload<WarningData>(data);
   if (!warning) {
-    return (
-      <p className="text-warn-text">
-        {isChinese ? '解析警告失败' : 'Failed to parse warning data'}
-      </p>
-    );
+    return <p className="text-warn-text">{t('errorCard.unreadableWarning')}</p>;
   }
   const { message, category, detail } = warning;
-  const more = isChinese ? '▼ 详情' : '▼ Details';
-  const less = isChinese ? '▲ 收起' : '▲ Less';
   return (
     <div className="notice-card" data-tone="warning">
       <p className="notice-title">
@@ -36,7 +30,7 @@ export default function WarningCard({ data }: CardProps) {
           aria-expanded={isOpen}
           onClick={() => setOpen(!isOpen)}
         >
-          {isOpen ? less : more}
+          {t(isOpen ? 'errorCard.hideDetails' : 'errorCard.showDetails')}
         </button>
       )}
       {isOpen && <p className="notice-detail">{detail}</p>}

@@ -1,6 +1,6 @@
 // Parsed markdown as elements. HTML in the text never becomes elements.
 import type { ReactNode } from 'react';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 import { MermaidFence } from '../diagram/MermaidFence.tsx';
 import { keepScrollable } from '../keep-scrollable.ts';
 import type { Token, Tokens } from '../text/parse-markdown.ts';
@@ -212,7 +212,7 @@ function Checkbox({ isChecked }: { isChecked: boolean }) {
   return (
     <span
       role="img"
-      aria-label={isChecked ? t.taskDone : t.taskOpen}
+      aria-label={isChecked ? t('messages.taskDone') : t('messages.taskOpen')}
       className="md-box"
       data-checked={isChecked}
     />

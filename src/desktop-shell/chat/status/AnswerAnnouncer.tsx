@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useT } from '../../../store/ui/ui-store.ts';
+import { useT } from '../../../store/translate.ts';
 
 /** A screen reader hears that an answer has begun and that it is complete, not every word of it. */
 export function AnswerAnnouncer({ isAnswering }: { isAnswering: boolean }) {
@@ -8,7 +8,7 @@ export function AnswerAnnouncer({ isAnswering }: { isAnswering: boolean }) {
   useEffect(() => {
     if (isAnswering) setAnswered(true);
   }, [isAnswering]);
-  const text = isAnswering ? t.answering : hasAnswered ? t.answerDone : '';
+  const text = isAnswering ? t('messages.answering') : hasAnswered ? t('messages.answerDone') : '';
   return (
     <p role="status" className="sr-only">
       {text}

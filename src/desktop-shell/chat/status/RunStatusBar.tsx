@@ -1,8 +1,10 @@
 // How long the run has been going, above the composer.
 import { useEffect, useState } from 'react';
 import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { useT } from '../../../store/translate.ts';
 
 export function RunStatusBar({ agentId }: { agentId: string }) {
+  const t = useT();
   const isInScope = useKivoAgentBridge(
     ({ activeAgentId }) => !activeAgentId || activeAgentId === agentId,
   );
@@ -12,7 +14,7 @@ export function RunStatusBar({ agentId }: { agentId: string }) {
   if (!isSending && !isCancelling) return null;
   return (
     <div className="run-status">
-      {isCancelling && <span>取消中…</span>}
+      {isCancelling && <span>{t('messages.cancelling')}</span>}
       <span>{formatElapsed(seconds)}</span>
     </div>
   );

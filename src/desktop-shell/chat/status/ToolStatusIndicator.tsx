@@ -1,36 +1,39 @@
 // What the agent is doing right now: its tool, or three dots.
-import type { ToolUseEntry } from '../../../bridge/bridge-store.ts';
-import { useT } from '../../../store/ui/ui-store.ts';
-import type { Translations } from '../../../texts/translations.ts';
+import { type ToolUseEntry, useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { useT } from '../../../store/translate.ts';
+import type { Translate } from '../../../texts/catalog.ts';
 
-const reading = ['📖', 'toolReading'] as const;
-const executing = ['⚡', 'toolExecuting'] as const;
-const searching = ['🔍', 'toolSearching'] as const;
-const writing = ['✏️', 'toolWriting'] as const;
-const anyTool = ['🔧', 'toolGeneric'] as const;
+const reading = ['📖', 'messages.toolReading'] as const;
+const executing = ['⚡', 'messages.toolExecuting'] as const;
+const searching = ['🔍', 'messages.toolSearching'] as const;
+const writing = ['✏️', 'messages.toolWriting'] as const;
+const anyTool = ['🔧', 'messages.toolGeneric'] as const;
 
-const presentations = new Map<string, readonly [icon: string, text: keyof Translations]>([
-  ['read', reading],
-  ['read_file', reading],
-  ['exec', executing],
-  ['bash', executing],
-  ['execute_code', executing],
-  ['terminal', executing],
-  ['grep', searching],
-  ['glob', searching],
-  ['search', searching],
-  ['search_files', searching],
-  ['write', writing],
-  ['edit', writing],
-  ['write_file', writing],
-  ['edit_file', writing],
-  ['notebook_edit', ['📓', 'toolGeneric']],
-]);
+const presentations = new Map(
+  Object.entries({
+    read: reading,
+    read_file: reading,
+    exec: executing,
+    bash: executing,
+    execute_code: executing,
+    terminal: executing,
+    grep: searching,
+    glob: searching,
+    search: searching,
+    search_files: searching,
+    write: writing,
+    edit: writing,
+    write_file: writing,
+    edit_file: writing,
+    notebook_edit: ['📓', 'messages.toolGeneric'] as const,
+  }),
+);
 
 type ToolUse = Record<string, ToolUseEntry> | null;
 
 export function ToolStatusIndicator({ tools }: { tools: ToolUse }) {
-  const status = describeTools(tools, useT());
+  const waitingCallId = useKivoAgentBridge((state) => state.activeGateId);
+  const status = describeTools(tools, waitingCallId, useT());
   if (!status) return <TypingDots />;
   return (
     <div className="tool-status">
@@ -40,16 +43,21 @@ export function ToolStatusIndicator({ tools }: { tools: ToolUse }) {
   );
 }
 
-function describeTools(tools: ToolUse, t: Translations) {
+function describeTools(tools: ToolUse, waitingCallId: string | null, t: Translate) {
+  const waiting = waitingCallId ? tools?.[waitingCallId] : undefined;
+  if (waiting) {
+    const target = waiting.detail || waiting.name;
+    return { icon: '⏸', text: t('messages.toolAwaitingApproval', { target }) };
+  }
   const [first, ...others] = Object.values(tools ?? {});
   if (!first) return undefined;
   if (others.length > 0) {
-    return { icon: '⚡', text: t.toolMultiple.replace('%d', `${others.length + 1}`) };
+    return { icon: '⚡', text: t('messages.toolMultiple', { count: others.length + 1 }) };
   }
-  const about = first.detail || first.name;
-  if (first.name === 'api_retry') return { icon: '↻', text: about };
+  const target = first.detail || first.name;
+  if (first.name === 'api_retry') return { icon: '↻', text: target };
   const [icon, text] = presentations.get(first.name.toLowerCase()) ?? anyTool;
-  return { icon, text: t[text].replace('%s', () => about) };
+  return { icon, text: t(text, { target }) };
 }
 
 function TypingDots() {

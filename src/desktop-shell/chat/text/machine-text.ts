@@ -1,6 +1,7 @@
 // What stands in a message's text for the machine alone.
 import { type MarkerRule, removeMarkers } from '../../../store/chat/hidden-markers.ts';
 import { stripPromptCacheWarningLines } from '../../../store/chat/message.ts';
+import { trimMarkdown } from '../../../store/chat/trim-markdown.ts';
 
 const inlineMarkers: MarkerRule[] = [
   {
@@ -36,7 +37,7 @@ export const mayHoldMachineText = (text: string, from = 0) =>
 export function removeMachineText(text: string, suppressInternalDiagnostics = true): string {
   let shown = inlineMarkers.reduce(removeMarkers, text).replace(documentReference, '');
   if (suppressInternalDiagnostics) shown = stripPromptCacheWarningLines(shown);
-  return shown.replace(guidance, '').trim();
+  return trimMarkdown(shown.replace(guidance, ''));
 }
 
 /** The model may repeat the session's budget notice at the start of its answer. */
@@ -51,15 +52,31 @@ export interface ParsedBlock {
   content: string;
 }
 
+const fencedCode =
+  /(?:^|(?<=<\/think>)) *(?<fence>`{3,}(?=[^`\n]*$)|~{3,})[\s\S]*?(?:^ *\k<fence>[`~]* *$|(?![\s\S]))/;
+const inlineCode = /`[^`\n]+`/;
+const thinkingSpan = /<think>(?<reasoning>[\s\S]*?)<\/think>/;
+/** Code is matched too, so that tags inside it are skipped. */
+const codeOrThinking = new RegExp(
+  [fencedCode, inlineCode, thinkingSpan].map(({ source }) => source).join('|'),
+  'gim',
+);
+
 export function parseThinkingBlocks(content: string): ParsedBlock[] {
   const blocks: ParsedBlock[] = [];
-  const add = (type: ParsedBlock['type'], text = '') => {
-    if (text.trim()) blocks.push({ type, content: text.trim() });
+  const add = (type: ParsedBlock['type'], text: string) => {
+    const trimmed = type === 'text' ? trimMarkdown(text) : text.trim();
+    if (trimmed) blocks.push({ type, content: trimmed });
   };
   let end = 0;
-  for (const span of content.matchAll(/<think>([\s\S]*?)<\/think>/gi)) {
+  // No span can start after the last closing tag, which usually spares most of the text the scan.
+  const lastClose = [...content.matchAll(/<\/think>/gi)].at(-1);
+  const head = lastClose ? content.slice(0, lastClose.index + lastClose[0].length) : '';
+  for (const span of head.matchAll(codeOrThinking)) {
+    const reasoning = span.groups?.reasoning;
+    if (reasoning === undefined) continue;
     add('text', content.slice(end, span.index));
-    add('thinking', span[1]);
+    add('thinking', reasoning);
     end = span.index + span[0].length;
   }
   add('text', content.slice(end));

@@ -26,13 +26,24 @@ test('thoughts, notices and prose are told apart', () => {
     new MessageText(isUser)
       .update(text)
       .flatMap(({ pieces }) => pieces)
-      .map((piece) => [piece.kind, 'text' in piece ? piece.text.trim() : piece.code]);
+      .map((piece) => [piece.kind, ('text' in piece ? piece.text : piece.code).trim()]);
   const cases: [string, [string, string][]][] = [
     [
       'a <THINK> b </think> c',
       [
         ['prose', 'a'],
         ['thinking', 'b'],
+        ['prose', 'c'],
+      ],
+    ],
+    ['```xml\n<think>a</think>\n```', [['fence', '<think>a</think>']]],
+    ['~~~\n<think>a</think>', [['fence', '<think>a</think>']]],
+    ['Use `<think>` and `</think>`', [['prose', 'Use `<think>` and `</think>`']]],
+    [
+      '```\na\n```\n<think>\n```\nb</think>c',
+      [
+        ['fence', 'a'],
+        ['thinking', '```\nb'],
         ['prose', 'c'],
       ],
     ],
@@ -51,6 +62,23 @@ test('thoughts, notices and prose are told apart', () => {
   const element =
     '[选中元素: <b> "Save "all" [x]"]\n- 标签: b\n- HTML:\n```html\n<b>Save</b>\n```\n\nBlue!';
   expect(kinds(element, true)).toEqual([['prose', 'Blue!']]);
+});
+
+test('the first line keeps its code indent, and the last line can define a link', () => {
+  const cases: [text: string, firstProse: string, linkDefinitions: string][] = [
+    ['\n    a\n    b', '    a\n    b', ''],
+    ['<think>x</think>\n\n    a', '    a', ''],
+    ['    a<!--KIVO_STEP:{"a":1}-->', '    a', ''],
+    [' \n  a', 'a', ''],
+    ['[a]\n\nb\n\n[a]: https://example.com', '[a]\n\n', '[a]: https://example.com\n'],
+    ['[a]\n\n[a]: just a remark\n', '[a]\n\n', ''],
+    ['[a]\n```\n[a]: https://example.com', '[a]\n', ''],
+  ];
+  for (const [text, ...expected] of cases) {
+    const [segment] = new MessageText(false).update(text);
+    const prose = segment?.pieces.find((piece) => piece.kind === 'prose');
+    expect([prose?.text, segment?.linkDefinitions], text).toEqual(expected);
+  }
 });
 
 test('markers that were cut off thousands of times over take no time', () => {

@@ -1,6 +1,7 @@
 // One message's text on its way to the screen. It is kept while the text grows, so that what has
 // been read once is not read again.
 import type { ChatMessage } from '../../../store/chat/message.ts';
+import { trimMarkdown, trimMarkdownStart } from '../../../store/chat/trim-markdown.ts';
 import { removeElementTags } from './element-tags.ts';
 import {
   mayHoldMachineText,
@@ -20,7 +21,7 @@ export interface TextSegment {
 
 const segmentLength = 1_500;
 
-const shownText = (content: string) => removeElementTags(content).trim();
+const shownText = (content: string) => trimMarkdown(removeElementTags(content));
 
 export function copiedText({ role, content }: Pick<ChatMessage, 'role' | 'content'>): string {
   const text = shownText(content);
@@ -51,7 +52,7 @@ export class MessageText {
   }
 
   private readPieces(content: string): BodyPiece[] {
-    const text = this.isUser ? shownText(content) : content.trimStart();
+    const text = this.isUser ? shownText(content) : trimMarkdownStart(content);
     const cleaned = this.mayHoldMachineText ? removeMachineText(text, !this.isUser) : text;
     const { notice, text: rest } = splitBudgetNotice(cleaned);
     const pieces: BodyPiece[] = notice ? [{ kind: 'notice', text: notice }] : [];

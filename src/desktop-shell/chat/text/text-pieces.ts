@@ -28,13 +28,12 @@ interface Fence {
 
 const openingFence = /^( *)(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
 const listMarker = /^(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
-const linkDefinition = /^\[(?!\^)[^\]]+\]:\s*\S/;
+const linkDefinition = /^\[(?!\^)[^\]]+\]:\s*\S+(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?\s*$/;
 const longList = 4_000;
 const longParagraph = 8_000;
 
 export class TextPieces {
-  /** Lines that give link names their addresses; they hold for the whole text. */
-  linkDefinitions = '';
+  private finishedDefinitions = '';
   private text = '';
   private finished: TextPiece[] = [];
   private pieceStart = 0;
@@ -43,6 +42,13 @@ export class TextPieces {
   private isAfterBlank = false;
   private isInList = false;
   private continuesList = false;
+
+  /** Link reference definitions apply to the whole text. The last may lack its line break. */
+  get linkDefinitions(): string {
+    const lastLine = this.text.slice(this.lineStart);
+    const endsWithDefinition = !this.fence && linkDefinition.test(lastLine);
+    return this.finishedDefinitions + (endsWithDefinition ? `${lastLine}\n` : '');
+  }
 
   /** The pieces of the whole text; all but the last stay the same objects while it grows. */
   update(text: string): TextPiece[] {
@@ -62,7 +68,7 @@ export class TextPieces {
   }
 
   private restart(): void {
-    this.linkDefinitions = '';
+    this.finishedDefinitions = '';
     this.finished = [];
     this.lineStart = 0;
     this.isAfterBlank = false;
@@ -100,7 +106,7 @@ export class TextPieces {
       if (this.isAfterBlank || line.startsWith('#') || isTooLong) this.finishPiece(lineStart);
     }
     if (isListItem) this.isInList = true;
-    if (linkDefinition.test(line)) this.linkDefinitions += `${line}\n`;
+    if (linkDefinition.test(line)) this.finishedDefinitions += `${line}\n`;
     this.isAfterBlank = false;
   }
 
