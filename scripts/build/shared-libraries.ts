@@ -1,19 +1,19 @@
 // Puts the browser libraries that app pages may use into `build/shared-libs/`, each under the file
 // name of its registry entry. Libraries without a file of the needed form are minified or bundled.
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import type { BuildStep } from './builder.ts';
 
-const packages = 'node_modules';
+const workspace = join('packages', 'shared-libs');
 
 /** Registry id → the file that is copied unchanged. */
 const copied: Record<string, string> = {
   // Minified, though its name doesn't say so.
   'chart.js': 'chart.js/dist/chart.umd.js',
   d3: 'd3/dist/d3.min.js',
-  marked: 'marked-shared/marked.min.js',
+  marked: 'marked/marked.min.js',
   dayjs: 'dayjs/dayjs.min.js',
   sortablejs: 'sortablejs/Sortable.min.js',
   jspdf: 'jspdf/dist/jspdf.umd.min.js',
@@ -21,7 +21,7 @@ const copied: Record<string, string> = {
   xlsx: 'xlsx/dist/xlsx.full.min.js',
   echarts: 'echarts/dist/echarts.min.js',
   lodash: 'lodash/lodash.min.js',
-  dompurify: 'dompurify-shared/dist/purify.min.js',
+  dompurify: 'dompurify/dist/purify.min.js',
   jszip: 'jszip/dist/jszip.min.js',
   papaparse: 'papaparse/papaparse.min.js',
   'highlight.js': '@highlightjs/cdn-assets/highlight.min.js',
@@ -122,7 +122,9 @@ function write(file: string, content: Buffer | string): void {
 }
 
 function readPackageFile(path: string): Buffer {
-  return readFileSync(join(packages, path));
+  // npm nests a library in the workspace only when the program uses another version of it.
+  const nested = join(workspace, 'node_modules', path);
+  return readFileSync(existsSync(nested) ? nested : join('node_modules', path));
 }
 
 function readPackageText(path: string): string {
@@ -132,7 +134,7 @@ function readPackageText(path: string): string {
 async function bundle(contents: string): Promise<string> {
   const { build } = await import('esbuild');
   const result = await build({
-    stdin: { contents, resolveDir: '.' },
+    stdin: { contents, resolveDir: workspace },
     bundle: true,
     minify: true,
     write: false,
