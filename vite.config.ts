@@ -32,18 +32,18 @@ const preloadFonts: Plugin = {
 
 export default defineConfig({
   root: path('src'),
-  // Pages are served from an address of the desktop's own, never from a folder below it.
+  // The desktop serves the pages from the root of its own origin.
   base: '/',
   plugins: [react(), tailwind(), preloadFonts],
   resolve: { alias: { '@': path('src') } },
   define: { __APP_VERSION__: JSON.stringify(version) },
-  // Workers load their languages and diagrams one by one, as the page does.
+  // Module workers can load languages and diagram types on demand.
   worker: { format: 'es' },
   build: {
     outDir: path('build/pages'),
     // An open desktop may still load earlier chunks; `npm run build` prunes them later.
     emptyOutDir: false,
-    // The browser is the installed one, and a recent one.
+    // The pages only run in a recent browser.
     target: 'esnext',
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 800,

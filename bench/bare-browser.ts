@@ -1,4 +1,4 @@
-// The plainest way to show our page: the same browser, without a desktop around it.
+// The baseline: our page in the same browser, without a desktop around it.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile, rm } from 'node:fs/promises';
@@ -34,7 +34,7 @@ export async function servePages(
   return { server, address: `http://127.0.0.1:${port}/index.html` };
 }
 
-/** Nothing looks at it until `connect`, so nothing slows it down. */
+/** No debugger is attached until `connect`, since one would slow the browser down. */
 export function startBareBrowser(profileFolder: string, address: string) {
   const portFile = join(profileFolder, 'DevToolsActivePort');
   const program: ChildProcess = spawn(

@@ -1,27 +1,27 @@
-// How many frames the chat draws while an answer streams in, against a bare page that appends the
+// How many frames the chat renders while an answer streams in, against a bare page that appends the
 // same text; and how long a long chat takes until its last screen is painted.
 import type { Page } from 'playwright-core';
 import { longAnswer } from '../testing/long-answer.ts';
-import { type BenchPages, openBenchPages, type Talk } from './frames/pages.ts';
-import type { Measured } from './in-turns.ts';
+import type { BenchmarkResult } from './compare.ts';
+import { type BenchPages, type Conversation, openBenchPages } from './frames/pages.ts';
 
 const streamMs = 10_000;
 const rounds = Number(process.env.BENCH_ROUNDS ?? 3);
 
-interface Drawn {
+interface FrameStats {
   frames: number;
   longestGapMs: number;
 }
 
-export default async function measureFrames(): Promise<Measured> {
+export default async function measureFrames(): Promise<BenchmarkResult> {
   const pages = await openBenchPages();
   try {
     const details: string[] = [];
     const ratios: number[] = [];
     for (const length of [60_000, 300_000]) {
       const answer = longAnswer(length);
-      const ours: Drawn[] = [];
-      const plain: Drawn[] = [];
+      const ours: FrameStats[] = [];
+      const plain: FrameStats[] = [];
       for (let round = 0; round < rounds; round++) {
         ours.push(await streamIntoChat(await pages.openShell(), answer));
         plain.push(await streamIntoBarePage(await pages.openBare(), answer));
@@ -31,13 +31,13 @@ export default async function measureFrames(): Promise<Measured> {
       details.push(
         `${length.toLocaleString('en')} characters: ${ratio.toFixed(2)} (goal ${ratios.length > 1 ? '1.00' : '0.95'})`,
         ...[ours, plain].map(
-          (drawn, index) =>
-            `  ${index === 0 ? 'ours ' : 'plain'} ${median(drawn, 'frames')} frames, longest gap ${median(drawn, 'longestGapMs').toFixed(0)} ms${index === 0 ? ' (goal 50)' : ''}`,
+          (stats, index) =>
+            `  ${index === 0 ? 'ours ' : 'plain'} ${median(stats, 'frames')} frames, longest gap ${median(stats, 'longestGapMs').toFixed(0)} ms${index === 0 ? ' (goal 50)' : ''}`,
         ),
       );
     }
-    details.push('until the last screen of a talk is painted (goal 100 ms):');
-    for (const [title, paintedMs] of await openTalks(pages)) {
+    details.push('until the last screen of a conversation is painted (goal 100 ms):');
+    for (const [title, paintedMs] of await openConversations(pages)) {
       details.push(`  ${title}: ${paintedMs.toFixed(0)} ms`);
     }
     return { goal: 0.95, ratio: ratios[0] ?? 0, details };
@@ -46,7 +46,7 @@ export default async function measureFrames(): Promise<Measured> {
   }
 }
 
-async function streamIntoChat(page: Page, answer: string): Promise<Drawn> {
+async function streamIntoChat(page: Page, answer: string): Promise<FrameStats> {
   await page.locator('textarea').fill('Go');
   await page.locator('textarea').press('Enter');
   await page.getByText('Go').waitFor();
@@ -56,19 +56,19 @@ async function streamIntoChat(page: Page, answer: string): Promise<Drawn> {
 
 const streamIntoBarePage = (page: Page, answer: string) => countFrames(page, answer, 'bare');
 
-async function countFrames(page: Page, answer: string, kind: 'chat' | 'bare'): Promise<Drawn> {
-  const drawn = await page.evaluate(stream, { answer, kind, streamMs });
+async function countFrames(page: Page, answer: string, kind: 'chat' | 'bare'): Promise<FrameStats> {
+  const stats = await page.evaluate(stream, { answer, kind, streamMs });
   await page.close();
-  return drawn;
+  return stats;
 }
 
-/** Hands the text over in even pieces, as a fast provider does. Runs inside the page. */
+/** Streams the text in even chunks, as a fast provider does. Runs inside the page. */
 function stream(options: { answer: string; kind: 'chat' | 'bare'; streamMs: number }) {
   const { answer, kind, streamMs } = options;
   const box = document.querySelector('#box');
-  const speak = (text: string) => {
+  const streamText = (text: string) => {
     if (kind === 'chat')
-      return (globalThis as unknown as { speak(text: string): void }).speak(text);
+      return (globalThis as unknown as { streamText(text: string): void }).streamText(text);
     document.querySelector('pre')?.append(text);
     box?.scrollTo(0, box.scrollHeight);
   };
@@ -77,31 +77,31 @@ function stream(options: { answer: string; kind: 'chat' | 'bare'; streamMs: numb
     let last = start;
     let frames = 0;
     let longestGapMs = 0;
-    let said = 0;
+    let sent = 0;
     const timer = setInterval(() => {
       const due = Math.floor((answer.length * (performance.now() - start)) / streamMs);
-      if (due > said) speak(answer.slice(said, due));
-      said = Math.max(said, due);
+      if (due > sent) streamText(answer.slice(sent, due));
+      sent = Math.max(sent, due);
     }, 20);
-    const draw = () => {
+    const onFrame = () => {
       const now = performance.now();
       frames++;
       longestGapMs = Math.max(longestGapMs, now - last);
       last = now;
-      if (now - start < streamMs) requestAnimationFrame(draw);
+      if (now - start < streamMs) requestAnimationFrame(onFrame);
       else {
         clearInterval(timer);
         resolve({ frames, longestGapMs });
       }
     };
-    requestAnimationFrame(draw);
+    requestAnimationFrame(onFrame);
   });
 }
 
 const lastWords = 'And that is all.';
 
-async function openTalks(pages: BenchPages): Promise<[title: string, paintedMs: number][]> {
-  const talk = (title: string, count: number, lastLength: number): Talk => ({
+async function openConversations(pages: BenchPages): Promise<[title: string, paintedMs: number][]> {
+  const conversation = (title: string, count: number, lastLength: number): Conversation => ({
     title,
     messages: Array.from({ length: count }, (_, index) =>
       index % 2 === 0
@@ -112,25 +112,27 @@ async function openTalks(pages: BenchPages): Promise<[title: string, paintedMs: 
           },
     ),
   });
-  const talks = [
-    talk('20 messages', 20, 1_000),
-    talk('2,000 messages', 2_000, 1_000),
-    talk('2,000 messages, the last of 300,000 characters', 2_000, 300_000),
+  const conversations = [
+    conversation('20 messages', 20, 1_000),
+    conversation('2,000 messages', 2_000, 1_000),
+    conversation('2,000 messages, the last of 300,000 characters', 2_000, 300_000),
   ];
-  const measured = new Map<string, number[]>(talks.map(({ title }) => [title, []]));
+  const measured = new Map<string, number[]>(conversations.map(({ title }) => [title, []]));
   for (let round = 0; round < rounds; round++) {
-    const page = await pages.openShell({ talks: [{ title: 'Empty', messages: [] }, ...talks] });
+    const page = await pages.openShell({
+      conversations: [{ title: 'Empty', messages: [] }, ...conversations],
+    });
     for (const [title, times] of measured) {
       await page.getByRole('button', { name: title, exact: true }).waitFor();
-      times.push(await page.evaluate(openTalk, { title, lastWords }));
+      times.push(await page.evaluate(openConversation, { title, lastWords }));
     }
     await page.close();
   }
   return [...measured].map(([title, times]) => [title, middle(times)]);
 }
 
-/** Clicks the talk and answers how long it takes until its end is on the screen. */
-async function openTalk({ title, lastWords }: { title: string; lastWords: string }) {
+/** Clicks the conversation and returns how long it takes until its end is on the screen. */
+async function openConversation({ title, lastWords }: { title: string; lastWords: string }) {
   const isShown = () => {
     const list = document.querySelector('[role=log]');
     const last = [...(list?.querySelectorAll('[data-row-key]') ?? [])].at(-1);
@@ -142,13 +144,13 @@ async function openTalk({ title, lastWords }: { title: string; lastWords: string
   const start = performance.now();
   document.querySelector<HTMLElement>(`[data-session="${title}"]`)?.click();
   while (before?.isConnected || !isShown()) await nextFrame();
-  // What this frame holds is painted when the task after it begins.
+  // The frame has been painted by the time the next task runs.
   await new Promise((painted) => setTimeout(painted));
   return performance.now() - start;
 }
 
-function median(drawn: Drawn[], figure: keyof Drawn): number {
-  return middle(drawn.map((one) => one[figure]));
+function median(stats: FrameStats[], figure: keyof FrameStats): number {
+  return middle(stats.map((one) => one[figure]));
 }
 
 function middle(values: number[]): number {

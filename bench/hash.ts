@@ -1,12 +1,12 @@
 // The comparable hash of an app's copy, against `sha256sum` of the same files.
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { hashComparableAppFiles } from '../main/app-branch/hash.ts';
-import { inTurns, type Measured } from './in-turns.ts';
+import { type BenchmarkResult, compare } from './compare.ts';
 import { inTemporaryFolder, makeLargeCopy, sumsOfFolder, timeShell } from './sample-app.ts';
 
 const longestGapMs = 50;
 
-export default function measureHash(): Promise<Measured> {
+export default function measureHash(): Promise<BenchmarkResult> {
   return inTemporaryFolder(async (folder) => {
     makeLargeCopy(folder);
     let gapMs = 0;
@@ -21,7 +21,7 @@ export default function measureHash(): Promise<Measured> {
       return took;
     };
     const plain = async () => timeShell(sumsOfFolder, folder);
-    const { ratio, details } = await inTurns(ours, plain, 'ms');
+    const { ratio, details } = await compare(ours, plain, 'ms');
     const gap = `longest gap of the event loop: ${gapMs.toFixed(1)} ms (goal ${longestGapMs})`;
     return { goal: 2, ratio, details: [...details, gap] };
   });

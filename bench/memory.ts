@@ -5,33 +5,33 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { endProgram, startProgram } from '../testing/desktop-driver.ts';
 import { servePages, startBareBrowser } from './bare-browser.ts';
-import { inTurns, type Measured } from './in-turns.ts';
+import { type BenchmarkResult, compare } from './compare.ts';
 import { inTemporaryFolder } from './sample-app.ts';
 
 const idleMs = 8000;
 
-export default function measureMemory(): Promise<Measured> {
+export default function measureMemory(): Promise<BenchmarkResult> {
   if (!existsSync('/proc/self/smaps_rollup'))
     throw new Error('This can be measured on Linux only.');
   return inTemporaryFolder(async (folder) => {
     const { server, address } = await servePages();
-    const weigh = async ({ program }: Pick<ReturnType<typeof startProgram>, 'program'>) => {
+    const measure = async ({ program }: Pick<ReturnType<typeof startProgram>, 'program'>) => {
       await sleep(idleMs);
       const megabytes = memoryOf(program.pid ?? 0);
       await endProgram(program);
       return megabytes;
     };
     try {
-      const ours = () => weigh(startProgram(join(folder, 'ours')));
-      const plain = () => weigh(startBareBrowser(join(folder, 'plain'), address));
-      return { goal: 1.3, ...(await inTurns(ours, plain, 'MB', 5)) };
+      const ours = () => measure(startProgram(join(folder, 'ours')));
+      const plain = () => measure(startBareBrowser(join(folder, 'plain'), address));
+      return { goal: 1.3, ...(await compare(ours, plain, 'MB', 5)) };
     } finally {
       server.close();
     }
   });
 }
 
-/** Of a process and all that descend from it. */
+/** Megabytes used by a process and its descendants. */
 function memoryOf(root: number): number {
   const parents = new Map(
     readdirSync('/proc')

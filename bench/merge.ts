@@ -3,10 +3,10 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../main/app-branch/branch-deps.ts';
 import { executeMerge } from '../main/app-branch/ops.ts';
-import { inTurns, type Measured } from './in-turns.ts';
+import { type BenchmarkResult, compare } from './compare.ts';
 import { inTemporaryFolder, makeLargeCopy, sumsOfFolder, timeShell } from './sample-app.ts';
 
-export default function measureMerge(): Promise<Measured> {
+export default function measureMerge(): Promise<BenchmarkResult> {
   return inTemporaryFolder(async (folder) => {
     const appId = 'app.local.large';
     const layout = buildAppLayoutForBranchOps(appId);
@@ -26,6 +26,6 @@ export default function measureMerge(): Promise<Measured> {
       rmSync(copy, { recursive: true });
       return took;
     };
-    return { goal: 1.3, ...(await inTurns(ours, plain, 'ms')) };
+    return { goal: 1.3, ...(await compare(ours, plain, 'ms')) };
   });
 }

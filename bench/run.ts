@@ -1,9 +1,9 @@
-// `npm run bench` takes all measurements, `npm run bench NAME` one. Each is a file beside this one
-// that exports its measurement by default.
+// `npm run bench` runs all benchmarks, `npm run bench NAME` one. Every file in this folder with a
+// default export is a benchmark; there is no list to register it in.
 import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import type { Measured } from './in-turns.ts';
+import type { BenchmarkResult } from './compare.ts';
 
 const folder = fileURLToPath(new URL('.', import.meta.url));
 const names = readdirSync(folder)
@@ -13,17 +13,17 @@ const names = readdirSync(folder)
 
 const [name] = process.argv.slice(2);
 if (name === undefined) {
-  // A process each, so that none finds what another has left in memory.
+  // One process each, so that they share no heap or caches.
   const run = (one: string) =>
     spawnSync(process.execPath, [process.argv[1] ?? '', one], { stdio: 'inherit' });
   process.exitCode = names.map(run).some(({ status }) => status !== 0) ? 1 : 0;
 } else if (names.includes(name)) {
   const { default: measure } = await import(`./${name}.ts`);
-  const { ratio, goal, details }: Measured = await measure();
+  const { ratio, goal, details }: BenchmarkResult = await measure();
   for (const line of details) console.log(`  ${line}`);
   console.log(`${name}: ${ratio.toFixed(2)} (goal ${goal.toFixed(2)})`);
   process.exit();
 } else {
-  console.error(`There is no measurement "${name}". Measurements: ${names.join(', ')}.`);
+  console.error(`There is no benchmark "${name}". Benchmarks: ${names.join(', ')}.`);
   process.exit(2);
 }

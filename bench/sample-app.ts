@@ -26,7 +26,7 @@ export async function inTemporaryFolder<T>(work: (folder: string) => Promise<T>)
   }
 }
 
-/** Milliseconds that a line of shell takes; `$1` and so on are the arguments. */
+/** Milliseconds that a shell command takes; `$1` and so on are the arguments. */
 export function timeShell(line: string, ...args: string[]): number {
   const start = performance.now();
   const { status, stderr } = spawnSync('sh', ['-c', line, 'sh', ...args]);

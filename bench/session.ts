@@ -1,10 +1,10 @@
-// The engine's memory after 1,000 turns of 2 KB in one talk, against that after turn 100.
+// The engine's memory after 1,000 turns of 2 KB in one conversation, against that after turn 100.
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { openEngine } from '../testing/engine-home.ts';
-import type { Measured } from './in-turns.ts';
+import type { BenchmarkResult } from './compare.ts';
 
-export default async function measureSession(): Promise<Measured> {
+export default async function measureSession(): Promise<BenchmarkResult> {
   setFlagsFromString('--expose-gc');
   const collectGarbage: () => void = runInNewContext('gc');
   const usedMegabytes = () => {
@@ -22,7 +22,7 @@ export default async function measureSession(): Promise<Measured> {
     const used: number[] = [];
     for (let turn = 1; turn <= 1_000; turn++) {
       await home.say(`Turn ${turn}: ${'q'.repeat(1_000)}`);
-      // What the scripted provider has heard is none of the engine's memory.
+      // The scripted provider's request log must not count as engine memory.
       home.server.requests.length = 0;
       if (turn === 100 || turn === 1_000) used.push(usedMegabytes());
     }

@@ -1,57 +1,68 @@
 // From the first process to the painted shell page, against the bare browser that opens the same
 // page. Both have a profile that was used before.
-// The goal is out of reach on this road. The main process needs 0.08 s before it can start the browser,
-// and the browser draws the window around our page first, a page with processes of its own (0.15 s).
-import { existsSync } from 'node:fs';
+// This design misses the goal: the main process needs 0.08 s before it can start the browser, which
+// then renders the window frame, a page with its own processes, before the shell page (0.15 s).
+import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { readRelay } from '@kivostrell/desktop-runtime/testing';
 import { type Browser, chromium } from 'playwright-core';
-import { endProgram, startProgram } from '../testing/desktop-driver.ts';
-import { findPage, servePages, startBareBrowser } from './bare-browser.ts';
-import { inTurns, type Measured } from './in-turns.ts';
+import { endProgram, findRelay, startProgram, waitFor } from '../testing/desktop-driver.ts';
+import { servePages, startBareBrowser } from './bare-browser.ts';
+import { type BenchmarkResult, compare } from './compare.ts';
 import { inTemporaryFolder } from './sample-app.ts';
 
-/** Long enough for both to have painted; nothing looks at them before, so nothing slows them. */
-const settleMs = 2500;
-/** Milliseconds since the epoch at which a person saw something. */
-const paintTime = `performance.timeOrigin + performance.getEntriesByName('first-contentful-paint')[0].startTime`;
+/** An attached debugger would slow the start down, so none is attached for this long. */
+const undisturbedMs = 2500;
 
-export default function measureStart(): Promise<Measured> {
+export default function measureStart(): Promise<BenchmarkResult> {
   return inTemporaryFolder(async (folder) => {
     const { server, address } = await servePages();
     const ours = async () => {
       const start = Date.now();
-      const { program, relayFile, output } = startProgram(join(folder, 'ours'));
-      await sleep(settleMs);
-      // The very first start sets up the profile and takes longer.
-      while (!existsSync(relayFile)) {
-        if (program.exitCode !== null) throw new Error(`The desktop did not open: ${output()}`);
-        await sleep(100);
-      }
-      const browser = await chromium.connectOverCDP(readRelay(relayFile).address);
-      const painted = await readPaint(browser, 'kivoshell');
-      await endProgram(program);
-      return painted - start;
+      const { program, relayFile } = startProgram(join(folder, 'ours'));
+      await sleep(undisturbedMs);
+      return timeToPaint(program, 'kivoshell', start, async () => {
+        const relay = await waitFor(program, () => findRelay(relayFile));
+        return chromium.connectOverCDP(relay.address);
+      });
     };
     const plain = async () => {
       const start = Date.now();
       const { program, connect } = startBareBrowser(join(folder, 'plain'), address);
-      await sleep(settleMs);
-      const painted = await readPaint(await connect(), address);
-      await endProgram(program);
-      return painted - start;
+      await sleep(undisturbedMs);
+      return timeToPaint(program, address, start, connect);
     };
     try {
-      return { goal: 1.2, ...(await inTurns(ours, plain, 'ms')) };
+      return { goal: 1.2, ...(await compare(ours, plain, 'ms')) };
     } finally {
       server.close();
     }
   });
 }
 
-async function readPaint(browser: Browser, address: string): Promise<number> {
-  const time = await findPage(browser, address).evaluate<number>(paintTime);
-  await browser.close();
-  return time;
+/** Milliseconds from `start` to the page's first contentful paint. Ends the program. */
+async function timeToPaint(
+  program: ChildProcess,
+  address: string,
+  start: number,
+  connect: () => Promise<Browser>,
+): Promise<number> {
+  try {
+    const browser = await connect();
+    const pages = () => browser.contexts()[0]?.pages() ?? [];
+    const page = await waitFor(
+      program,
+      () => pages().find((one) => one.url().includes(address)),
+      address,
+    );
+    const paintTime = await page.waitForFunction(() => {
+      const [paint] = performance.getEntriesByName('first-contentful-paint');
+      return paint && performance.timeOrigin + paint.startTime;
+    });
+    const paintedAt = Number(await paintTime.jsonValue());
+    await browser.close();
+    return paintedAt - start;
+  } finally {
+    await endProgram(program);
+  }
 }

@@ -2,18 +2,18 @@
 import { createAnthropic } from '@ai-sdk/anthropic';
 import { streamText } from 'ai';
 import { openEngine } from '../testing/engine-home.ts';
-import { inTurns, type Measured } from './in-turns.ts';
+import { type BenchmarkResult, compare } from './compare.ts';
 
 const pieces = Array.from({ length: 10_000 }, (_, at) => `piece ${at} `);
 
-export default async function measureStream(): Promise<Measured> {
+export default async function measureStream(): Promise<BenchmarkResult> {
   const home = await openEngine({ turns: () => ({ text: pieces }), slices: 'events' });
   const model = createAnthropic({ baseURL: home.server.url, apiKey: 'none' })('scripted-model');
-  let talks = 0;
+  let conversations = 0;
 
   const ours = async () => {
     let count = 0;
-    const run = home.start('Go', { sessionId: `talk-${talks++}` });
+    const run = home.start('Go', { sessionId: `conversation-${conversations++}` });
     for await (const event of run) if (event.type === 'delta') count += 1;
     return count;
   };
@@ -26,11 +26,11 @@ export default async function measureStream(): Promise<Measured> {
   const timed = (work: () => Promise<number>) => async () => {
     const start = performance.now();
     const count = await work();
-    if (count !== pieces.length) throw new Error(`${count} pieces came`);
+    if (count !== pieces.length) throw new Error(`${count} chunks arrived`);
     return performance.now() - start;
   };
   try {
-    return { goal: 1.2, ...(await inTurns(timed(ours), timed(plain), 'ms')) };
+    return { goal: 1.2, ...(await compare(timed(ours), timed(plain), 'ms')) };
   } finally {
     await home.close();
   }

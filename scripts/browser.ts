@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { run } from './run-program.ts';
 
-/** The windows are drawn by an installed browser. Where we may, we install one. */
+/** An installed browser renders the windows. As root on Debian, a missing one is installed. */
 export function ensureBrowser(): void {
   try {
     findBrowser(process.env.KIVOSTRELL_BROWSER);
@@ -12,7 +12,7 @@ export function ensureBrowser(): void {
       console.error(`${(error as Error).message} KIVOSTRELL_BROWSER can name another browser.`);
       process.exit(1);
     }
-    console.log('Installing a browser to draw the windows with …');
+    console.log('Installing a browser to render the windows …');
     process.env.DEBIAN_FRONTEND = 'noninteractive';
     run('apt-get', ['update', '--quiet=2']);
     run('apt-get', ['install', '--yes', '--quiet=2', 'chromium']);

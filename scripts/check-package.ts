@@ -16,11 +16,11 @@ if (!folder || !existsSync(folder)) {
 const sha256 = (content: PackageBlob['content']) =>
   createHash('sha256').update(content).digest('hex');
 const app = readAppFolder(folder);
-// An app in the making has no list of its files yet: packing adds it.
+// An unpacked app has no file list yet: packing adds it.
 const isPacked = parseManifest(app.files.get('manifest.json'))?.entries !== undefined;
 const problems = findPackageProblems(isPacked ? app : withFileList(app, sha256), sha256);
 for (const { path, field, message } of problems) {
   console.log(`${path}: ${field ? `${field}: ` : ''}${message}`);
 }
-console.log(problems.length === 0 ? 'Nothing is wrong.' : `${problems.length} to mend.`);
+console.log(problems.length === 0 ? 'Nothing is wrong.' : `${problems.length} to fix.`);
 process.exitCode = problems.length === 0 ? 0 : 1;

@@ -1,7 +1,7 @@
-// The desktop as `npm run dev` watches it. A person who quits it means the whole command; after a
-// fault the watcher waits for the change that mends it.
+// The entry point that `npm run dev` watches. Quitting the desktop ends the watcher too; after a
+// crash the watcher waits for the next change.
 let isRestarting = false;
-// How the watcher ends us before it starts us again.
+// The watcher sends SIGTERM before each restart.
 process.once('SIGTERM', () => {
   isRestarting = true;
 });

@@ -1,12 +1,12 @@
-// For writing the shell page: it renews itself as you type, and the desktop starts again when a
-// file of the main process changes.
+// Development mode: the shell page hot-reloads, and the desktop restarts when a file of the main
+// process changes.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { type AddressInfo, createServer as createSocketServer } from 'node:net';
 import { createServer } from 'vite';
 
 export async function develop(args: string[]): Promise<void> {
-  // The page has an address of the desktop's own, so it must be told where its news come from.
+  // The page is served from the desktop's own origin, so the hot-reload client needs an explicit port.
   const port = await findFreePort();
   const server = await createServer({
     server: {
@@ -17,7 +17,7 @@ export async function develop(args: string[]): Promise<void> {
   });
   await server.listen();
   if (process.env.KIVO_WEB_ONLY === '1') {
-    // The pages alone, for any browser: without the desktop they can only show themselves.
+    // Serve only the pages, for any browser; they have no `desktopAPI` there.
     server.printUrls();
     return;
   }
@@ -30,7 +30,7 @@ export async function develop(args: string[]): Promise<void> {
     },
   );
   desktop.once('exit', (code) => process.exit(code ?? 0));
-  // Ctrl+C reaches the desktop too; it ends in order, and this process after it.
+  // Ctrl+C reaches the desktop too; it shuts down cleanly, and this process follows.
   process.on('SIGINT', () => {});
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, () => desktop.kill());
 }

@@ -1,41 +1,41 @@
-// npm hands a signal at best to the shell between itself and us, and a hangup to nobody. So we look
-// whether both are still there, and end in order when one of them is gone.
+// npm forwards signals only to the shell that it spawned, and SIGHUP not at all. So we poll our
+// ancestors and shut down cleanly when npm or that shell is gone.
 import { readFileSync } from 'node:fs';
 
-const LOOK_MS = 250;
+const POLL_MS = 250;
 
 export function endWithNpm(): void {
   if (!process.env.npm_lifecycle_event || process.platform === 'win32') return;
-  const line = lineToNpm();
+  const ancestors = ancestorsUpToNpm();
   const timer = setInterval(() => {
-    if (lineToNpm() === line) return;
+    if (ancestorsUpToNpm() === ancestors) return;
     clearInterval(timer);
     process.kill(process.pid, 'SIGTERM');
-  }, LOOK_MS);
+  }, POLL_MS);
   timer.unref();
 }
 
-/** Our parents up to npm. On macOS that is one: its shell gives its place to the program. */
-function lineToNpm(): string {
-  const line = [process.ppid];
-  for (let pid = process.ppid; isBelowNpm(pid); line.push(pid)) pid = parentOf(pid);
-  return line.join();
+/** On macOS this is npm alone, because its shell execs the program. */
+function ancestorsUpToNpm(): string {
+  const ancestors = [process.ppid];
+  for (let pid = process.ppid; isBelowNpm(pid); ancestors.push(pid)) pid = parentOf(pid);
+  return ancestors.join();
 }
 
-/** npm tells only its own children which script they belong to. */
+/** npm sets this variable only in the environment of its descendants. */
 function isBelowNpm(pid: number): boolean {
-  return readFact(pid, 'environ').includes('\0npm_lifecycle_event=');
+  return readProcFile(pid, 'environ').includes('\0npm_lifecycle_event=');
 }
 
 function parentOf(pid: number): number {
-  return Number(/^PPid:\s+(\d+)/m.exec(readFact(pid, 'status'))?.[1] ?? 0);
+  return Number(/^PPid:\s+(\d+)/m.exec(readProcFile(pid, 'status'))?.[1] ?? 0);
 }
 
-function readFact(pid: number, name: string): string {
+function readProcFile(pid: number, name: string): string {
   try {
     return readFileSync(`/proc/${pid}/${name}`, 'latin1');
   } catch {
-    // Another system, or the process has just ended.
+    // No /proc on this system, or the process has just ended.
     return '';
   }
 }

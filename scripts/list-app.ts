@@ -1,5 +1,5 @@
-// Shows what there is of an app: its copies, its trash and the newest entries of its logs. It only
-// reads, so the desktop may be running. Where `node` is an older one: `npx node scripts/list-app.ts`.
+// Lists the state of an app: its copies, its trash and the newest entries of its logs. It only
+// reads, so the desktop may be running. With an older Node: `npx node scripts/list-app.ts`.
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -13,8 +13,8 @@ import { inspectAppLayout } from '../main/app-home/app-layout.ts';
 import { getAppsRoot, readAppRevFast, sanitizeAppId } from '../main/app-home/app-paths.ts';
 import { type JsonlEntry, MAX_TAIL, readJsonlTail } from '../main/logs/log-reader.ts';
 
-/** Fields that say nothing more to a person here. */
-const mentionedElsewhere =
+/** Fields that are printed elsewhere or mean nothing to the reader. */
+const omittedFields =
   /^(schema_?version|seq|event_id|ts|app_?id|event_type|type|content_hash|signature|kind|branchState|ledgerRev|backendId|capabilityVersion|evidenceRef)$/i;
 const longestValue = 160;
 
@@ -24,7 +24,7 @@ node scripts/list-app.ts APP_ID [ENTRIES]  one app with its newest log entries (
 const [appId, entries = '10'] = process.argv.slice(2);
 if (appId === undefined) await listApps();
 else if (/^--?h(elp)?$/.test(appId)) console.log(usage);
-else if (!/^\d+$/.test(entries)) fail(`"${entries}" is no number of log entries.\n\n${usage}`);
+else if (!/^\d+$/.test(entries)) fail(`"${entries}" is not a number of log entries.\n\n${usage}`);
 else if (!isApp(appId)) fail(`There is no app "${appId}" in ${getAppsRoot()}.`);
 else await showApp(sanitizeAppId(appId), Number(entries));
 
@@ -48,7 +48,7 @@ async function listApps(): Promise<void> {
 function copiesOf(id: string): string {
   const { hasMainIndex, hasBranchIndex, hasRootIndex } = inspectAppLayout(id);
   const copies = [hasMainIndex && 'main', hasBranchIndex && 'branch'].filter(Boolean).join(' and ');
-  return copies || (hasRootIndex ? 'in the form of an older version' : 'no page');
+  return copies || (hasRootIndex ? 'legacy layout' : 'no page');
 }
 
 async function showApp(id: string, count: number): Promise<void> {
@@ -79,7 +79,7 @@ async function stateOf(id: string): Promise<string> {
   const meta = await readMeta(layout.appPath);
   const op = meta?.in_progress_op;
   const plan = await planBootRecovery(layout);
-  if (plan.kind === 'manual') return `needs a look: ${plan.reason}`;
+  if (plan.kind === 'manual') return `needs manual recovery: ${plan.reason}`;
   if (op) return `a ${op.type} of ${op.ts} is at step ${op.step}; the next start finishes it`;
   if (!meta?.hasMain) return 'never merged';
   const { branchStatus } = await getAppBranchFreshnessState(id, meta);
@@ -93,7 +93,7 @@ async function rowOf(name: string, path: string): Promise<string[]> {
   return [name, sizeText(await computeDirSize(path)), ...changed];
 }
 
-/** One sequence runs through all logs; records of merges and discards stand outside of it. */
+/** All logs share one sequence; merge and discard records have none and are placed by time. */
 async function readNewest(id: string, n: number): Promise<JsonlEntry[]> {
   const logs = ['lifecycle', 'rev-log', 'feedback', 'runtime-errors', 'violations'] as const;
   const found = (await Promise.all(logs.map((log) => readJsonlTail(id, log, { n })))).flat();
@@ -107,10 +107,10 @@ async function readNewest(id: string, n: number): Promise<JsonlEntry[]> {
 }
 
 function describe(entry: JsonlEntry): string {
-  // What went wrong is told one level down.
+  // Error details are nested in `payload` and `sample`.
   const { payload, sample, ...own } = entry;
   const fields = Object.entries({ ...own, ...Object(sample), ...Object(payload) })
-    .filter(([name]) => !mentionedElsewhere.test(name))
+    .filter(([name]) => !omittedFields.test(name))
     .map(([name, value]) => {
       const text = typeof value === 'string' ? value : JSON.stringify(value);
       const line = text.replace(/\s+/g, ' ');

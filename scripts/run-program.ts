@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 
-/** Runs a program, one of our packages' first; its failure ends this process too. */
+/** Runs a program, preferring `node_modules/.bin`, and exits if it fails. */
 export function run(program: string, args: string[]): void {
   const file = `node_modules/.bin/${program}`;
   const done = spawnSync(existsSync(file) ? file : program, args, {

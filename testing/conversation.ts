@@ -41,4 +41,4 @@ for await (const event of run) {
 }
 await engine.dispose();
 await server.close();
-console.log(`The app and the session lie in ${home}`);
+console.log(`The app and the session are in ${home}`);

@@ -1,4 +1,4 @@
-// A state file of an app that a failing disk or a stranger's hand has spoilt.
+// Start-up with an app's state file corrupted by a failing disk or another program.
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -51,7 +51,7 @@ async function makeApp(appId: string): Promise<void> {
   await new AppHealthMonitor().recomputeNow(appId);
 }
 
-/** What the program says at its start. Nothing is built on the last three, so nobody misses them. */
+/** The start-up warning for each file. Nothing depends on the last three, so they cause none. */
 const files = {
   'meta.json': /not a valid app record|lost record/,
   '.app-rev': /lost revision/,
@@ -81,7 +81,7 @@ test.each(Object.keys(damages))(
       const rev = await createFileBroker(new AppSeqAllocator())
         .getAppRev(appId)
         .catch((error: Error) => error.message);
-      // The revision stands in two files. Without the log nobody can tell whether it is the last one.
+      // The revision is stored in two files; without the log it cannot be confirmed as the latest.
       if (file !== 'rev-log.jsonl') expect(rev, file).toBe(3);
       for (const log of ['lifecycle', 'runtime-errors', 'rev-log'] as const) {
         if (file !== `${log}.jsonl`) expect(await readJsonlTail(appId, log), file).not.toEqual([]);

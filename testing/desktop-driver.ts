@@ -14,9 +14,10 @@ import { fileURLToPath } from 'node:url';
 import { type DesktopRemote, readRelay } from '@kivostrell/desktop-runtime/testing';
 import { chromium, type Page } from 'playwright-core';
 import type { DesktopApi } from '../contracts/ipc/desktop-api.ts';
+import { WAIT_TIMEOUT_MS } from './timeouts.ts';
 
 export interface OpenOptions {
-  /** Goes on where an earlier desktop stopped: `openDesktop({ home: earlier.home })`. */
+  /** Reuses the folders of an earlier desktop: `openDesktop({ home: earlier.home })`. */
   home?: string;
   env?: Record<string, string>;
   /** Feature flags that differ from their defaults. */
@@ -26,28 +27,26 @@ export interface OpenOptions {
 export interface OpenDesktop extends Pick<DesktopRemote, 'address' | 'answer' | 'asked'> {
   /** The page of the desktop's window. */
   shell: Page;
-  /** The window as a person sees it: title strip, menus, message boxes and the views of apps. */
+  /** The window as the user sees it: title strip, menus, message boxes and the views of apps. */
   frame: Page;
-  /** A picture of the whole window, as a person sees it; also written to this file. */
+  /** A screenshot of the whole window, optionally written to a file. */
   screenshot(file?: string): Promise<Buffer>;
-  /** Waits for another page, an app's view for one, whose address holds this text. */
+  /** Waits for another page, such as an app's view, whose address contains this text. */
   page(address: string): Promise<Page>;
   /** Calls a member of `desktopAPI` in the shell page. */
   call(member: keyof DesktopApi, ...args: unknown[]): Promise<unknown>;
-  /** The person's home folder; everything of this desktop lies below it. */
+  /** The user's home folder; everything of this desktop is stored below it. */
   home: string;
   userData: string;
   program: ChildProcess;
   /** What the main process has printed so far. */
   output(): string;
-  /** A file of the logs folder, `boot.log` for one; empty while there is none. */
+  /** A file of the logs folder, such as `boot.log`; empty if it does not exist. */
   log(name: string): string;
-  /** Quits, and answers the exit code. `keepsHome` leaves the folders for another start. */
+  /** Quits and returns the exit code. `keepsHome` leaves the folders for another start. */
   close(options?: { keepsHome?: boolean }): Promise<number | null>;
 }
 
-const START_LIMIT_MS = 30_000;
-const END_LIMIT_MS = 15_000;
 const root = fileURLToPath(new URL('..', import.meta.url));
 
 export async function openDesktop(options: OpenOptions = {}): Promise<OpenDesktop> {
@@ -57,6 +56,7 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
   try {
     const remote = await waitFor(program, () => findRelay(relayFile));
     const browser = await chromium.connectOverCDP(remote.address);
+    browser.contexts()[0]?.setDefaultTimeout(WAIT_TIMEOUT_MS);
     const page = (address: string) => {
       const isWanted = (one: Page) => one.url().includes(address);
       return waitFor(program, () => browser.contexts()[0]?.pages().find(isWanted), address);
@@ -68,14 +68,14 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
       shell,
       frame,
       page,
-      // Playwright's own picture of the window page would resize the pages in it.
+      // Playwright's own screenshot of the window page would resize the pages in it.
       screenshot: async (file) => {
         const session = await frame.context().newCDPSession(frame);
         const { data } = await session.send('Page.captureScreenshot');
         await session.detach();
-        const picture = Buffer.from(data, 'base64');
-        if (file) writeFileSync(file, picture);
-        return picture;
+        const image = Buffer.from(data, 'base64');
+        if (file) writeFileSync(file, image);
+        return image;
       },
       home,
       userData,
@@ -109,7 +109,7 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
   }
 }
 
-/** Only starts the main process, for tests of a start that goes another way. */
+/** Only starts the main process, for tests of unusual or failing starts. */
 export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}) {
   const userData = join(home, 'user-data');
   const relayFile = join(home, 'relay.json');
@@ -117,7 +117,7 @@ export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}
   rmSync(relayFile, { force: true });
   const program = spawn(process.execPath, [join(root, 'main', 'launch.mjs'), '--headless'], {
     cwd: root,
-    // Over the channel it notices the end of a test that was broken off, and ends too.
+    // The IPC channel closes when the test is aborted, and the desktop then quits.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: {
       ...process.env,
@@ -144,12 +144,12 @@ export async function endProgram(program: ChildProcess): Promise<void> {
   if (program.exitCode !== null || program.signalCode !== null) return;
   const ended = once(program, 'exit');
   program.kill('SIGTERM');
-  const limit = setTimeout(() => program.kill('SIGKILL'), END_LIMIT_MS);
+  const limit = setTimeout(() => program.kill('SIGKILL'), WAIT_TIMEOUT_MS);
   await ended;
   clearTimeout(limit);
 }
 
-/** Nothing while the file is not there or only half written. */
+/** Undefined while the file is missing or partly written. */
 export function findRelay(file: string): DesktopRemote | undefined {
   try {
     return readRelay(file);
@@ -158,16 +158,17 @@ export function findRelay(file: string): DesktopRemote | undefined {
   }
 }
 
-async function waitFor<T>(
+/** Polls until `find` returns something; fails if the program ends first. */
+export async function waitFor<T>(
   program: ChildProcess,
-  look: () => T | false | undefined,
+  find: () => T | false | undefined,
   what = 'its relay',
 ): Promise<T> {
-  const deadline = Date.now() + START_LIMIT_MS;
+  const deadline = Date.now() + WAIT_TIMEOUT_MS;
   while (program.exitCode === null && program.signalCode === null) {
-    const found = look();
+    const found = find();
     if (found) return found;
-    if (Date.now() > deadline) throw new Error(`${what} did not come`);
+    if (Date.now() > deadline) throw new Error(`${what} did not appear in time`);
     await sleep(5);
   }
   throw new Error('the program ended');

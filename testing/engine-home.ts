@@ -18,7 +18,7 @@ export interface EngineHome {
   server: ModelServer;
   home: string;
   appDir: string;
-  /** Runs one message to its end. */
+  /** Runs one message to completion. */
   say(message: RunRequest['message'], more?: Partial<RunRequest>): Promise<KivoAgentEvent[]>;
   start(
     message: RunRequest['message'],

@@ -1,5 +1,5 @@
-// Stops an operation at its first file operation, then at its second, and so on to its end. A test
-// joins with three functions:
+// Fault injection: interrupts an operation at its first file access, then at its second, and so on.
+// A test supplies three functions:
 //
 //   await stopAtEveryFileOperation({
 //     prepare: () => installSampleApp(), // in an empty user-data folder
@@ -7,8 +7,8 @@
 //     check: async () => { … }, // the next start, and what must hold after it
 //   });
 //
-// The functions of `node:fs` are wrapped in the process of the test, so the program needs no layer
-// for it. Import this file before the modules under test.
+// The functions of `node:fs` are wrapped in the process of the test, so the program needs no
+// hooks for it. Import this file before the modules under test.
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -33,7 +33,7 @@ export interface Stoppable {
   faults?: readonly Fault[];
 }
 
-/** Gives the number of stops. */
+/** Returns the number of interruptions. */
 export async function stopAtEveryFileOperation(stoppable: Stoppable): Promise<number> {
   const { prepare, run, check, faults = ['killed', 'disk-full', 'disk-error'] } = stoppable;
   let stops = 0;
@@ -58,7 +58,7 @@ export async function stopAtEveryFileOperation(stoppable: Stoppable): Promise<nu
 
 async function inOwnFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
   const userData = process.env.KIVOSTRELL_USER_DATA_DIR;
-  // In memory where the system has such a folder: a disk takes five times as long.
+  // Prefer a RAM disk: a real one takes five times as long.
   const parent = fs.existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
   const folder = fs.mkdtempSync(join(parent, 'failing-files-'));
   process.env.KIVOSTRELL_USER_DATA_DIR = folder;
@@ -72,7 +72,7 @@ async function inOwnFolder<T>(work: (folder: string) => Promise<T>): Promise<T> 
   }
 }
 
-/** Names the operation that was stopped, if there were so many. */
+/** Returns the interrupted file operation, or undefined if the run finished before it. */
 async function stopAt(
   fault: Fault,
   countdown: number,
@@ -101,9 +101,9 @@ type AnyFunction = (this: unknown, ...args: unknown[]) => unknown;
 type Functions = Record<string, AnyFunction>;
 
 let plan: Plan | undefined;
-/** Between `prepare` and the end of `check`: no plug is pulled then, so nothing waits for the disk. */
+/** Between `prepare` and the end of `check`: power loss is not simulated, so syncs are skipped. */
 let isSimulating = false;
-/** Functions of the runtime call each other; only the outermost call counts. */
+/** `node:fs` functions call each other; only the outermost call counts. */
 let isInside = false;
 
 /** Does the operation, or fails as planned; a write that fails may have written a part. */
@@ -181,7 +181,7 @@ wrap(callbackForms, 'open', (real) => failFirst(real, openKind));
 wrap(callbackForms, 'write', (real) => failFirst(real, () => 'writes'));
 syncBuiltinESMExports();
 
-/** While a test runs, all forms go the synchronous way: thousands of small operations stay quick. */
+/** While a test runs, asynchronous calls run synchronously, which keeps thousands of them fast. */
 function wrapAllForms(kind: Kind, name: string): void {
   const realSync = callbackForms[`${name}Sync`] as AnyFunction;
   const later = async (args: unknown[]) => attempt(kind, name, args, realSync);
@@ -206,7 +206,7 @@ function wrapAllForms(kind: Kind, name: string): void {
   });
 }
 
-/** What `open` of the promise form gives, as far as our code uses it. */
+/** The subset of `FileHandle` that our code uses. */
 function makeHandle(fd: number): object {
   return {
     fd,

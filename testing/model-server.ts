@@ -1,5 +1,5 @@
-// A model provider that says what a script tells it, over HTTP and in the three protocols that we
-// speak. By hand: node testing/model-server.ts script.json [port]
+// A scripted model provider: an HTTP server for the three protocols that we support.
+// By hand: node testing/model-server.ts script.json [port]
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -25,7 +25,7 @@ export interface ModelRequest {
   headers: IncomingMessage['headers'];
   // biome-ignore lint/suspicious/noExplicitAny: tests look into bodies of three protocols
   body: any;
-  /** Settles when the asker has gone away or the answer is out. */
+  /** Settles when the client has disconnected or the response is complete. */
   closed: Promise<void>;
 }
 
@@ -37,7 +37,7 @@ export interface ModelScript {
   /** Any other key is refused with 401. */
   apiKey?: string;
   /**
-   * `awkward` (the usual) cuts the stream inside characters, sends several events at once and ends
+   * `awkward` (the default) cuts the stream inside characters, sends several events at once and ends
    * every second answer's lines with CR LF. `events` writes one event at a time.
    */
   slices?: 'awkward' | 'events';
@@ -125,7 +125,7 @@ export async function startModelServer(script: ModelScript, port = 0): Promise<M
     for (const slice of slices) {
       if (response.destroyed) return;
       if (!response.write(slice)) await onceDrained(response);
-      // A pause makes the network deliver the slices one by one, too many would only cost time.
+      // Pauses make the slices arrive separately; they are limited to keep tests fast.
       else if (script.slices !== 'events' && slices.length < 500) await wait(0);
     }
     if (turn.end === 'stall') return;

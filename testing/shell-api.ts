@@ -1,5 +1,5 @@
-// The shell's own code in a test, on the main process's real channels, with nothing but copies of
-// the messages in between.
+// Connects the shell's code to the main process's real channels inside one test process. Messages
+// are copied as they would be in transit.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,7 +16,7 @@ import { shellFrame } from './shell-caller.ts';
 
 let isRegistered = false;
 
-/** Only once the folders are the test's own: the engine begins by undoing what a crash left. */
+/** Call after redirecting the folders: the engine runs crash recovery when it is registered. */
 function registerChannels(): void {
   if (isRegistered) return;
   isRegistered = true;

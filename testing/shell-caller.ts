@@ -1,6 +1,6 @@
 import { type Caller, dispatchCall } from '../main/ipc/registry.ts';
 
-/** A frame of the shell page, as the main process knows it. */
+/** A frame of the shell page, as the main process sees it. */
 export const shellFrame = (frameId = 'top'): Caller => ({
   kind: 'shell',
   frameId,

@@ -2,16 +2,17 @@
 // bare page that only appends text.
 import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { chromium, type Page } from 'playwright-core';
+import { WAIT_TIMEOUT_MS } from '../../testing/timeouts.ts';
 import { servePages } from '../bare-browser.ts';
 
-export interface Talk {
+export interface Conversation {
   title: string;
   messages: { role: 'user' | 'assistant'; content: string }[];
 }
 
 interface ShellOptions {
-  /** What the engine has in its list of sessions; the first one is open. */
-  talks?: Talk[];
+  /** The sessions that the engine lists; the first one is open. */
+  conversations?: Conversation[];
 }
 
 export interface BenchPages {
@@ -21,16 +22,20 @@ export interface BenchPages {
 }
 
 export async function openBenchPages(): Promise<BenchPages> {
-  // Another build can be named, to compare the two.
+  // Set the variable to benchmark another build of the pages.
   const { server, address } = await servePages(process.env.KIVOSTRELL_BENCH_PAGES);
   const browser = await chromium.launch({
     executablePath: findBrowser(process.env.KIVOSTRELL_BROWSER),
   });
-  const newPage = () => browser.newPage({ viewport: { width: 1200, height: 800 } });
+  const newPage = async () => {
+    const page = await browser.newPage({ viewport: { width: 1200, height: 800 } });
+    page.setDefaultTimeout(WAIT_TIMEOUT_MS);
+    return page;
+  };
   return {
-    openShell: async ({ talks = [] } = {}) => {
+    openShell: async ({ conversations = [] } = {}) => {
       const page = await newPage();
-      await page.addInitScript(scriptDesktop, talks);
+      await page.addInitScript(scriptDesktop, conversations);
       await page.goto(address);
       await page.locator('textarea').waitFor();
       return page;
@@ -50,11 +55,11 @@ export async function openBenchPages(): Promise<BenchPages> {
   };
 }
 
-/** A desktop whose engine says what the page is told to say. Runs inside the page. */
-function scriptDesktop(talks: Talk[]): void {
+/** A fake `desktopAPI` whose engine streams what `streamText` is given. Runs inside the page. */
+function scriptDesktop(conversations: Conversation[]): void {
   const page = globalThis as unknown as {
     desktopAPI: object;
-    speak(text: string): void;
+    streamText(text: string): void;
     endRun(): void;
   };
   let run: Record<string, unknown> = {};
@@ -62,8 +67,8 @@ function scriptDesktop(talks: Talk[]): void {
   let seq = 0;
   const send = (event: object) => listen({ ...run, ...event, seq: ++seq });
   // With a model connected before, the engine starts by itself.
-  if (talks.length > 0) localStorage.setItem('kivostrell-onboarding-phase', 'working');
-  const sessions = talks.map(({ title }) => ({ sessionId: title, title, archived: false }));
+  if (conversations.length > 0) localStorage.setItem('kivostrell-onboarding-phase', 'working');
+  const sessions = conversations.map(({ title }) => ({ sessionId: title, title, archived: false }));
   let activeSessionId = sessions[0]?.sessionId ?? null;
   page.desktopAPI = {
     kivoagentSessionList: async () => ({ sessions, activeSessionId }),
@@ -73,7 +78,7 @@ function scriptDesktop(talks: Talk[]): void {
     },
     kivoagentSessionHistory: async (_appId: string, id: string) => ({
       ok: true,
-      messages: talks.find(({ title }) => title === id)?.messages,
+      messages: conversations.find(({ title }) => title === id)?.messages,
     }),
     kivoagentGetEnvModelConfig: async () => ({ provider: 'openai', model: 'm', hasApiKey: true }),
     kivoagentStart: async () => ({ ok: true }),
@@ -86,6 +91,6 @@ function scriptDesktop(talks: Talk[]): void {
       return () => {};
     },
   };
-  page.speak = (text) => send({ type: 'delta', text });
+  page.streamText = (text) => send({ type: 'delta', text });
   page.endRun = () => send({ type: 'run_ended', reason: 'completed', finalText: '' });
 }

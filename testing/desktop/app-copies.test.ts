@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => desktop?.close());
 
-test('the shell page writes an app, merges it, and throws an edit of it away', async () => {
+test('the shell page writes an app, merges it, and discards an edit', async () => {
   const seen = await desktop.shell.evaluate(async () => {
     const api = (window as unknown as { desktopAPI: Required<DesktopApi> }).desktopAPI;
     const copies = api.appBranch as Required<typeof api.appBranch>;
@@ -54,7 +54,7 @@ test('the shell page writes an app, merges it, and throws an edit of it away', a
   });
 });
 
-test('a program that is killed in the middle of a merge ends it when it starts again', async () => {
+test('a program that is killed in the middle of a merge completes it at the next start', async () => {
   const appId = 'app.local.large';
   const copy = (mode: string) => join(desktop.userData, 'apps', appId, mode);
   const ask = (member: 'mergeBranch' | 'getMode') =>
@@ -66,23 +66,20 @@ test('a program that is killed in the middle of a merge ends it when it starts a
       [member, appId] as const,
     );
   await desktop.call('appHtmlWrite', appId, 'first');
-  // Enough to be met at it.
+  // Enough files to catch the merge in progress.
   for (let number = 0; number < 1000; number++) {
     writeFileSync(join(copy('branch'), `${number}.txt`), `${number}`);
   }
   await ask('mergeBranch');
   await desktop.call('appHtmlWrite', appId, 'second');
   ask('mergeBranch').catch(() => {});
-  await vi.waitFor(() => expect(existsSync(copy('branch'))).toBe(false), {
-    interval: 1,
-    timeout: 10_000,
-  });
+  await vi.waitFor(() => expect(existsSync(copy('branch'))).toBe(false), { interval: 1 });
   desktop.program.kill('SIGKILL');
   const { home } = desktop;
   await desktop.close({ keepsHome: true });
 
   desktop = await openDesktop({ home });
-  // The answer waits for what the start has to mend.
+  // The response waits for start-up recovery.
   await ask('getMode');
   for (const mode of ['main', 'branch']) {
     expect(readFileSync(join(copy(mode), 'index.html'), 'utf8')).toBe('second');

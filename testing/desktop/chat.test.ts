@@ -1,10 +1,10 @@
-// A whole talk with the agent in the real window, on a scripted model.
+// A whole conversation with the agent in the real window, on a scripted model.
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { findBarriers } from '../barriers.ts';
+import { findAccessibilityViolations } from '../accessibility.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
-import { openTalk, say as sayIn } from '../scripted-talk.ts';
+import { openScriptedChat, say as sayIn } from '../scripted-chat.ts';
 
 let model: ModelServer;
 let desktop: OpenDesktop;
@@ -32,9 +32,9 @@ afterAll(async () => {
 });
 
 async function open(home?: string): Promise<void> {
-  desktop = await openTalk(model, home);
+  desktop = await openScriptedChat(model, home);
   shell = desktop.shell;
-  // A pulsing text has no contrast that could be measured.
+  // The contrast of animated text cannot be measured.
   await shell.emulateMedia({ reducedMotion: 'reduce' });
   await see('Chat');
 }
@@ -44,13 +44,13 @@ const input = () => shell.getByRole('textbox', { name: 'Ask for an app' });
 
 const say = (text: string) => sayIn(shell, text);
 
-async function pastePicture(): Promise<void> {
+async function pasteImage(): Promise<void> {
   await shell.evaluate(async () => {
     const canvas = new OffscreenCanvas(9, 9);
     canvas.getContext('2d');
-    const picture = new File([await canvas.convertToBlob()], 'cat.png', { type: 'image/png' });
+    const image = new File([await canvas.convertToBlob()], 'cat.png', { type: 'image/png' });
     const clipboardData = new DataTransfer();
-    clipboardData.items.add(picture);
+    clipboardData.items.add(image);
     document
       .querySelector('textarea')
       ?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
@@ -60,8 +60,8 @@ async function pastePicture(): Promise<void> {
 test('the agent may do one thing and not another', async () => {
   await say('Tidy up');
   await see('Waiting for your approval: mkdir old && rm -r old');
-  expect(await findBarriers(shell)).toEqual([]);
-  // Whoever was typing when the question came has not answered it.
+  expect(await findAccessibilityViolations(shell)).toEqual([]);
+  // Keys typed while the prompt appears must not answer it.
   await shell.keyboard.press('Enter');
   await shell.getByRole('radio', { name: 'Allow', checked: true }).waitFor();
   await shell.getByRole('button', { name: 'Submit' }).click();
@@ -75,10 +75,10 @@ test('the agent may do one thing and not another', async () => {
   expect(answers).toContain('The user did not allow this command');
 });
 
-test('a queued message with a picture gets its answer from a provider that first fails', async () => {
+test('a queued message with an image gets its answer from a provider that first fails', async () => {
   await say('Wait a little');
   await see('Running sleep 3');
-  await pastePicture();
+  await pasteImage();
   await say('What is this?');
   await see('Your request has been queued.');
   await see('It is a cat.');
@@ -86,7 +86,7 @@ test('a queued message with a picture gets its answer from a provider that first
   expect(question.map(({ type }: { type: string }) => type)).toEqual(['text', 'text', 'image']);
 });
 
-test('an answer is stopped in the middle, and the talk is whole after a look at another one and a restart', async () => {
+test('an answer is stopped in the middle, and the conversation survives a switch to another one and a restart', async () => {
   await say('Write a novel');
   await see('This will take long');
   await shell.getByRole('button', { name: 'Stop' }).click();
@@ -94,19 +94,20 @@ test('an answer is stopped in the middle, and the talk is whole after a look at 
   await model.requests.at(-1)?.closed;
 
   const log = () => shell.getByRole('log').innerText();
-  const openTalk = () => shell.getByRole('button', { name: 'Tidy up', exact: true }).click();
+  const openConversation = () =>
+    shell.getByRole('button', { name: 'Tidy up', exact: true }).click();
   await see('Done');
   const before = await log();
   await input().fill('Half a thought');
-  await pastePicture();
-  const picture = shell.getByRole('button', { name: 'Remove “cat.png”' });
-  await picture.waitFor();
+  await pasteImage();
+  const image = shell.getByRole('button', { name: 'Remove “cat.png”' });
+  await image.waitFor();
   await shell.getByRole('button', { name: 'New conversation' }).click();
   await expect.poll(() => input().inputValue()).toBe('');
-  expect(await picture.count()).toBe(0);
-  await openTalk();
+  expect(await image.count()).toBe(0);
+  await openConversation();
   await expect.poll(() => input().inputValue()).toBe('Half a thought');
-  await picture.waitFor();
+  await image.waitFor();
   await expect.poll(log).toBe(before);
 
   await desktop.close({ keepsHome: true });
@@ -114,39 +115,39 @@ test('an answer is stopped in the middle, and the talk is whole after a look at 
   await see('Write a novel');
   await expect.poll(() => input().inputValue()).toBe('Half a thought');
   const lines = (await log()).split('\n');
-  const talk = ['Tidy up', 'Then I leave it at that.', 'It is a cat.', 'This will take long'];
-  expect(lines.filter((line) => talk.includes(line))).toEqual(talk);
+  const transcript = ['Tidy up', 'Then I leave it at that.', 'It is a cat.', 'This will take long'];
+  expect(lines.filter((line) => transcript.includes(line))).toEqual(transcript);
 
   await shell.getByRole('button', { name: 'Settings' }).click();
   await shell.getByLabel('Theme').selectOption('light');
-  await openTalk();
-  expect(await findBarriers(shell)).toEqual([]);
+  await openConversation();
+  expect(await findAccessibilityViolations(shell)).toEqual([]);
 });
 
-test('conversations are renamed, put away, taken out again and deleted', async () => {
-  const talks = () => shell.locator('[data-session]:visible').allInnerTexts();
-  const talk = (name: string) => shell.getByRole('button', { name, exact: true });
+test('conversations are renamed, archived, restored and deleted', async () => {
+  const titles = () => shell.locator('[data-session]:visible').allInnerTexts();
+  const button = (name: string) => shell.getByRole('button', { name, exact: true });
   const log = () => shell.getByRole('log').innerText();
   const confirmDeletion = () =>
     shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   const before = await log();
   await shell.locator('[data-session]', { hasText: 'New conversation' }).press('Delete');
   await confirmDeletion();
-  await expect.poll(talks).toEqual(['Tidy up']);
+  await expect.poll(titles).toEqual(['Tidy up']);
   await input().fill('/new Second');
   await shell.keyboard.press('Enter');
-  await talk('Second').press('F2');
+  await button('Second').press('F2');
   await shell.keyboard.type('Trip');
   await shell.keyboard.press('Enter');
-  await talk('Actions for “Trip”').press('Enter');
+  await button('Actions for “Trip”').press('Enter');
   await shell.getByRole('menuitem', { name: 'Archive' }).click();
-  await expect.poll(talks).not.toContain('Trip');
-  // The chat that takes its place is whole.
+  await expect.poll(titles).not.toContain('Trip');
+  // The conversation that opens in its place is complete.
   await expect.poll(log).toBe(before);
   await shell.getByText('Archived (1)').click();
-  await talk('Trip').click();
-  await expect.poll(async () => (await talks())[0]).toBe('Trip');
-  await talk('Trip').press('Delete');
+  await button('Trip').click();
+  await expect.poll(async () => (await titles())[0]).toBe('Trip');
+  await button('Trip').press('Delete');
   await confirmDeletion();
-  await expect.poll(talks).not.toContain('Trip');
+  await expect.poll(titles).not.toContain('Trip');
 });

@@ -10,8 +10,8 @@ beforeAll(async () => {
 });
 afterAll(() => desktop?.close());
 
-test('the shell page picks, reads and saves the files that a person chooses', async () => {
-  const chosen = join(desktop.home, 'picture.bin');
+test('the shell page picks, reads and saves the files that the user chooses', async () => {
+  const chosen = join(desktop.home, 'image.bin');
   const target = join(desktop.home, 'copy.bin');
   writeFileSync(chosen, Uint8Array.from([0, 200, 255]));
   await desktop.answer('open-dialog', [chosen]);
@@ -37,7 +37,7 @@ test('the shell page picks, reads and saves the files that a person chooses', as
   }
 });
 
-test('a file that the shell page hands over is saved where the person wants it', async () => {
+test('a file that the shell page hands over is saved where the user wants it', async () => {
   const target = join(desktop.home, 'hello.txt');
   await desktop.answer('save-dialog', target);
   await desktop.shell.evaluate(() => {
@@ -60,15 +60,15 @@ test("the shell page works with an app's database beside the app's copies", asyn
   expect(existsSync(database)).toBe(true);
   const bytes = await desktop.shell.evaluate(async () => {
     const { desktopAPI } = window as unknown as { desktopAPI: DesktopApi };
-    const sql = 'SELECT ? AS picture';
+    const sql = 'SELECT ? AS image';
     const reply = await desktopAPI.sqliteQuery?.('app.local.notes', sql, [Uint8Array.of(0, 255)]);
-    const picture = reply?.ok && reply.rows[0]?.picture;
-    return picture instanceof Uint8Array && [...picture];
+    const image = reply?.ok && reply.rows[0]?.image;
+    return image instanceof Uint8Array && [...image];
   });
   expect(bytes).toEqual([0, 255]);
 });
 
-test('texts and pictures are copied, other data is not', async () => {
+test('texts and images are copied, other data is not', async () => {
   expect(await desktop.call('clipboardWrite', { text: 'copied' })).toEqual({
     ok: true,
     type: 'text/plain',
@@ -86,12 +86,12 @@ test('texts and pictures are copied, other data is not', async () => {
 });
 
 test('a part of the shell page is captured as a small JPEG', async () => {
-  const picture = await desktop.call('captureRegion', { x: 0.4, y: 0, width: 800, height: 400 });
+  const image = await desktop.call('captureRegion', { x: 0.4, y: 0, width: 800, height: 400 });
   const size = await desktop.shell.evaluate(async (base64) => {
     const image = new Image();
     image.src = `data:image/jpeg;base64,${base64}`;
     await image.decode();
     return [image.naturalWidth, image.naturalHeight];
-  }, picture);
+  }, image);
   expect(size).toEqual([512, 256]);
 });

@@ -48,7 +48,7 @@ test('a closed window ends the program, and opens in the same place with the nex
   await third.close();
 });
 
-test('of two starts at once one opens, with one window', async () => {
+test('two simultaneous starts open a single window', async () => {
   const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const starts = [startProgram(home), startProgram(home)];
@@ -61,11 +61,11 @@ test('of two starts at once one opens, with one window', async () => {
 
   const first = starts.find((start) => start !== told) as (typeof starts)[0];
   onTestFinished(() => endProgram(first.program));
-  const relay = await vi.waitUntil(() => findRelay(first.relayFile), { timeout: 10_000 });
+  const relay = await vi.waitUntil(() => findRelay(first.relayFile));
   const browser = await chromium.connectOverCDP(relay.address);
   const pages = () => browser.contexts()[0]?.pages() ?? [];
   const findShell = () => pages().find((page) => page.url().includes('kivoshell'));
-  await expect.poll(findShell, { timeout: 10_000 }).toBeTruthy();
+  await expect.poll(findShell).toBeTruthy();
   await findShell()?.locator('#root > *').first().waitFor({ state: 'attached' });
   expect(pages().length, 'the page and its window').toBe(2);
   await browser.close();
@@ -133,5 +133,5 @@ function browserOf(home: string): number {
 }
 
 async function expectNoProcess(home: string): Promise<void> {
-  await expect.poll(() => processesOf(home), { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => processesOf(home)).toEqual([]);
 }

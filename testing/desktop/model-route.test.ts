@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
-import { findBarriers } from '../barriers.ts';
+import { findAccessibilityViolations } from '../accessibility.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelProtocol, type ModelServer, startModelServer } from '../model-server.ts';
 
@@ -29,7 +29,7 @@ async function startProvider(protocol: ModelProtocol): Promise<ModelServer> {
   return server;
 }
 
-/** Goes on by the Tab key until the element has the focus. */
+/** Presses Tab until the element has the focus. */
 async function tabTo(element: Locator): Promise<void> {
   const isThere = () => element.evaluate((one) => one === document.activeElement);
   for (let steps = 0; steps < 40; steps++) {
@@ -39,7 +39,7 @@ async function tabTo(element: Locator): Promise<void> {
   throw new Error(`The Tab key does not reach ${element}`);
 }
 
-/** From the window's own frame into the page. */
+/** Moves the focus from the window frame into the page. */
 const enterPage = ({ frame }: OpenDesktop) => frame.keyboard.press('Tab');
 
 async function setUpRoute(page: Page, protocol: ModelProtocol, address: string): Promise<void> {
@@ -83,7 +83,7 @@ function findFilesWith(texts: string[], folder: string): string[] {
     });
 }
 
-test('a route in each protocol is set up by keyboard, works after a restart, and tells no key', async () => {
+test('a route in each protocol is set up by keyboard, works after a restart, and leaks no key', async () => {
   desktop = await openDesktop();
   for (const protocol of protocols) {
     const { url } = await startProvider(protocol);
@@ -102,9 +102,7 @@ test('a route in each protocol is set up by keyboard, works after a restart, and
     expect(desktop.output()).not.toContain(keyOf(protocol));
     desktop = await openDesktop({ home: desktop.home });
     await desktop.shell.getByRole('button', current).waitFor();
-    await expect
-      .poll(() => desktop.call('kivoagentGetStatus'), { timeout: 10_000 })
-      .toMatchObject({ state: 'ready' });
+    await expect.poll(() => desktop.call('kivoagentGetStatus')).toMatchObject({ state: 'ready' });
     await ask(desktop.shell, 'Who are you?');
     await desktop.shell.getByText(`This is ${protocol}.`).waitFor();
     const seen = await desktop.shell.evaluate(
@@ -117,7 +115,7 @@ test('a route in each protocol is set up by keyboard, works after a restart, and
   expect(findFilesWith(protocols.map(keyOf), desktop.home)).toEqual([]);
 }, 120_000);
 
-/** As a damaged file would. */
+/** Simulates a damaged file. */
 async function loseSavedKey(model: string): Promise<void> {
   const answer = await desktop.call('safeDecryptLoad', 'kivoagent', 'saved-configs');
   const entries: { id: string; model: string }[] = JSON.parse((answer as { value: string }).value);
@@ -167,7 +165,7 @@ test('a local server takes any text as its key, and one click saves a model that
   await shell.getByText('This is local.').waitFor();
 }, 60_000);
 
-test('the screens have no barriers, in both themes and languages', async () => {
+test('the screens have no accessibility violations, in both themes and languages', async () => {
   const { shell } = desktop;
   const button = (name: RegExp) => shell.getByRole('main').getByRole('button', { name });
   for (const theme of ['light', 'dark']) {
@@ -178,7 +176,7 @@ test('the screens have no barriers, in both themes and languages', async () => {
       await button(/^(Change|更改)$/).click();
       for (const tab of await shell.getByRole('tab').all()) {
         await tab.click();
-        expect(await findBarriers(shell), `${theme} ${language}`).toEqual([]);
+        expect(await findAccessibilityViolations(shell), `${theme} ${language}`).toEqual([]);
       }
     }
   }

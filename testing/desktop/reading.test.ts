@@ -1,8 +1,8 @@
-// Reading in the shell page, while its engine says just what the test wants.
+// Reading in the shell page, with a scripted engine behind it.
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BenchPages, openBenchPages } from '../../bench/frames/pages.ts';
-import { findBarriers } from '../barriers.ts';
+import { findAccessibilityViolations } from '../accessibility.ts';
 import { longAnswer } from '../long-answer.ts';
 
 let pages: BenchPages;
@@ -12,21 +12,31 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-const speak = (page: Page, text: string) =>
+const streamText = (page: Page, text: string) =>
   page.evaluate(
-    (said) => (globalThis as unknown as { speak(text: string): void }).speak(said),
+    (delta) => (globalThis as unknown as { streamText(text: string): void }).streamText(delta),
     text,
   );
 
 async function ask(page: Page): Promise<void> {
-  page.setDefaultTimeout(8_000);
   await page.locator('textarea').click();
   await page.locator('textarea').fill('Tell me');
   await page.keyboard.press('Enter');
   await page.getByRole('log').getByText('Tell me').waitFor();
 }
 
-test('an answer with all that markdown has is drawn without barriers in both themes', async () => {
+/** Waits until the list's scroll position and height have not changed for several frames. */
+const waitForStableScroll = (page: Page) =>
+  page.getByRole('log').evaluate(async (list) => {
+    const measure = () => `${list.scrollTop} ${list.scrollHeight}`;
+    for (let stableFrames = 0; stableFrames < 10; ) {
+      const before = measure();
+      await new Promise(requestAnimationFrame);
+      stableFrames = measure() === before ? stableFrames + 1 : 0;
+    }
+  });
+
+test('an answer with every markdown feature renders accessibly in both themes', async () => {
   const answer = [
     '<think>Hm.</think>See [this](https://example.com) and [that](java&#115;cript:alert(1)).',
     '1. Yes\n2. No',
@@ -41,10 +51,10 @@ test('an answer with all that markdown has is drawn without barriers in both the
     await page.reload();
     await page.getByText('Welcome to KivoStrell').waitFor();
     await ask(page);
-    await speak(page, answer);
+    await streamText(page, answer);
     await page.locator('svg').getByText('Clear?').waitFor();
     await page.locator('code span', { hasText: 'const' }).waitFor();
-    expect(await findBarriers(page), theme).toEqual([]);
+    expect(await findAccessibilityViolations(page), theme).toEqual([]);
     expect(await page.getByText('that', { exact: true }).getAttribute('href')).toBeNull();
     // The page itself may not write to the clipboard.
     const copied = page.evaluate(
@@ -71,12 +81,12 @@ test('a screen reader hears that an answer begins and ends, not its words', asyn
       const regions = document.querySelectorAll(
         ':is([aria-live], [role=status], [role=alert], [role=log]):not([aria-live=off])',
       );
-      const told = [...regions].map((region) => region.textContent).join('');
-      if (told !== (heard.at(-1) ?? '')) heard.push(told);
+      const announced = [...regions].map((region) => region.textContent).join('');
+      if (announced !== (heard.at(-1) ?? '')) heard.push(announced);
     }).observe(document.body, { subtree: true, childList: true, characterData: true });
   });
   await ask(page);
-  for (const word of ['One ', 'two ', 'three']) await speak(page, word);
+  for (const word of ['One ', 'two ', 'three']) await streamText(page, word);
   await page.getByText('One two three').waitFor();
   await page.evaluate(() => (globalThis as unknown as { endRun(): void }).endRun());
   const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard);
@@ -93,42 +103,48 @@ test('a growing answer is followed until the reader goes elsewhere', async () =>
       isAtEnd: list.scrollHeight - list.clientHeight - list.scrollTop < 2,
     }));
   const staysAtEnd = () => expect.poll(async () => (await place()).isAtEnd).toBe(true);
+  const contentHeight = () => page.getByRole('log').evaluate((list) => list.scrollHeight);
+  const scrollUp = async (pixels: number) => {
+    const { top } = await place();
+    await page.mouse.wheel(0, -pixels);
+    await expect.poll(async () => (await place()).top).toBeLessThan(top);
+    await waitForStableScroll(page);
+  };
   const answer = longAnswer(300_000);
-  let said = 0;
-  const goesOn = async (length = 6_000) => {
-    await speak(page, answer.slice(said, said + length));
-    said += length;
-    await page.waitForTimeout(300);
+  let sent = 0;
+  const streamMore = async (length = 6_000) => {
+    const before = await contentHeight();
+    await streamText(page, answer.slice(sent, sent + length));
+    sent += length;
+    await expect.poll(contentHeight).toBeGreaterThan(before);
+    await waitForStableScroll(page);
   };
   const staysInPlace = async () => {
     const before = await place();
-    await goesOn();
+    await streamMore();
     expect(await place()).toEqual({ top: before.top, isAtEnd: false });
   };
-  await goesOn();
+  await streamMore();
   await staysAtEnd();
 
   await page.getByRole('log').hover();
-  await page.mouse.wheel(0, -900);
-  await expect.poll(async () => (await place()).isAtEnd).toBe(false);
-  await page.waitForTimeout(300);
+  await scrollUp(900);
   await staysInPlace();
   await page.getByRole('button', { name: 'Jump to the newest message' }).click();
   await staysAtEnd();
-  await goesOn();
+  await streamMore();
   await staysAtEnd();
 
   await page.getByText('The rest is spent on').last().dblclick();
   await staysInPlace();
-  // Whoever marks a long passage scrolls meanwhile.
-  await page.mouse.wheel(0, -5_000);
-  await page.waitForTimeout(300);
+  // Scrolling must keep the selection, so that a long passage can be selected.
+  await scrollUp(5_000);
   expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
   await page.keyboard.press('End');
   await staysAtEnd();
 
-  // Far beyond what has been drawn so far.
-  await goesOn(200_000);
+  // Far beyond what has been rendered so far.
+  await streamMore(200_000);
   await page.keyboard.press('Home');
   await page.getByRole('log').getByText('Tell me').waitFor();
   await page.keyboard.press('End');
@@ -136,24 +152,24 @@ test('a growing answer is followed until the reader goes elsewhere', async () =>
   await page.close();
 });
 
-test('a talk of 2,000 messages opens at its end and leads back to what was said before, after a restart too', async () => {
+test('a conversation of 2,000 messages opens at its end and leads back to earlier messages, after a restart too', async () => {
   const messages = Array.from({ length: 2_000 }, (_, index) => ({
     role: index % 2 ? ('assistant' as const) : ('user' as const),
     content: `Message ${index + 1}`,
   }));
-  const page = await pages.openShell({ talks: [{ title: 'Long', messages }] });
+  const page = await pages.openShell({ conversations: [{ title: 'Long', messages }] });
   const list = page.getByRole('log');
   await list.getByText('Message 2000').waitFor();
   expect(await list.locator('[data-row-key]').count()).toBeLessThan(60);
   await page.reload();
   await list.getByText('Message 2000').waitFor();
-  // It scrolls out of sight, and the keys go on scrolling.
+  // The keys must keep scrolling after the focused button has left the viewport.
   await list.getByRole('button', { name: 'Copy message' }).last().focus();
   const goUp = async () => {
     await page.keyboard.press('Home');
     const first = await list.locator('[data-row-key]').first().innerText();
     return Number(/Message (\d+)/.exec(first)?.[1]);
   };
-  await expect.poll(goUp, { timeout: 8_000 }).toBeLessThan(1_700);
+  await expect.poll(goUp).toBeLessThan(1_700);
   await page.close();
 });

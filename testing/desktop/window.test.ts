@@ -91,7 +91,7 @@ test('nothing but the shell page itself reaches the main process', async () => {
     return Boolean(popup && 'desktopAPI' in popup);
   }, outside);
   expect(opened).toBe(false);
-  // A link out of the page opens in the person's browser; the page itself stays and lives on.
+  // A link out of the page opens in the user's browser; the page itself stays loaded.
   await expect
     .poll(() => desktop.asked())
     .toContainEqual({ surface: 'open-external', options: `${outside}/` });
@@ -112,7 +112,7 @@ test('the shell page comes back after it has crashed', async () => {
   const crashed = once(shell as unknown as EventEmitter, 'crash');
   session.send('Page.crash').catch(() => {});
   await crashed;
-  // The old connection takes the page for lost, and one to a page that is just crashed stays blind.
+  // Playwright never recovers a page that it saw crashed, so each attempt uses a new connection.
   const countParts = async () => {
     const browser = await chromium.connectOverCDP(address, { timeout: 2000 });
     try {
@@ -123,5 +123,5 @@ test('the shell page comes back after it has crashed', async () => {
       await browser.close();
     }
   };
-  await expect.poll(countParts, { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(countParts).toBeGreaterThan(0);
 });

@@ -95,7 +95,7 @@ export const openaiResponses: ProtocolWriter = {
         for (const delta of piecesOf(turn.text)) {
           say('response.output_text.delta', { ...at, delta, logprobs: [] });
         }
-        // The closing event says the whole text once more.
+        // The closing event repeats the whole text.
         say('response.output_text.done', { ...at, text: textOf(turn), logprobs: [] });
       });
     }

@@ -1,4 +1,4 @@
-// What the scripted model answers, whatever protocol the asker speaks.
+// What the scripted model answers, independent of the protocol.
 
 export interface ToolCall {
   name: string;
@@ -7,7 +7,7 @@ export interface ToolCall {
 }
 
 export interface AnswerTurn {
-  /** A list gives the exact pieces in which the text streams. */
+  /** A list gives the exact chunks in which the text streams. */
   text?: string | string[];
   thinking?: string;
   tools?: ToolCall[];
@@ -15,21 +15,20 @@ export interface AnswerTurn {
   /** The answer was cut off by the output limit, in the middle of its last call if it has any. */
   truncated?: boolean;
   /**
-   * How the stream breaks after what it has said: the connection is cut, is closed in good order
-   * but too early, stays open and silent, or reports an error. A turn that only stalls sends not
-   * even a head.
+   * How the stream fails after its content: the connection is reset, closes cleanly but too early,
+   * stays open and silent, or reports an error. A stalled turn without content sends no headers.
    */
   end?: 'cut' | 'early' | 'stall' | 'error';
 }
 
-/** The provider refuses. `retryAfterMs` becomes the headers that providers send. */
+/** An HTTP error response. `retryAfterMs` becomes the headers that providers send. */
 export interface RefusalTurn {
   status: number;
   error?: string;
   retryAfterMs?: number;
 }
 
-/** Something between us and the provider answers with a web page. */
+/** A proxy or gateway responds with an HTML page. */
 export interface PageTurn {
   page: string;
   status?: number;
@@ -37,7 +36,7 @@ export interface PageTurn {
 
 export type ModelTurn = AnswerTurn | RefusalTurn | PageTurn;
 
-/** One protocol's way to say a turn. */
+/** Encodes a turn in one protocol. */
 export interface ProtocolWriter {
   /** The events of a streamed answer, one block of lines each, without the blank line. */
   streamed(turn: AnswerTurn, model: string): string[];
@@ -52,14 +51,14 @@ export const textOf = (turn: AnswerTurn) =>
 
 export const callIdOf = (call: ToolCall, index: number) => call.id ?? `call_${index}_${call.name}`;
 
-/** What arrives of a call's arguments. */
+/** The part of a call's arguments that is sent. */
 export function argumentsOf(turn: AnswerTurn, call: ToolCall): string {
   const json = JSON.stringify(call.input);
   const isCut = turn.truncated && call === turn.tools?.at(-1);
   return isCut ? json.slice(0, json.length / 2) : json;
 }
 
-/** Cuts a text into deltas of one to seven UTF-16 units, so that emoji are cut in halves too. */
+/** Cuts a text into deltas of one to seven UTF-16 units, so that emoji get split too. */
 export function piecesOf(text: string | string[] | undefined): string[] {
   if (Array.isArray(text)) return text;
   const pieces: string[] = [];

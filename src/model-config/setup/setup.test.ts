@@ -67,11 +67,8 @@ async function enter(baseUrl: string, apiKey: string, model: string): Promise<vo
   if (apiKey) handleKeyChange(apiKey);
   await normalizeCustomBaseUrl();
   handleCustomModelChange(model);
-  await vi.waitFor(
-    () => expect(form().probeProgress).toMatchObject({ done: form().probeProgress.total }),
-    {
-      timeout: 10_000,
-    },
+  await vi.waitFor(() =>
+    expect(form().probeProgress).toMatchObject({ done: form().probeProgress.total }),
   );
 }
 
@@ -164,8 +161,11 @@ test('a key stays with a provider that is never asked for its models, too', asyn
   selectConfigMode('connection');
   handleBaseUrlChange('http://127.0.0.1:9');
   await normalizeCustomBaseUrl();
+  // Run whatever waits for a pause in typing.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   handleKeyChange('only-for-the-provider');
-  await new Promise((resolve) => setTimeout(resolve, 700));
+  await vi.runOnlyPendingTimersAsync();
+  vi.useRealTimers();
   await enter(stranger.url.replace('127.0.0.1', 'localhost'), '', 'm');
   await handleSave(embedded);
   expect(form().apiKey).toBe('');
@@ -192,7 +192,7 @@ test("a provider's own key finds its provider, lists its models and works at its
     providerConfirmed: true,
     model: 'deepseek-v4-flash',
   });
-  await vi.waitFor(() => expect(form().fetchedModels).toEqual(['a', 'b']), { timeout: 3000 });
+  await vi.waitFor(() => expect(form().fetchedModels).toEqual(['a', 'b']));
   handleModelChange('a');
   await handleSave({ embedded: false });
   expect(form().saveStatus, form().saveError ?? '').toBe('success');

@@ -1,19 +1,19 @@
-// Machines differ, so we compare our way with the plainest way, both on the same machine and in
-// turns: what slows one of them down slows the other too.
+// Machines differ, so a benchmark reports the ratio of our implementation to a plain baseline. The
+// two run alternately, so that background load affects both alike.
 
-export interface Measured {
+export interface BenchmarkResult {
   ratio: number;
   goal: number;
   details: string[];
 }
 
-export async function inTurns(
+export async function compare(
   ours: () => Promise<number>,
   plain: () => Promise<number>,
   unit: string,
   rounds = 15,
-): Promise<Pick<Measured, 'ratio' | 'details'>> {
-  // The first calls load and compile.
+): Promise<Pick<BenchmarkResult, 'ratio' | 'details'>> {
+  // Warm-up.
   await ours();
   await plain();
   const measured: [number, number][] = [];

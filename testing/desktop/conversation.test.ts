@@ -1,8 +1,8 @@
-// The talk with the agent outlives whatever happens to its window, its engine and its storage.
+// A conversation survives whatever happens to its window, its engine and its storage.
 import { afterEach, expect, test } from 'vitest';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
-import { openTalk, say } from '../scripted-talk.ts';
+import { openScriptedChat, say } from '../scripted-chat.ts';
 
 let model: ModelServer;
 let desktop: OpenDesktop;
@@ -13,19 +13,19 @@ afterEach(async () => {
 
 async function open(turns: ModelTurn[]): Promise<void> {
   model = await startModelServer({ turns });
-  desktop = await openTalk(model);
+  desktop = await openScriptedChat(model);
 }
 
 async function restart(): Promise<void> {
   await desktop.close({ keepsHome: true });
-  desktop = await openTalk(model, desktop.home);
+  desktop = await openScriptedChat(model, desktop.home);
 }
 
 const see = (text: string) => desktop.shell.getByText(text).first().waitFor();
 const click = (name: string) => desktop.shell.getByRole('button', { name, exact: true }).click();
 
-/** What was said, without names, times and the steps of the work. */
-const talk = async () => {
+/** The message texts, without names, times and tool steps. */
+const transcript = async () => {
   const lines = (await desktop.shell.getByRole('log').innerText()).split(/\n+/);
   const isBeside = /^\s*$|^(You|KivoStrell|✓|terminal|sleep 3|[\d.]+s)$|^\d\d:\d\d/;
   return lines.filter((line) => !isBeside.test(line));
@@ -47,7 +47,7 @@ test('a page that is reloaded in the middle of an answer goes on with it, and a 
   await see('Once upon a time');
   await see('Running sleep 3');
   await see('Another one, then.');
-  const told = [
+  const expected = [
     'Tell me a story',
     'Once upon a time',
     'they lived happily.',
@@ -55,10 +55,10 @@ test('a page that is reloaded in the middle of an answer goes on with it, and a 
     '⏳ A task is currently running. Your request has been queued.',
     'Another one, then.',
   ];
-  expect(await talk()).toEqual(told);
+  expect(await transcript()).toEqual(expected);
   await restart();
   await see('Another one, then.');
-  expect(await talk()).toEqual(told);
+  expect(await transcript()).toEqual(expected);
 });
 
 test('an answer that the end of the program or of its engine cut off can be continued', async () => {
@@ -78,7 +78,12 @@ test('an answer that the end of the program or of its engine cut off can be cont
   await see('The task was interrupted. Continue?');
   await click('Submit');
   await see('The end.');
-  expect(await talk()).toEqual(['Write a book', 'The first half', 'The second half', 'The end.']);
+  expect(await transcript()).toEqual([
+    'Write a book',
+    'The first half',
+    'The second half',
+    'The end.',
+  ]);
   await say(desktop.shell, 'More');
   await see('An encore');
   desktop.program.kill('SIGKILL');
@@ -86,7 +91,7 @@ test('an answer that the end of the program or of its engine cut off can be cont
   await see('The task was interrupted. Continue?');
 });
 
-test('a full storage is told, costs no message, and can be relieved', async () => {
+test('full storage is reported, loses no message, and can be freed', async () => {
   await open([{ text: 'One.' }, { text: 'Two.' }]);
   await say(desktop.shell, 'First');
   await see('One.');
@@ -102,5 +107,5 @@ test('a full storage is told, costs no message, and can be relieved', async () =
   await see('There is no room left to save your chats.');
   await restart();
   await see('Two.');
-  expect(await talk()).toEqual(['First', 'One.', 'Second', 'Two.']);
+  expect(await transcript()).toEqual(['First', 'One.', 'Second', 'Two.']);
 });

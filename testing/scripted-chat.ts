@@ -3,9 +3,9 @@ import type { Page } from 'playwright-core';
 import { type OpenDesktop, openDesktop } from './desktop-driver.ts';
 import type { ModelServer } from './model-server.ts';
 
-/** The route comes from the environment, so nothing needs to be set up. `home` is an earlier one's. */
-export async function openTalk(model: ModelServer, home?: string): Promise<OpenDesktop> {
-  const desktop = await openDesktop({
+/** The model route comes from the environment. Pass `home` to reuse an earlier desktop's data. */
+export function openScriptedChat(model: ModelServer, home?: string): Promise<OpenDesktop> {
+  return openDesktop({
     ...(home !== undefined && { home }),
     env: {
       KIVOSTRELL_MODEL_PROVIDER: 'custom',
@@ -15,15 +15,13 @@ export async function openTalk(model: ModelServer, home?: string): Promise<OpenD
       KIVOSTRELL_MODEL_BASE_URL: model.url,
     },
   });
-  desktop.shell.setDefaultTimeout(10_000);
-  return desktop;
 }
 
-/** Waits until the message is in the chat: one that follows another too closely goes out later. */
+/** Sends a message and waits until it shows: one sent right after another is delayed. */
 export async function say(shell: Page, text: string): Promise<void> {
   const input = shell.getByRole('textbox', { name: 'Ask for an app' });
   await input.click();
-  // A window that has just opened has not always passed the focus on by now.
+  // A window that has just opened may not have focused the page yet.
   while ((await input.inputValue()) !== text) await input.fill(text);
   await shell.keyboard.press('Enter');
   await shell.getByRole('log').getByText(text).waitFor();

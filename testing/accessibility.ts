@@ -1,8 +1,8 @@
 import { createRequire } from 'node:module';
 import type { Page } from 'playwright-core';
 
-/** What people with a screen reader, a keyboard or weak eyes would stumble over. */
-export async function findBarriers(page: Page): Promise<string[]> {
+/** Runs axe-core on the page and returns one line for each offending element. */
+export async function findAccessibilityViolations(page: Page): Promise<string[]> {
   await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
   return page.evaluate(async () => {
     const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };

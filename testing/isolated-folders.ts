@@ -1,11 +1,11 @@
-// Tests never touch the folders of the person who runs them, and leave nothing behind: whatever
-// they put into the temporary folder goes at the end, also that of a test that was broken off.
+// Global set-up: redirects the home and temporary folders, so that tests never touch the user's
+// files. Everything is removed at the end, including what aborted tests left behind.
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 export default function setUp(): () => void {
-  // A short name: the system limits the length of the names of sockets.
+  // A short name: socket paths have a length limit.
   const folder = mkdtempSync(join(tmpdir(), 'kivo-'));
   const home = join(folder, 'home');
   mkdirSync(home);
