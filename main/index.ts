@@ -9,5 +9,6 @@ try {
   await import('./start.ts');
 } catch (error) {
   bootLog(`the program could not be loaded — ${describeError(error)}`, 'ERROR');
+  console.error('KivoStrell could not be loaded.', error);
   process.exit(1);
 }

@@ -3,9 +3,10 @@ import { fileURLToPath } from 'node:url';
 import { StartFailure, startDesktop } from '@kivostrell/desktop-runtime';
 import { browserLaunch } from './browser.ts';
 import { getAppVersion } from './core/app-version.ts';
-import { bootLog, installQuitTracing } from './core/boot-diagnostics.ts';
+import { bootLog, getBootLogPath, installQuitTracing } from './core/boot-diagnostics.ts';
 import { setDesktop } from './core/desktop.ts';
-import { runSteps } from './core/steps.ts';
+import { Lifecycle } from './core/lifecycle.ts';
+import { createShutdown } from './core/shutdown.ts';
 import { callerOf } from './ipc/callers.ts';
 import { dispatchCall, dispatchSend } from './ipc/registry.ts';
 import { getWindowTheme } from './shell-window/window-theme.ts';
@@ -38,19 +39,37 @@ desktop.on('child-process-gone', ({ type, reason, exitCode }) => {
 // Tests and the watcher of `npm run dev` hold a channel to us: without them nobody would end us.
 process.once('disconnect', () => void desktop.quit());
 
-const { loadSteps, readySteps } = await import('./load-table.ts');
-runSteps(loadSteps);
+const [{ loadSteps, readySteps, shutdownOrder }, { connectSubsystems }] = await Promise.all([
+  import('./load-table.ts'),
+  import('./wiring.ts'),
+]);
+const lifecycle = new Lifecycle();
+const shutdown = createShutdown(
+  shutdownOrder.map((label) => ({
+    label,
+    dispose: (trigger) => lifecycle.dispose(label, trigger),
+    // An update must not wait for the network.
+    isForQuitOnly: label === 'analytics',
+  })),
+);
+connectSubsystems();
+desktop.on('before-quit', shutdown.onBeforeQuit);
+desktop.on('will-quit', () => lifecycle.disposeAtExit());
+await lifecycle.run(loadSteps);
 desktop.ready.then(
-  () => {
+  async () => {
     const browser = desktop.defaultSession.userAgent;
     bootLog(`desktop ready after ${Math.round(process.uptime() * 1000)} ms — ${browser}`);
-    runSteps(readySteps);
+    await lifecycle.run(readySteps);
+    console.log(
+      `KivoStrell ${getAppVersion()} is running. Close its window or press Ctrl+C to quit.`,
+    );
+    console.log(`Log: ${getBootLogPath()}`);
   },
   (error: Error) => {
     const isHandedOver = error instanceof StartFailure && error.code === 'ALREADY_RUNNING';
     bootLog(error.message, isHandedOver ? 'INFO' : 'ERROR');
-    // Once more, below all lines of the log, for the person who typed the command.
-    process.on('exit', () => console.error(`\n${adviseOn(error)}`));
+    console.error(adviseOn(error));
     process.exit(isHandedOver ? 0 : 1);
   },
 );

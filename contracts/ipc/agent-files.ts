@@ -1,4 +1,5 @@
 import type { Failure } from './index.ts';
+import { call } from './rows.ts';
 
 /** Single files that the agent engine works with, read and written for the shell. */
 export interface AgentFileCalls {
@@ -13,3 +14,16 @@ export interface AgentFileCalls {
   /** After the app itself has been deleted. */
   'kivoagent:delete-app-files': (appId: string) => { ok: true } | { ok: false; error?: string };
 }
+
+declare module './index.ts' {
+  interface Calls extends AgentFileCalls {}
+}
+
+export const agentFilesApi = {
+  kivoagentReadAppFile: call('kivoagent:read-app-file'),
+  kivoagentWriteWorkspaceFile: call('kivoagent:write-workspace-file'),
+  kivoagentWorkspaceFileExists: call('kivoagent:workspace-file-exists'),
+  kivoagentGetAppBundle: call('kivoagent:get-app-bundle'),
+  kivoagentSetAppBundle: call('kivoagent:set-app-bundle'),
+  kivoagentDeleteAppFiles: call('kivoagent:delete-app-files'),
+};

@@ -1,5 +1,6 @@
 import type { AppMode } from './branch.ts';
 import type { Failure } from './index.ts';
+import { call, on } from './rows.ts';
 
 type Ok = { ok: true } | Failure;
 
@@ -31,3 +32,18 @@ export interface AppInstalledNotice {
 export interface AppFilePushes {
   'cli-app-installed': AppInstalledNotice;
 }
+
+declare module './index.ts' {
+  interface Calls extends AppFileCalls {}
+  interface Pushes extends AppFilePushes {}
+}
+
+export const appFilesApi = {
+  appHtmlRead: call('app-html:read'),
+  appHtmlWrite: call('app-html:write'),
+  appHtmlDelete: call('app-html:delete'),
+  appManifestWrite: call('app-manifest:write'),
+  appSessionRead: call('app-session:read'),
+  appSessionWrite: call('app-session:write'),
+  onCliAppInstalled: on('cli-app-installed'),
+};

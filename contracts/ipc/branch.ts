@@ -1,3 +1,5 @@
+import { call, switchMode } from './rows.ts';
+
 /** Which copy of an app is meant; the values are the names of the copies' folders. */
 export type AppMode = 'main' | 'branch';
 
@@ -37,3 +39,16 @@ export interface BranchCalls {
   /** Makes the branch copy anew from the stable one. */
   'app:discard-branch': (appId: string) => BranchOperationReply;
 }
+
+declare module './index.ts' {
+  interface Calls extends BranchCalls {}
+}
+
+export const branchApi = {
+  appBranch: {
+    getMode: call('app:get-mode'),
+    switchMode: switchMode('app:switch-mode'),
+    mergeBranch: call('app:merge-branch'),
+    discardBranch: call('app:discard-branch'),
+  },
+};

@@ -1,4 +1,5 @@
 import type { Failure } from './index.ts';
+import { call, on } from './rows.ts';
 
 /** A question that nobody answers in this time is denied. */
 export const APPROVAL_TIMEOUT_MS = 60_000;
@@ -16,3 +17,15 @@ export interface CommandApprovalCalls {
 export interface CommandApprovalPushes {
   'command-approval:request': { reqId: string; displayLine: string };
 }
+
+declare module './index.ts' {
+  interface Calls extends CommandApprovalCalls {}
+  interface Pushes extends CommandApprovalPushes {}
+}
+
+export const commandApprovalApi = {
+  commandApproval: {
+    onRequest: on('command-approval:request', 'ignore'),
+    respond: call('command-approval:respond'),
+  },
+};

@@ -2,6 +2,7 @@ import type { HistoryMessage, KivoAgentEvent, SessionEntry } from '@kivostrell/k
 import type { UiEngineStatus } from '../engine/status.ts';
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../engine/vocabulary.ts';
 import type { Failure } from './index.ts';
+import { call, on } from './rows.ts';
 
 /** The model route that an engine starts with. */
 export interface StartConfig {
@@ -117,3 +118,31 @@ export interface EnginePushes {
   'kivoagent:event': RoutedAgentEvent;
   'kivoagent:status-changed': UiEngineStatus;
 }
+
+declare module './index.ts' {
+  interface Calls extends EngineCalls {}
+  interface Pushes extends EnginePushes {}
+}
+
+export const engineApi = {
+  kivoagentStart: call('kivoagent:start'),
+  kivoagentGetEnvModelConfig: call('kivoagent:get-env-model-config'),
+  kivoagentSetConfig: call('kivoagent:set-config'),
+  kivoagentGetRuntimeMetadata: call('kivoagent:get-runtime-metadata'),
+  kivoagentGetStatus: call('kivoagent:get-status'),
+  kivoagentOnStatusChanged: on('kivoagent:status-changed'),
+  kivoagentRun: call('kivoagent:run'),
+  kivoagentRejoinRun: call('kivoagent:rejoin-run'),
+  kivoagentAbort: call('kivoagent:abort'),
+  kivoagentConfirmAction: call('kivoagent:confirm-action'),
+  onKivoAgentEvent: on('kivoagent:event'),
+  kivoagentSessionList: call('kivoagent:session-list'),
+  kivoagentSessionHistory: call('kivoagent:session-history'),
+  kivoagentSessionCreate: call('kivoagent:session-create'),
+  kivoagentSessionSwitch: call('kivoagent:session-switch'),
+  kivoagentSessionRename: call('kivoagent:session-rename'),
+  kivoagentSessionArchive: call('kivoagent:session-archive'),
+  kivoagentSessionDelete: call('kivoagent:session-delete'),
+  kivoagentDispose: call('kivoagent:dispose'),
+  fetchModels: call('kivoagent:fetch-models'),
+};

@@ -1,6 +1,8 @@
 // What the shell page has the main process do on the computer: files, links, databases, clipboard.
+
 import type { ClipboardWriteInput } from '../requests/clipboard.ts';
 import type { Failure } from './index.ts';
+import { call } from './rows.ts';
 
 type OrFailure<T> = ({ ok: true } & T) | Failure;
 
@@ -96,3 +98,30 @@ export interface HostServiceCalls {
     fallbackUrl?: string,
   ) => OrFailure<{ size: number }>;
 }
+
+declare module './index.ts' {
+  interface Calls extends HostServiceCalls {}
+}
+
+export const hostServicesApi = {
+  openExternal: call('open-external'),
+  openPath: call('open-path'),
+  showItemInFolder: call('show-item-in-folder'),
+  saveTempAndOpen: call('save-temp-and-open'),
+  captureRegion: call('capture-region'),
+  dialogPick: call('dialog:pick'),
+  dialogReadFile: call('dialog:read-file'),
+  dialogSave: call('dialog:save'),
+  dialogWriteFile: call('dialog:write-file'),
+  sqliteQuery: call('sqlite:query'),
+  sqliteExec: call('sqlite:exec'),
+  clipboardRead: call('clipboard:read'),
+  clipboardWrite: call('clipboard:write'),
+  depCacheRead: call('dep-cache:read'),
+  depCacheWrite: call('dep-cache:write'),
+  sharedLibRead: call('shared-lib:read'),
+  customLibExists: call('custom-lib:exists'),
+  customLibDownload: call('custom-lib:download'),
+  privacyGetConsent: call('privacy:get-consent'),
+  privacyAccept: call('privacy:accept'),
+};

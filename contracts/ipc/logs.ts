@@ -8,6 +8,7 @@ import type {
   ViolationEntry,
 } from '../log-events.ts';
 import type { Failure } from './index.ts';
+import { call, on, send } from './rows.ts';
 
 type Ok = { ok: true } | Failure;
 
@@ -44,3 +45,23 @@ export interface LogSends {
 export interface LogPushes {
   'kivo:app-health-changed': HealthChangeEvent;
 }
+
+declare module './index.ts' {
+  interface Calls extends LogCalls {}
+  interface Sends extends LogSends {}
+  interface Pushes extends LogPushes {}
+}
+
+export const logsApi = {
+  logLifecycle: call('log:lifecycle'),
+  logFeedback: call('log:feedback'),
+  logRuntimeError: call('log:runtime-error'),
+  logViolations: call('log:violations'),
+  logFlushErrors: call('log:flush-errors'),
+  logAppRev: call('log:app-rev'),
+  logConsoleCapture: send('log:console-capture'),
+  appHealthRead: call('app-health:read'),
+  onAppHealthChanged: on('kivo:app-health-changed'),
+  flagsGet: call('flags:get'),
+  diagnosticUpload: call('diagnostic:upload'),
+};

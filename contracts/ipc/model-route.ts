@@ -1,10 +1,12 @@
 // The way to a model: which providers there are, what an address speaks, and whether a chat works.
+
 import type { CatalogV1 } from '@kivostrell/model-catalog/types';
 import type { DetectionResult } from '@kivostrell/protocol-proxy/detect';
 import type { ProtocolProxyErrorCode } from '@kivostrell/protocol-proxy/error';
 import type { ModelInfo } from '@kivostrell/protocol-proxy/model-list';
 import type { NormalizeResult } from '@kivostrell/protocol-proxy/normalize';
 import type { ConcreteProtocol } from '@kivostrell/protocol-proxy/protocols';
+import { call, on } from './rows.ts';
 
 /** Replies of this family carry a code beside the message of a failure. */
 export type Envelope<T, Code extends string = string> =
@@ -86,3 +88,22 @@ export interface ModelRouteCalls {
 export interface ModelRoutePushes {
   'catalog:updated': CatalogUpdate;
 }
+
+declare module './index.ts' {
+  interface Calls extends ModelRouteCalls {}
+  interface Pushes extends ModelRoutePushes {}
+}
+
+export const modelRouteApi = {
+  catalog: {
+    get: call('catalog:get'),
+    refresh: call('catalog:refresh'),
+    onUpdate: on('catalog:updated', 'log'),
+  },
+  protocolProbe: { check: call('protocol-probe:check') },
+  protocolProxy: {
+    normalizeUrl: call('protocol-proxy:normalize-url'),
+    detectProtocol: call('protocol-proxy:detect-protocol'),
+    fetchModels: call('protocol-proxy:fetch-models'),
+  },
+};

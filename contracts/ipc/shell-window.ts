@@ -1,3 +1,5 @@
+import { call, on, send, value } from './rows.ts';
+
 /** Who this desktop process is, for development tooling. */
 export interface RuntimeInstancePayload {
   dev_instance: boolean;
@@ -23,3 +25,20 @@ export interface ShellWindowPushes {
   'kivostrell:zoom-level': number;
   'theme-changed': 'dark' | 'light';
 }
+
+declare module './index.ts' {
+  interface Calls extends ShellWindowCalls {}
+  interface Sends extends ShellWindowSends {}
+  interface Pushes extends ShellWindowPushes {}
+}
+
+export const shellWindowApi = {
+  platform: value('platform'),
+  getSystemTheme: call('get-system-theme'),
+  onThemeChanged: on('theme-changed'),
+  zoomInit: call('kivostrell:zoom-init'),
+  onZoomLevel: on('kivostrell:zoom-level'),
+  getRuntimeInstance: call('runtime-instance:get'),
+  setWindowTheme: send('kivostrell:set-window-theme'),
+  quit: send('kivostrell:quit'),
+};

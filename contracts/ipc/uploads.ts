@@ -1,5 +1,6 @@
 import type { ImageMediaType } from '@kivostrell/kivoagent';
 import type { Failure } from './index.ts';
+import { call } from './rows.ts';
 
 /** What people attach to a chat message: stored for the agent, and images read for the model. */
 export interface UploadCalls {
@@ -39,3 +40,14 @@ export type ImageSniffReply =
 export type ImageToBase64Entry =
   | { base64: string; mediaType: string; size_bytes: number }
   | { error: string; reason: 'too_large' | 'read_error' | 'decode_error' };
+
+declare module './index.ts' {
+  interface Calls extends UploadCalls {}
+}
+
+export const uploadsApi = {
+  kivoagentUploadFile: call('kivoagent:upload-file'),
+  kivoagentFindUploadedFile: call('kivoagent:find-uploaded-file'),
+  kivoagentImageSniff: call('kivostrell:image-sniff'),
+  kivoagentImageToBase64: call('kivostrell:image-to-base64'),
+};

@@ -3,12 +3,12 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
 import { inspectAppLayout } from '../app-home/app-layout.ts';
-import { listAppIds } from '../app-home/app-paths.ts';
+import { listAppIds, META_FILENAME } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts';
 import { executeRecovery } from './execute-recovery.ts';
-import { loadMeta, META_FILENAME, META_SCHEMA_VERSION, writeMeta } from './meta.ts';
+import { loadMeta, META_SCHEMA_VERSION, writeMeta } from './meta.ts';
 import { type BranchOpsLayout, planBootRecovery } from './recovery.ts';
 import { listTrashEntries, removeUnfinished } from './trash-gc.ts';
 

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { META_FILENAME } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
 import { executeRecovery } from './execute-recovery.ts';
-import { initMeta, META_FILENAME } from './meta.ts';
+import { initMeta } from './meta.ts';
 import { planBootRecovery } from './recovery.ts';
 import { reforkBranch } from './refork.ts';
 

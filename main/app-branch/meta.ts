@@ -3,9 +3,9 @@
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isRecord, ownValue } from '../../contracts/records.ts';
+import { META_FILENAME } from '../app-home/app-paths.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 
-export const META_FILENAME = 'meta.json';
 export const META_SCHEMA_VERSION = 1;
 
 /** Keys that are not listed here survive every rewrite but `initMeta`. */

@@ -2,11 +2,11 @@
 // go to the copy that `resolveAppDir` names.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { META_FILENAME } from '../app-branch/meta.ts';
 import {
   type AppMode,
   getActiveAppMode,
   getAppContainerDir,
+  META_FILENAME,
   resolveInside,
   sanitizeAppId,
 } from './app-paths.ts';

@@ -16,6 +16,9 @@ export const APP_BRANCH_SUBDIR = 'branch';
 export type AppLogName =
   'lifecycle' | 'rev-log' | 'feedback' | 'runtime-errors' | 'violations' | 'debug-audit';
 
+/** The branch record in an app's container. */
+export const META_FILENAME = 'meta.json';
+
 /** The logs that share one sequence per app. */
 export const APP_LOG_FILES = [
   'lifecycle.jsonl',

@@ -17,18 +17,16 @@ import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
 import { buildUpdatedKivoJsonPayload, KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { deleteApp } from './delete-app.ts';
+import { appLifecyclePorts } from './ports.ts';
 
-/** Takes in the knowledge that an app brings for the agent, after its manifest was written. */
-export type TakeDomainSeed = (appId: string, seed: Record<string, unknown>) => unknown;
-
-export function registerAppFileIPC(takeDomainSeed: TakeDomainSeed = () => {}): void {
+export function registerAppFileIPC(): void {
   const ok = { ok: true } as const;
   handle('app-html:write', async (appId, html, manifest) => {
     await writeAppPage(appId, html, manifest);
     return ok;
   });
   handle('app-manifest:write', async (appId, manifest) => {
-    await writeAppManifest(appId, manifest, takeDomainSeed);
+    await writeAppManifest(appId, manifest);
     return ok;
   });
   handleOrReject('app-html:read', readAppPage);
@@ -84,17 +82,14 @@ async function writeAppPage(appId: string, html: string, manifest?: string): Pro
   console.log(`[app-html:write] ${appId}: ${html.length} characters${note}`);
 }
 
-async function writeAppManifest(
-  appId: string,
-  text: string,
-  takeDomainSeed: TakeDomainSeed,
-): Promise<void> {
+async function writeAppManifest(appId: string, text: string): Promise<void> {
   await writeBranchFiles(appId, async () => ({
     [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, text),
   }));
   console.log(`[app-manifest:write] ${appId}`);
   const seed = manifestOf(JSON.parse(text)).domain_seed;
-  if (isRecord(seed) && seed.reingest_on_update) await takeDomainSeed(appId, seed);
+  if (isRecord(seed) && seed.reingest_on_update)
+    await appLifecyclePorts.takeDomainSeed(appId, seed);
 }
 
 /** Nothing is written when the contents cannot be made. */

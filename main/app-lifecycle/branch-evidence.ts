@@ -4,8 +4,7 @@ import { join } from 'node:path';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { compareCopies } from '../app-branch/freshness.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
-import { META_FILENAME } from '../app-branch/meta.ts';
-import { resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
+import { META_FILENAME, resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getDotFolder } from '../core/paths.ts';
 import { appendLine } from '../logs/envelope.ts';
 

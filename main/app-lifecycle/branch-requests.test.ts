@@ -9,12 +9,13 @@ import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getActiveAppMode, getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { beginAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
-import { provideAppViewManager } from '../core/app-view-access.ts';
 import { setDesktop } from '../core/desktop.ts';
+import { connectPorts } from '../core/ports.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 import { readJsonlTail } from '../logs/log-reader.ts';
 import { registerAppFileIPC } from './app-files.ts';
 import { registerAppBranchIPC } from './branch-requests.ts';
+import { appLifecyclePorts } from './ports.ts';
 import { recoverSealedBranchOnlySdkCreates } from './sealed-creates.ts';
 
 const pushToShell = vi.hoisted(() => vi.fn());
@@ -22,7 +23,8 @@ vi.mock('../ipc/push.ts', () => ({ pushToShell }));
 
 const seeds: unknown[] = [];
 registerAppBranchIPC();
-registerAppFileIPC((appId, seed) => seeds.push([appId, seed]));
+registerAppFileIPC();
+connectPorts(appLifecyclePorts, { takeDomainSeed: (appId, seed) => seeds.push([appId, seed]) });
 
 const loaded: string[] = [];
 const page = (id: number, url: string) => ({
@@ -164,11 +166,11 @@ test('a deleted app is gone as a whole, also when its view resists', async () =>
   await ask('app-html:write', appId, 'A');
   await ask('app-session:write', appId, '{"a":1}');
   expect(await ask('app-session:read', appId)).toBe('{"a":1}');
-  provideAppViewManager({
-    destroyView: () => Promise.reject(new Error('busy')),
-  } as unknown as Parameters<typeof provideAppViewManager>[0]);
+  const run = vi.fn(() => Promise.reject(new Error('busy')));
+  const disconnect = connectPorts(appLifecyclePorts, { beforeDelete: [{ name: 'app view', run }] });
   expect(await ask('app-html:delete', appId)).toEqual({ ok: true });
-  provideAppViewManager(undefined);
+  disconnect();
+  expect(run).toHaveBeenCalledWith(appId);
   expect(existsSync(getAppContainerDir(appId))).toBe(false);
   expect(await readdir(join(getAppContainerDir(appId), '../../deleted-apps'))).toEqual([]);
   expect(await ask('app-session:read', appId)).toBeNull();

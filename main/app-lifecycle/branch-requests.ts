@@ -11,12 +11,12 @@ import { isRecord, isText } from '../../contracts/records.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { type BranchFreshness, getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
-import { META_FILENAME } from '../app-branch/meta.ts';
 import { executeDiscard, executeMerge } from '../app-branch/ops.ts';
 import { inspectAppLayout } from '../app-home/app-layout.ts';
 import {
   getActiveAppMode,
   getAppContainerDir,
+  META_FILENAME,
   resolveAppDir,
   sanitizeAppId,
   setActiveAppMode,

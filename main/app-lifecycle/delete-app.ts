@@ -5,30 +5,8 @@ import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
-import { findAppViewManager } from '../core/app-view-access.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { getAppDatabases } from '../host-services/app-databases.ts';
-
-/** Without `run`, its family isn't built yet: whoever builds it fills its row. */
-interface DeletionStep {
-  name: string;
-  run?: (appId: string) => unknown;
-}
-
-/** What uses the app's files: on some systems an open file would hold them. */
-const stops: readonly DeletionStep[] = [
-  { name: 'app view', run: (appId) => findAppViewManager()?.destroyView(appId) },
-  { name: 'MCP server' },
-  { name: 'database', run: (appId) => getAppDatabases().close(appId) },
-];
-
-/** What is known of the app elsewhere. */
-const records: readonly DeletionStep[] = [
-  { name: 'apps index' },
-  { name: 'registry of installed packages' },
-  { name: 'update subscription' },
-  { name: 'tombstone' },
-];
+import { appLifecyclePorts, type DeletionStep } from './ports.ts';
 
 /** Removes an app with all its copies, logs and data. Throws when its files cannot be removed. */
 export async function deleteApp(appId: string): Promise<void> {
@@ -39,13 +17,13 @@ export async function deleteApp(appId: string): Promise<void> {
   // It would go on writing, and the app would come back in pieces.
   await stopAppWork(id);
   await withContainerLock(id, async () => {
-    await runSteps(stops, id);
+    await runSteps(appLifecyclePorts.beforeDelete, id);
     if (!existsSync(containerDir)) return;
     await mkdir(deletedAppsDir(), { recursive: true });
     await retryableMv(containerDir, deletedDir);
   });
   await removeFolder(deletedDir);
-  await runSteps(records, id);
+  await runSteps(appLifecyclePorts.afterDelete, id);
 }
 
 /** At the start: ends deletions that were cut short. */

@@ -1,9 +1,9 @@
-import { findAppViewManager } from '../core/app-view-access.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { appLifecyclePorts } from './ports.ts';
 
 /** Shows the app's files as they are now, wherever it is open. Gives the number of reloaded pages. */
 export async function refreshInstalledAppWebContentsFromDisk(appId: string): Promise<number> {
-  const manager = findAppViewManager();
+  const manager = appLifecyclePorts.findAppViews();
   let count = 0;
   try {
     manager?.invalidateAppLoadCache(appId);

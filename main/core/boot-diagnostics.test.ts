@@ -24,7 +24,7 @@ function runProgram(body: string, userDataDir = userData) {
   });
 }
 
-test('faults are recorded and do not end the process; quit requests name their caller', () => {
+test('errors are recorded and do not end the process; quit requests name their caller', () => {
   const run = runProgram(`
     boot.initializeBootDiagnostics();
     const listeners = {};
@@ -39,7 +39,7 @@ test('faults are recorded and do not end the process; quit requests name their c
     setTimeout(() => Promise.reject({ code: 7 }), 5);
     setTimeout(() => boot.bootLog('still alive'), 20);
   `);
-  expect(run.status).toBe(0);
+  expect([run.status, run.stdout]).toEqual([0, '']);
   const log = readFileSync(join(logs, 'boot.log'), 'utf8');
   const entries = log.split(/^\[[^\]]+Z\] /m).slice(1);
   const expected = [
@@ -62,7 +62,7 @@ test('the program lives on quietly when nobody reads its console any more', asyn
     setTimeout(() => ['one', 'two', 'three'].forEach((text) => boot.bootLog(text, 'ERROR')), 100);
     setTimeout(() => {}, 300);`;
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
-    env: { ...process.env, KIVOSTRELL_USER_DATA_DIR: userData },
+    env: { ...process.env, KIVOSTRELL_USER_DATA_DIR: userData, KIVOSTRELL_VERBOSE: '1' },
   });
   child.stdout.destroy();
   child.stderr.destroy();

@@ -29,12 +29,8 @@ export function initializeBootDiagnostics(): void {
   // Once the terminal is gone every line fails; unheard, each failure would be logged as a new fault.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   // With these two listeners a fault is recorded and the process lives on.
-  process.on('uncaughtException', (error) =>
-    bootLog(`uncaughtException — ${describeError(error)}`, 'ERROR'),
-  );
-  process.on('unhandledRejection', (reason) =>
-    bootLog(`unhandledRejection — ${describeError(reason)}`, 'ERROR'),
-  );
+  process.on('uncaughtException', (error) => reportUncaught('uncaughtException', error));
+  process.on('unhandledRejection', (reason) => reportUncaught('unhandledRejection', reason));
   process.on('exit', (code) => bootLog(`process exit, code ${code}`, 'ERROR'));
   const facts = {
     pid: process.pid,
@@ -52,21 +48,33 @@ export function initializeBootDiagnostics(): void {
   bootLog(`boot-diagnostics initialized — ${JSON.stringify(facts)}`);
 }
 
-/** Appends one line to the boot log and to the console. Never throws. */
+/**
+ * Appends one line to the boot log. It also goes to the console when the log cannot be written, or
+ * with `KIVOSTRELL_VERBOSE=1`. Never throws.
+ */
 export function bootLog(message: string, level: BootLogLevel = 'INFO'): void {
   startLogger();
   const line = `[${new Date().toISOString()}] [${level}] ${message}`;
-  if (state === 'ready') {
-    try {
-      // Only a synchronous write still reaches the disk while the process exits.
-      appendFileSync(logPath, `${line}\n`);
-    } catch {
-      // This line is lost; the console still shows it.
-    }
-  }
+  if (appendToLog(line) && process.env.KIVOSTRELL_VERBOSE !== '1') return;
   if (level === 'ERROR') console.error(line);
   else if (level === 'WARN') console.warn(line);
   else console.log(line);
+}
+
+function appendToLog(line: string): boolean {
+  if (state !== 'ready') return false;
+  try {
+    // Only a synchronous write still reaches the disk while the process exits.
+    appendFileSync(logPath, `${line}\n`);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function reportUncaught(kind: string, error: unknown): void {
+  bootLog(`${kind} — ${describeError(error)}`, 'ERROR');
+  console.error(`KivoStrell hit an unexpected error: ${describeError(error).split('\n')[0]}`);
 }
 
 /** Empty when the folder of the log cannot be made. */

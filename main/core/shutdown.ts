@@ -2,10 +2,12 @@
 // update waits for them, since a process left behind would keep the program's files busy.
 import { setQuitting } from './quitting.ts';
 
+/** Stops what an entry started. Must be safe to repeat: a quit can be cancelled and requested again. */
+export type Disposer = (trigger: 'before-quit' | 'awaitFullShutdown' | 'will-quit') => unknown;
+
 export interface Disposal {
   label: string;
-  /** Must be safe to repeat: a quit can be held back and asked for again. Absent: not built yet. */
-  dispose?: (road: 'before-quit' | 'awaitFullShutdown') => unknown;
+  dispose?: Disposer;
   /** Left out while an update is being installed. */
   isForQuitOnly?: boolean;
 }

@@ -7,8 +7,10 @@ import { pushToShell } from '../ipc/push.ts';
 import { drainAndScanDomainSeeds } from './domain-seeds.ts';
 import { createEngine } from './engine-factory.ts';
 import { EngineHost } from './engine-host.ts';
+import { engineBridgePorts } from './ports.ts';
 import { wrapEngineForSdkRunScope } from './runs/run-scope.ts';
 import { stableCopyTools } from './stable-copy.ts';
+import { composeToolRouters } from './tool-routers.ts';
 
 let host: EngineHost | undefined;
 
@@ -20,7 +22,10 @@ export function getEngineHost(): EngineHost {
       void drainAndScanDomainSeeds(engine);
       return engine;
     },
-    ownTools: stableCopyTools,
+    ownTools: engineBridgePorts.toolRouters.reduce<ToolRouter | undefined>(
+      composeToolRouters,
+      stableCopyTools,
+    ),
     onStatus: (status) => pushToShell('kivoagent:status-changed', status),
   });
   return host;

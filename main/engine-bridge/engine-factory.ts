@@ -16,6 +16,7 @@ import {
   getRunDir,
 } from './engine-folders.ts';
 import { withMainChatFiles } from './main-chat-files.ts';
+import { engineBridgePorts } from './ports.ts';
 import { createExecProvider } from './programs/exec-provider.ts';
 import { createTerminalProvider } from './programs/terminal-provider.ts';
 
@@ -24,17 +25,11 @@ export const getKivoAgentModule = () => import('@kivostrell/kivoagent');
 
 let latest: KivoAgentEngine | undefined;
 let pushStore: PushStore | undefined;
-let pushListener: ((appId: string) => void) | undefined;
 /** Outlives an exchange of the engine, as do the programs that run in it. */
 const terminalProvider = createTerminalProvider(() => latest?.getShellProfile());
 
 /** Results of scheduled work that wait for their apps; there from the first start on. */
 export const getPushStore = () => pushStore;
-
-/** Whoever shows apps hears here of a result that an open app can have at once. */
-export function setPushListener(listener: (appId: string) => void): void {
-  pushListener = listener;
-}
 
 export async function createEngine(
   config: StartConfig,
@@ -59,11 +54,13 @@ export async function createEngine(
     appDataProvider: createAppDataProvider(),
     findAppErrors,
     pushStore,
-    onPushWaiting: (appId) => pushListener?.(appId),
+    onPushWaiting: (appId) => engineBridgePorts.onPushWaiting(appId),
   };
   if (getFlags().FILE_BROKER) {
     options.fileBroker = withMainChatFiles(getFileBroker(), getRunDir(MAIN_CHAT_APP_ID));
   }
+  for (const createProviders of engineBridgePorts.providers)
+    Object.assign(options, await createProviders());
   if (toolRouter) options.toolRouter = toolRouter;
   latest = await createKivoAgentEngine(options);
   return latest;

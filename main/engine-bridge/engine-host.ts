@@ -17,7 +17,7 @@ export interface EngineHostOptions {
   createEngine: EngineFactory;
   onStatus(status: UiEngineStatus): void;
   /** Tools that every engine gets, whatever comes from outside. */
-  ownTools?: ToolRouter;
+  ownTools?: ToolRouter | undefined;
 }
 
 interface EngineReadyWaiter {

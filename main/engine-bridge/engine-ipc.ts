@@ -11,12 +11,10 @@ import { fetchModels } from './model-list.ts';
 import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-route.ts';
 import { registerCommandApprovalIPC } from './programs/command-approval.ts';
 import { abortRunsOf, rejoinRun, runForShell } from './runs/shell-runs.ts';
-import { undoRunsOfLastProcess } from './runs/writing-run.ts';
 import { readImages, sniffImage } from './uploads/image-ingress.ts';
 import { findUpload, storeUpload } from './uploads/uploads.ts';
 
 export function registerKivoAgentIPC(): void {
-  void undoRunsOfLastProcess();
   registerEngineSessions();
   registerCommandApprovalIPC();
   registerUploads();

@@ -14,11 +14,7 @@ import type { Desktop, OpenDialogOptions } from '@kivostrell/desktop-runtime/int
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { setDesktop } from '../core/desktop.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
-import {
-  registerCustomLibraryIPC,
-  registerHostServicesIPC,
-  registerOpeningIPC,
-} from './register.ts';
+import { registerHostServicesIPC } from './register.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'host-services-'));
 const outside = join(home, 'secret.txt');
@@ -36,9 +32,7 @@ beforeAll(() => {
   process.env.KIVOSTRELL_USER_DATA_DIR = join(home, 'data');
   mkdirSync(desktopFolder);
   writeFileSync(outside, 'secret');
-  registerOpeningIPC();
   registerHostServicesIPC();
-  registerCustomLibraryIPC();
   const open = (path: string) => {
     opened.push(path);
     return Promise.resolve('');

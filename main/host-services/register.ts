@@ -17,16 +17,14 @@ import {
 import { acceptPrivacyTerms, readPrivacyConsent } from './privacy-consent.ts';
 import { readSharedLibrary } from './shared-libraries.ts';
 
-export function registerOpeningIPC(): void {
+export function registerHostServicesIPC(): void {
   handleOrReject('capture-region', captureRegion);
   handleOrReject('show-item-in-folder', showInFolder);
   handleOrReject('open-path', openPath);
   handleOrReject('open-external', openExternal);
   handleOrReject('save-temp-and-open', saveTemporarilyAndOpen);
   handleOrReject('shared-lib:read', readSharedLibrary);
-}
 
-export function registerHostServicesIPC(): void {
   handle('sqlite:query', (appId, sql, parameters) => ({
     ok: true,
     ...getAppDatabases().query(appId, sql, parameters),
@@ -58,9 +56,7 @@ export function registerHostServicesIPC(): void {
 
   handleOrReject('privacy:get-consent', readPrivacyConsent);
   handleOrReject('privacy:accept', acceptPrivacyTerms);
-}
 
-export function registerCustomLibraryIPC(): void {
   handleOrReject('custom-lib:exists', hasCustomLibrary);
   handle('custom-lib:download', async (cdnUrl, fileName, fallbackUrl) => ({
     ok: true,

@@ -2,6 +2,7 @@
 // and `dispatchSend`; tests may call these two without any window.
 import type { Calls, Failure, Sends } from '../../contracts/ipc/index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { type Lazy, lazy } from '../core/lazy.ts';
 
 /** The frame that a message came from. */
 export interface Caller {
@@ -34,6 +35,9 @@ type CanFail = {
   [C in keyof Calls]: Failure extends Awaited<Reply<C>> ? C : never;
 }[keyof Calls];
 
+type Channel = keyof Calls | keyof Sends;
+type FamilyOf<C> = C extends `${infer Family}:${string}` ? Family : never;
+
 interface Entry {
   handler: Handler;
   from: readonly CallerKind[];
@@ -42,6 +46,7 @@ interface Entry {
 
 const calls = new Map<string, Entry>();
 const sends = new Map<string, Entry>();
+const lazyRegistrations = new Map<string, Lazy<true>>();
 const shellOnly: readonly CallerKind[] = ['shell'];
 
 /** Answers a channel. A throw becomes `{ ok: false, error }`, so handlers need no `try`. */
@@ -72,11 +77,29 @@ export function receive<C extends keyof Sends>(
   register(sends, channel, handler as unknown as Handler, from, false);
 }
 
+/**
+ * Defers a subsystem's handlers until the first message for them. `names` are families (the part of
+ * a channel before the colon) or whole channels; `registerHandlers` imports the code and registers.
+ */
+export function registerOnFirstUse(
+  names: readonly (FamilyOf<Channel> | Channel)[],
+  registerHandlers: () => Promise<void>,
+): void {
+  const registration = lazy(() => registerHandlers().then(() => true as const));
+  for (const name of names) {
+    if (lazyRegistrations.has(name))
+      throw new Error(`DUPLICATE_HANDLER: '${name}' is already taken`);
+    lazyRegistrations.set(name, registration);
+  }
+}
+
 export async function dispatchCall(
   caller: Caller,
   channel: string,
   args: readonly unknown[],
 ): Promise<unknown> {
+  const loading = loadHandlers(channel);
+  if (loading) await loading;
   const entry = calls.get(channel);
   if (!entry) throw new Error(`NO_HANDLER: no handler registered for '${channel}'`);
   if (!entry.from.includes(caller.kind)) throw new Error(`FORBIDDEN_SENDER: '${channel}'`);
@@ -89,6 +112,22 @@ export async function dispatchCall(
 }
 
 export function dispatchSend(caller: Caller, channel: string, args: readonly unknown[]): void {
+  const loading = loadHandlers(channel);
+  if (!loading) deliver(caller, channel, args);
+  loading?.then(
+    () => deliver(caller, channel, args),
+    (error) => console.warn(`[ipc] the handler of '${channel}' did not load:`, error),
+  );
+}
+
+/** Undefined when there is nothing to wait for. Messages that wait keep their order. */
+function loadHandlers(channel: string): Promise<unknown> | undefined {
+  const [family = ''] = channel.split(':');
+  const registration = lazyRegistrations.get(channel) ?? lazyRegistrations.get(family);
+  return registration?.current ? undefined : registration?.load();
+}
+
+function deliver(caller: Caller, channel: string, args: readonly unknown[]): void {
   const entry = sends.get(channel);
   if (!entry?.from.includes(caller.kind)) {
     console.warn(`[ipc] dropped message on '${channel}' from ${caller.kind}`);

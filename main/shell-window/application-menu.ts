@@ -1,6 +1,6 @@
 import type { MenuItem } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../core/desktop.ts';
-import { findDesktopUpdate } from '../core/desktop-update-access.ts';
+import { shellWindowPorts } from './ports.ts';
 import { resetZoom, ZOOM_STEP, zoomBy } from './shell-zoom.ts';
 
 const separator: MenuItem = { type: 'separator' };
@@ -61,6 +61,6 @@ export function rebuildApplicationMenu(pendingUpdateVersion?: string): void {
 function installUpdateItem(version: string): MenuItem {
   return {
     label: `立即安装更新 v${version}`,
-    click: () => void findDesktopUpdate()?.quitAndInstall(),
+    click: () => void shellWindowPorts.findDesktopUpdate()?.quitAndInstall(),
   };
 }

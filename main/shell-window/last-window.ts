@@ -1,15 +1,15 @@
 // What happens when no window is left, and when the person comes back to the program.
 import { bootLog } from '../core/boot-diagnostics.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { findDesktopUpdate } from '../core/desktop-update-access.ts';
 import { getMainWindow, wasMainWindowEverCreated } from '../core/main-window.ts';
 import { isQuitting } from '../core/quitting.ts';
+import { shellWindowPorts } from './ports.ts';
 import { createShellWindow, showMainWindow } from './shell-window.ts';
 import { afterLastWindow, type LastWindowFacts } from './window-rules.ts';
 
-export function onAllWindowsClosed(isAuthoringServerRunning: () => boolean): void {
+export function onAllWindowsClosed(): void {
   const everCreated = wasMainWindowEverCreated();
-  const update = findDesktopUpdate();
+  const update = shellWindowPorts.findDesktopUpdate();
   bootLog(`event: window-all-closed (mainWindowEverCreated=${everCreated})`, 'WARN');
   if (!everCreated) {
     bootLog('window-all-closed before main window — ignoring (startup transient)', 'WARN');
@@ -21,7 +21,7 @@ export function onAllWindowsClosed(isAuthoringServerRunning: () => boolean): voi
     wasMainWindowEverCreated: everCreated,
     needsManualInstallation: Boolean(update?.needsManualInstallation),
     hasPendingUpdate: Boolean(update?.pendingVersion),
-    isAuthoringServerRunning: isAuthoringServerRunning(),
+    isAuthoringServerRunning: shellWindowPorts.isAuthoringServerRunning(),
     platform: process.platform,
   };
   const next = afterLastWindow(facts);
@@ -37,7 +37,7 @@ export function onAllWindowsClosed(isAuthoringServerRunning: () => boolean): voi
 export function onActivate(): void {
   if (getMainWindow()) showMainWindow();
   else if (getDesktop().windows.length === 0) createShellWindow();
-  const update = findDesktopUpdate();
+  const update = shellWindowPorts.findDesktopUpdate();
   // The first prompt may have been dismissed.
   if (update?.pendingVersion) void update.promptInstall(update.pendingVersion);
 }

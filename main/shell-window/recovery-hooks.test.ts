@@ -1,12 +1,12 @@
 import type { ChildProcessGone } from '@kivostrell/desktop-runtime/interface';
 import { afterEach, expect, test, vi } from 'vitest';
-import { provideAppViewManager } from '../core/app-view-access.ts';
+import { connectPorts } from '../core/ports.ts';
+import { shellWindowPorts } from './ports.ts';
 import { onChildProcessGone } from './recovery-hooks.ts';
 
 const analytics = vi.hoisted(() => ({ trackEvent: vi.fn() }));
 vi.mock('../logs/analytics.ts', () => analytics);
 afterEach(() => {
-  provideAppViewManager(undefined);
   vi.restoreAllMocks();
 });
 
@@ -18,10 +18,6 @@ test('losing the GPU process rebuilds the app views; only a real crash is counte
     probeAllLiveWcv() {},
     logDiagnostic() {},
     setShellZoomLevel() {},
-    invalidateAppLoadCache() {},
-    reloadAppToEntry: async () => false,
-    findByWebContentsId: () => undefined,
-    destroyView() {},
   };
   const gpu = { type: 'gpu', reason: 'killed', exitCode: 15 } as const;
   const cases: [ChildProcessGone, rebuilds: number, events: number][] = [
@@ -34,11 +30,13 @@ test('losing the GPU process rebuilds the app views; only a real crash is counte
   for (const [gone, rebuilds, events] of cases) {
     analytics.trackEvent.mockClear();
     handleGpuProcessLoss.mockClear();
-    provideAppViewManager({ ...manager, handleGpuProcessLoss });
+    const disconnect = connectPorts(shellWindowPorts, {
+      findAppViews: () => ({ ...manager, handleGpuProcessLoss }),
+    });
     onChildProcessGone(gone);
+    disconnect();
     const counts = [handleGpuProcessLoss.mock.calls.length, analytics.trackEvent.mock.calls.length];
     expect(counts, JSON.stringify(gone)).toEqual([rebuilds, events]);
   }
-  provideAppViewManager(undefined);
   expect(() => onChildProcessGone(gpu)).not.toThrow();
 });

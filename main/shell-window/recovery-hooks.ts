@@ -1,8 +1,9 @@
 // Losing the GPU process, or waking up, can leave app views black while all seems well. These hooks
 // tell the app views when to look after themselves.
 import type { ChildProcessGone, Desktop } from '@kivostrell/desktop-runtime/interface';
-import { findAppViewManager } from '../core/app-view-access.ts';
+import { bootLog } from '../core/boot-diagnostics.ts';
 import { trackEvent } from '../logs/analytics.ts';
+import { shellWindowPorts } from './ports.ts';
 
 /** Focus alone says little; after this long without it, the system may have dropped our surfaces. */
 const AWAY_MS = 5 * 60_000;
@@ -26,13 +27,15 @@ export function onChildProcessGone(gone: ChildProcessGone): void {
       severity: 'error',
     });
   }
-  attempt('GPU recovery dispatch', () => findAppViewManager()?.handleGpuProcessLoss(reason));
+  attempt('GPU recovery dispatch', () =>
+    shellWindowPorts.findAppViews()?.handleGpuProcessLoss(reason),
+  );
 }
 
 /** Runs once the desktop is ready. */
 export function watchPowerAndFocus(desktop: Desktop): void {
-  console.log(`[startup] execPath of the process: ${process.execPath}`);
-  console.log(`[startup] entry module: ${process.argv[1]}`);
+  bootLog(`[startup] execPath of the process: ${process.execPath}`);
+  bootLog(`[startup] entry module: ${process.argv[1]}`);
   const { power } = desktop;
   power.on('resume', () => scheduleRevive('resume'));
   power.on('unlock-screen', () => scheduleRevive('unlock-screen'));
@@ -47,11 +50,13 @@ export function watchPowerAndFocus(desktop: Desktop): void {
     lastFocus = Date.now();
     if (awayMs > AWAY_MS) scheduleRevive('window-focus');
   });
-  console.log('[power] watching resume, unlock, lock, suspend, user activity and focus');
+  bootLog('[power] watching resume, unlock, lock, suspend, user activity and focus');
 
   desktop.gpuInfo().then(
     ({ featureStatus, auxAttributes }) =>
-      findAppViewManager()?.logDiagnostic('startup_gpu_snapshot', { featureStatus, auxAttributes }),
+      shellWindowPorts
+        .findAppViews()
+        ?.logDiagnostic('startup_gpu_snapshot', { featureStatus, auxAttributes }),
     (error) => console.warn('[startup] GPU snapshot failed:', error),
   );
 }
@@ -60,7 +65,7 @@ export function watchPowerAndFocus(desktop: Desktop): void {
 function scheduleRevive(reason: string): void {
   console.warn(`[power] ${reason}: probing the live app views`);
   attempt(`probe after ${reason}`, () => {
-    const manager = findAppViewManager();
+    const manager = shellWindowPorts.findAppViews();
     manager?.logDiagnostic('power_event', { source: reason });
     return manager?.probeAllLiveWcv(reason);
   });
@@ -68,7 +73,9 @@ function scheduleRevive(reason: string): void {
 
 function logPowerEvent(source: string): void {
   attempt(`record of ${source}`, () =>
-    findAppViewManager()?.logDiagnostic('power_event', { source, action: 'logged_only' }),
+    shellWindowPorts
+      .findAppViews()
+      ?.logDiagnostic('power_event', { source, action: 'logged_only' }),
   );
 }
 

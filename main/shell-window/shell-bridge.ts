@@ -1,13 +1,8 @@
 // The script that puts `desktopAPI` and its two companions on the window of our own pages.
 import { bridgeSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
-import {
-  type DesktopApiRow,
-  type DesktopApiTable,
-  type DesktopApiValues,
-  desktopApiTable,
-} from '../../contracts/ipc/desktop-api.ts';
-import { messageOf } from '../../contracts/message-of.ts';
+import { desktopApiTable } from '../../contracts/ipc/desktop-api.ts';
+import type { DesktopApiRow, DesktopApiTable, DesktopApiValues } from '../../contracts/ipc/rows.ts';
 import { SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
 
 export interface ShellBridgeData {
@@ -86,7 +81,7 @@ export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): 
       announce('switched', reply as object);
       return reply;
     } catch (error) {
-      const reason = messageOf(error);
+      const reason = error instanceof Error ? error.message : String(error);
       announce('switched', { ok: false, reason });
       throw error;
     }

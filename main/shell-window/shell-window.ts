@@ -1,8 +1,6 @@
 // The window of the shell page, with everything that belongs to it from its first show to its end.
 import type { DesktopWindow, Page } from '@kivostrell/desktop-runtime/interface';
-import { findAppViewManager } from '../core/app-view-access.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { findDesktopUpdate } from '../core/desktop-update-access.ts';
 import { getMainWindow, setMainWindow } from '../core/main-window.ts';
 import { isQuitting, setQuitting } from '../core/quitting.ts';
 import { isShellAddress, SHELL_PAGE } from '../core/shell-address.ts';
@@ -14,6 +12,7 @@ import {
   toggleDevTools,
 } from './dev-tools.ts';
 import { showEditMenu } from './edit-menu.ts';
+import { shellWindowPorts } from './ports.ts';
 import { buildShellBridge } from './shell-bridge.ts';
 import { getDevServerUrl } from './shell-page.ts';
 import { closeHides } from './window-rules.ts';
@@ -35,6 +34,11 @@ export function createShellWindow(): DesktopWindow {
   });
   setMainWindow(window);
   attachListeners(window);
+  for (const listener of shellWindowPorts.onWindowCreated) {
+    Promise.try(listener, window).catch((error) =>
+      console.error('[main] a window listener failed:', error),
+    );
+  }
   window.page
     .load(SHELL_PAGE)
     .catch((error) => console.error('[main] the shell page did not load:', error));
@@ -87,7 +91,7 @@ function attachListeners(window: DesktopWindow): void {
       platform: process.platform,
       hasTray: false,
       isQuitting: isQuitting(),
-      hasPendingUpdate: Boolean(findDesktopUpdate()?.pendingVersion),
+      hasPendingUpdate: Boolean(shellWindowPorts.findDesktopUpdate()?.pendingVersion),
     });
     saveWindowState(window, getThemeMode());
     if (hides) {
@@ -96,7 +100,7 @@ function attachListeners(window: DesktopWindow): void {
       return;
     }
     try {
-      findAppViewManager()?.destroyAll();
+      shellWindowPorts.findAppViews()?.destroyAll();
     } catch (error) {
       console.error('[main] App view cleanup on window close failed:', (error as Error).message);
     }

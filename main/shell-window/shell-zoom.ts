@@ -1,9 +1,9 @@
 // One zoom for the shell and everything in it. Levels are steps of 20 %: 0 is 100 %.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import type { Pushes } from '../../contracts/ipc/index.ts';
-import { findAppViewManager } from '../core/app-view-access.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import { shellWindowPorts } from './ports.ts';
 
 const ZOOM_MIN = -3;
 const ZOOM_MAX = 3;
@@ -40,7 +40,7 @@ function zoomTo(window: DesktopWindow, level: number): void {
 function applyZoomLevel(window: DesktopWindow, level: number): void {
   void window.page.setZoomFactor(1.2 ** level).catch(() => {});
   try {
-    findAppViewManager()?.setShellZoomLevel(level);
+    shellWindowPorts.findAppViews()?.setShellZoomLevel(level);
   } catch {
     // The shell keeps its new zoom even when the apps cannot follow.
   }

@@ -1,6 +1,13 @@
-// Which folder may import which: processes and pages meet only in `contracts`.
+// Checks the import rules of ARCHITECTURE.md: processes and pages meet only in `contracts`, and the
+// subsystems of one process form no cycles. Dynamic and type-only imports count like any other.
 import { globSync, readFileSync } from 'node:fs';
-import { dirname, join, normalize, sep } from 'node:path';
+import { posix, sep } from 'node:path';
+
+interface Import {
+  file: string;
+  /** The imported path, relative to the repository. */
+  target: string;
+}
 
 const mayImport: Record<string, string[]> = {
   contracts: ['packages'],
@@ -8,36 +15,96 @@ const mayImport: Record<string, string[]> = {
   src: ['contracts', 'packages'],
   'sdk-iframe': ['contracts', 'packages'],
   packages: [],
+  'packages/kivostrell-cli': ['contracts'],
 };
-const importPattern = /(?:from|import)\s*\(?\s*['"]([^'"\n]+)['"]/g;
+const layeredRoots = ['main', 'src', 'sdk-iframe'];
+const importPattern = /(?:from|import)\s*\(?\s*['"](\.[^'"\n]*)['"]/g;
 
-const wrong: string[] = [];
-for (const [folder, allowed] of Object.entries(mayImport)) {
-  const files = globSync(`${folder}/**/*.{ts,tsx,mjs}`, { exclude: ['**/node_modules/**'] });
-  for (const file of files) {
-    // Tests may use what several tests share.
-    const open = file.includes('.test.') ? [...allowed, 'testing'] : allowed;
-    for (const [, target] of readFileSync(file, 'utf8').matchAll(importPattern)) {
-      const reached = reachedFolder(file, target ?? '');
-      if (reached && reached !== ownFolder(file) && !open.includes(reached.split('/')[0] ?? '')) {
-        wrong.push(
-          `${file} imports ${target}: ${folder} may import ${open.join(', ') || 'other packages by name'}`,
-        );
-      }
-    }
-  }
-}
-if (wrong.length > 0) {
-  console.error(wrong.join('\n'));
+const sources = globSync('{contracts,main,src,sdk-iframe,packages}/**/*.{ts,tsx,mjs}', {
+  exclude: ['**/node_modules/**'],
+}).map((path) => ({ file: path.replaceAll(sep, '/'), text: readFileSync(path, 'utf8') }));
+const imports = sources.flatMap(({ file, text }) =>
+  [...text.matchAll(importPattern)].map(([, specifier = '']) => ({
+    file,
+    target: posix.join(posix.dirname(file), specifier),
+  })),
+);
+
+const problems = [
+  ...imports.flatMap(checkBoundary),
+  ...imports.flatMap(checkFoundation),
+  ...sources.flatMap(checkWiring),
+  ...findCycles(imports),
+];
+if (problems.length > 0) {
+  console.error(problems.join('\n'));
   process.exit(1);
 }
 
-function ownFolder(path: string): string {
-  const parts = path.split(sep);
-  return parts[0] === 'packages' ? parts.slice(0, 2).join('/') : (parts[0] ?? '');
+function checkBoundary({ file, target }: Import): string[] {
+  const own = projectOf(file);
+  const allowed = mayImport[own] ?? mayImport[rootOf(file)] ?? [];
+  const open = isTest(file) ? [...allowed, 'testing'] : allowed;
+  if (projectOf(target) === own || open.includes(rootOf(target))) return [];
+  return [`${file} imports ${target}: ${own} may import ${open.join(', ') || 'packages by name'}`];
 }
 
-function reachedFolder(file: string, target: string): string | undefined {
-  if (!target.startsWith('.')) return undefined;
-  return ownFolder(normalize(join(dirname(file), target)));
+function checkFoundation({ file, target }: Import): string[] {
+  const leavesCore =
+    subsystemOf(file) === 'main/core' &&
+    rootOf(target) === 'main' &&
+    subsystemOf(target) !== 'main/core';
+  return leavesCore && !isTest(file)
+    ? [`${file} imports ${target}: main/core may import nothing else in main`]
+    : [];
+}
+
+function checkWiring({ file, text }: { file: string; text: string }): string[] {
+  const mayConnect = isTest(file) || file === 'main/wiring.ts' || file === 'main/core/ports.ts';
+  return !mayConnect && text.includes('connectPorts(')
+    ? [`${file} connects ports: only main/wiring.ts and tests may`]
+    : [];
+}
+
+/** Reports each cycle with one example import per edge. Tests may import any subsystem. */
+function findCycles(all: Import[]): string[] {
+  const graph = new Map<string, Map<string, Import>>();
+  for (const edge of all) {
+    const root = rootOf(edge.file);
+    if (isTest(edge.file) || !layeredRoots.includes(root) || rootOf(edge.target) !== root) continue;
+    const [from, to] = [subsystemOf(edge.file), subsystemOf(edge.target)];
+    if (from !== to) graph.set(from, (graph.get(from) ?? new Map()).set(to, edge));
+  }
+
+  const cycles: string[] = [];
+  const visited = new Set<string>();
+  const visit = (node: string, path: Import[]): void => {
+    const start = path.findIndex(({ file }) => subsystemOf(file) === node);
+    if (start >= 0) {
+      const edges = path.slice(start).map(({ file, target }) => `  ${file} imports ${target}`);
+      cycles.push(['Import cycle between subsystems:', ...edges].join('\n'));
+    }
+    if (visited.has(node)) return;
+    visited.add(node);
+    for (const [next, edge] of graph.get(node) ?? []) visit(next, [...path, edge]);
+  };
+  for (const node of graph.keys()) visit(node, []);
+  return cycles;
+}
+
+function isTest(file: string): boolean {
+  return file.includes('.test.');
+}
+
+function rootOf(path: string): string {
+  return path.split('/')[0] ?? '';
+}
+
+/** A folder directly below a root. A file directly below it counts as a subsystem of its own. */
+function subsystemOf(path: string): string {
+  return path.split('/').slice(0, 2).join('/');
+}
+
+function projectOf(path: string): string {
+  return rootOf(path) === 'packages' ? subsystemOf(path) : rootOf(path);
 }

@@ -1,0 +1,32 @@
+import { definePorts } from '../core/ports.ts';
+
+/** What reloading and deleting an app need from the app view manager. */
+export interface ReloadableAppViews {
+  /** Makes the app's next load read its page from disk. */
+  invalidateAppLoadCache(appId: string): void;
+  /** Reloads the app's entry page; false when the app has no view. */
+  reloadAppToEntry(appId: string, options?: { forceDiskHtml?: boolean }): Promise<boolean>;
+  /** The managed view that a page belongs to. */
+  findByWebContentsId(pageId: number): object | undefined;
+}
+
+export interface DeletionStep {
+  name: string;
+  /** Absent in a placeholder row for a subsystem that isn't built yet. */
+  run?: (appId: string) => unknown;
+}
+
+export const appLifecyclePorts = definePorts<{
+  findAppViews(): ReloadableAppViews | undefined;
+  /** Ingests the domain knowledge of an app whose manifest was just written. */
+  takeDomainSeed(appId: string, seed: Record<string, unknown>): unknown;
+  /** Stop whatever uses the app's files: on some systems an open file blocks their removal. */
+  beforeDelete: readonly DeletionStep[];
+  /** Remove what other subsystems have stored about the app. */
+  afterDelete: readonly DeletionStep[];
+}>({
+  findAppViews: () => undefined,
+  takeDomainSeed: () => {},
+  beforeDelete: [],
+  afterDelete: [],
+});

@@ -1,0 +1,15 @@
+import type { EngineOptions, ToolRouter } from '@kivostrell/kivoagent';
+import { definePorts } from '../core/ports.ts';
+
+export const engineBridgePorts = definePorts<{
+  /** Host providers for each new engine. They may be async, so that their code loads lazily. */
+  providers: readonly (() => Partial<EngineOptions> | Promise<Partial<EngineOptions>>)[];
+  /** Extra tools for every engine. When two routers offer the same name, the earlier one wins. */
+  toolRouters: readonly ToolRouter[];
+  /** Scheduled work has produced a result that an open app can receive right away. */
+  onPushWaiting(appId: string): void;
+}>({
+  providers: [],
+  toolRouters: [],
+  onPushWaiting: () => {},
+});

@@ -1,0 +1,1 @@
+export { registerSecretIPC as start } from './secret-channels.ts';

@@ -1,0 +1,31 @@
+import { getDesktop } from '../core/desktop.ts';
+import { wasMainWindowEverCreated } from '../core/main-window.ts';
+import { rebuildApplicationMenu } from './application-menu.ts';
+import { onActivate, onAllWindowsClosed } from './last-window.ts';
+import { onChildProcessGone, watchPowerAndFocus } from './recovery-hooks.ts';
+import { registerShellIPC } from './shell-ipc.ts';
+import { serveShellPages } from './shell-page.ts';
+import { createShellWindow, showMainWindow } from './shell-window.ts';
+
+export function watchChildProcesses(): void {
+  getDesktop().on('child-process-gone', onChildProcessGone);
+}
+
+export function start(): void {
+  const desktop = getDesktop();
+  registerShellIPC();
+  rebuildApplicationMenu();
+  desktop.on('window-all-closed', onAllWindowsClosed);
+  // Only the load table opens the first window: recovery has to finish before any page runs.
+  desktop.on('activate', () => wasMainWindowEverCreated() && onActivate());
+  desktop.on('second-launch', () => wasMainWindowEverCreated() && showMainWindow());
+}
+
+export function watchPower(): void {
+  watchPowerAndFocus(getDesktop());
+}
+
+export function open(): void {
+  serveShellPages(getDesktop().defaultSession);
+  createShellWindow();
+}

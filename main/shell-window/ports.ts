@@ -1,0 +1,36 @@
+import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import { definePorts } from '../core/ports.ts';
+
+/** What closing, zooming and GPU recovery need from the app view manager. */
+export interface ShellAppViews {
+  destroyAll(): void;
+  /** Rebuilds every live app view after the GPU process was lost. */
+  handleGpuProcessLoss(reason: string): void | Promise<void>;
+  /** Asks every live app view to repaint, and recovers those that cannot. */
+  probeAllLiveWcv(reason: string): void | Promise<void>;
+  logDiagnostic(type: string, fields: Record<string, unknown>): void;
+  setShellZoomLevel(level: number): void;
+}
+
+/** What the menu, closing and re-activation need from the desktop updater. */
+export interface DesktopUpdate {
+  /** Set while a downloaded update waits to be installed. */
+  pendingVersion: string | undefined;
+  /** This update can only be installed by hand. */
+  needsManualInstallation: boolean;
+  quitAndInstall(): void | Promise<void>;
+  promptInstall(version: string): void | Promise<void>;
+}
+
+export const shellWindowPorts = definePorts<{
+  findAppViews(): ShellAppViews | undefined;
+  findDesktopUpdate(): DesktopUpdate | undefined;
+  isAuthoringServerRunning(): boolean;
+  /** Called for each new shell window before its page loads. On macOS there can be several in turn. */
+  onWindowCreated: readonly ((window: DesktopWindow) => void)[];
+}>({
+  findAppViews: () => undefined,
+  findDesktopUpdate: () => undefined,
+  isAuthoringServerRunning: () => false,
+  onWindowCreated: [],
+});
