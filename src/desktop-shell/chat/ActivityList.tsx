@@ -1,4 +1,5 @@
 // What the agent did in a turn, step by step.
+import { Button } from '@kivostrell/ui';
 import { applyNoiseBudget, type ChatActivity, STATUS_ICON } from '@kivostrell/ui/narrative';
 import { useState } from 'react';
 import { useT } from '../../store/translate.ts';
@@ -23,20 +24,15 @@ export function ActivityList({ activities, budget = 3, standalone = false }: Act
         item.kind === 'single' ? (
           <ActivityRow key={item.activity.id} activity={item.activity} />
         ) : (
-          <button
-            key="folded"
-            type="button"
-            className="activity-fold"
-            onClick={() => setOpen(true)}
-          >
+          <Button key="folded" tone="plain" className="activity-fold" onClick={() => setOpen(true)}>
             {t('messages.moreSteps', { count: item.count })}
-          </button>
+          </Button>
         ),
       )}
       {isOpen && (
-        <button type="button" className="activity-fold" onClick={() => setOpen(false)}>
+        <Button tone="plain" className="activity-fold" onClick={() => setOpen(false)}>
           {t('messages.fewerSteps')}
-        </button>
+        </Button>
       )}
     </div>
   );
@@ -66,14 +62,14 @@ function ActivityRow({ activity }: { activity: ChatActivity }) {
   if (!detail) return <div className="activity">{row}</div>;
   return (
     <>
-      <button
-        type="button"
+      <Button
+        tone="plain"
         className="activity"
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
       >
         {row}
-      </button>
+      </Button>
       {isOpen && <div className="activity-detail">{detail}</div>}
     </>
   );

@@ -1,6 +1,7 @@
+import { Button, IconButton } from '@kivostrell/ui';
+import { FileText, FolderOpen } from 'lucide-react';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useT } from '../../store/translate.ts';
-import { Icon } from '../Icon.tsx';
 
 /** A file that the agent has written. */
 export function FileDownloadCard({ filePath, fileName }: { filePath: string; fileName: string }) {
@@ -8,28 +9,23 @@ export function FileDownloadCard({ filePath, fileName }: { filePath: string; fil
   const extension = fileName.slice(fileName.lastIndexOf('.') + 1);
   return (
     <div className="file-card">
-      <Icon name="document" className="size-6 text-accent-text" />
+      <FileText className="size-6 text-accent-text" />
       <div className="min-w-0 flex-1">
         <div className="truncate font-medium">{fileName}</div>
         <div className="text-xs text-muted">{extension.toUpperCase() || 'FILE'}</div>
       </div>
-      <button
-        type="button"
-        className="main-button"
+      <Button
+        tone="primary"
         title={t('messages.openFile')}
         onClick={() => desktopAPI()?.openPath?.(filePath)}
       >
         {t('messages.openShort')}
-      </button>
-      <button
-        type="button"
-        className="quiet-button"
-        title={t('messages.showInFolder')}
-        aria-label={t('messages.showInFolder')}
+      </Button>
+      <IconButton
+        icon={FolderOpen}
+        label={t('messages.showInFolder')}
         onClick={() => desktopAPI()?.showItemInFolder?.(filePath)}
-      >
-        📂
-      </button>
+      />
     </div>
   );
 }

@@ -1,8 +1,8 @@
 // A picture or a file that the agent sent with its words. A click saves it.
+import { Download } from 'lucide-react';
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { ChatFileAttachment } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
-import { Icon } from '../Icon.tsx';
 import { formatSize, getFileTypeInfo } from './file-types.tsx';
 
 export function InlineFile({ file }: { file: ChatFileAttachment }) {
@@ -37,7 +37,7 @@ export function InlineFile({ file }: { file: ChatFileAttachment }) {
           {label} · {formatSize(Math.round(file.data.length * 0.75))}
         </span>
       </span>
-      <Icon name="download" className="size-4 text-muted" />
+      <Download className="text-muted" />
     </a>
   );
 }

@@ -1,3 +1,4 @@
+import { Button } from '@kivostrell/ui';
 import type { ImageOmittedBadge as ImageOmitted } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -10,13 +11,13 @@ export function ImageOmittedBadge({ badge }: { badge: ImageOmitted }) {
     <div className="message-badge" data-tone="warning">
       <span>⚠️</span>
       {buildImageOmittedLabel(badge, t)}
-      <button
-        type="button"
-        className="badge-button"
+      <Button
+        tone="warning"
+        size="sm"
         onClick={() => useUIStore.getState().openKivoAgentSettings()}
       >
         {t('messages.switchModel')}
-      </button>
+      </Button>
     </div>
   );
 }

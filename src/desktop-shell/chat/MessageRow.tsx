@@ -1,9 +1,10 @@
 // One row of the list: a whole message, or a part of a long one.
+import { cx, IconButton } from '@kivostrell/ui';
+import { Check, Copy, MousePointer2, Smartphone } from 'lucide-react';
 import { memo, Suspense, useState } from 'react';
 import { type ChatMessage, creationTime } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
-import { Icon } from '../Icon.tsx';
 import { ActivityList } from './ActivityList.tsx';
 import { AttachmentCard } from './attachments/AttachmentCard.tsx';
 import { InlineFile } from './InlineFile.tsx';
@@ -113,14 +114,14 @@ function Opening({ message }: { message: ChatMessage }) {
       <span className="sr-only">{t('messages.youSaid')}</span>
       {sourceLabel && (
         <p className="source-label">
-          <Icon name="phone" className="size-3" />
+          <Smartphone className="size-3" />
           {sourceLabel}
         </p>
       )}
       {readElementTags(content).map((tag, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the same element may be named twice
         <span key={index} className="element-chip">
-          <Icon name="pointer" className="size-3" />
+          <MousePointer2 className="size-3" />
           <span className="truncate">{tag}</span>
         </span>
       ))}
@@ -154,16 +155,13 @@ function TimeRow({ message, canCopy }: { message: ChatMessage; canCopy: boolean 
     <div className="time-row">
       {message.timestamp && <span>{message.timestamp}</span>}
       {canCopy && (
-        <button
-          type="button"
-          className="copy-message"
-          title={label}
-          aria-label={label}
-          data-copied={isCopied}
+        <IconButton
+          icon={isCopied ? Check : Copy}
+          label={label}
+          size="sm"
+          className={cx('size-5.5 min-h-0', isCopied && 'bg-accent/12 text-accent-text')}
           onClick={() => copy(copiedText(message))}
-        >
-          <Icon name={isCopied ? 'check' : 'copy'} className="size-3.5" />
-        </button>
+        />
       )}
     </div>
   );

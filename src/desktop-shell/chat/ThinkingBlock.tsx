@@ -1,19 +1,20 @@
+import { Button } from '@kivostrell/ui';
+import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
-import { Icon } from '../Icon.tsx';
 
 export function ThinkingBlock({ content }: { content: string }) {
   const [isOpen, setOpen] = useState(false);
   return (
     <div className="thinking">
-      <button
-        type="button"
+      <Button
+        tone="plain"
         className="thinking-button"
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
       >
-        <Icon name="chevron" className="size-3 transition-transform in-aria-expanded:rotate-90" />💭
+        <ChevronRight className="size-3 transition-transform in-aria-expanded:rotate-90" />💭
         Thinking
-      </button>
+      </Button>
       {isOpen && <div className="thinking-text">{content}</div>}
     </div>
   );

@@ -1,3 +1,4 @@
+import { Button } from '@kivostrell/ui';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -29,12 +30,8 @@ export function KivoAgentWelcomeBubble() {
 export function KivoAgentKeyButton() {
   const t = useT();
   return (
-    <button
-      type="button"
-      className="main-button transition-opacity duration-150 hover:opacity-85"
-      onClick={() => useUIStore.getState().openKivoAgentSettings()}
-    >
+    <Button tone="primary" onClick={() => useUIStore.getState().openKivoAgentSettings()}>
       {t('welcome.configure')}
-    </button>
+    </Button>
   );
 }

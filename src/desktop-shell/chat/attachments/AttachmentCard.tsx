@@ -1,8 +1,9 @@
 // What a message carries: pictures as pictures, other files as cards. A click opens them.
+import { Button } from '@kivostrell/ui';
+import { ExternalLink } from 'lucide-react';
 import type { CSSProperties, ReactNode } from 'react';
 import type { AttachmentMeta, ChatMessage } from '../../../store/chat/message.ts';
 import { useT } from '../../../store/translate.ts';
-import { Icon } from '../../Icon.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
 import { type AttachedFile, canOpen, openFile } from './open-file.ts';
 import { PreviewImage } from './PreviewImage.tsx';
@@ -105,7 +106,7 @@ function FileCard({ sender, attachment }: { sender: Sender; attachment: Attachme
       file={file}
       title={name}
       role={sender.role}
-      className="flex max-w-[360px] items-center gap-3 px-3 py-2.5 data-openable:hover:bg-(--kivo-interactive-hover)"
+      className="flex max-w-[360px] items-center gap-3 px-3 py-2.5 data-openable:hover:bg-hover"
       color={color}
     >
       <span
@@ -127,7 +128,7 @@ function FileCard({ sender, attachment }: { sender: Sender; attachment: Attachme
           <span>{sender.timestamp}</span>
         </span>
       </span>
-      {canOpen(file) && <Icon name="open" className="size-4 opacity-50 group-hover:opacity-90" />}
+      {canOpen(file) && <ExternalLink className="opacity-50 group-hover:opacity-90" />}
     </Openable>
   );
 }
@@ -151,14 +152,14 @@ function Openable(props: {
   };
   if (!canOpen(file)) return <span {...look}>{children}</span>;
   return (
-    <button
-      type="button"
+    <Button
+      tone="plain"
       {...look}
       data-openable=""
       onClick={() => void openFile(file).catch(() => {})}
     >
       <span className="sr-only">{t('messages.openShort')}</span>
       {children}
-    </button>
+    </Button>
   );
 }

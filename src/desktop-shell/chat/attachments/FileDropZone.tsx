@@ -10,7 +10,7 @@ export function FileDropZone({ children }: { children: ReactNode }) {
     <div {...handlers} className="relative flex min-h-0 flex-1 flex-col">
       {children}
       {isOver && (
-        <div className="pointer-events-none absolute inset-3 z-20 flex items-center justify-center rounded-2xl border-2 border-dashed border-accent bg-panel/85 text-base font-medium">
+        <div className="pointer-events-none absolute inset-3 z-floating flex items-center justify-center rounded-2xl border-2 border-dashed border-accent bg-panel/85 text-base font-medium">
           {t('composer.dropFiles')}
         </div>
       )}

@@ -1,3 +1,4 @@
+import { Button } from '@kivostrell/ui';
 import { setChatMode, useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/translate.ts';
@@ -14,12 +15,12 @@ export function ChatModeToggle() {
     <fieldset className="flex rounded-full bg-primary/5 p-0.5 text-xs">
       <legend className="sr-only">{t('composer.answerStyle')}</legend>
       {modes.map(([mode, label, title]) => (
-        <button
+        <Button
           key={mode}
-          type="button"
           title={title}
           aria-pressed={mode === chatMode}
-          className="cursor-pointer rounded-full px-2.5 py-1 text-muted hover:text-primary aria-pressed:bg-(--kivo-interactive-active) aria-pressed:font-semibold aria-pressed:text-primary"
+          tone="plain"
+          className="rounded-full px-2.5 py-1 text-muted hover:text-primary aria-pressed:bg-pressed aria-pressed:font-semibold aria-pressed:text-primary"
           onClick={() => {
             setChatMode(mode);
             // The choice is kept together with the chats.
@@ -27,7 +28,7 @@ export function ChatModeToggle() {
           }}
         >
           {label}
-        </button>
+        </Button>
       ))}
     </fieldset>
   );

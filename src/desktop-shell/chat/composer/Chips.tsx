@@ -1,8 +1,9 @@
 // What goes along with the next message: picked elements and files.
+import { IconButton } from '@kivostrell/ui';
+import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/translate.ts';
-import { Icon } from '../../Icon.tsx';
 import { PreviewImage } from '../attachments/PreviewImage.tsx';
 import { formatSize, getFileTypeInfo } from '../file-types.tsx';
 import { focusComposer } from './focus.ts';
@@ -51,17 +52,15 @@ function Chip(props: { name: string; detail?: string; onRemove(): void; children
       {children}
       <span className="min-w-0 flex-1 truncate">{name}</span>
       {detail && <span className="shrink-0 text-xs text-muted">{detail}</span>}
-      <button
-        type="button"
-        aria-label={t('composer.removeItem', { name })}
-        className="cursor-pointer rounded-md p-1 text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
+      <IconButton
+        icon={X}
+        size="sm"
+        label={t('composer.removeItem', { name })}
         onClick={() => {
           onRemove();
           focusComposer();
         }}
-      >
-        <Icon name="close" className="size-3.5" />
-      </button>
+      />
     </li>
   );
 }

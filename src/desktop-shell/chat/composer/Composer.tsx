@@ -1,10 +1,11 @@
 // Where people write to the agent, and where they decide what it asks.
+import { cx, IconButton, Textarea } from '@kivostrell/ui';
+import { ArrowUp, Paperclip } from 'lucide-react';
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
-import { Icon } from '../../Icon.tsx';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { useGateOf } from '../gates/use-gate.ts';
@@ -20,6 +21,8 @@ import { useSendDraft } from './send-draft.ts';
 import { useKeptDraft } from './use-kept-draft.ts';
 import { useSlashCommands } from './use-slash-commands.ts';
 import { useStagedFiles } from './use-staged-files.ts';
+
+const roundButton = 'size-9 rounded-full *:size-5';
 
 interface ComposerProps {
   /** The chat of this pane. */
@@ -117,7 +120,8 @@ function MessageInput({ agentId, appId }: ComposerProps) {
     >
       <SlashCommands id={listId} {...slash} onSelect={slash.pick} />
       <Chips files={files} onRemoveFile={(file) => removeFiles([file])} />
-      <textarea
+      <Textarea
+        tone="plain"
         data-composer-input=""
         rows={1}
         value={draft}
@@ -126,7 +130,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         aria-autocomplete="list"
         aria-controls={selectedCommand && listId}
         aria-activedescendant={selectedCommand && commandOptionId(selectedCommand.name)}
-        className="block max-h-[min(15rem,30vh)] min-h-12 w-full resize-none overflow-y-auto bg-transparent px-4 pt-3 pb-1 text-base outline-none field-sizing-content placeholder:text-muted"
+        className="block max-h-[min(15rem,30vh)] min-h-12 resize-none overflow-y-auto bg-transparent px-4 pt-3 pb-1 text-base field-sizing-content"
         onChange={(event) => useChatStore.getState().setInputText(event.target.value)}
         onKeyDown={takeKey}
         onCompositionStart={() => composition.current.start()}
@@ -134,15 +138,12 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         onPaste={takePastedFiles}
       />
       <div className="flex items-center gap-2 p-2">
-        <button
-          type="button"
-          aria-label={t('composer.attachFiles')}
-          title={t('composer.attachFiles')}
-          className="flex size-9 cursor-pointer items-center justify-center rounded-full text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
+        <IconButton
+          icon={Paperclip}
+          label={t('composer.attachFiles')}
+          className={roundButton}
           onClick={() => picker.current?.click()}
-        >
-          <Icon name="paperclip" className="size-5" />
-        </button>
+        />
         <input
           ref={picker}
           type="file"
@@ -158,16 +159,17 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         <ChatModeToggle />
         <span className="flex-1" />
         {(sending || buildSession) && <StopButton />}
-        <button
-          type="button"
-          aria-label={t('shell.send')}
-          title={t('shell.send')}
+        <IconButton
+          icon={ArrowUp}
+          label={t('shell.send')}
+          tone="primary"
           disabled={!draft.trim() && !hasElements && files.length === 0}
-          className="flex size-9 cursor-pointer items-center justify-center rounded-full bg-accent text-panel disabled:cursor-default disabled:bg-(--kivo-interactive-active) disabled:text-muted"
+          className={cx(
+            roundButton,
+            'disabled:bg-pressed disabled:text-muted disabled:opacity-100',
+          )}
           onClick={() => void send()}
-        >
-          <Icon name="arrowUp" className="size-5" />
-        </button>
+        />
       </div>
     </div>
   );

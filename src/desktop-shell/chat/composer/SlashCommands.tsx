@@ -1,3 +1,4 @@
+import { Button, trackPopup } from '@kivostrell/ui';
 import { useT } from '../../../store/translate.ts';
 import type { SlashCommandSpec } from './slash-commands.ts';
 
@@ -15,24 +16,23 @@ export function SlashCommands(props: {
   if (commands.length === 0) return null;
   return (
     <div
+      ref={trackPopup}
       id={id}
       role="listbox"
       aria-label="Slash commands"
       data-slash-autocomplete=""
-      className="absolute inset-x-0 bottom-[calc(100%+6px)] z-25 max-h-60 overflow-y-auto rounded-[10px] border border-line bg-raised p-1 shadow-raised"
+      className="absolute inset-x-0 bottom-[calc(100%+6px)] z-floating max-h-60 overflow-y-auto rounded-[10px] border border-line bg-raised p-1 shadow-raised"
     >
       {commands.map((command, index) => (
-        <button
+        <Button
           key={command.name}
           id={commandOptionId(command.name)}
-          type="button"
+          tone="plain"
           role="option"
           tabIndex={-1}
           aria-selected={index === selectedIndex}
           data-slash-autocomplete-option={command.name}
-          className={`flex w-full cursor-pointer items-baseline gap-2.5 rounded-md px-2.5 py-1.5 text-left ${
-            index === selectedIndex ? 'bg-(--kivo-interactive-active)' : ''
-          }`}
+          className="flex w-full items-baseline gap-2.5 rounded-md px-2.5 py-1.5 text-left aria-selected:bg-pressed"
           // Before the input would lose the focus.
           onMouseDown={(event) => {
             event.preventDefault();
@@ -41,7 +41,7 @@ export function SlashCommands(props: {
         >
           <b className="font-mono text-[12.5px]">{command.pattern}</b>
           <span className="text-[11.5px] text-muted">{t(command.description)}</span>
-        </button>
+        </Button>
       ))}
     </div>
   );

@@ -1,9 +1,9 @@
 // A diagram with its source behind it. What can't be drawn shows as source.
-import { useEffect, useRef, useState } from 'react';
+import { Button, cx, Dialog } from '@kivostrell/ui';
+import { useEffect, useState } from 'react';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
-import { Icon } from '../../Icon.tsx';
 import { keepScrollable } from '../keep-scrollable.ts';
 import { useCopy } from '../use-copy.ts';
 import { drawDiagram, knownDrawing } from './draw-diagram.ts';
@@ -29,26 +29,22 @@ export default function MermaidBlock({ code }: { code: string }) {
           </em>
         )}
         {isSource && (
-          <button
-            type="button"
-            className="code-button"
-            data-copied={isCopied}
+          <Button
+            tone="quiet"
+            size="sm"
+            className={cx(isCopied && 'text-accent-text')}
             onClick={(event) => {
               event.stopPropagation();
               void copySource();
             }}
           >
             {isCopied ? t('messages.copied') : t('diagram.copy')}
-          </button>
+          </Button>
         )}
         {error === undefined && (
-          <button
-            type="button"
-            className="code-button"
-            onClick={() => askForSource(!isSourceAsked)}
-          >
+          <Button tone="quiet" size="sm" onClick={() => askForSource(!isSourceAsked)}>
             {isSourceAsked ? t('diagram.diagram') : t('diagram.source')}
-          </button>
+          </Button>
         )}
       </div>
       {isSource ? (
@@ -91,44 +87,45 @@ interface DiagramProps {
 
 function Diagram({ svg, code }: DiagramProps) {
   const t = useT();
-  const zoomed = useRef<HTMLDialogElement>(null);
   const [isZoomed, setZoomed] = useState(false);
-  useEffect(() => {
-    if (isZoomed) zoomed.current?.showModal();
-  }, [isZoomed]);
   // As high as the source that stood here while it arrived.
   if (!svg)
     return <div className="diagram" style={{ height: code.split('\n').length * 21 + 20 }} />;
-  const drawing = { __html: svg };
   return (
     <>
       <div className="diagram">
-        {/* biome-ignore lint/security/noDangerouslySetInnerHtml: it comes out of the sanitiser */}
-        <div className="contents" dangerouslySetInnerHTML={drawing} />
-        <button
-          type="button"
+        <SvgImage svg={svg} className="contents" />
+        <Button
+          tone="plain"
           className="diagram-zoom"
           title={t('diagram.zoom')}
           aria-label={t('diagram.zoom')}
           onClick={() => setZoomed(true)}
         />
       </div>
-      {isZoomed && (
-        // biome-ignore lint/a11y/useKeyWithClickEvents: Escape and the button close it too
-        <dialog
-          ref={zoomed}
-          aria-label="mermaid"
-          className="zoomed-diagram"
-          onClose={() => setZoomed(false)}
-          onClick={() => zoomed.current?.close()}
-        >
-          {/* biome-ignore lint/security/noDangerouslySetInnerHtml: it comes out of the sanitiser */}
-          <div className="zoomed-drawing" dangerouslySetInnerHTML={drawing} />
-          <button type="button" className="zoom-close" aria-label={t('diagram.close')}>
-            <Icon name="close" />
-          </button>
-        </dialog>
-      )}
+      <Dialog
+        open={isZoomed}
+        title="mermaid"
+        closeLabel={t('diagram.close')}
+        className="w-[90vw]"
+        onClose={() => setZoomed(false)}
+      >
+        <div className="relative">
+          <SvgImage svg={svg} className="zoomed-diagram" />
+          <Button
+            tone="plain"
+            tabIndex={-1}
+            aria-hidden
+            className="absolute inset-0 cursor-zoom-out"
+            onClick={() => setZoomed(false)}
+          />
+        </div>
+      </Dialog>
     </>
   );
+}
+
+function SvgImage({ svg, className }: { svg: string; className: string }) {
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: the markup has been sanitised
+  return <div className={className} dangerouslySetInnerHTML={{ __html: svg }} />;
 }

@@ -1,4 +1,5 @@
 // The one decision that the agent waits for, in place of the input.
+import { Button, Input } from '@kivostrell/ui';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
@@ -84,8 +85,8 @@ function Decision({ gate }: { gate: ActiveGateData }) {
               onSelect={() => select(position)}
             />
             {option.hasInput && position === selected && (
-              <input
-                // biome-ignore lint/a11y/noAutofocus: the chosen option asks for this text
+              <Input
+                size="sm"
                 autoFocus
                 value={text}
                 aria-label={option.label}
@@ -96,7 +97,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
                     event.preventDefault();
                   }
                 }}
-                className="mt-1 ml-11 w-[calc(100%-2.75rem)] rounded-lg border border-line bg-panel px-3 py-1.5"
+                className="mt-1 ml-11 w-[calc(100%-2.75rem)]"
               />
             )}
           </div>
@@ -108,9 +109,9 @@ function Decision({ gate }: { gate: ActiveGateData }) {
         </span>
         {/* An agent that asks again and again must not keep people from ending its work. */}
         {isAgentWorking && <StopButton />}
-        <button type="submit" className={`main-button ${isDanger ? 'danger-button' : ''}`}>
+        <Button type="submit" tone={isDanger ? 'danger' : 'primary'}>
           {t('gates.submit')} <span aria-hidden="true">⏎</span>
-        </button>
+        </Button>
       </div>
     </form>
   );
@@ -125,11 +126,11 @@ function Option(props: {
 }) {
   const { option, number, name, isSelected, onSelect } = props;
   const isDanger = option.variant === 'danger';
-  const badge = isDanger ? 'bg-danger-fill text-white' : 'bg-accent text-panel';
+  const badge = isDanger ? 'bg-danger-fill text-on-danger' : 'bg-accent text-on-accent';
   return (
     <label
-      className={`relative flex cursor-pointer items-center gap-3 rounded-lg px-2.5 py-1.5 hover:bg-(--kivo-interactive-hover) has-focus-visible:ring-2 has-focus-visible:ring-accent ${
-        isSelected ? 'bg-(--kivo-interactive-hover) font-semibold' : ''
+      className={`relative flex cursor-pointer items-center gap-3 rounded-lg px-2.5 py-1.5 hover:bg-hover has-focus-visible:ring-2 has-focus-visible:ring-accent ${
+        isSelected ? 'bg-hover font-semibold' : ''
       } ${isDanger ? 'text-danger-text' : ''}`}
     >
       <input

@@ -1,3 +1,4 @@
+import { Button } from '@kivostrell/ui';
 import { useId } from 'react';
 import { sendMessage } from '../../../bridge/send-message.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
@@ -25,17 +26,16 @@ export function InputQuestion({ input }: { input: InputData }) {
       {choices.length > 0 && (
         <div className="mt-3 flex flex-wrap gap-2">
           {choices.map(({ id, label }) => (
-            <button
+            <Button
               key={id}
-              type="button"
-              className="cursor-pointer rounded-2xl border border-line px-3 py-1.5 text-left text-[13px] hover:bg-(--kivo-interactive-hover)"
+              className="max-w-full rounded-2xl py-1.5 text-left text-[13px] font-normal"
               onClick={() => {
                 void sendMessage(label, agentId, appId);
                 focusComposer();
               }}
             >
               {label}
-            </button>
+            </Button>
           ))}
         </div>
       )}

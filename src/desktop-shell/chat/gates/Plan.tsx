@@ -1,3 +1,4 @@
+import { Button } from '@kivostrell/ui';
 import { type ReactNode, useId } from 'react';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { useT } from '../../../store/translate.ts';
@@ -11,19 +12,19 @@ const choices = [
     decision: 'reject',
     name: 'gates.reject',
     done: 'gates.rejected',
-    look: 'border border-danger-text text-danger-text',
+    look: { className: 'border-danger-text text-danger-text' },
   },
   {
     decision: 'edit',
     name: 'gates.edit',
     done: 'gates.editRequested',
-    look: 'border border-line',
+    look: { tone: 'secondary' },
   },
   {
     decision: 'approve',
     name: 'gates.approve',
     done: 'gates.approved',
-    look: 'bg-[#15803d] text-white',
+    look: { tone: 'primary' },
   },
 ] as const;
 
@@ -54,14 +55,9 @@ export function Plan({ plan }: { plan: PlanData }) {
       {isOpen && (
         <div className="mt-4 flex justify-end gap-2 border-t border-line pt-3">
           {choices.map((choice) => (
-            <button
-              key={choice.decision}
-              type="button"
-              className={`cursor-pointer rounded-lg px-3 py-1.5 text-[13px] font-medium ${choice.look}`}
-              onClick={() => decide(choice)}
-            >
+            <Button key={choice.decision} {...choice.look} onClick={() => decide(choice)}>
               {t(choice.name)}
-            </button>
+            </Button>
           ))}
         </div>
       )}

@@ -1,6 +1,7 @@
+import { IconButton } from '@kivostrell/ui';
+import { ArrowDown } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
 import { useT } from '../../../store/translate.ts';
-import { Icon } from '../../Icon.tsx';
 import { ListView, type Row } from './list-view.ts';
 
 interface RowListProps<R extends Row> {
@@ -62,15 +63,12 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
         <div className="message-list-end" />
       </div>
       {view.isAway && (
-        <button
-          type="button"
-          className="jump-to-end"
-          title={t('messages.jumpToEnd')}
-          aria-label={t('messages.jumpToEnd')}
+        <IconButton
+          icon={ArrowDown}
+          label={t('messages.jumpToEnd')}
+          className="absolute bottom-3 left-1/2 size-8.5 -translate-x-1/2 rounded-full border border-line bg-raised shadow-raised"
           onClick={returnToEnd}
-        >
-          <Icon name="arrowUp" className="size-4 rotate-180" />
-        </button>
+        />
       )}
     </div>
   );

@@ -1,7 +1,8 @@
 // Program text with its language, a copy button and colours.
+import { Button, cx, IconButton } from '@kivostrell/ui';
+import { Check, Copy } from 'lucide-react';
 import { memo } from 'react';
 import { useT } from '../../../store/translate.ts';
-import { Icon } from '../../Icon.tsx';
 import type { ColoredLine } from '../highlight/messages.ts';
 import { useColoredLines } from '../highlight/use-colored-lines.ts';
 import { keepScrollable } from '../keep-scrollable.ts';
@@ -34,18 +35,18 @@ function ProgramText({ code, language, isOpen }: Required<CodeBlockProps>) {
     <div className="code-block">
       <div className="code-header">
         <span className="code-language">{displayLang(language)}</span>
-        <button
-          type="button"
-          className="code-button"
-          data-copied={isCopied}
+        <Button
+          tone="quiet"
+          size="sm"
+          icon={isCopied ? Check : Copy}
+          className={cx(isCopied && 'text-accent-text')}
           onClick={(event) => {
             event.stopPropagation();
             void copy(code);
           }}
         >
-          <Icon name={isCopied ? 'check' : 'copy'} className="size-3.5" />
           {isCopied ? t('messages.copied') : 'Copy'}
-        </button>
+        </Button>
       </div>
       <CodeLines code={code.trimEnd()} language={language} isOpen={isOpen} />
     </div>
@@ -153,17 +154,15 @@ function PairingCommand({ code }: { code: string }) {
       <pre ref={keepScrollable} className="pairing-text">
         {code.trimEnd()}
       </pre>
-      <button
-        type="button"
-        className="code-button"
-        aria-label={isCopied ? t('messages.copied') : 'Copy'}
+      <IconButton
+        icon={isCopied ? Check : Copy}
+        label={isCopied ? t('messages.copied') : 'Copy'}
+        className="mr-1.5 text-inherit"
         onClick={(event) => {
           event.stopPropagation();
           void copy(code);
         }}
-      >
-        <Icon name={isCopied ? 'check' : 'copy'} />
-      </button>
+      />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 // What went wrong, in plain words, and what a person can do about it.
+import { Button } from '@kivostrell/ui';
 import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
@@ -61,25 +62,24 @@ function Explanation({ data, messageId }: ExplanationProps) {
       <p className="text-muted">{hint}</p>
       {isBusy && <StopPreviousTask />}
       {!isBusy && code === 'authentication_error' && (
-        <button
-          type="button"
-          className="main-button"
+        <Button
+          tone="primary"
+          className="self-stretch"
           onClick={() => useUIStore.getState().openKivoAgentSettings()}
         >
           {t('errorCard.openSettings')}
-        </button>
+        </Button>
       )}
       {!isBusy && actions.length > 0 && (
         <div className="flex flex-wrap gap-2">
           {actions.map(({ id, label, style, params }) => (
-            <button
+            <Button
               key={id}
-              type="button"
-              className={buttonClass(style)}
+              tone={style === 'primary' || style === 'danger' ? style : 'secondary'}
               onClick={() => sendActionResponse({ actionId: id, params })}
             >
               {label}
-            </button>
+            </Button>
           ))}
         </div>
       )}
@@ -98,15 +98,10 @@ function StopPreviousTask() {
     setStopped(true);
   };
   return (
-    <button type="button" className="main-button" onClick={stop}>
+    <Button tone="primary" className="self-stretch" onClick={stop}>
       {t('errorCard.stopPrevious')}
-    </button>
+    </Button>
   );
-}
-
-function buttonClass(style: ErrorAction['style']): string {
-  if (style === 'primary') return 'main-button';
-  return style === 'danger' ? 'main-button danger-button' : 'quiet-button';
 }
 
 function readErrorData(data: string): ErrorData | undefined {

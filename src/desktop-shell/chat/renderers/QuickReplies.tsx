@@ -1,4 +1,5 @@
 // A numbered list as answers to choose from: a click writes one into the composer's draft.
+import { Button } from '@kivostrell/ui';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { focusComposer } from '../composer/focus.ts';
 
@@ -24,9 +25,9 @@ function OptionItem({ num, text }: QuickReply) {
   };
   return (
     <li>
-      <button type="button" className="quick-reply" onClick={choose}>
+      <Button tone="plain" className="quick-reply" onClick={choose}>
         <span className="quick-reply-number">{num}.</span> <span>{text}</span>
-      </button>
+      </Button>
     </li>
   );
 }

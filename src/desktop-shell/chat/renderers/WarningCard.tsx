@@ -1,3 +1,4 @@
+import { Button } from '@kivostrell/ui';
 import { useState } from 'react';
 import { useT } from '../../../store/translate.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
@@ -24,14 +25,14 @@ export default function WarningCard({ data }: CardProps) {
         {category && <span className="notice-category">{category}</span>}
       </p>
       {detail && (
-        <button
-          type="button"
-          className="notice-toggle"
+        <Button
+          tone="plain"
+          className="text-xs text-warn-text"
           aria-expanded={isOpen}
           onClick={() => setOpen(!isOpen)}
         >
           {t(isOpen ? 'errorCard.hideDetails' : 'errorCard.showDetails')}
-        </button>
+        </Button>
       )}
       {isOpen && <p className="notice-detail">{detail}</p>}
     </div>

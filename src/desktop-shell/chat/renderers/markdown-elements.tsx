@@ -1,4 +1,5 @@
 // Parsed markdown as elements. HTML in the text never becomes elements.
+import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useT } from '../../../store/translate.ts';
 import { MermaidFence } from '../diagram/MermaidFence.tsx';
@@ -215,6 +216,8 @@ function Checkbox({ isChecked }: { isChecked: boolean }) {
       aria-label={isChecked ? t('messages.taskDone') : t('messages.taskOpen')}
       className="md-box"
       data-checked={isChecked}
-    />
+    >
+      {isChecked && <Check className="size-2.5 stroke-3" />}
+    </span>
   );
 }

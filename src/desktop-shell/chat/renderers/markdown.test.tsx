@@ -14,7 +14,7 @@ function draw(content: string): string {
   );
   return html
     .replace(/<svg.*?<\/svg>/g, '')
-    .replace(/ (?:class|style|type|target|rel|start|data-copied)="[^"]*"/g, '')
+    .replace(/ (?:class|style|type|target|rel|start|data-tone|data-size)="[^"]*"/g, '')
     .replace(/<(?:div|span)>|<\/(?:div|span)>/g, '|')
     .replace(/\|+/g, '|');
 }
