@@ -1,35 +1,47 @@
-// Brings the shell to its working state once its first picture is drawn.
-import { startEngine } from './bridge/engine-start.ts';
-import { readKeptWork } from './bridge/kept-work.ts';
-import { takeUpKeptWork } from './bridge/take-up-work.ts';
+// Starts the shell's features after the first render. Each feature has one line in a list.
+import { restoreChats, startBridge } from './bridge/start-bridge.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
+import { startEngine } from './model-config/engine-start.ts';
 import { useAppStore } from './store/app-store.ts';
-import { useChatStore } from './store/chat/chat-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
+
+/** Cheap steps, which mostly send a request to the main process. */
+const earlySteps: (() => unknown)[] = [
+  () => useCatalogStore.getState().init(),
+  () => useUIStore.getState().syncPrivacyConsent(),
+  resetZoom,
+];
+
+/** Steps that run in a later task, in this order, so that they don't delay the first paint. */
+const deferredSteps: (() => unknown)[] = [
+  startBridge, // Before the chats: restoring a run replays its events.
+  restoreChats,
+  startEngineAfterOnboarding,
+];
 
 let hasStarted = false;
 
 export function startShell(): void {
-  // Development builds run each mount twice.
+  // Development builds run each effect twice.
   if (hasStarted) return;
   hasStarted = true;
-  useCatalogStore.getState().init();
-  void useUIStore.getState().syncPrivacyConsent();
-  // Every start begins at 100 %.
+  for (const step of earlySteps) step();
+  setTimeout(() => {
+    for (const step of deferredSteps) step();
+  });
+}
+
+function resetZoom(): void {
   desktopAPI()
     ?.zoomInit?.(0)
     .catch(() => {});
-  setTimeout(() => {
-    // Both are read before either is written again.
-    const work = readKeptWork();
-    useChatStore.getState().hydrateFromStorage();
-    addEventListener('pagehide', () => useChatStore.getState().save());
-    if (work) void takeUpKeptWork(work);
-    const ui = useUIStore.getState();
-    if (ui.onboardingPhase !== 'working' && useAppStore.getState().apps.length > 0) {
-      ui.setOnboardingPhase('working');
-    }
-    if (useUIStore.getState().onboardingPhase === 'working') void startEngine();
-  });
+}
+
+function startEngineAfterOnboarding(): void {
+  const ui = useUIStore.getState();
+  if (ui.onboardingPhase !== 'working' && useAppStore.getState().apps.length > 0) {
+    ui.setOnboardingPhase('working');
+  }
+  if (useUIStore.getState().onboardingPhase === 'working') void startEngine();
 }

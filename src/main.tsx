@@ -5,7 +5,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
 import { installConsoleCapture } from './console-capture.ts';
-import { catchGlobalErrors, rootErrorHandlers } from './error-net.ts';
+import { catchGlobalErrors, rootErrorHandlers } from './global-errors.ts';
 
 // The main chat is drawn by this page itself; a page of its own for it isn't built yet.
 globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;

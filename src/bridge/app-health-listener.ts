@@ -1,20 +1,19 @@
-// An installed app that begins to fail goes to the agent, which reads its logs and repairs it.
-import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
+// Hands an installed app that starts failing to the agent, which reads its logs and repairs it.
+import { type KivoAgentOp, MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { logFeedback } from '../log-client.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { commentSafeJson } from './markers.ts';
-
-let isListening = false;
 
 export function initAppHealthListener(
   send: (text: string, appId: string, op: KivoAgentOp) => void,
 ): void {
-  if (isListening) return;
-  isListening = true;
   desktopAPI()?.onAppHealthChanged?.((change) => {
     const { appId, previous, current } = change;
-    if (current === 'healthy') return;
+    // The main chat's errors are logged under an app id, but it is no app and can't be repaired.
+    if (current === 'healthy' || appId === MAIN_CHAT_APP_ID) return;
+    if (!useKivoAgentBridge.getState().configured) return;
     send(describeHealthChange(change), appId, 'monitor');
     logFeedback(appId, {
       event_type: 'ai_assumption',

@@ -1,23 +1,25 @@
 import type { KivoAgentEvent } from '@kivostrell/kivoagent/events';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { MAX_EVENTS } from '../../contracts/engine/limits.ts';
 import type { CommandApprovalPushes } from '../../contracts/ipc/command-approval.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
+import { startEngine } from '../model-config/engine-start.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
-import { useKivoAgentBridge } from './bridge-store.ts';
-import { startEngine } from './engine-start.ts';
-import { MAX_EVENTS } from './own-run-events.ts';
-import { CHAT_RUN_STALL_MS, feedback, getCurrentRun, sendAbort } from './run-dispatch.ts';
+import { runs, sendAbort } from './run-dispatch.ts';
+import { CHAT_RUN_STALL_MS } from './run-timers.ts';
 import { sendMessage } from './send-message.ts';
+import { startBridge } from './start-bridge.ts';
 
 const main = 'kivoagent-1';
-const runs: KivoAgentRunRequest[] = [];
+const requests: KivoAgentRunRequest[] = [];
 const approvals: [string, boolean][] = [];
-let speak: (event: RoutedAgentEvent) => void = () => {};
+let onEvent: (event: RoutedAgentEvent) => void = () => {};
 const rejoined: string[] = [];
 let breakConnection = () => {};
-let tellHealth: (change: HealthChangeEvent) => void = () => {};
+let emitHealth: (change: HealthChangeEvent) => void = () => {};
 let askForCommand: (request: CommandApprovalPushes['command-approval:request']) => void = () => {};
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
@@ -25,9 +27,9 @@ vi.stubGlobal('desktopAPI', {
   kivoagentGetEnvModelConfig: async () => ({ provider: 'openai', model: 'm', hasApiKey: true }),
   kivoagentStart: async () => ({ ok: true }),
   kivoagentRun: (request: KivoAgentRunRequest) => {
-    runs.push(request);
+    requests.push(request);
     return new Promise((_, reject) => {
-      breakConnection = () => reject(new Error('The connection was lost.'));
+      breakConnection = () => reject(new Error('CONNECTION_LOST: the socket closed'));
     });
   },
   kivoagentRejoinRun: async (runId: string) => void rejoined.push(runId),
@@ -39,15 +41,17 @@ vi.stubGlobal('desktopAPI', {
       return () => {};
     },
   },
-  onAppHealthChanged: (listener: typeof tellHealth) => {
-    tellHealth = listener;
+  onAppHealthChanged: (listener: typeof emitHealth) => {
+    emitHealth = listener;
     return () => {};
   },
-  onKivoAgentEvent: (listener: typeof speak) => {
-    speak = listener;
+  onKivoAgentEvent: (listener: typeof onEvent) => {
+    onEvent = listener;
     return () => {};
   },
 });
+
+startBridge();
 
 const texts = (bucket = main) =>
   useChatStore
@@ -55,13 +59,13 @@ const texts = (bucket = main) =>
     .getMessages(bucket)
     .map(({ role, content }) => `${role}: ${content}`);
 
-const told = new Map<KivoAgentRunRequest | undefined, number>();
+const lastSeqs = new Map<KivoAgentRunRequest | undefined, number>();
 /** The engine's events of one run, as the main process routes them. */
-function tell(request: KivoAgentRunRequest | undefined, ...events: object[]): void {
+function emit(request: KivoAgentRunRequest | undefined, ...events: object[]): void {
   for (const event of events) {
-    const seq = (told.get(request) ?? 0) + 1;
-    told.set(request, seq);
-    speak({
+    const seq = (lastSeqs.get(request) ?? 0) + 1;
+    lastSeqs.set(request, seq);
+    onEvent({
       ...(event as KivoAgentEvent),
       seq,
       runId: request?.runId ?? null,
@@ -81,7 +85,7 @@ const ended = (finalText: string, more = {}) => ({
 
 beforeEach(async () => {
   sendAbort();
-  runs.length = 0;
+  requests.length = 0;
   useUIStore.getState().setLocale('en');
   useChatStore.getState().clearMessages(main);
   await startEngine();
@@ -89,23 +93,23 @@ beforeEach(async () => {
 
 test('an answer streams in, and a message sent meanwhile waits for its end', async () => {
   await sendMessage('Hi', main);
-  tell(runs[0], { type: 'delta', text: 'H' });
+  emit(requests[0], { type: 'delta', text: 'H' });
   await sendMessage('And?', main);
-  expect(runs.map(({ message }) => message)).toEqual(['Hi']);
-  tell(
-    runs[0],
+  expect(requests.map(({ message }) => message)).toEqual(['Hi']);
+  emit(
+    requests[0],
     { type: 'delta', text: 'el' },
     { type: 'tool_start', toolCallId: 't', name: 'read_file', input: { path: 'a/b.html' } },
   );
   expect(useKivoAgentBridge.getState()).toMatchObject({ sending: true, currentTool: 'read_file' });
-  tell(
-    runs[0],
+  emit(
+    requests[0],
     { type: 'tool_end', toolCallId: 't', name: 'read_file', summary: '', durationMs: 5 },
     { type: 'delta', text: 'lo' },
     ended('Hello<!--KIVO_STATUS:x-->'),
   );
-  await vi.waitFor(() => expect(runs).toHaveLength(2));
-  tell(runs[1], { type: 'delta', text: 'Yes' }, ended('Yes'));
+  await vi.waitFor(() => expect(requests).toHaveLength(2));
+  emit(requests[1], { type: 'delta', text: 'Yes' }, ended('Yes'));
   expect(texts()).toEqual([
     'user: Hi',
     'assistant: Hello',
@@ -116,43 +120,43 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
   await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));
 });
 
-test('a run whose connection broke is heard again from its start, and shown once', async () => {
+test('a run whose connection broke is replayed from its start, and shown once', async () => {
   await sendMessage('Hi', main);
-  tell(runs[0], { type: 'delta', text: 'Hel' });
+  emit(requests[0], { type: 'delta', text: 'Hel' });
   breakConnection();
-  await vi.waitFor(() => expect(rejoined).toEqual([runs[0]?.runId]));
+  await vi.waitFor(() => expect(rejoined).toEqual([requests[0]?.runId]));
   const rest = [{ type: 'delta', text: 'lo' }, { type: 'delta', text: ' you' }, ended('Hello you')];
-  tell(runs[0], ...rest.slice(0, 1));
-  told.delete(runs[0]);
-  tell(runs[0], { type: 'delta', text: 'Hel' }, ...rest.slice(0, 2));
+  emit(requests[0], ...rest.slice(0, 1));
+  lastSeqs.delete(requests[0]);
+  emit(requests[0], { type: 'delta', text: 'Hel' }, ...rest.slice(0, 2));
   expect(texts()).toEqual(['user: Hi', 'assistant: Hello you']);
-  tell(runs[0], ...rest.slice(2));
-  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+  emit(requests[0], ...rest.slice(2));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
 });
 
-test('a failure is told once for each question, also when the next one fails alike', async () => {
+test('an error is shown once per question, even when the next one fails the same way', async () => {
   const failure = { type: 'error', error: 'refused', code: 'authentication_error' };
   for (const question of ['One', 'Two']) {
     await sendMessage(question, main);
-    tell(runs.at(-1), failure, failure, ended('', { reason: 'error' }));
-    await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+    emit(requests.at(-1), failure, failure, ended('', { reason: 'error' }));
+    await vi.waitFor(() => expect(runs.current).toBeNull());
   }
-  const told = texts().map((text) => text.slice(0, 20));
-  expect(told).toEqual(['user: One', 'assistant: <!--KIVOA', 'user: Two', 'assistant: <!--KIVOA']);
+  const shown = texts().map((text) => text.slice(0, 20));
+  expect(shown).toEqual(['user: One', 'assistant: <!--KIVOA', 'user: Two', 'assistant: <!--KIVOA']);
 });
 
-test('what a stopped run still says changes nothing', async () => {
+test('late events of a stopped run change nothing', async () => {
   await sendMessage('One', main);
-  tell(runs[0], { type: 'delta', text: 'Begin' });
-  tell(runs[0], { type: 'confirm_request', toolUseId: 't1', title: 'Delete it?' });
+  emit(requests[0], { type: 'delta', text: 'Begin' });
+  emit(requests[0], { type: 'confirm_request', toolUseId: 't1', title: 'Delete it?' });
   expect(useKivoAgentBridge.getState().activeGateId).toBe('t1');
   sendAbort();
   expect(useKivoAgentBridge.getState().activeGateId, 'nobody waits for an answer').toBeNull();
   breakConnection();
   await sendMessage('Two', main);
-  expect(rejoined).not.toContain(runs[0]?.runId);
-  tell(runs[0], { type: 'error', error: 'aborted', code: 'engine_error' }, ended('Begin'));
-  expect(getCurrentRun()?.message).toBe('Two');
+  expect(rejoined).not.toContain(requests[0]?.runId);
+  emit(requests[0], { type: 'error', error: 'aborted', code: 'engine_error' }, ended('Begin'));
+  expect(runs.current?.message).toBe('Two');
   expect(texts().filter((text) => !text.includes('CONFIRM'))).toEqual([
     'user: One',
     'assistant: Begin',
@@ -160,32 +164,48 @@ test('what a stopped run still says changes nothing', async () => {
   ]);
 });
 
+test('a confirmation that is displaced before its answer is declined', async () => {
+  const { setActiveGate, markGateResponded } = useUIStore.getState();
+  const ask = (toolUseId: string) => emit(requests[0], { type: 'confirm_request', toolUseId });
+  await sendMessage('Clean up', main);
+  ask('c1');
+  setActiveGate({ id: 'c1', type: 'confirm', title: '', options: [] });
+  askForCommand({ reqId: 'r0', displayLine: 'make' });
+  expect(approvals, 'by another gate').toEqual([['c1', false]]);
+  ask('c2');
+  markGateResponded('c3', 'an answer from another conversation');
+  ask('c3');
+  expect(approvals.slice(1), 'by the next confirmation').toEqual([['c2', false]]);
+  expect(useKivoAgentBridge.getState().activeGateId).toBe('c3');
+  expect(useUIStore.getState().respondedGates).not.toHaveProperty('c3');
+});
+
 test('the next message answers an open question, also when its run has ended', async () => {
   await sendMessage('Build', main);
-  tell(
-    runs[0],
+  emit(
+    requests[0],
     { type: 'input_request', inputId: 'i1', appId: 'main-chat', kind: 'text', title: 'Colour?' },
     ended('', { waitingFor: { kind: 'input', id: 'i1' } }),
   );
-  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+  await vi.waitFor(() => expect(runs.current).toBeNull());
   await sendMessage('Blue -- deep', main);
-  expect(runs[1]?.message).toBe(
+  expect(requests[1]?.message).toBe(
     '<!--KIVO_ACTION_RESPONSE:{"inputId":"i1","value":"Blue \\u002d\\u002d deep"}-->',
   );
 });
 
-test('a question that a queued message has passed by takes no answer any more', async () => {
+test('a queued message closes an open question without answering it', async () => {
   await sendMessage('Build', main);
   await sendMessage('And make it red', main);
   const question = { type: 'input_request', inputId: 'i1', appId: 'main-chat', title: 'Colour?' };
-  tell(runs[0], question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
-  await vi.waitFor(() => expect(runs).toHaveLength(2));
-  tell(runs[1], ended('Red it is'));
+  emit(requests[0], question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
+  await vi.waitFor(() => expect(requests).toHaveLength(2));
+  emit(requests[1], ended('Red it is'));
   await sendMessage('Thanks', main);
-  await vi.waitFor(() => expect(runs[2]?.message).toBe('Thanks'));
+  await vi.waitFor(() => expect(requests[2]?.message).toBe('Thanks'));
 });
 
-test('a command that nobody decides on is no question any more after a minute', () => {
+test('an unanswered command approval closes after a minute', () => {
   vi.useFakeTimers();
   askForCommand({ reqId: 'r1', displayLine: 'make' });
   vi.advanceTimersByTime(30_000);
@@ -201,47 +221,53 @@ test('a command that nobody decides on is no question any more after a minute', 
 test('repairs of one app go out together before queued runs, twice at most', async () => {
   await sendMessage('Hi', main);
   await sendMessage('Later', main);
-  feedback.add('first', 'app.a');
-  feedback.add('second', 'app.a');
-  tell(runs[0], ended('ok'));
-  await vi.waitFor(() => expect(runs).toHaveLength(2));
-  expect(runs[1]).toMatchObject({
+  runs.feedback.add('first', 'app.a');
+  runs.feedback.add('second', 'app.a');
+  emit(requests[0], ended('ok'));
+  await vi.waitFor(() => expect(requests).toHaveLength(2));
+  expect(requests[1]).toMatchObject({
     appId: 'app.a',
     op: 'debug',
     routeAgentId: `edit:app.a:${main}`,
   });
-  expect(runs[1]?.message).toMatch(/"skill":"kivostrell-debug"}-->\nfirst\n\nsecond$/);
-  tell(runs[1], ended('fixed'));
-  await vi.waitFor(() => expect(runs[2]?.message).toBe('Later'));
-  feedback.add('again', 'app.a');
-  tell(runs[2], ended('ok'));
-  await vi.waitFor(() => expect(runs).toHaveLength(4));
-  feedback.add('third time', 'app.a');
-  tell(runs[3], ended('ok'));
-  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
-  expect(runs).toHaveLength(4);
+  expect(requests[1]?.message).toMatch(/"skill":"kivostrell-debug"}-->\nfirst\n\nsecond$/);
+  emit(requests[1], ended('fixed'));
+  await vi.waitFor(() => expect(requests[2]?.message).toBe('Later'));
+  runs.feedback.add('again', 'app.a');
+  emit(requests[2], ended('ok'));
+  await vi.waitFor(() => expect(requests).toHaveLength(4));
+  runs.feedback.add('third time', 'app.a');
+  emit(requests[3], ended('ok'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  expect(requests).toHaveLength(4);
 });
 
 test('a repair that must wait for an answer holds up no other run', async () => {
   const edit = `edit:app.e:${main}`;
   await sendMessage('Make it red', edit, 'app.e');
   await sendMessage('Later', main);
-  feedback.add('broken', 'app.e');
+  runs.feedback.add('broken', 'app.e');
   const question = { type: 'input_request', inputId: 'i1', appId: 'app.e', title: 'Which red?' };
   const warning = { type: 'warning', category: 'damaged_session', message: 'Repaired' };
-  tell(runs[0], warning, warning, question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
-  await vi.waitFor(() => expect(runs[1]?.message).toBe('Later'));
+  emit(
+    requests[0],
+    warning,
+    warning,
+    question,
+    ended('', { waitingFor: { kind: 'input', id: 'i1' } }),
+  );
+  await vi.waitFor(() => expect(requests[1]?.message).toBe('Later'));
   expect(texts(edit).filter((text) => text.includes('WARNING'))).toHaveLength(1);
 });
 
-test('an app that begins to fail goes to the agent, one that recovers does not', async () => {
+test('a failing app goes to the agent; a recovered app and the main chat do not', async () => {
   const lastError = { message: 'x is null', ts: '', signature: 'abc' };
   const snapshot = { lastCheckTs: '', errorCount1h: 3, errorCount24h: 4, crashCount: 0 };
   const change = { appId: 'app.c', previous: 'healthy', current: 'degraded' } as const;
-  tellHealth({ ...change, snapshot: { ...snapshot, status: 'degraded', lastError } });
-  await vi.waitFor(() => expect(runs).toHaveLength(1));
-  expect(runs[0]).toMatchObject({ appId: 'app.c', op: 'monitor' });
-  expect(String(runs[0]?.message).split('\n').slice(1)).toEqual([
+  emitHealth({ ...change, snapshot: { ...snapshot, status: 'degraded', lastError } });
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  expect(requests[0]).toMatchObject({ appId: 'app.c', op: 'monitor' });
+  expect(String(requests[0]?.message).split('\n').slice(1)).toEqual([
     '<!--KIVO_APP_HEALTH_CHANGED:{"appId":"app.c","previous":"healthy","current":"degraded","errorCount1h":3,"errorCount24h":4,"crashCount":0}-->',
     'App app.c status changed: healthy → degraded.',
     'Errors: 3 in last hour, 4 in 24h.',
@@ -249,10 +275,11 @@ test('an app that begins to fail goes to the agent, one that recovers does not',
     '',
     'Read app-health.json + runtime-errors.jsonl for context, then run the monitor/debug workflow.',
   ]);
-  tell(runs[0], ended(''));
-  tellHealth({ ...change, current: 'healthy', snapshot: { ...snapshot, status: 'healthy' } });
-  await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
-  expect(runs).toHaveLength(1);
+  emit(requests[0], ended(''));
+  emitHealth({ ...change, appId: 'main-chat', snapshot: { ...snapshot, status: 'degraded' } });
+  emitHealth({ ...change, current: 'healthy', snapshot: { ...snapshot, status: 'healthy' } });
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  expect(requests).toHaveLength(1);
 });
 
 test('a build that leaves no app behind can be tried again', async () => {
@@ -262,27 +289,27 @@ test('a build that leaves no app behind can be tried again', async () => {
     [ready, undefined],
   ] as const) {
     sendAbort();
-    runs.length = 0;
+    requests.length = 0;
     await sendMessage('Build it', `edit:app.d:${main}`, 'app.d', 'create');
-    tell(runs[0], { type: 'delta', text }, ended(text));
-    await vi.waitFor(() => expect(getCurrentRun()).toBeNull());
+    emit(requests[0], { type: 'delta', text }, ended(text));
+    await vi.waitFor(() => expect(runs.current).toBeNull());
     // The folder has been looked at by then.
     await new Promise((resolve) => setTimeout(resolve));
     expect(useUIStore.getState().activeGate?.id, text).toBe(id);
   }
 });
 
-test('chats that are answered at once do not mix', async () => {
+test('chats that stream at the same time do not mix', async () => {
   const edit = `edit:app.b:${main}`;
   const foreign = { runId: 'x1', appId: 'app.b', routeAgentId: edit } as KivoAgentRunRequest;
-  tell(foreign, { type: 'delta', text: 'Once' }, ended('Once'));
+  emit(foreign, { type: 'delta', text: 'Once' }, ended('Once'));
   await sendMessage('Hi', main);
   await sendMessage('Make it red', edit, 'app.b');
-  tell(runs[0], { type: 'delta', text: 'Hel' });
-  tell({ ...foreign, runId: 'x2' }, { type: 'delta', text: 'Twice' });
-  tell(runs[0], { type: 'delta', text: 'lo' }, ended('Hello'));
-  await vi.waitFor(() => expect(runs).toHaveLength(2));
-  tell(runs[1], { type: 'delta', text: 'Red.' }, ended('Red.'));
+  emit(requests[0], { type: 'delta', text: 'Hel' });
+  emit({ ...foreign, runId: 'x2' }, { type: 'delta', text: 'Twice' });
+  emit(requests[0], { type: 'delta', text: 'lo' }, ended('Hello'));
+  await vi.waitFor(() => expect(requests).toHaveLength(2));
+  emit(requests[1], { type: 'delta', text: 'Red.' }, ended('Red.'));
   expect(texts()).toEqual(['user: Hi', 'assistant: Hello']);
   expect(texts(edit).filter((text) => !text.includes('⏳'))).toEqual([
     'assistant: Once',
@@ -292,22 +319,28 @@ test('chats that are answered at once do not mix', async () => {
   ]);
 });
 
-test('a flood of events is stopped with one card, and a silent run with a word', async () => {
+test('a flood of events is stopped with one card, and a stalled run with a notice', async () => {
   vi.useFakeTimers();
   const isBusy = () => useKivoAgentBridge.getState().sending;
   await sendMessage('Go', main);
-  const typing = Array.from({ length: MAX_EVENTS + 1 }, () => ({ type: 'typing', active: true }));
-  tell(runs[0], ...typing, { type: 'error', error: 'aborted', code: 'engine_error' }, ended(''));
+  // The main process forwards this many events and then an error of its own.
+  const typing = Array.from({ length: MAX_EVENTS }, () => ({ type: 'typing', active: true }));
+  emit(
+    requests[0],
+    ...typing,
+    { type: 'error', error: 'aborted', code: 'engine_error' },
+    ended(''),
+  );
   expect(isBusy()).toBe(false);
   expect(texts()).toEqual(['user: Go', expect.stringContaining('"code":"safety_valve_exceeded"')]);
 
   await sendMessage('Again', main);
   const notice = () => useKivoAgentBridge.getState().toolUseStatus?.api_retry?.detail;
   vi.advanceTimersByTime(20_000);
-  tell(runs[1], { type: 'phase', phase: 'thinking', elapsedMs: 20_000 });
+  emit(requests[1], { type: 'phase', phase: 'thinking', elapsedMs: 20_000 });
   vi.advanceTimersByTime(CHAT_RUN_STALL_MS - 1);
   expect(notice()).toContain('The model has gone quiet.');
-  tell(runs[1], { type: 'tool_start', toolCallId: 't', name: 'terminal', input: {} });
+  emit(requests[1], { type: 'tool_start', toolCallId: 't', name: 'terminal', input: {} });
   vi.advanceTimersByTime(CHAT_RUN_STALL_MS - 1);
   expect(notice(), 'while a tool works').toBeUndefined();
   expect(isBusy()).toBe(true);

@@ -1,11 +1,12 @@
-// What becomes of a build that ended without a word about its app.
+// Handles a build that ended without an app-ready marker.
 import { desktopAPI } from '../desktop-api.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
-import { getT, useUIStore } from '../store/ui/ui-store.ts';
+import { t } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
 import { handleKivoAgentAppReady } from './app-ready.ts';
 import type { PendingRun } from './run-types.ts';
 
-/** The agent may have written the whole app and only forgotten to say so. */
+/** The agent may have written the whole app and only omitted the marker. */
 export async function recoverBuild(run: PendingRun): Promise<void> {
   const { appId, op, agentId } = run;
   const read = async (fileName: string) =>
@@ -22,16 +23,15 @@ export async function recoverBuild(run: PendingRun): Promise<void> {
 }
 
 export function showRetryGate({ appId, agentId, op }: PendingRun, reason?: 'timeout'): void {
-  const { buildTimedOut, buildFailed, retryBuild, cancel } = getT();
-  const title = reason === 'timeout' ? buildTimedOut : buildFailed;
+  const title = t(reason === 'timeout' ? 'bridge.buildTimedOut' : 'bridge.buildFailed');
   useBuildProgress.getState().setError('kivoagent', appId, title, agentId);
   useUIStore.getState().setActiveGate({
     id: `retry-${appId}`,
     type: 'pause',
     title,
     options: [
-      { id: 'confirm', label: retryBuild },
-      { id: 'cancel', label: cancel, variant: 'danger' },
+      { id: 'confirm', label: t('bridge.retryBuild') },
+      { id: 'cancel', label: t('bridge.cancel'), variant: 'danger' },
     ],
     meta: { appId, agentId, op },
   });

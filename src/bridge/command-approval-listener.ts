@@ -1,29 +1,25 @@
-// The main process asks whether a program may run; the card above the input asks the person.
+// Shows the main process's requests to run a command as a gate above the input.
 import { APPROVAL_TIMEOUT_MS } from '../../contracts/ipc/command-approval.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import { getT, useUIStore } from '../store/ui/ui-store.ts';
-
-let isListening = false;
+import { t } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
 
 export function initCommandApprovalListener(): void {
-  if (isListening) return;
-  isListening = true;
   desktopAPI()?.commandApproval?.onRequest?.(({ reqId, displayLine }) => {
-    const { commandQuestion, allowSession, allowOnce, deny } = getT();
     useUIStore.getState().setActiveGate({
       id: reqId,
       type: 'command-approval',
-      title: commandQuestion,
+      title: t('bridge.commandQuestion'),
       detail: [displayLine],
       options: [
-        { id: 'session', label: allowSession },
-        { id: 'once', label: allowOnce },
-        { id: 'deny', label: deny, variant: 'danger' },
+        { id: 'session', label: t('bridge.allowSession') },
+        { id: 'once', label: t('bridge.allowOnce') },
+        { id: 'deny', label: t('bridge.deny'), variant: 'danger' },
       ],
       defaultIndex: 0,
       meta: { reqId },
     });
-    // By then the main process has denied it without a word.
+    // The main process denies the request after this timeout without notifying the page.
     setTimeout(() => closeUnanswered(reqId), APPROVAL_TIMEOUT_MS);
   });
 }

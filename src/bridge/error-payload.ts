@@ -1,3 +1,4 @@
+import { t } from '../store/translate.ts';
 import { engineMarker } from './markers.ts';
 
 export interface KivoAgentErrorPayload {
@@ -9,9 +10,6 @@ export interface KivoAgentErrorPayload {
   appId?: string;
 }
 
-const blockedHint =
-  '当前模型网关拒绝了请求（403 blocked）。请检查 KivoAgent 的 API Key、Base URL、模型名是否可用，或切换到另一个模型连接后重试。';
-
 export function buildKivoAgentErrorPayload(
   event: Partial<KivoAgentErrorPayload>,
 ): KivoAgentErrorPayload {
@@ -21,7 +19,7 @@ export function buildKivoAgentErrorPayload(
     error: error || 'KivoAgent error',
     code,
     recoverable: isBlocked ? false : recoverable,
-    recoveryHint: isBlocked ? blockedHint : recoveryHint,
+    recoveryHint: isBlocked ? t('bridge.gatewayBlockedHint') : recoveryHint,
     actions,
     appId,
   };

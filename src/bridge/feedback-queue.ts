@@ -1,10 +1,10 @@
-// Problems of an app that go back to the agent by themselves, at most twice until the user writes
+// Sends an app's problems back to the agent automatically, at most twice until the user writes
 // again, so that agent and shell can't loop on an app.
 import { type KivoAgentOp, SKILL_MAP } from '../../contracts/engine/vocabulary.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
-import { getT } from '../store/ui/ui-store.ts';
+import { t } from '../store/translate.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { commentSafeJson } from './markers.ts';
 import type { RunRequest } from './run-types.ts';
@@ -48,14 +48,14 @@ export class FeedbackQueue {
     this.hooks.onQueued();
   }
 
-  /** Sends at most one run; true when it did, and queued runs of the user wait for its end. */
+  /** Dispatches at most one repair and returns whether it did. The user's queued runs wait for it. */
   drain(): boolean {
     const item = this.items[0];
     if (!item) return false;
     const { appId, op, text } = item;
     if (op === 'update' && this.suppressNextAutoRepair.delete(appId)) {
       this.items.shift();
-      this.tellEditsAreSaved(appId);
+      this.notifyEditsSaved(appId);
       return false;
     }
     this.items.shift();
@@ -77,7 +77,7 @@ export class FeedbackQueue {
     return true;
   }
 
-  /** After a change that the user asked for, errors that remain are told, not repaired. */
+  /** After a change that the user asked for, remaining errors are reported instead of repaired. */
   suppressOnce(appId: string): void {
     this.suppressNextAutoRepair.add(appId);
   }
@@ -93,8 +93,8 @@ export class FeedbackQueue {
     this.suppressNextAutoRepair.clear();
   }
 
-  private tellEditsAreSaved(appId: string): void {
-    const message = { role: 'assistant' as const, content: getT().repairLeftOut };
+  private notifyEditsSaved(appId: string): void {
+    const message = { role: 'assistant' as const, content: t('bridge.repairLeftOut') };
     useChatStore.getState().addMessage(bucketOf(appId), message);
     console.log(`[Feedback] ${appId}: auto-repair suppressed after user update — notified user`);
   }

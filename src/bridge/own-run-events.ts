@@ -1,32 +1,26 @@
-// What an event changes for the run that this frame has dispatched.
+// Side effects of the events of the run that this frame dispatched.
+import { MAX_EVENTS } from '../../contracts/engine/limits.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
+import { t } from '../store/translate.ts';
 import { handleKivoAgentAppReady } from './app-ready.ts';
-import { useKivoAgentBridge } from './bridge-store.ts';
 import { recoverBuild, showRetryGate } from './build-end.ts';
 import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, type FoundMarker, findAppMarkers } from './event-text.ts';
+import { openConfirmation } from './questions.ts';
 import { offerResume } from './resume-offer.ts';
-import {
-  type CurrentRun,
-  feedback,
-  finishRun,
-  isPaused,
-  pauseForUser,
-  sendAbort,
-} from './run-dispatch.ts';
-import { isBuildRun } from './run-types.ts';
-
-/** The main process stops a run at the same number; this one holds when it doesn't. */
-export const MAX_EVENTS = 60_000;
+import { runs } from './run-dispatch.ts';
+import { type CurrentRun, isBuildRun } from './run-types.ts';
 
 const { setState: set } = useKivoAgentBridge;
 
-/** False when the event is dropped altogether. */
+/** Returns false when the event must not be rendered. */
 export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
-  if (run.heard > MAX_EVENTS) {
+  // The first event past the limit is the main process's own stop notice; the card replaces it.
+  if (run.lastSeq > MAX_EVENTS) {
     stopFlood(run);
     return false;
   }
@@ -44,12 +38,12 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
       trackTokenUsageDelta(run.runId, event.totalTokens, { appId: run.appId, op: run.op });
       break;
     case 'confirm_request':
-      set({ activeGateId: event.toolUseId, activeGateAgentId: run.agentId });
+      openConfirmation(event.toolUseId, run.agentId);
       break;
     case 'input_request': {
       const { inputId, title, description } = event;
       const { appId, agentId } = run;
-      pauseForUser(appId);
+      runs.pauseForUser(appId);
       set({ pendingInputRequest: { inputId, title, description, appId, agentId } });
       if (isBuildRun(run)) useBuildProgress.getState().setAwaitingInput('kivoagent');
       break;
@@ -62,22 +56,22 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
 }
 
 function endRun(run: CurrentRun, event: Extract<RoutedAgentEvent, { type: 'run_ended' }>): void {
-  if (run.op === 'update' && run.source === 'chat') feedback.suppressOnce(run.appId);
-  const isWaiting = event.waitingFor !== undefined || isPaused(run.appId);
+  if (run.op === 'update' && run.source === 'chat') runs.feedback.suppressOnce(run.appId);
+  const isWaiting = event.waitingFor !== undefined || runs.isPaused(run.appId);
   const lacksApp = isBuildRun(run) && !run.gotAppReadyMarker && !isWaiting;
-  // The answer is drawn first, so that the next run's text can't land in it.
+  // Deferred until the answer is rendered, so that the next run's text can't land in it.
   queueMicrotask(() => {
-    const goesOn = finishRun();
-    // Whoever stops a run here doesn't wait for its end, so even an aborted one has broken off.
-    const hasBrokenOff = event.reason !== 'completed' && event.resumable;
-    if (hasBrokenOff && !goesOn) offerResume(run.appId, run.agentId);
-    // The files of a run that broke off are as they were before it.
+    const hasNextRun = runs.finish();
+    // A run that the user stopped never gets here, so an aborted run counts as interrupted too.
+    const wasInterrupted = event.reason !== 'completed' && event.resumable;
+    if (wasInterrupted && !hasNextRun) offerResume(run.appId, run.agentId);
+    // An interrupted run's file changes were rolled back, so there is no app to recover.
     if (lacksApp && event.reason === 'completed') void recoverBuild(run);
-    if (lacksApp && event.reason === 'timeout' && !hasBrokenOff) showRetryGate(run, 'timeout');
+    if (lacksApp && event.reason === 'timeout' && !wasInterrupted) showRetryGate(run, 'timeout');
   });
 }
 
-/** The markers that this piece of text completes. */
+/** Returns the markers that this chunk of text completes. */
 export function takeMarkers(run: CurrentRun, text: string): FoundMarker[] {
   const { markers, rest } = findAppMarkers(run.unfinishedMarker + text);
   run.unfinishedMarker = rest;
@@ -86,7 +80,7 @@ export function takeMarkers(run: CurrentRun, text: string): FoundMarker[] {
 
 function actOnMarker(run: CurrentRun, { name, payload }: FoundMarker): void {
   if (name === 'KIVO_PAUSE') {
-    pauseForUser(run.appId);
+    runs.pauseForUser(run.appId);
     useBuildProgress.getState().setPaused('kivoagent');
     return;
   }
@@ -102,16 +96,16 @@ function stopFlood(run: CurrentRun): void {
     error: `Event stream exceeded ${MAX_EVENTS} events — auto-aborted to prevent runaway`,
     code: 'safety_valve_exceeded',
     recoverable: true,
-    recoveryHint: '建议拆分长任务或 /new 开启新会话',
+    recoveryHint: t('bridge.floodHint'),
     appId: run.appId,
   });
   useChatStore.getState().addMessage(run.agentId, { role: 'assistant', content });
-  sendAbort();
+  runs.abort();
 }
 
 const countedTokens = new Map<string, number>();
 
-/** A smaller total than before means a fresh count. */
+/** A total below the previous one means that the count was reset. */
 export function trackTokenUsageDelta(scope: string, totalTokens: number, meta: object): void {
   if (!Number.isFinite(totalTokens) || totalTokens <= 0) return;
   const before = countedTokens.get(scope) ?? 0;

@@ -1,18 +1,17 @@
-// What an event of the run in flight changes in what is shown about it, beside its messages.
+// Reduces the current run's events to its status: typing, running tools and usage.
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
-import { type Locale, translations } from '../texts/translations.ts';
-import type { KivoAgentBridgeState, ToolUseEntry } from './bridge-store.ts';
+import type { KivoAgentBridgeState, ToolUseEntry } from '../store/bridge-store.ts';
+import { t } from '../store/translate.ts';
 import { extractToolDetail } from './event-text.ts';
 
 type RunStatus = Pick<KivoAgentBridgeState, 'currentTool' | 'toolUseStatus'>;
 
-/** Stands for the model itself, when it keeps everybody waiting. */
+/** Id of the status row that reports a slow or unreachable model. */
 const MODEL_NOTICE = 'api_retry';
 
 export function statusAfter(
   status: RunStatus,
   event: RoutedAgentEvent,
-  locale: Locale,
 ): Partial<KivoAgentBridgeState> {
   switch (event.type) {
     case 'delta':
@@ -36,7 +35,7 @@ export function statusAfter(
     case 'tool_end':
       return withoutTool(status, event.toolCallId);
     case 'api_retry':
-      return { connectionState: 'degraded', ...withNotice(status, retryText(event, locale)) };
+      return { connectionState: 'degraded', ...withNotice(status, retryText(event)) };
     case 'usage_update':
       return {
         totalTokens: event.totalTokens,
@@ -73,10 +72,10 @@ function withoutTool({ toolUseStatus }: RunStatus, id: string): RunStatus {
   };
 }
 
-/** Nothing comes any more; a tool at work, or one that waits for a person, has its own row. */
-export function statusInSilence(status: RunStatus, locale: Locale): Partial<KivoAgentBridgeState> {
+/** Adds the silence notice, unless a running or waiting tool already explains the pause. */
+export function statusInSilence(status: RunStatus): Partial<KivoAgentBridgeState> {
   if (Object.keys(status.toolUseStatus ?? {}).some((id) => id !== MODEL_NOTICE)) return {};
-  return withNotice(status, translations[locale].modelSilent);
+  return withNotice(status, t('bridge.modelSilent'));
 }
 
 const withNotice = ({ toolUseStatus }: RunStatus, detail: string) => ({
@@ -89,12 +88,13 @@ const withNotice = ({ toolUseStatus }: RunStatus, detail: string) => ({
 const withoutNotice = (status: RunStatus) =>
   status.toolUseStatus?.[MODEL_NOTICE] ? withoutTool(status, MODEL_NOTICE) : {};
 
-function retryText(
-  { attempt, maxAttempts, waitMs, code }: Extract<RoutedAgentEvent, { type: 'api_retry' }>,
-  locale: Locale,
-): string {
+function retryText({
+  attempt,
+  maxAttempts,
+  waitMs,
+  code,
+}: Extract<RoutedAgentEvent, { type: 'api_retry' }>): string {
   const isUnreachable = code === 'api_connection_error' || code === 'upstream_timeout';
-  const { modelUnreachable, modelBusy } = translations[locale];
-  const text = isUnreachable ? modelUnreachable : modelBusy;
-  return `${text.replace('%s', String(Math.ceil(waitMs / 1000)))} (${attempt}/${maxAttempts})`;
+  const key = isUnreachable ? 'bridge.modelUnreachable' : 'bridge.modelBusy';
+  return `${t(key, { seconds: Math.ceil(waitMs / 1000) })} (${attempt}/${maxAttempts})`;
 }

@@ -1,4 +1,5 @@
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
+import type { RunTimers } from './run-timers.ts';
 
 export type RunSource = 'chat' | 'feedback' | 'probe' | 'diagnostic' | 'system';
 
@@ -10,7 +11,7 @@ export interface RunRequest {
   agentId?: string;
   source?: RunSource;
   runContext?: unknown;
-  /** Answers to a paused run go ahead while it waits. */
+  /** Set for answers to a paused run, which must not be blocked by the pause. */
   allowWhilePaused?: boolean;
 }
 
@@ -24,7 +25,19 @@ export interface PendingRun {
   runContext?: unknown;
 }
 
-/** Runs that build an app; the build's own progress watches over them. */
+/** The run in flight, with the state accumulated from its events. */
+export interface CurrentRun extends PendingRun {
+  /** The tail of its text, which may be the start of a marker. */
+  unfinishedMarker: string;
+  /** Sequence number of the last event that this page has processed. */
+  lastSeq: number;
+  /** Events up to this number were rendered before a reload or a reconnect. */
+  renderedSeq: number;
+  gotAppReadyMarker: boolean;
+  timers: RunTimers;
+}
+
+/** Runs that build an app. The build progress supervises them instead of the stall watchdog. */
 export const isBuildRun = ({ op }: Pick<PendingRun, 'op'>) => op === 'create' || op === 'update';
 
 export const newRunId = () =>

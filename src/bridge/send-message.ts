@@ -1,6 +1,7 @@
-// What a person typed, on its way to the agent.
+// Sends the user's message to the agent.
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import {
   classifyAndCollectAttachments,
@@ -8,14 +9,14 @@ import {
   type FileReference,
   filesSinceLastText,
 } from './attachments.ts';
-import { useKivoAgentBridge } from './bridge-store.ts';
 import { actionResponseMarker } from './markers.ts';
-import { dispatchRun, feedback, takeQuestionOf } from './run-dispatch.ts';
+import { takeQuestionOf } from './questions.ts';
+import { dispatchRun, runs } from './run-dispatch.ts';
 import type { PendingRun, RunRequest } from './run-types.ts';
 
 let lastSend: Promise<unknown> = Promise.resolve();
 
-/** It is always shown and never dropped. The files that were attached before it go along. */
+/** Shows the message at once and sends it with the files attached since the last one. */
 export function sendMessage(
   text: string,
   agentId: string,
@@ -24,8 +25,8 @@ export function sendMessage(
 ): Promise<void> {
   const files = filesSinceLastText(useChatStore.getState().getMessages(agentId));
   useChatStore.getState().addMessage(agentId, { role: 'user', content: text });
-  feedback.resetRounds(appId);
-  // Reading images takes its time, and a shorter message must not overtake it.
+  runs.feedback.resetRounds(appId);
+  // Sends are chained: encoding images is slow, and a later message must not overtake this one.
   const send = lastSend.then(() => sendWithFiles(text, files, { appId, op, agentId }));
   lastSend = send.catch(() => {});
   return send;
@@ -58,7 +59,7 @@ async function sendWithFiles(
     ...target,
     message: composeRunMessage(text, collected, hints),
     source: 'chat',
-    // A person's word is the answer that a paused run waits for.
+    // The user's message is the answer that a paused run waits for.
     allowWhilePaused: true,
     ...(target.appId === MAIN_CHAT_APP_ID && { runContext: { source: 'main-chat' } }),
   });

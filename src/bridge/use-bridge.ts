@@ -1,8 +1,8 @@
 // One pane's view of the engine: a run shows as busy only in the chat that it belongs to.
 import { useShallow } from 'zustand/react/shallow';
+import { type ToolUseEntry, useKivoAgentBridge } from '../store/bridge-store.ts';
 import { type BuildSession, useBuildProgress } from '../store/build-progress.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
-import { type ToolUseEntry, useKivoAgentBridge } from './bridge-store.ts';
 
 export interface BridgeState {
   agentId: string;

@@ -1,8 +1,8 @@
 // Switches the live route to a saved one, as one transaction: the engine runs on the new route
 // afterwards, or the old one is back.
 import { messageOf } from '../../contracts/message-of.ts';
-import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../bridge/bridge-store.ts';
-import { startEngine } from '../bridge/engine-start.ts';
+import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../store/bridge-store.ts';
+import { startEngine } from './engine-start.ts';
 import {
   engineRouteOf,
   getKivoAgentRuntimeApi,

@@ -1,9 +1,10 @@
 // Which saved route is in use. Deleting that one takes the live route along, or the next start would
 // bring it back with its key.
-import { bumpConfigVersion } from '../bridge/bridge-store.ts';
-import { startEngine } from '../bridge/engine-start.ts';
+
 import { desktopAPI } from '../desktop-api.ts';
+import { bumpConfigVersion } from '../store/bridge-store.ts';
 import { getProviders } from './catalog-store.ts';
+import { startEngine } from './engine-start.ts';
 import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';
 import { readLiveRouteAndKey, withLiveRoute } from './route-keys.ts';
 import { normalizeEngineRouteConfig } from './route-normalization.ts';

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type ModelServer, startModelServer } from '../../testing/model-server.ts';
 import { openShellApi, type ShellApi } from '../../testing/shell-api.ts';
-import { useKivoAgentBridge } from '../bridge/bridge-store.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { activateSavedConfig } from './activate-saved-config.ts';
 import { SWITCH_LAST_FAILURE_KEY } from './live-config.ts';
 import { sanitizeFailureDetail } from './redaction.ts';

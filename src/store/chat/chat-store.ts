@@ -17,6 +17,7 @@ import {
   loadPersistedMessages,
   persistMessages,
   persistNewestMessages,
+  type SaveRunState,
 } from './persistence.ts';
 import {
   appendStreamedText,
@@ -69,7 +70,8 @@ export interface MessageSlice {
   finishAllRunningActivities(bucketId: string, status?: ChatActivityStatus): void;
   setMessages(bucketId: string, messages: ChatMessage[]): void;
   clearMessages(bucketId: string): void;
-  hydrateFromStorage(): void;
+  /** Loads the stored chats. From then on, every save also calls `saveRunState`. */
+  hydrateFromStorage(saveRunState?: SaveRunState): void;
   /** Stores all chats as they are now. */
   save(): void;
   /** Lets go of older messages in the storage, not on the screen, until the rest fits. */
@@ -83,6 +85,7 @@ const noMessages: ChatMessage[] = [];
 const noTurn: ChatTurn = { isNew: false, pendingSuffix: '' };
 
 export const useChatStore = create<ChatState>()((set, get, store) => {
+  let saveRunState: SaveRunState | undefined;
   const messagesOf = (bucketId: string) => get().messagesByAgent[bucketId] ?? noMessages;
   const put = (bucketId: string, messages: ChatMessage[]) =>
     set(({ messagesByAgent }) => ({
@@ -235,8 +238,9 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       save();
     },
 
-    hydrateFromStorage() {
+    hydrateFromStorage(saveWithChats) {
       if (get().hydrated) return;
+      saveRunState = saveWithChats;
       const stored = Object.entries(loadPersistedMessages()).filter(([, list]) => list.length > 0);
       const { messagesByAgent } = get();
       // Whoever was faster than the storage keeps the message.
@@ -258,12 +262,12 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       const { hydrated, messagesByAgent, isStorageFull } = get();
       // Before that, almost nothing would take the place of everything.
       if (!hydrated) return;
-      const isSaved = persistMessages(messagesByAgent);
+      const isSaved = persistMessages(messagesByAgent, saveRunState);
       if (isSaved === isStorageFull) set({ isStorageFull: !isSaved });
     },
 
     saveNewest() {
-      set({ isStorageFull: !persistNewestMessages(get().messagesByAgent) });
+      set({ isStorageFull: !persistNewestMessages(get().messagesByAgent, saveRunState) });
     },
   };
 });

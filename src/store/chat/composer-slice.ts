@@ -37,21 +37,12 @@ export interface ComposerSlice {
   clearUnread(bucketId: string): void;
   setPendingFeedback(report: ComposerSlice['pendingUserReport']): void;
   showFeedbackPreview(bucketId: string, feedbackId: string, feedback: SanitizedFeedback): void;
-  submitPendingFeedback(feedbackId: string): Promise<void>;
+  submitPendingFeedback(feedbackId: string, submit: SubmitFeedback): Promise<void>;
   cancelPendingFeedback(feedbackId: string): void;
 }
 
 const savedInputs = new Map<string, { text: string; elements: SelectedElementTag[] }>();
 const previewMarker = (feedbackId: string) => `<!--KIVO_BUG_REPORT:${feedbackId}-->`;
-
-let submitFeedback: SubmitFeedback = async () => ({
-  ok: false,
-  error: 'feedback is not available',
-});
-/** The feedback pipeline hands itself in here, so that the store doesn't load it. */
-export const setFeedbackSubmitter = (submit: SubmitFeedback) => {
-  submitFeedback = submit;
-};
 
 export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice> = (set, get) => {
   const forgetFeedback = (feedbackId: string) =>
@@ -121,10 +112,10 @@ export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice>
       }));
     },
 
-    async submitPendingFeedback(feedbackId) {
+    async submitPendingFeedback(feedbackId, submit) {
       const feedback = get().pendingFeedback[feedbackId];
       if (!feedback) return;
-      const answer = await submitFeedback(feedback);
+      const answer = await submit(feedback);
       if (!answer.ok) {
         console.warn(`[feedback] Submit failed for ${feedbackId}:`, answer.error);
         return;

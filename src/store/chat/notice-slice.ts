@@ -1,6 +1,6 @@
 // Messages that the shell adds by itself: notices, summary cards and cards of other agents.
 import type { StateCreator } from 'zustand';
-import { getT } from '../ui/ui-store.ts';
+import { t } from '../translate.ts';
 import type { ChatState } from './chat-store.ts';
 import {
   type A2ASource,
@@ -44,9 +44,8 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     setTimeout(() => notifiedInstalls.delete(key), noticeMemoryMs);
     return true;
   };
-  const notifyOnce = (key: string, bucketId: string, text: string, name: string) => {
+  const notifyOnce = (key: string, bucketId: string, content: string) => {
     if (!remember(key)) return;
-    const content = fillIn(text, name);
     change(bucketId, (messages) => [...messages, newMessage({ role: 'assistant', content })]);
   };
 
@@ -55,7 +54,7 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
       const { name, size, path } = file;
       const message = newMessage({
         role: 'user',
-        content: fillIn(getT().fileAttached, name),
+        content: t('chat.fileAttached', { name }),
         attachment: {
           name,
           size,
@@ -68,11 +67,19 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     },
 
     showAppInstalledMessage(bucketId, appName) {
-      notifyOnce(`${bucketId}::${appName}`, bucketId, getT().appInstalledNotify, appName);
+      notifyOnce(
+        `${bucketId}::${appName}`,
+        bucketId,
+        t('chat.appInstalledNotify', { name: appName }),
+      );
     },
 
     showAppUpdatedMessage(bucketId, appName) {
-      notifyOnce(`updated::${bucketId}::${appName}`, bucketId, getT().appUpdatedNotify, appName);
+      notifyOnce(
+        `updated::${bucketId}::${appName}`,
+        bucketId,
+        t('chat.appUpdatedNotify', { name: appName }),
+      );
     },
 
     showAppUpdateDiff(bucketId, data) {
@@ -106,6 +113,3 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
 function newMessage(fields: Pick<ChatMessage, 'role' | 'content'> & Partial<ChatMessage>) {
   return { id: newMessageId(), timestamp: displayTime(), ...fields };
 }
-
-// A function as replacement, since a name may hold "$&".
-const fillIn = (text: string, name: string) => text.replace('%s', () => name);

@@ -10,7 +10,7 @@ import {
 
 const STORAGE_KEY = 'kivostrell-chat-messages';
 /** Written with the chats and gone when they could not be: then they are behind the agent's. */
-export const WORK_KEY = 'kivoagent-work';
+export const RUN_STATE_KEY = 'kivoagent-work';
 export const MAX_PERSISTED_MESSAGES = 200;
 
 const shownOnlyPrefixes = [
@@ -28,30 +28,28 @@ export function shouldPersistMessagesInThisFrame(): boolean {
 }
 
 let keptPerChat = MAX_PERSISTED_MESSAGES;
-let storeWork = () => true;
-/** For what must be stored at the same moment as the chats. It answers whether it was. */
-export const setWorkWriter = (write: () => boolean) => {
-  storeWork = write;
-};
+
+/** Saves what must stay in step with the chats, and returns whether that succeeded. */
+export type SaveRunState = () => boolean;
 
 /** False when the storage takes no more; what it held before stays. */
-export function persistMessages(buckets: BucketMap): boolean {
+export function persistMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
   if (!shouldPersistMessagesInThisFrame()) return true;
   const stored: BucketMap = {};
   for (const [bucketId, messages] of Object.entries(buckets)) {
     const kept = messages.filter(isStored).slice(-keptPerChat).map(storedForm);
     if (kept.length > 0) stored[bucketId] = kept;
   }
-  const isSaved = writeStored(stored) && storeWork();
-  if (!isSaved) writePreference(WORK_KEY, null);
+  const isSaved = writeStored(stored) && (saveRunState?.() ?? true);
+  if (!isSaved) writePreference(RUN_STATE_KEY, null);
   return isSaved;
 }
 
 /** Stores only so many of each chat's newest messages that they fit. */
-export function persistNewestMessages(buckets: BucketMap): boolean {
+export function persistNewestMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
   while (keptPerChat > 1) {
     keptPerChat = Math.ceil(keptPerChat / 2);
-    if (persistMessages(buckets)) return true;
+    if (persistMessages(buckets, saveRunState)) return true;
   }
   return false;
 }
@@ -60,7 +58,7 @@ export function persistNewestMessages(buckets: BucketMap): boolean {
 export const areStoredMessagesBehind = () =>
   shouldPersistMessagesInThisFrame() &&
   readPreference(STORAGE_KEY) !== null &&
-  readPreference(WORK_KEY) === null;
+  readPreference(RUN_STATE_KEY) === null;
 
 /** A value that can't be read back counts as empty; the next write replaces it. */
 export function loadPersistedMessages(): BucketMap {

@@ -26,7 +26,15 @@ test('streamed text joins the right bubble, once and without machine markers', (
     ['a resent tail adds nothing', [], [long, long.slice(-30)], [long]],
     ['a short repetition is text', [], [`${long} ha ha`, ' ha'], [`${long} ha ha ha`]],
     ['a marker cut in two never shows', [], ['Done <!--KIVO_STEP:{"a"', ':1}-->now'], ['Done now']],
-    ['any marker may be cut after its first signs', [], ['a<!--', 'KIVO_STATUS:x-->b'], ['ab']],
+    [
+      'any marker may be cut after its first characters',
+      [],
+      ['a<!--', 'KIVO_STATUS:x-->b'],
+      ['ab'],
+    ],
+    ['a marker cut inside its name', [], ['a<!--', 'K', 'IVO_APP_READY:{', '}-->b'], ['ab']],
+    ['a marker cut after every character', [], [...'a<!--KIVO_STEP:1-->b'], ['ab']],
+    ['a held-back start that is no marker', [], ['1 <', ' 2 <!--K', 'eep'], ['1 < 2 <!--Keep']],
     ['an ordinary comment is text', [], ['x <!--todo'], ['x <!--todo']],
     [
       'text after a card joins the prose before it',

@@ -23,7 +23,7 @@ export interface StreamState {
   turn: ChatTurn;
 }
 
-const heldBackStart = /^<!--(?:$|KIVO_|KIVOSTRELL_|DRIFT_|SESSION_|V|D|Q|S)/;
+const markerStarts = ['<!--KIVO_', '<!--KIVOSTRELL_', '<!--V', '<!--D', '<!--Q', '<!--S'];
 const markerWindow = 1500;
 
 export function appendStreamedText(state: StreamState, chunk: string): StreamState {
@@ -97,12 +97,18 @@ function splitUnfinishedMarker(text: string): { text: string; pendingSuffix: str
   const start = text.lastIndexOf('<!--');
   if (start >= windowStart && !text.includes('-->', start)) {
     const candidate = text.slice(start);
-    if (heldBackStart.test(candidate)) {
+    if (mayBeMarker(candidate)) {
       return { text: text.slice(0, start), pendingSuffix: candidate };
     }
   }
-  return { text, pendingSuffix: '' };
+  // The chunk may also end inside the "<!--" itself.
+  const opening = /<(?:!-?)?$/.exec(text.slice(-3))?.[0] ?? '';
+  return { text: text.slice(0, text.length - opening.length), pendingSuffix: opening };
 }
+
+/** A chunk may end anywhere in a marker's name, so a prefix of a name counts too. */
+const mayBeMarker = (candidate: string) =>
+  markerStarts.some((start) => candidate.startsWith(start) || start.startsWith(candidate));
 
 export function replaceMessage(
   messages: ChatMessage[],

@@ -1,7 +1,7 @@
 // The engine's chat sessions of one app. The engine alone decides which session is active.
 import { create } from 'zustand';
-import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import { useKivoAgentBridge } from '../bridge-store.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { type ChatMessage, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import {

@@ -98,7 +98,8 @@ export function openBridge(
     // The page's own rules forbid connections, or the network broke down under it.
     socket.onclose = () => {
       if (post) {
-        for (const { reject } of waiting.values()) reject(new Error('The connection was lost.'));
+        for (const { reject } of waiting.values())
+          reject(new Error('CONNECTION_LOST: the connection was lost'));
         waiting.clear();
       }
       openPipe();

@@ -1,12 +1,13 @@
-// What an engine event puts into a chat.
+// Renders engine events as chat messages, activities and cards.
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, missingRuntime } from './event-text.ts';
 import { sanitizeVisibleAssistantText } from './final-text.ts';
 import { engineMarker } from './markers.ts';
 
-/** Told to the model already; a person can do nothing about them. */
+/** Warnings that the model has already received and the user can't act on. */
 export const SUPPRESSED_WARNING_CATEGORIES: ReadonlySet<string> = new Set([
   'tool_failure_stagnation',
   'progress_governor_startup',
@@ -24,7 +25,7 @@ export const SUPPRESSED_WARNING_CATEGORIES: ReadonlySet<string> = new Set([
   'stream_waiting',
 ]);
 
-export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined): void {
+export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined): void {
   if (!agentId) return;
   const chat = useChatStore.getState();
   const addCard = (content: string) => {
@@ -56,6 +57,7 @@ export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined):
       addCard(engineMarker('CONFIRM', fieldsOf(event)));
       break;
     case 'permission_request':
+      useKivoAgentBridge.setState({ livePermissionId: event.permissionId });
       addCard(engineMarker('PERMISSION', { ...fieldsOf(event), agentId }));
       break;
     case 'input_request':
@@ -85,7 +87,7 @@ export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined):
       addCard(engineMarker('FILE', { filePath: event.filePath, fileName: event.fileName }));
       break;
     case 'run_ended': {
-      drawFinalText(agentId, event.finalText);
+      renderFinalText(agentId, event.finalText);
       chat.finishAllRunningActivities(
         agentId,
         event.reason === 'completed' ? 'success' : 'cancelled',
@@ -103,8 +105,8 @@ export function drawEvent(event: RoutedAgentEvent, agentId: string | undefined):
   }
 }
 
-/** The whole answer in place of what has streamed in, unless it was cut off before its first word. */
-export function drawFinalText(agentId: string, text: string): void {
+/** Replaces the streamed text with the final answer, unless that is empty. */
+export function renderFinalText(agentId: string, text: string): void {
   const finalText = sanitizeVisibleAssistantText(text);
   if (!finalText) return;
   const chat = useChatStore.getState();
@@ -115,7 +117,7 @@ export function drawFinalText(agentId: string, text: string): void {
 export function hasRecentIdenticalAssistantMessage(agentId: string, content: string): boolean {
   if (!content) return false;
   for (const message of useChatStore.getState().getMessages(agentId).slice(-3).reverse()) {
-    // The same failure after another question is news.
+    // The same error after a new user message is shown again.
     if (message.role !== 'assistant') return false;
     if (message.content === content) return true;
     if (message.content && !message.content.startsWith('<!--')) return false;
@@ -123,7 +125,7 @@ export function hasRecentIdenticalAssistantMessage(agentId: string, content: str
   return false;
 }
 
-/** The event's own fields, without where it belongs. */
+/** The event's payload, without its routing fields. */
 function fieldsOf(event: RoutedAgentEvent): object {
   const { type, seq, runId, routeAgentId, routeAppId, routeOp, ...fields } = event;
   return fields;

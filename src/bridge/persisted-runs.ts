@@ -1,0 +1,46 @@
+// The run in flight and the queue, persisted across reloads. They are saved together with the chats,
+// so that both describe the same moment and a reloaded page renders no event twice.
+import type { KivoAgentBridgeState } from '../store/bridge-store.ts';
+import { RUN_STATE_KEY, shouldPersistMessagesInThisFrame } from '../store/chat/persistence.ts';
+import type { ChatTurn } from '../store/chat/stream-text.ts';
+import { readPreference } from '../store/ui/preferences.ts';
+import type { PendingRun } from './run-types.ts';
+
+export interface PersistedRuns {
+  /** The run in flight, without its message. */
+  run: PendingRun | null;
+  /** Sequence number of its last event that the chat shows. */
+  renderedSeq: number;
+  turn: ChatTurn;
+  queue: PendingRun[];
+  pausedAppId: string;
+  state: Partial<KivoAgentBridgeState>;
+}
+
+/** False when the storage is full. */
+export function writePersistedRuns(runs: PersistedRuns): boolean {
+  const withoutImages = { ...runs, queue: runs.queue.map(withTextOnly) };
+  for (const form of [runs, withoutImages]) {
+    try {
+      localStorage.setItem(RUN_STATE_KEY, JSON.stringify(form));
+      return true;
+    } catch {
+      // Queued images can exceed the storage quota; try again without them.
+    }
+  }
+  return false;
+}
+
+export function readPersistedRuns(): PersistedRuns | undefined {
+  if (!shouldPersistMessagesInThisFrame()) return undefined;
+  try {
+    return JSON.parse(readPreference(RUN_STATE_KEY) ?? 'null') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function withTextOnly(run: PendingRun): PendingRun {
+  if (typeof run.message === 'string') return run;
+  return { ...run, message: run.message.filter(({ type }) => type === 'text') };
+}

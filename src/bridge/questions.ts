@@ -1,0 +1,50 @@
+// Confirmations and questions that a run waits on.
+import { desktopAPI } from '../desktop-api.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+
+const { setState: set, getState: get } = useKivoAgentBridge;
+
+/** There is room for one confirmation, so a new one declines the one that is still open. */
+export function openConfirmation(toolCallId: string, agentId: string): void {
+  const { activeGateId } = get();
+  if (activeGateId && activeGateId !== toolCallId) confirmAction(activeGateId, false);
+  // Some providers reuse tool call ids, and a recorded answer would keep the card from showing.
+  useUIStore.getState().clearRespondedGate(toolCallId);
+  set({ activeGateId: toolCallId, activeGateAgentId: agentId });
+}
+
+export function confirmAction(toolCallId: string, approved: boolean): void {
+  desktopAPI()
+    ?.kivoagentConfirmAction?.(toolCallId, approved)
+    .catch(() => {});
+  if (get().activeGateId === toolCallId) set({ activeGateId: null, activeGateAgentId: null });
+}
+
+/** Removes and returns the chat's open question, if it has one. */
+export function takeQuestionOf(agentId: string) {
+  const { pendingInputRequest } = get();
+  if (pendingInputRequest?.agentId !== agentId) return undefined;
+  set({ pendingInputRequest: null, pausedForUser: false });
+  return pendingInputRequest;
+}
+
+/** A displaced confirmation card never comes back, so its run must not keep waiting for it. */
+export function declineDisplacedConfirmations(): void {
+  useUIStore.subscribe(({ activeGate: next }, { activeGate: previous, respondedGates }) => {
+    if (previous?.type !== 'confirm' || !next || next.id === previous.id) return;
+    if (!(previous.id in respondedGates)) confirmAction(previous.id, false);
+  });
+}
+
+/** One app's question must not stay answerable over another app's pane. */
+export function closeQuestionsOnAppSwitch(): void {
+  useUIStore.subscribe(({ selectedKivoId: next }, { selectedKivoId: previous }) => {
+    const { activeGateId, pendingInputRequest } = get();
+    if (!previous || next === previous || !(activeGateId || pendingInputRequest)) return;
+    console.log(
+      `[KivoAgent] leaving app ${previous} (→ ${next ?? 'none'}): clearing activeGateId=${activeGateId} pendingInput=${Boolean(pendingInputRequest)}`,
+    );
+    set({ activeGateId: null, activeGateAgentId: null, pendingInputRequest: null });
+  });
+}

@@ -1,0 +1,362 @@
+// Turns messages into engine runs: one run at a time, with a queue for the rest.
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { ensureEngine, isEngineReady, startEngine } from '../model-config/engine-start.ts';
+import { useAppStore } from '../store/app-store.ts';
+import { noRun, pickConversationState, useKivoAgentBridge } from '../store/bridge-store.ts';
+import { useBuildProgress } from '../store/build-progress.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { readLastAnswer } from '../store/sessions/session-store.ts';
+import { t } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+import { resolveMessageBucket } from './buckets.ts';
+import { errorMarker } from './error-payload.ts';
+import { FeedbackQueue } from './feedback-queue.ts';
+import type { PersistedRuns } from './persisted-runs.ts';
+import { takeQuestionOf } from './questions.ts';
+import { renderFinalText } from './render-event.ts';
+import { offerResume } from './resume-offer.ts';
+import { statusInSilence } from './run-status.ts';
+import { CHAT_RUN_STALL_MS, RunTimers } from './run-timers.ts';
+import {
+  type CurrentRun,
+  isBuildRun,
+  newRunId,
+  type PendingRun,
+  type RunRequest,
+} from './run-types.ts';
+
+const { setState: set, getState: get } = useKivoAgentBridge;
+const chat = () => useChatStore.getState();
+
+export class RunDispatcher {
+  readonly feedback = new FeedbackQueue((request) => this.dispatchRepair(request), {
+    onQueued: () => {
+      if (!get().sending) this.feedback.drain();
+    },
+    onDrainFailed: () => this.startNext(),
+  });
+  private run: CurrentRun | null = null;
+  private queue: PendingRun[] = [];
+  private pausedAppId = '';
+  /** Runs that were stopped here. Their late events must not reach the chat. */
+  private readonly abandonedRunIds = new Set<string>();
+
+  get current(): CurrentRun | null {
+    return this.run;
+  }
+
+  isAbandoned(runId: string | null): boolean {
+    return runId !== null && this.abandonedRunIds.has(runId);
+  }
+
+  async dispatch(request: RunRequest): Promise<{ queued: boolean }> {
+    const { appId, agentId } = request;
+    if (!desktopAPI()?.kivoagentRun) {
+      addNotice(agentId, t('bridge.engineMissing'));
+      return { queued: false };
+    }
+    if (!(await ensureEngine())) {
+      addNotice(agentId, errorMarker({ ...startFailure(), appId: appId || MAIN_CHAT_APP_ID }));
+      return { queued: false };
+    }
+    if (this.isPaused(appId) && !request.allowWhilePaused) {
+      console.warn(
+        `[KivoAgent:dispatchRun] blocked while paused: appId=${appId} source=${request.source ?? 'system'}`,
+      );
+      return { queued: false };
+    }
+    const run = toPendingRun(request);
+    if (get().sending) {
+      this.queue.push(run);
+      if (run.source === 'chat') addNotice(run.agentId, t('bridge.messageQueued'));
+      return { queued: true };
+    }
+    this.start(run);
+    return { queued: false };
+  }
+
+  /** Stops the current run and drops everything that is queued. */
+  abort(): void {
+    requestAbort();
+    this.queue = [];
+    this.feedback.clear();
+    this.abandonCurrent();
+    this.pausedAppId = '';
+    set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
+    cancelBuildProgress();
+    useUIStore.getState().clearActiveGate();
+  }
+
+  /** Ends the current run and starts a repair or else a queued run. True when one follows. */
+  finish(): boolean {
+    this.clearCurrent();
+    return this.feedback.drain() || this.startNext();
+  }
+
+  /** Called before a new session, so that the next message starts a fresh conversation. */
+  resetConversation(): void {
+    this.pausedAppId = '';
+    set({
+      activeAppId: null,
+      resumableAppId: null,
+      pendingInputRequest: null,
+      pausedForUser: false,
+      totalTokens: 0,
+      estimatedCostUsd: 0,
+      contextPct: 0,
+    });
+  }
+
+  pauseForUser(appId: string): void {
+    this.pausedAppId = appId;
+    // The gate has the same id every time and would otherwise count as answered.
+    useUIStore.getState().clearRespondedGate(`pause-${appId}`);
+    set({ pausedForUser: true });
+  }
+
+  /** Whether the app waits for the user's answer. Runs of other apps continue meanwhile. */
+  isPaused(appId: string): boolean {
+    return get().pausedForUser && this.pausedAppId !== '' && appId === this.pausedAppId;
+  }
+
+  snapshot(): PersistedRuns {
+    const { run, queue, pausedAppId } = this;
+    return {
+      run: run && withoutMessage(run),
+      renderedSeq: run ? Math.max(run.lastSeq, run.renderedSeq) : 0,
+      turn: chat().getTurn(run?.agentId ?? ''),
+      queue,
+      pausedAppId,
+      state: pickConversationState(get()),
+    };
+  }
+
+  /** Continues from the snapshot of an earlier page, after a reload or a restart. */
+  async restore(persisted: PersistedRuns): Promise<void> {
+    const { state } = persisted;
+    this.pausedAppId = persisted.pausedAppId;
+    this.queue = [...persisted.queue, ...this.queue];
+    const run = persisted.run && !this.run && this.track(persisted.run, persisted.renderedSeq);
+    set(state);
+    if (run) {
+      chat().resumeTurn(run.agentId, persisted.turn);
+      await this.rejoin(run);
+    } else if (state.resumableAppId) {
+      offerResume(state.resumableAppId);
+    } else {
+      this.startNext();
+    }
+  }
+
+  private async dispatchRepair(request: RunRequest): Promise<void> {
+    await this.dispatch(request);
+    // A refused repair never finishes, so the queue has to be advanced here.
+    if (!get().sending) this.startNext();
+  }
+
+  private start(pending: PendingRun): void {
+    const { appId, op, agentId } = pending;
+    useUIStore.getState().clearActiveGate();
+    // The next message closes an open question, even if it was queued before the question came.
+    takeQuestionOf(agentId);
+    const run = this.track(pending);
+    chat().markNewTurn(agentId);
+    chat().save();
+    if (op === 'create' || op === 'update') {
+      useBuildProgress.getState().startSession('kivoagent', appId, appId, op, agentId);
+    }
+    requestRun(pending)?.then(
+      (reply) => this.handleReply(run, reply),
+      (error) => this.handleFailure(run, error),
+    );
+  }
+
+  private startNext(delayMs = 0): boolean {
+    if (this.queue.length === 0) return false;
+    const start = async () => {
+      if (!isEngineReady()) await ensureEngine();
+      const next = get().sending ? undefined : this.queue.shift();
+      if (next) this.start(next);
+    };
+    if (delayMs > 0) setTimeout(start, delayMs);
+    else void start();
+    return true;
+  }
+
+  /** Makes the run the current one. */
+  private track(pending: PendingRun, renderedSeq = 0): CurrentRun {
+    const timers = new RunTimers({
+      onStall: isBuildRun(pending) ? undefined : () => this.stopStalled(pending),
+      onSilence: () => set(statusInSilence),
+      save: () => chat().save(),
+    });
+    const run = {
+      ...pending,
+      unfinishedMarker: '',
+      lastSeq: 0,
+      renderedSeq,
+      gotAppReadyMarker: false,
+      timers,
+    };
+    this.run?.timers.dispose();
+    this.run = run;
+    if (run.appId === this.pausedAppId) this.pausedAppId = '';
+    set({
+      ...noRun,
+      sending: true,
+      typing: true,
+      errorMessage: null,
+      activeAgentId: run.agentId,
+      activeAppId: run.appId,
+      resumableAppId: null,
+      pausedForUser: Boolean(this.pausedAppId),
+    });
+    return run;
+  }
+
+  /** A run that the main process cut off sends no `run_ended`; only its reply says that it is over. */
+  private handleReply(run: CurrentRun, reply: { isOver: boolean } | undefined): void {
+    if (reply?.isOver && this.run === run) this.finish();
+  }
+
+  private handleFailure(run: CurrentRun, error: unknown): void {
+    if (this.isAbandoned(run.runId)) return;
+    if (hasCode(error, 'CONNECTION_LOST')) {
+      void this.reconnect(run);
+      return;
+    }
+    console.error('[KivoAgent] run error:', error);
+    addNotice(run.agentId, errorMarker({ error: messageOf(error) }));
+    if (this.run !== run) return;
+    // The engine may be gone. Starting it again is harmless if it still runs.
+    set({ engineStatus: 'idle' });
+    this.clearCurrent();
+    this.startNext(60);
+  }
+
+  /** The run may still be going. Saves first: if the program is quitting, its next start restores it. */
+  private reconnect(run: CurrentRun): Promise<void> {
+    chat().save();
+    run.renderedSeq = Math.max(run.lastSeq, run.renderedSeq);
+    run.lastSeq = 0;
+    run.unfinishedMarker = '';
+    return this.rejoin(run);
+  }
+
+  /** Has the main process replay the run's events from the start, and waits for its end. */
+  private async rejoin(run: CurrentRun): Promise<void> {
+    try {
+      this.handleReply(run, await desktopAPI()?.kivoagentRejoinRun?.(run.runId));
+    } catch (error) {
+      if (hasCode(error, 'RUN_GONE')) await this.finishLostRun(run);
+      else this.handleFailure(run, error);
+    }
+  }
+
+  /** The run ended with the previous process. Its partial answer is in the engine's transcript. */
+  private async finishLostRun({ runId, appId, agentId }: CurrentRun): Promise<void> {
+    await startEngine();
+    if (this.isAbandoned(runId)) return;
+    renderFinalText(agentId, await readLastAnswer(appId, agentId).catch(() => ''));
+    chat().finishAllRunningActivities(agentId, 'cancelled');
+    if (!this.finish()) offerResume(appId, agentId);
+  }
+
+  private stopStalled({ runId, agentId }: PendingRun): void {
+    console.warn(
+      `[KivoAgent] chat run stalled for ${CHAT_RUN_STALL_MS}ms — aborting runId=${runId}`,
+    );
+    requestAbort();
+    addNotice(agentId, t('bridge.runStalled'));
+    this.abandonCurrent();
+    set({ cancelling: false });
+    this.startNext(80);
+  }
+
+  private abandonCurrent(): void {
+    if (this.run) {
+      this.abandonedRunIds.add(this.run.runId);
+      chat().finishAllRunningActivities(this.run.agentId, 'cancelled');
+    }
+    this.clearCurrent();
+  }
+
+  private clearCurrent(): void {
+    this.run?.timers.dispose();
+    this.run = null;
+    set(noRun);
+    chat().save();
+  }
+}
+
+/** Errors cross the process border as text, with their code in front. */
+const hasCode = (error: unknown, code: string) => messageOf(error).startsWith(`${code}:`);
+
+function addNotice(agentId: string | undefined, content: string): void {
+  if (agentId) chat().addMessage(agentId, { role: 'assistant', content });
+}
+
+function toPendingRun({ message, appId, op, agentId, source, runContext }: RunRequest): PendingRun {
+  return {
+    runId: newRunId(),
+    message,
+    appId,
+    op: op ?? 'chat',
+    agentId: agentId ?? resolveMessageBucket({ appId, provider: MAIN_CHAT_BUCKET }),
+    source: source ?? 'system',
+    ...(runContext !== undefined && { runContext }),
+  };
+}
+
+function withoutMessage({ runId, appId, op, agentId, source }: PendingRun): PendingRun {
+  return { runId, appId, op, agentId, source, message: '' };
+}
+
+function requestRun({ runId, message, appId, op, agentId, runContext }: PendingRun) {
+  desktopAPI()
+    ?.trackEvent?.('agent_run', {
+      appId: appId.slice(0, 64),
+      op: op.slice(0, 32),
+      agentId: agentId.slice(0, 64),
+    })
+    .catch(() => {});
+  return desktopAPI()?.kivoagentRun?.({
+    message,
+    appId,
+    op,
+    routeAgentId: agentId,
+    runId,
+    locale: useUIStore.getState().locale,
+    ...(runContext !== undefined && { runContext }),
+  });
+}
+
+function requestAbort(): void {
+  desktopAPI()
+    ?.kivoagentAbort?.()
+    .catch(() => {});
+}
+
+/** A cancelled draft keeps its progress view, which then says so. */
+function cancelBuildProgress(): void {
+  const build = useBuildProgress.getState();
+  const session = build.sessions.kivoagent;
+  if (session?.op === 'create' && useAppStore.getState().isDraftApp(session.appId)) {
+    build.setError('kivoagent', session.appId, t('bridge.creationCancelled'));
+  } else {
+    build.clearSession('kivoagent');
+  }
+}
+
+function startFailure() {
+  const { errorMessage, engineUiState } = get();
+  const isKeyMissing = ['no-config', 'no-apikey', 'auth-failed'].includes(engineUiState);
+  return {
+    error: errorMessage || (isKeyMissing ? 'API key not configured' : 'Engine failed to start'),
+    code: isKeyMissing ? 'authentication_error' : undefined,
+    recoverable: false,
+  };
+}

@@ -1,0 +1,25 @@
+// Connects the page to the engine. Its subscriptions last as long as the page.
+import { useChatStore } from '../store/chat/chat-store.ts';
+import { initAppHealthListener } from './app-health-listener.ts';
+import { initCommandApprovalListener } from './command-approval-listener.ts';
+import { initListener } from './event-listener.ts';
+import { readPersistedRuns, writePersistedRuns } from './persisted-runs.ts';
+import { closeQuestionsOnAppSwitch, declineDisplacedConfirmations } from './questions.ts';
+import { runs, sendKivoAgentFeedback } from './run-dispatch.ts';
+
+export function startBridge(): void {
+  initListener();
+  initCommandApprovalListener();
+  initAppHealthListener(sendKivoAgentFeedback);
+  declineDisplacedConfirmations();
+  closeQuestionsOnAppSwitch();
+}
+
+/** Loads the stored chats and continues the runs that were saved with them. */
+export function restoreChats(): void {
+  // Read first: hydrating may save, which overwrites the persisted runs.
+  const persisted = readPersistedRuns();
+  useChatStore.getState().hydrateFromStorage(() => writePersistedRuns(runs.snapshot()));
+  addEventListener('pagehide', () => useChatStore.getState().save());
+  if (persisted) void runs.restore(persisted);
+}
