@@ -2,7 +2,7 @@ import { globSync } from 'node:fs';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 
-/** Readers of folders, files and databases; pages do without them. */
+/** Modules that need the file system or a database; pages never import them. */
 const nodeOnly = [
   'contracts/package/read-app-folder.ts',
   'contracts/identity-db/sqlite-adapter.ts',

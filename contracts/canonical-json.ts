@@ -1,8 +1,8 @@
 export class CanonicalJsonError extends Error {}
 
 /**
- * The one JSON text of a value, whatever the order of its members: hashes are taken over it. In a
- * list, what JSON can't carry becomes null.
+ * Serializes a value with sorted keys, so that equal values hash equally. Array elements that JSON
+ * cannot represent become null.
  */
 export function canonicalJson(value: unknown): string {
   if (value === undefined) {

@@ -1,12 +1,12 @@
-/** The largest page of an app; the agent can write no larger file either. */
+/** The size limit of an app's page, and of any file that the agent writes. */
 export const MAX_PAGE_BYTES = 10 * 1024 * 1024;
 
-/** How large an app's database may grow before it takes no more changes. */
+/** An app's database rejects writes beyond this size. */
 export const DB_MAX_QUOTA_BYTES = 500 * 1024 * 1024;
 
 /**
- * What one app may ask of the host. In the lists of hosts, a text that begins with "." matches the
- * end of a host name, any other text its beginning.
+ * Per-app resource limits. In the host lists, an entry starting with "." matches a host name's
+ * suffix, any other entry its prefix.
  */
 export const RESOURCE_LIMITS = {
   INVOKE_RATE_PER_SEC: 100,

@@ -4,8 +4,8 @@ import { isRecord, isText } from './records.ts';
 export type SupportedLocale = 'en' | 'zh-CN';
 
 /**
- * The text of a plain or localized value: that of the locale, else the English one, else the first
- * there is, else an empty text.
+ * Resolves a plain or localized value. Falls back to English, then to the first available language,
+ * then to an empty string.
  */
 export function resolveLocalizedString(value: unknown, locale: SupportedLocale): string {
   if (typeof value === 'string') return value;

@@ -1,4 +1,4 @@
-// What an app's logs tell, as the shell and the main process hand it to them.
+// The events that the shell and the main process write to an app's logs.
 
 export type LifecycleEvent =
   | { event_type: 'created'; version: number; contentHash: string }
@@ -26,7 +26,7 @@ export type FeedbackEvent =
       fix: string;
       attempt: number;
       result: string;
-      /** The agent's operation, in place of the line's own source. */
+      /** The agent's operation; overrides the log line's own source. */
       source?: 'debug' | 'monitor';
     }
   | {
@@ -84,7 +84,7 @@ export interface ErrorSample {
   line?: number;
   col?: number;
   stack?: string;
-  /** These three belong to violations of the content security policy. */
+  /** The next three fields are set for content security policy violations. */
   directive?: string;
   blockedURL?: string;
   resourceType?: string;
@@ -95,17 +95,17 @@ export type AppHealthStatus = 'healthy' | 'degraded' | 'crashed';
 export interface AppHealth {
   status: AppHealthStatus;
   lastCheckTs: string;
-  /** Occurrences, not folds. */
+  /** Counts individual occurrences, not folded log entries. */
   errorCount1h: number;
   errorCount24h: number;
-  /** Script errors that came five times or more within a minute, in the last day. */
+  /** Script errors of the last day that occurred at least five times within a minute. */
   crashCount: number;
   lastError?: { message: string; ts: string; signature: string };
 }
 
 export interface HealthChangeEvent {
   appId: string;
-  /** "unknown" before the first look since the program started. */
+  /** "unknown" until the first health check since start-up. */
   previous: AppHealthStatus | 'unknown';
   current: AppHealthStatus;
   snapshot: AppHealth;

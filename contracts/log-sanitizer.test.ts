@@ -4,7 +4,7 @@ import { sanitizeLogContent, sanitizeLogLines } from './log-sanitizer.ts';
 const run = 'a-B_3'.repeat(4);
 const token = `eyJ${run}`;
 
-test('what is secret or personal gives way to its marker, and the rest stays', () => {
+test('secrets and personal data are replaced by their markers, and the rest is kept', () => {
   const cases: [string, string][] = [
     [
       'see https://a.b/c and v1.2.3, id 123456789012',
@@ -36,7 +36,7 @@ test('what is secret or personal gives way to its marker, and the rest stays', (
   }
 });
 
-test('a key block is found over several lines, but never by the reader of single lines', () => {
+test('a multi-line key block is redacted, except in line-by-line mode', () => {
   const block = (lineEnd: string) =>
     ['-----BEGIN RSA PRIVATE KEY-----', 'MIIE', '-----END KEY-----'].join(lineEnd);
   expect(sanitizeLogContent(`a ${block('\n')} b ${block('\n')}`)).toBe('a [PEM_KEY] b [PEM_KEY]');
@@ -44,13 +44,13 @@ test('a key block is found over several lines, but never by the reader of single
   expect(sanitizeLogLines(`${block('\\n')}\na@b.co\r\n`)).toBe('[PEM_KEY]\n[EMAIL]\r\n');
 });
 
-test('a line of 5 MiB takes no longer than its length asks for', () => {
+test('a 5 MiB line is sanitized in linear time', () => {
   const units = ['a.', 'b:c,', 'a://b:c,', 'a@', 'eyJ-', '-----BEGIN A-----', 'sk-ant-', '1.'];
   for (const unit of units) {
     const line = unit.repeat((5 * 1024 * 1024) / unit.length);
     const start = performance.now();
     sanitizeLogContent(line);
-    // Some 100 ms; trying every start again takes minutes.
+    // Takes about 100 ms; a quadratic search takes minutes.
     expect(performance.now() - start, unit).toBeLessThan(5_000);
   }
 });

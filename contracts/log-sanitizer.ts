@@ -1,5 +1,5 @@
-// What must never leave the machine in a log or a report, and the marker that takes its place.
-// The main process and the shell page both redact with this one table.
+// Redaction rules for data that must never leave the machine in a log or a report. The main process
+// and the shell page share this table.
 
 /** One rule: `text.replace(re, label)` puts the marker in place of every match. */
 export interface RedactPattern {
@@ -35,9 +35,8 @@ export function sanitizeLogLines(content: string): string {
   return content.split('\n').map(sanitizeLogContent).join('\n');
 }
 
-// The four searches below stand for patterns that would try every start of a long run again and
-// again: a single line of some megabytes would then hold the process for minutes. Each of them
-// looks at every character a fixed number of times.
+// The four searches below replace regular expressions that take quadratic time on long input: one
+// line of a few megabytes would block the process for minutes. Each runs in linear time.
 
 function search(find: (text: string, from: number) => Range | undefined): RedactPattern['re'] {
   return {
@@ -93,7 +92,7 @@ function findJsonWebToken(text: string, from: number): Range | undefined {
   for (let match = begin.exec(text); match; match = begin.exec(text)) {
     token.lastIndex = match.index;
     if (token.test(text)) return [match.index, token.lastIndex];
-    // Where the first start in a run fails, the later ones fail too.
+    // If the first candidate in a run of such characters fails, the later ones fail too.
     run.lastIndex = match.index;
     run.test(text);
     begin.lastIndex = run.lastIndex;

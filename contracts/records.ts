@@ -1,11 +1,11 @@
-// Values from outside (app pages, packages, models) are looked at through these two, so that a
+// Use this and `ownValue` to inspect untrusted values (from app pages, packages, models), so that a
 // name such as "constructor" or "__proto__" never reaches a prototype.
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** The table's entry of this name; nothing for a name that only the prototype knows. */
+/** The table's own entry of this name; undefined for inherited properties. */
 export function ownValue<T>(table: Readonly<Record<string, T>>, key: string): T | undefined {
   return Object.hasOwn(table, key) ? table[key] : undefined;
 }

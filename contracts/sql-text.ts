@@ -1,7 +1,7 @@
 const blanks = /[\s;]*/y;
 const word = /\w*/y;
 
-/** The first position that holds neither a blank, a comment nor a semicolon. */
+/** The first position that is not whitespace, a comment or a semicolon. */
 export function skipSqlBlanks(sql: string, from = 0): number {
   let at = from;
   for (;;) {
@@ -13,7 +13,7 @@ export function skipSqlBlanks(sql: string, from = 0): number {
   }
 }
 
-/** The word at this position, in capitals; empty when something else stands there. */
+/** The word at this position in upper case; empty if there is none. */
 export function sqlWordAt(sql: string, at: number): string {
   return sql.slice(at, endOfMatch(word, sql, at)).toUpperCase();
 }

@@ -3,11 +3,11 @@
 export interface AuthoringGuide {
   id: string;
   title: string;
-  /** The name by which the agent's document tool asks for it. */
+  /** The name under which the agent's document tool requests it. */
   toolName: string;
-  /** Where it lies in a prompt bundle of the workspace; empty when the engine holds it itself. */
+  /** Its path in a workspace prompt bundle; empty if it is built into the engine. */
   bundlePath: string;
-  /** Where it lay in the older, flat layout. */
+  /** Its path in the legacy flat layout. */
   legacyPath?: string;
   type: 'doc' | 'data';
   description: string;

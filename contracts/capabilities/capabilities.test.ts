@@ -5,7 +5,7 @@ import { resolveCapabilityGrantState } from './grants.ts';
 import { LEGACY_PERMISSION_CAPABILITY_MAP, registryIdOfPermission } from './legacy-permissions.ts';
 import { getCapabilityTier } from './tiers.ts';
 
-test('every capability that another table names has a tier, or apps would lose it', () => {
+test('every capability named in another table has a tier, or apps would lose it', () => {
   const named = [
     ...Object.keys(LEGACY_PERMISSION_CAPABILITY_MAP),
     ...Object.keys(CAPABILITY_CATALOG),
@@ -15,7 +15,7 @@ test('every capability that another table names has a tier, or apps would lose i
   expect(named.filter((capability) => !getCapabilityTier(capability))).toEqual([]);
 });
 
-test('a name that only prototypes know is no capability', () => {
+test('a prototype property name is not a capability', () => {
   for (const name of ['constructor', '__proto__', 'toString']) {
     expect([
       getCapabilityTier(name),
@@ -27,7 +27,7 @@ test('a name that only prototypes know is no capability', () => {
   }
 });
 
-test('a stored grant decides, a missing one asks', () => {
+test('a stored grant decides, a missing one prompts', () => {
   const grants = { app: { camera: { allowed: true }, usb: { allowed: false } } };
   const states = ['camera', 'usb', 'serial'].map((capability) =>
     resolveCapabilityGrantState(grants, 'app', capability),
@@ -35,7 +35,7 @@ test('a stored grant decides, a missing one asks', () => {
   expect(states).toEqual(['granted', 'denied', 'prompt']);
 });
 
-test('a localized text falls back to a language that it has', () => {
+test('a localized text falls back to an available language', () => {
   const cases: [unknown, string][] = [
     ['plain', 'plain'],
     [{ en: 'Notes', 'zh-CN': '笔记' }, '笔记'],

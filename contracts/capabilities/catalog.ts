@@ -7,7 +7,7 @@ export interface CapabilityCatalogEntry {
   icon: string;
 }
 
-/** How the capabilities that people are asked about are shown to them. */
+/** Titles, descriptions and icons of the capabilities that users are asked to approve. */
 export const CAPABILITY_CATALOG: Readonly<Record<string, CapabilityCatalogEntry>> = {
   clipboard: {
     title: { en: 'Clipboard Access', 'zh-CN': '剪贴板访问' },

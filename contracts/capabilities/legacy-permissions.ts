@@ -1,6 +1,6 @@
 import { ownValue } from '../records.ts';
 
-/** Permission names of older apps and the same capability's id in the capability registry. */
+/** Maps legacy permission names to their ids in the capability registry. */
 export const LEGACY_PERMISSION_CAPABILITY_MAP: Readonly<Record<string, string>> = {
   ui: 'tool:legacy.ui',
   timer: 'tool:legacy.timer',

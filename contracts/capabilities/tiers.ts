@@ -6,7 +6,7 @@ import { ownValue } from '../records.ts';
  */
 export type CapabilityTier = 'prompt' | 'bridge' | 'auto';
 
-/** Every capability there is: an app keeps only those of its names that stand here. */
+/** All known capabilities. Names that an app declares but that are not listed here are dropped. */
 export const CAPABILITY_TIERS = {
   ui: 'auto',
   timer: 'auto',

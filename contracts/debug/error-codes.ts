@@ -1,6 +1,6 @@
 import { ownValue } from '../records.ts';
 
-/** Names that debug errors went by in other families → the one name they have now. */
+/** Maps legacy debug error codes to their current names. */
 const formerCodes: Readonly<Record<string, string>> = {
   APP_NOT_FOUND: 'IPC_APP_NOT_FOUND',
   RUN_NOT_FOUND: 'RUN_ID_NOT_FOUND',

@@ -11,13 +11,13 @@ export interface EditPatchApplyOutcome {
   success: boolean;
   /** The new page, or the unchanged one after a failure. */
   html: string;
-  /** Operations that went through before the end. */
+  /** The number of operations that succeeded before the patch finished or failed. */
   applied: number;
   skipped: number;
   operation_results: EditOperationResult[];
 }
 
-/** Applies a valid patch. An operation sees the page as the earlier ones have left it. */
+/** Applies a valid patch. Each operation sees the result of the previous ones. */
 export function applyEditPatch(html: string, { operations }: KivoEditPatch): EditPatchApplyOutcome {
   const results: EditOperationResult[] = [];
   let page = html;

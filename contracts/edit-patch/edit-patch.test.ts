@@ -17,7 +17,7 @@ const replace = (target: string, content: string, outer = false) => ({
   outer,
 });
 
-test('each fault of a patch is reported with its operation', () => {
+test('each validation error of a patch is reported with its operation', () => {
   const cases: [KivoEditPatch, string[]][] = [
     [patch(replace('#title', "It's $& new"), replace('#code', 'if (a <b) c("<p>")')), []],
     [patch(replace('#title', '<h2 id="title">New</h2>', true)), []],
@@ -71,7 +71,7 @@ test('each fault of a patch is reported with its operation', () => {
   expect(stale.errors.map(({ type }) => type)).toEqual(['revision_mismatch']);
 });
 
-test('a patch changes the page whole or leaves it as it was', () => {
+test('a patch is applied completely or not at all', () => {
   const append = { action: 'append', target: 'ul', content: '<li>b</li>' };
   const prepend = { ...append, action: 'prepend', content: '<li>$&</li>' };
   const remove = { action: 'delete', target: '#title' };

@@ -1,4 +1,4 @@
-/** A few changes to an app's page, each to one element; applied all or not at all. */
+/** A list of edits to an app's page, each targeting one element; applied atomically. */
 export interface KivoEditPatch {
   /** `computeRevision` of the page that the patch was written against. */
   base_revision: string;
@@ -9,7 +9,7 @@ export interface KivoEditPatch {
 
 export interface EditOperation {
   action: 'replace' | 'append' | 'prepend' | 'delete';
-  /** A simple selector; the first element that it names is meant. */
+  /** A simple selector; the first matching element is the target. */
   target: string;
   /** Needed for every action but "delete". */
   content?: string;
@@ -17,7 +17,7 @@ export interface EditOperation {
   outer?: boolean;
 }
 
-/** Equal pages have equal revisions, and a changed page has another one. */
+/** A content hash that identifies one version of a page. */
 export function computeRevision(html: string): string {
   let high = 0xdeadbeef;
   let low = 0x41c6ce57;

@@ -20,7 +20,7 @@ export type EditPatchIssueType =
 export interface EditPatchIssue {
   type: EditPatchIssueType;
   message: string;
-  /** Absent for a finding about the whole patch. */
+  /** Absent for an issue that concerns the whole patch. */
   operation_index?: number;
 }
 
@@ -44,7 +44,7 @@ const dangerousPatterns: { description: string; pattern: RegExp; isAboutScripts?
   { description: 'embedded document', pattern: /<(?:iframe|object|embed)\b/i },
 ];
 
-/** Every fault of a patch against the page as it stands now. */
+/** Validates a patch against the current page and reports all issues. */
 export function validateEditPatch(patch: KivoEditPatch, html: string): EditPatchValidation {
   const revision = computeRevision(html);
   if (patch.base_revision !== revision) {

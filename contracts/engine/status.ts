@@ -7,12 +7,12 @@ export type UiEngineState =
   | 'unknown-error'
   | 'ready';
 
-/** What the shell knows of the one agent engine. */
+/** The agent engine's status as shown in the shell. */
 export interface UiEngineStatus {
   state: UiEngineState;
   loopActive: boolean;
-  /** `code` is `auth-failed`, `provider-unreachable`, `unknown` or another word of the engine's. */
+  /** `code` is `auth-failed`, `provider-unreachable`, `unknown` or another engine error code. */
   lastStartError?: { code: string; message: string; at: number };
-  /** The engine could not be made, or cannot say how it is. */
+  /** The engine could not be created, or failed to report its status. */
   factoryError?: { message: string; at: number };
 }

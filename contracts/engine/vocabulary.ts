@@ -1,4 +1,4 @@
-// The words that the shell and the engine share: operations, ids, tool labels.
+// Constants shared by the shell and the engine: operations, ids, tool labels.
 import type { LLMContentBlock } from '@kivostrell/kivoagent';
 
 export type KivoAgentOp = 'create' | 'update' | 'convert' | 'debug' | 'monitor' | 'chat';
@@ -6,7 +6,7 @@ export type KivoAgentOp = 'create' | 'update' | 'convert' | 'debug' | 'monitor' 
 /** The app id of runs that concern no app; the main chat's sessions live under it too. */
 export const MAIN_CHAT_APP_ID = 'main-chat';
 
-/** The engine skill that a run of an operation is sent to. */
+/** The engine skill that handles each operation. */
 export const SKILL_MAP = {
   debug: 'kivostrell-debug',
   monitor: 'kivostrell-monitor',

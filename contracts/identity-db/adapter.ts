@@ -1,12 +1,12 @@
-// The identity database of an app reaches its storage only through an adapter, which the host
-// installs once: the SQLite one in the main process, the one in memory where no file is wanted.
+// Storage backend of an app's identity database. The host installs one adapter at start-up: SQLite
+// in the main process, in-memory where no file is wanted.
 
 export interface DnaAdapter {
   exists(path: string): boolean;
   /** Creates the database when there is none. */
   open(path: string): DnaHandle;
   remove(path: string): void;
-  /** Undoes what the work did when it fails, and passes its error on. */
+  /** Rolls back and rethrows if the work fails. */
   withTxn<T>(handle: DnaHandle, mode: 'IMMEDIATE' | 'DEFERRED', work: () => T): T;
   isLockedError(error: unknown): boolean;
   isCorruptError(error: unknown): boolean;

@@ -96,7 +96,7 @@ test.each(adapters)('the registry keeps tools and revision together (%s)', (name
   expect(adapter.exists(path)).toBe(false);
 });
 
-test('a locked database refuses a change and says that another try may help', () => {
+test('a change to a locked database fails with a retryable error', () => {
   const adapter = createBetterSqliteDnaAdapter();
   installDnaAdapter(adapter);
   const path = join(folder, 'locked.db');
@@ -110,7 +110,7 @@ test('a locked database refuses a change and says that another try may help', ()
   other.close();
 });
 
-test('the store in memory says which statement it does not understand', () => {
+test('the in-memory adapter names the statement it does not support', () => {
   const database = createMemoryDnaAdapter().open('m');
   database.exec('CREATE TABLE t (n INTEGER,\n id TEXT PRIMARY KEY)');
   database.exec("INSERT INTO t (id, n) VALUES ('a', 5)");
@@ -131,7 +131,7 @@ test('the store in memory says which statement it does not understand', () => {
   expect(() => database.all('SELECT * FROM t')).toThrow('handle closed');
 });
 
-test('a tool schema keeps to the small part of JSON Schema', () => {
+test('a tool schema is limited to the supported subset of JSON Schema', () => {
   const cases: [unknown, string[]][] = [
     [{ type: ['string', 'null'], properties: { a: { enum: [1] } }, required: ['a'] }, []],
     [[], ['(root) schema must be a non-null object']],
@@ -157,7 +157,7 @@ test('a tool schema keeps to the small part of JSON Schema', () => {
   }
 });
 
-test('a value is held against its schema', () => {
+test('a value is validated against its schema', () => {
   const cases: [unknown, unknown, string[]][] = [
     [{ type: 'integer', minimum: 2 }, 1.5, ['(root) type mismatch: expected integer, got number']],
     [{ type: ['null', 'array'] }, {}, ['(root) type mismatch: expected null|array, got object']],
@@ -171,7 +171,7 @@ test('a value is held against its schema', () => {
         ' string does not match pattern /^a/',
       ],
     ],
-    // Trying every way to share out the letters would never end.
+    // A backtracking regex engine would never finish on this input.
     [{ pattern: '^(a+)+$' }, `${'a'.repeat(50)}b`, [' string does not match pattern /^(a+)+$/']],
     [{ multipleOf: 0.1, maximum: 1 }, 0.3, []],
     [{ multipleOf: 2 }, 3, [' value 3 not multipleOf 2']],

@@ -1,4 +1,4 @@
-// Understands just the statements that the identity database uses; any other fails with its text.
+// Supports only the statements that the identity database uses; any other throws with its SQL.
 import type { DnaAdapter, DnaHandle, DnaRow } from './adapter.ts';
 
 interface Table {
@@ -7,7 +7,7 @@ interface Table {
 }
 type Database = Map<string, Table>;
 
-/** By path, and shared by all adapters. */
+/** Keyed by path and shared by all adapters. */
 const databases = new Map<string, Database>();
 
 export function createMemoryDnaAdapter(): DnaAdapter {

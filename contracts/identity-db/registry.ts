@@ -1,4 +1,4 @@
-// `dna.db`, which every installed app carries: who the app is, and the tools it exports to agents.
+// `dna.db`, present in every installed app: the app's identity and the tools it exports to agents.
 import { messageOf } from '../message-of.ts';
 import { type DnaAdapter, type DnaHandle, type DnaRow, getDnaAdapter } from './adapter.ts';
 import { type ToolSchemaIssue, validateToolInputSchema } from './tool-schema.ts';
@@ -58,7 +58,7 @@ const identityColumns = [
 ] as const;
 const toolColumns = ['tool_name', 'description', 'input_schema', 'version', 'added_at'] as const;
 
-// Both adapters run these, so they keep to what the one in memory understands.
+// Both adapters run these, so they are limited to the SQL that the in-memory adapter supports.
 const createTables = [
   `CREATE TABLE identity (${identityColumns.join(' TEXT, ')} TEXT)`,
   `CREATE TABLE capabilities (tool_name TEXT PRIMARY KEY, ${toolColumns.slice(1).join(' TEXT, ')} TEXT)`,
@@ -69,7 +69,7 @@ const insertTool = insertInto('capabilities', toolColumns);
 const updateTool =
   'UPDATE capabilities SET description = ?, input_schema = ?, version = ?, added_at = ? WHERE tool_name = ?';
 
-/** Creates the database, whole or not at all. */
+/** Creates the database atomically. */
 export function writeDnaRegistry(
   path: string,
   identity: DnaIdentity,
@@ -79,7 +79,7 @@ export function writeDnaRegistry(
   if (!adapter) return refuse({ code: 'E_IO', reason: 'no_adapter' });
   const fault = findToolFault(tools, 'capabilities');
   if (fault) return refuse(fault);
-  // What was there before is neither written over nor removed after a failure.
+  // An existing file is never overwritten, nor removed after a failure.
   if (adapter.exists(path)) return refuse({ code: 'E_IO', reason: 'db_exists' });
   try {
     return inTransaction(adapter, path, 'IMMEDIATE', (database) => {
@@ -98,7 +98,7 @@ export function writeDnaRegistry(
   }
 }
 
-/** Adds, removes and changes tools, all or none; each time the revision grows by one. */
+/** Adds, removes and updates tools in one transaction and increments the revision. */
 export function applyDnaRegistryDelta(
   path: string,
   { added, removed, updated }: DnaRegistryDelta,
@@ -254,6 +254,6 @@ function quietly(work: () => void): void {
   try {
     work();
   } catch {
-    // The failure that led here is the one to report.
+    // Report the original error, not this one.
   }
 }

@@ -25,7 +25,7 @@ export function createBetterSqliteDnaAdapter(): DnaAdapter {
         try {
           handle.exec('ROLLBACK');
         } catch {
-          // After some failures, a full disk for one, SQLite has already done so itself.
+          // After some errors, such as a full disk, SQLite has already rolled back.
         }
         throw error;
       }
@@ -59,7 +59,7 @@ class SqliteHandle implements DnaHandle {
   }
 }
 
-/** Extended codes carry the plain one in their lowest byte. */
+/** The lowest byte of an extended result code is the primary code. */
 function errorCode(error: unknown): number {
   return Number((error as { errcode?: number }).errcode) & 0xff;
 }

@@ -1,4 +1,4 @@
-// The small part of JSON Schema in which an app's tools describe their input.
+// The subset of JSON Schema in which an app's tools describe their input.
 import { RE2JS } from 're2js';
 import { isRecord } from '../records.ts';
 
@@ -19,7 +19,7 @@ const matchesType: Readonly<Record<string, (value: unknown) => boolean>> = {
 };
 const isSupported = (type: unknown) => typeof type === 'string' && Object.hasOwn(matchesType, type);
 
-/** Adds everything that is wrong with a schema to the issues. */
+/** Appends all errors in a schema to `issues`. */
 export function validateToolInputSchema(
   schema: unknown,
   path: string,
@@ -56,7 +56,7 @@ export function validateToolInputSchema(
   if (items !== undefined) validateToolInputSchema(items, `${path}.items`, issues);
 }
 
-/** Adds everything in which a value differs from a checked schema to the issues. */
+/** Appends all of a value's violations of an already validated schema to `issues`. */
 export function validateToolInput(
   schema: unknown,
   value: unknown,
@@ -92,7 +92,7 @@ function checkNumber(schema: Schema, value: number, path: string, issues: ToolSc
   checkBounds(schema, ['minimum', 'maximum'], 'value', value, path, issues);
   const { multipleOf } = schema;
   if (typeof multipleOf !== 'number' || multipleOf <= 0) return;
-  // The remainder of 0.3 by 0.1 is not about 0 but about 0.1.
+  // In floating point, 0.3 % 0.1 is close to 0.1 rather than 0.
   const remainder = Math.abs(value % multipleOf);
   if (Math.min(remainder, multipleOf - remainder) > 1e-9) {
     add(issues, path, `value ${value} not multipleOf ${multipleOf}`);
@@ -142,12 +142,12 @@ function checkBounds(
   }
 }
 
-/** The usual expressions can take for ever on a few letters; these take time in step with the text. */
+/** Uses a linear-time regex engine: native expressions can backtrack exponentially. */
 function matchesPattern(pattern: string, value: string): boolean {
   try {
     return RE2JS.compile(RE2JS.translateRegExp(pattern)).matcher(value).find();
   } catch {
-    // Wrong, or with a look ahead or back that has no such limit: then it rules nothing out.
+    // The pattern is invalid or uses lookaround, which this engine lacks: accept the value.
     return true;
   }
 }

@@ -35,7 +35,7 @@ export interface BinarySurroundings {
   entryPaths: Set<unknown>;
 }
 
-/** What an app may start is only what it lists here, so an app that starts programs must list them. */
+/** An app may only start the programs listed here, so the list is required if it starts any. */
 export function checkBinaries({ binaries }: Manifest, around: BinarySurroundings): void {
   if (binaries !== undefined) {
     if (!Array.isArray(binaries)) refuse('binaries must be an array if present');

@@ -1,4 +1,4 @@
-/** The message opens with the field's path, by which agents and repair steps find the field. */
+/** The message starts with the field's path, which agents and repair steps use to locate it. */
 export class ManifestValidationError extends Error {
   override name = 'ManifestValidationError';
 }
@@ -7,7 +7,7 @@ export function refuse(message: string): never {
   throw new ManifestValidationError(message);
 }
 
-/** A value as messages show it: compact JSON, "undefined" when there is none. */
+/** Formats a value for error messages: compact JSON, or "undefined". */
 export function show(value: unknown): string {
   return JSON.stringify(value) ?? 'undefined';
 }

@@ -1,4 +1,4 @@
-// What an app may reach beyond its own page: ports, folders, web sites.
+// Validates what an app may access beyond its own page: ports, folders, web sites.
 import { isOneOf, isRecord, isText } from '../records.ts';
 import { isIntegerWithin, refuse, show } from './problem.ts';
 

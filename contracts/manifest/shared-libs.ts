@@ -3,7 +3,7 @@ import { refuse, show } from './problem.ts';
 
 const integrityPattern = /^sha(256|384|512)-[A-Za-z0-9+/]+={0,2}$/;
 
-/** The form of the list only; which libraries an app gets is decided when it is shown. */
+/** Checks only the list's shape; the libraries are resolved when the app is loaded. */
 export function checkSharedLibs({ shared_libs }: Record<string, unknown>): void {
   if (shared_libs === undefined) return;
   if (!Array.isArray(shared_libs)) refuse('shared_libs must be an array if present');

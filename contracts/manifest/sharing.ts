@@ -2,10 +2,10 @@ import { isOneOf, isRecord, isText } from '../records.ts';
 import { isIntegerWithin, refuse, show } from './problem.ts';
 import { SHARE_MODES } from './types.ts';
 
-/** How visitors prove that they may enter, beyond having the link. */
+/** How visitors authenticate, in addition to having the link. */
 export const SHARE_AUTH_MODES = ['none', 'pin'] as const;
 
-/** What pages of visitors may call. */
+/** The methods that visitors' pages may call. */
 export const SHARE_RPC_METHODS = [
   'loadData',
   'mutateState',

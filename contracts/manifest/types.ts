@@ -1,6 +1,6 @@
 import type { CustomSharedLib } from '../shared-libs/custom-library.ts';
 
-/** `manifest.json` of an app package. Members that stand nowhere here pass unexamined. */
+/** `manifest.json` of an app package. Fields not listed here are passed through unvalidated. */
 export interface KivoManifestV2 {
   schema_version: 2;
   id: string;
@@ -18,7 +18,7 @@ export interface KivoManifestV2 {
   external_roots?: ManifestExternalRoot[];
   webview_config?: ManifestWebviewConfig;
   sharing?: ManifestSharing;
-  /** Ids of curated libraries, or libraries of the app's own choice. */
+  /** Ids of curated libraries, or custom library definitions. */
   shared_libs?: (string | CustomSharedLib)[];
   entries: ManifestEntry[];
   runtimes?: ManifestRuntime[];
@@ -36,7 +36,7 @@ export interface ManifestEntry {
   size: number;
 }
 
-/** A folder outside the app: that of the environment variable, else the default. */
+/** A folder outside the app, taken from the environment variable or else the default. */
 export interface ManifestExternalRoot {
   id: string;
   env?: string;
@@ -63,7 +63,7 @@ export interface ManifestSharing {
   capabilities?: AppSharingCapabilities;
 }
 
-/** What visitors may do; the last three are earlier names. */
+/** What visitors may do; the last three are legacy names. */
 export const SHARE_MODES = [
   'static-readonly',
   'read-storage',

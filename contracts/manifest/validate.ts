@@ -18,7 +18,7 @@ import type { KivoManifestV2 } from './types.ts';
 
 type Manifest = Record<string, unknown>;
 
-/** One check for each field, in the order in which faults are reported. */
+/** One check per field, in the order in which errors are reported. */
 const fieldChecks: readonly ((manifest: Manifest) => void)[] = [
   checkSchemaVersion,
   (manifest) => checkRequiredText(manifest, 'id'),
@@ -48,13 +48,13 @@ const fieldChecks: readonly ((manifest: Manifest) => void)[] = [
   (manifest) => checkProcessLifecycle(manifest, capabilitiesOf(manifest)),
 ];
 
-/** Throws a `ManifestValidationError` for the first fault. */
+/** Throws a `ManifestValidationError` for the first error. */
 export function validateManifestV2(manifest: unknown): asserts manifest is KivoManifestV2 {
   if (!isRecord(manifest)) refuse('manifest must be a JSON object');
   for (const check of fieldChecks) check(manifest);
 }
 
-/** The first fault of every field, for people who mend a manifest by hand. */
+/** The first error of every field, for users who fix a manifest by hand. */
 export function findManifestProblems(manifest: unknown): string[] {
   if (!isRecord(manifest)) return ['manifest must be a JSON object'];
   return fieldChecks.flatMap((check) => {
@@ -68,7 +68,7 @@ export function findManifestProblems(manifest: unknown): string[] {
   });
 }
 
-// Both read leniently: a wrong list is reported by its own field.
+// Lenient, like the function below: a malformed list is reported by its own field's check.
 function capabilitiesOf({ capabilities }: Manifest): string[] {
   return Array.isArray(capabilities) ? capabilities : [];
 }

@@ -45,7 +45,7 @@ export interface AppReadyMarker {
   summary?: string;
 }
 
-/** The agent has received a task, or has come this far with it. */
+/** The agent acknowledges a task or reports its progress. */
 export interface StepMarker {
   appId: string;
   op: StepOperation;
@@ -71,7 +71,7 @@ export function parseAppReadyMarker(text: string): AppReadyMarker | undefined {
 }
 
 export function parseStepMarker(text: string): StepMarker | undefined {
-  // Agents taught earlier still send the former name; the current one wins wherever it stands.
+  // Older agents still send the legacy name; the current name takes precedence at any position.
   const name = findMarker(text, 'KIVO_STEP') ? 'KIVO_STEP' : 'KIVO_TASK_ACK';
   const payload = readMarkerPayload(text, name);
   if (!isRecord(payload)) return undefined;

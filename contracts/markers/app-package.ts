@@ -14,7 +14,7 @@ export interface KivoAppPackage {
 
 export interface AppPackageExtraction {
   package?: KivoAppPackage;
-  /** The JSON text that was read, also when it was refused. */
+  /** The raw JSON text, set even if it was rejected. */
   rawJson?: string;
   method: 'marker' | 'code_block' | 'heuristic' | 'failed';
   error?: string;

@@ -1,4 +1,4 @@
-// What the desktop says to the agent when a marker or a delivery is wrong.
+// Feedback that the desktop sends to the agent when a marker or a delivery is invalid.
 import type { FeedbackCode } from './agent-markers.ts';
 import type { AppPackageExtraction } from './app-package.ts';
 
@@ -22,7 +22,7 @@ export const APP_READY_FEEDBACK_TEXTS: Readonly<Record<FeedbackCode, string>> = 
     '[System] Your app "{appId}" failed engine validation. See the detailed feedback below and fix the listed issues. After fixing, save files and notify with <!--KIVO_APP_READY:{"appId":"{appId}","op":"comply"}-->.',
   content_unchanged:
     '[System] You sent KIVO_APP_READY for app "{appId}" but the file content has not changed (same contentHash). Please verify your changes were actually saved to `apps/{appId}/index.html`, then re-send KIVO_APP_READY.',
-  // Whoever sends these two composes the whole message.
+  // For these two codes the caller supplies the whole message.
   sandbox_violations: '',
   sandbox_review: '',
   sync_failed:

@@ -2,10 +2,10 @@
 // <!--NAME:{"key":"value"}-->
 
 export interface FoundMarker {
-  /** The payload as written, without the blanks around it. */
+  /** The raw payload, trimmed. */
   json: string;
   start: number;
-  /** The first position behind the marker. */
+  /** The position just after the marker. */
   end: number;
 }
 
@@ -20,15 +20,15 @@ export function findMarker(text: string, name: string, from = 0): FoundMarker | 
 }
 
 /**
- * The whole payload of the first marker of this name, unchecked: for callers that need keys which
- * the checked records leave out, such as `files` and `editPatch` of an app-ready marker.
+ * The unvalidated payload of the first marker of this name, for callers that need keys which the
+ * parsed records omit, such as `files` and `editPatch` of an app-ready marker.
  */
 export function readMarkerPayload(text: string, name: string): unknown {
   const marker = findMarker(text, name);
   return marker && parseJson(marker.json);
 }
 
-/** Nothing for a text that is no JSON, or that would keep the window waiting while it is read. */
+/** Undefined for invalid JSON, or for JSON so complex that parsing it would freeze the window. */
 export function parseJson(json: string): unknown {
   if (json.length > alwaysShort && countContainers(json) > mostContainers) return undefined;
   try {
@@ -39,7 +39,7 @@ export function parseJson(json: string): unknown {
 }
 
 const alwaysShort = 500_000;
-/** Lists and records cost the most time; no package or patch holds as many. */
+/** Arrays and objects dominate parsing time; no real package or patch has this many. */
 const mostContainers = 250_000;
 
 function countContainers(json: string): number {
@@ -54,7 +54,7 @@ function countContainers(json: string): number {
   return count;
 }
 
-/** `record` with only those of the named members that hold text. */
+/** Picks those of the named fields of `record` whose values are strings. */
 export function pickTexts<K extends string>(
   record: Record<string, unknown>,
   ...keys: K[]

@@ -9,7 +9,7 @@ import { packageFromFiles, packageToFiles, parseDevlogJson } from './workspace-f
 
 const marker = (name: string, payload: unknown) => `<!--${name}:${JSON.stringify(payload)}-->`;
 
-test('agent markers yield their record, or nothing when the first one is wrong', () => {
+test('agent markers parse into records, or to undefined when the first one is invalid', () => {
   const ready = marker('KIVO_APP_READY', { appId: 'a', op: 'create', contentHash: 7, files: [] });
   const cases: [unknown, unknown][] = [
     [parseAppReadyMarker(`done ${ready} bye`), { appId: 'a', op: 'create' }],
@@ -53,7 +53,7 @@ test('agent markers yield their record, or nothing when the first one is wrong',
   expect(readMarkerPayload(ready, 'KIVO_APP_READY')).toHaveProperty('files', []);
 });
 
-test('probe markers need what their action needs', () => {
+test('probe markers require the fields of their action', () => {
   const ask = { action: 'script', requestId: 'r', appId: 'a', payload: { script: '1' } };
   const cases: [object, unknown][] = [
     [{}, ask],
@@ -79,7 +79,7 @@ test('probe markers need what their action needs', () => {
   ).toBeUndefined();
 });
 
-test('control lines are told from the other lines of a server', () => {
+test("control lines are distinguished from a server's other output", () => {
   const cases: [string, unknown][] = [
     [
       `${KIVO_SIGNAL_PREFIX}{"op":"shutdown","data":{"x":1},"y":2}\n`,
@@ -118,7 +118,7 @@ test('a package is found in a marker, in a code block or in the bare text', () =
   );
 });
 
-test('a package survives its way through the workspace files', () => {
+test('a package survives a round trip through the workspace files', () => {
   const app = {
     manifest: { id: 'a', name: { en: 'A' } },
     html: '<p>',
@@ -135,7 +135,7 @@ test('a package survives its way through the workspace files', () => {
   expect(() => packageFromFiles(packageJson, html, { devlogJson: '{' })).toThrow(SyntaxError);
 });
 
-test('a devlog of the earlier form becomes one entry', () => {
+test('a legacy devlog becomes one entry', () => {
   const old = { appId: 'a', created: '2026-01-02', version: 3, original_intent: 'notes' };
   expect(parseDevlogJson(JSON.stringify(old))).toEqual({
     appId: 'a',
@@ -146,7 +146,7 @@ test('a devlog of the earlier form becomes one entry', () => {
   expect(parseDevlogJson('{"appId":"a"}')).toBeUndefined();
 });
 
-test('a feedback text takes in its values as they are', () => {
+test('a feedback text inserts its values literally', () => {
   expect(fillFeedbackText('json_parse_error', { appId: 'a', detail: "$& {appId} $'" })).toBe(
     "[System] The file `apps/a/kivo.json` could not be parsed as valid JSON. Error: $& {appId} $'. Please fix the JSON syntax and save again.",
   );

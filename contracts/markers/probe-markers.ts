@@ -14,7 +14,7 @@ export type ProbeMarkerAction = (typeof PROBE_MARKER_ACTIONS)[number];
 
 export const PROBE_RESULT_MARKER = 'KIVO_PROBE_RESULT';
 
-/** The agent asks the desktop to look into a running app. */
+/** The agent asks the desktop to inspect a running app. */
 export interface ProbeRequestMarker {
   action: ProbeMarkerAction;
   requestId: string;

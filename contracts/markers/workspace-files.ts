@@ -15,7 +15,7 @@ export const V1_WORKSPACE_FILES = {
 } as const;
 
 export interface PackageFiles {
-  /** The package without the members that have a file of their own. */
+  /** The package without the fields that are stored in files of their own. */
   packageJson: string;
   html: string;
   status: string;
@@ -42,7 +42,7 @@ export function packageToFiles(app: KivoAppPackage, status = 'draft'): PackageFi
   return files;
 }
 
-/** Throws when `packageJson` or `devlogJson` is no JSON; the other members are then left out. */
+/** Throws if `packageJson` or `devlogJson` is invalid JSON; the other fields are then omitted. */
 export function packageFromFiles(
   packageJson: string,
   html: string,
@@ -64,7 +64,7 @@ export function parseDevlogJson(json: string): Devlog | undefined {
   if (!isRecord(found) || !found.appId) return undefined;
   if (Array.isArray(found.entries)) return found as unknown as Devlog;
   if (!found.original_intent && !found.features && !found.decisions) return undefined;
-  // An earlier form kept the build's context in place of entries.
+  // The legacy format stored the build context instead of entries.
   const time = String(found.created || new Date().toISOString());
   const summary = `App DNA v${found.version ?? 1}: ${found.original_intent ?? 'No intent recorded'}`;
   return {

@@ -18,7 +18,7 @@ import {
 } from './provider.ts';
 import { sanitizeToolMetadata } from './tool-metadata.ts';
 
-/** The user's word, given once, that scheduled runs may call a tool as it was then declared. */
+/** The user's one-time approval for scheduled runs to call a tool as declared at that time. */
 export interface CronPreauthFingerprint {
   tool_name: string;
   schema_hash: string;
@@ -31,7 +31,7 @@ export interface CronBinding {
 }
 
 export interface McpInstallCheckOptions {
-  /** Where the tools will be called: by people in a chat or by a schedule with nobody there. */
+  /** Where the tools will be called: in an interactive chat or in an unattended scheduled run. */
   op_path: 'chat' | 'app-chat' | 'cron-exec';
   hasher: Sha256HexHasher;
   cron_bindings?: readonly CronBinding[];
@@ -43,12 +43,14 @@ const defaultPolicy: Readonly<Record<string, string>> = {
   exec: 'always',
 };
 
-/** Whether the generated provider still is what the exports say, and whether its tools may run there. */
+/**
+ * Checks that the generated provider matches the exports and that its tools may run on `op_path`.
+ */
 export function validateMcpInstall(
   manifest: ExportingManifest,
   { op_path, hasher, cron_bindings = [] }: McpInstallCheckOptions,
 ): McpInstallIssue[] {
-  // Declarations of the first revision know no generated provider.
+  // Version 1.0 declarations have no generated provider.
   if (manifest.mcp?.version === '1.0') return [];
   const providers = listProviders(manifest);
   const exported = listExports(manifest);
@@ -148,7 +150,7 @@ export function toolEntryFor(
   return provider?.expose?.tools?.find(({ name }) => name === toolName.trim());
 }
 
-/** What a pre-authorisation is tied to: any change of the declaration gives another hash. */
+/** The hash that a pre-authorisation is bound to; any change to the declaration changes it. */
 export function computeToolSchemaHash(tool: ToolDecl | undefined, hasher: Sha256HexHasher): string {
   return hasher(canonicalJson(tool ?? null));
 }

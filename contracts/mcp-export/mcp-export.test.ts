@@ -9,7 +9,7 @@ const hasher = (text: string) => createHash('sha256').update(text).digest('hex')
 const read: AppExport = { name: 'list', kind: 'read', mcp_instruction: 'List all notes' };
 const write: AppExport = { name: 'add', kind: 'write', description: 'Add a note', inputSchema: {} };
 
-test('canonical JSON is the same for equal values and refuses what JSON cannot carry', () => {
+test('canonical JSON is identical for equal values and rejects what JSON cannot represent', () => {
   const shared = { x: -0 };
   const value = {
     b: [1e21, 1.0, 1e-7, undefined],
@@ -33,7 +33,7 @@ test('canonical JSON is the same for equal values and refuses what JSON cannot c
   for (const [refused, error] of cases) expect(() => canonicalJson(refused)).toThrow(error);
 });
 
-test('texts for the agent describe a tool and do not speak to the agent', () => {
+test('tool metadata may describe a tool but not instruct the agent', () => {
   const cases: [unknown, string | undefined][] = [
     [' Adds a note (up to 200 < 300 words) — 添加笔记 ', undefined],
     [5, 'empty expected string'],
@@ -61,7 +61,7 @@ test('texts for the agent describe a tool and do not speak to the agent', () => 
   });
 });
 
-test('exports become the first provider, and again after a change', () => {
+test('exports become the first provider, which is regenerated after a change', () => {
   const other = { name: 'other' };
   const manifest: ExportingManifest = {
     exports: [read, write],
@@ -99,7 +99,7 @@ test('exports become the first provider, and again after a change', () => {
   ]);
 });
 
-test('an export that cannot be offered leaves the manifest as it was', () => {
+test('an invalid export leaves the manifest unchanged', () => {
   const bad = [{ ...read, mcp_instruction: ' ' }, { ...write, name: 'Add' }, null];
   const manifest = { exports: bad as AppExport[] };
   const result = expandExportsToProvider(manifest, { hasher });
@@ -115,7 +115,7 @@ test('an export that cannot be offered leaves the manifest as it was', () => {
   ]);
 });
 
-test('a tool that changes things runs on a schedule only as it was pre-authorised', () => {
+test('a mutating tool runs on a schedule only as it was pre-authorised', () => {
   const { manifest } = expandExportsToProvider(
     { exports: [read, { ...write, policy: 'never' }] } as ExportingManifest,
     { hasher },

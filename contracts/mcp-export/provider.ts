@@ -1,10 +1,10 @@
-// An app's exported tools become an MCP provider of its own, made anew at each install.
+// An app's exported tools become its own MCP provider, regenerated at each install.
 
 import { canonicalJson } from '../canonical-json.ts';
 import { isRecord, isText } from '../records.ts';
 import { sanitizeMetadataValue, sanitizeToolMetadata } from './tool-metadata.ts';
 
-/** Gives the lower-case hexadecimal SHA-256 of a text's UTF-8 bytes. */
+/** Returns the lower-case hexadecimal SHA-256 of a text's UTF-8 bytes. */
 export type Sha256HexHasher = (text: string) => string;
 
 export type ToolKind = 'read' | 'write' | 'exec';
@@ -13,14 +13,14 @@ export type ToolKind = 'read' | 'write' | 'exec';
 export interface AppExport {
   name: string;
   kind: ToolKind;
-  /** For the model; older apps say it in `description`. */
+  /** Instructions for the model; older apps use `description` instead. */
   mcp_instruction?: string;
   description?: string;
   ui_tooltip?: string;
   inputSchema?: unknown;
   outputSchema?: unknown;
   deprecated?: unknown;
-  /** Whether a call asks the user; a kind has a default of its own. */
+  /** Whether a call needs user approval; each tool kind has a default. */
   policy?: string;
 }
 
@@ -51,7 +51,7 @@ export interface McpDeclaration {
   [member: string]: unknown;
 }
 
-/** What is read of a manifest here; everything else is handed on. */
+/** The manifest fields used here; all others are passed through. */
 export interface ExportingManifest {
   exports?: AppExport[];
   mcp?: McpDeclaration;
@@ -68,7 +68,7 @@ export interface McpInstallIssue {
     | 'interactive_write_never_forbidden'
     | 'cron_preauth_missing';
   severity: 'fatal' | 'warn';
-  /** Where in the manifest. */
+  /** The field's path in the manifest. */
   path?: string;
   message: string;
 }
@@ -105,7 +105,7 @@ export function reservedNameIssue(index?: number): McpInstallIssue {
     : fatalIssue('name_app_reserved', reservedName, `mcp.internalProvides[${index}].name`);
 }
 
-// The form of `exports` is checked nowhere else, so these two take whatever a package holds.
+// `exports` is not validated anywhere else, so these two functions accept arbitrary input.
 export function listExports({ exports }: ExportingManifest): Partial<AppExport>[] {
   return Array.isArray(exports) ? exports.map((entry) => (isRecord(entry) ? entry : {})) : [];
 }
@@ -133,7 +133,9 @@ export interface ExpandedExports<T> {
   codegenLockHash?: string;
 }
 
-/** Gives a new manifest with the generated provider in the first place, or the given one with issues. */
+/**
+ * Returns a new manifest with the generated provider first, or the original manifest plus issues.
+ */
 export function expandExportsToProvider<T extends ExportingManifest>(
   manifest: T,
   {
@@ -225,7 +227,7 @@ function generateProvider(tools: ToolDecl[], lockHash: string): KivoAppMcpProvid
     expose_to: 'kivoagent_only',
     uses_quarn_ipc: true,
     freeze_policy: { allow_freeze: true, idle_timeout_sec: idleTimeoutSec },
-    // As long as the slowest kind of tool may take.
+    // The timeout of the slowest tool kind.
     call_timeout_ms: Math.max(
       ...tools.map(({ kind }) => callTimeoutMs[kind ?? 'exec'] ?? 0),
       callTimeoutMs.read,

@@ -1,4 +1,4 @@
-// Texts of an app that an agent will read: they may describe a tool but not speak to the agent.
+// App-supplied text that an agent will read: it may describe a tool but not instruct the agent.
 
 export type MetadataSlot = 'tool_name' | 'description' | 'suggestedFix' | 'side_effect_tag';
 
@@ -26,7 +26,7 @@ const toolNamePattern = /^[a-z][a-zA-Z0-9_]*$/;
 const longestRun = 16;
 const highestInvisibleShare = 0.1;
 
-/** What the detectors call each finding → where it shows. */
+/** Maps each finding's name to the pattern that detects it. */
 const markup: Readonly<Record<string, RegExp>> = {
   html_tag: /<[a-z!/?][^>]*>/i,
   markdown_link: /\]\s*\(/,
@@ -79,7 +79,7 @@ export interface ToolMetadata {
   side_effect_tag?: string;
 }
 
-/** The trimmed texts of a tool, or the first field that is refused. */
+/** The trimmed metadata of a tool, or the first rejected field. */
 export function sanitizeToolMetadata(
   metadata: Partial<Record<keyof ToolMetadata, unknown>>,
 ): ({ ok: true } & ToolMetadata) | (Refusal & { field: keyof ToolMetadata }) {

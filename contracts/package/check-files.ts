@@ -10,7 +10,7 @@ import {
 /** A package may hold these without listing them. */
 export const unlistedFiles = ['manifest.json', 'dna.db', 'dna.json', 'manifest.v2.json'];
 
-/** Whether a package of the current form holds just what its checked manifest lists. */
+/** Checks that a v2 package contains exactly the files that its validated manifest lists. */
 export function validateV2PackageFiles(
   { files }: PackageFileMap,
   manifest: KivoManifestV2,

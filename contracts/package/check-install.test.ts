@@ -26,7 +26,7 @@ const files = {
   'index.html': text('<p>'),
 };
 
-test('a package of the earlier form needs its five files, each well formed', () => {
+test('a v1 package needs its five files, each well formed', () => {
   const cases: [change: Record<string, PackageBlob | undefined>, problems: string[]][] = [
     [{}, []],
     [{ 'dna.db': undefined }, ['dna.db: dna.db missing']],
@@ -66,7 +66,7 @@ test('a package of the earlier form needs its five files, each well formed', () 
   expect(ofManifest).toHaveLength(9);
 });
 
-test('the form of a package is told by its manifest', () => {
+test('the package format is detected from the manifest', () => {
   const cases: [object, string][] = [
     [{ schema_version: 3, format_version: 1 }, 'v1'],
     [{ schema_version: 2, format_version: 1 }, 'E_BAD_MANIFEST undefined'],

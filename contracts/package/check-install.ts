@@ -1,4 +1,4 @@
-// Whether the files of a package are all there and well formed, for packages of the earlier form.
+// Checks that all files of a v1 package are present and well formed.
 import {
   type PackageCheck,
   type PackageFileMap,

@@ -3,7 +3,9 @@ import { isRecord } from '../records.ts';
 import { unlistedFiles } from './check-files.ts';
 import { blobBytes, type PackageBlob, type PackageFileMap } from './files.ts';
 
-/** The app as packing leaves it: its manifest lists every file. A manifest that is no JSON stays. */
+/**
+ * Adds the file list to the manifest, as packing does. An unparsable manifest is left unchanged.
+ */
 export function withFileList(
   { files }: PackageFileMap,
   sha256: (content: PackageBlob['content']) => string,

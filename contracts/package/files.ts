@@ -27,7 +27,7 @@ export function blobBytes({ content }: PackageBlob): number {
   return typeof content === 'string' ? new TextEncoder().encode(content).length : content.length;
 }
 
-/** Text is what reads as UTF-8; databases are bytes even when they are empty. */
+/** Valid UTF-8 counts as text; databases are binary even when empty. */
 export function toPackageBlob(path: string, bytes: Uint8Array): PackageBlob {
   if (path.endsWith('.db') || bytes.includes(0)) return { kind: 'binary', content: bytes };
   try {

@@ -1,4 +1,4 @@
-// What an install accepts, but what then doesn't work as the app's author meant it.
+// Finds omissions that pass the install check but keep the app from working as intended.
 import { getCapabilityTier } from '../capabilities/tiers.ts';
 import type { KivoManifestV2 } from '../manifest/types.ts';
 import { checkTagBalance } from '../page-checks/tag-balance.ts';

@@ -9,7 +9,7 @@ import { checkToolNames, parseHandlersJson } from './handlers.ts';
 import { detectManifestKind } from './manifest-kind.ts';
 import { parseServerConfigJson } from './server-config.ts';
 
-/** All that is wrong with a package, for whoever mends it: not only what an install trips over first. */
+/** Lists all problems of a package, not only the first one that would fail an install. */
 export function findPackageProblems(
   app: PackageFileMap,
   sha256: (content: PackageBlob['content']) => string,
@@ -29,7 +29,7 @@ export function findPackageProblems(
   ];
 }
 
-/** The check of an install stops at the first fault of the manifest; here every field has its say. */
+/** The install check stops at the first manifest error; this reports one for every field. */
 function explainManifest(app: PackageFileMap, errors: PackageIssue[]): PackageIssue[] {
   const manifest = parseManifest(app.files.get('manifest.json'));
   if (manifest?.schema_version !== 2) return errors;

@@ -3,7 +3,7 @@ import type { PackageIssue } from './files.ts';
 import { checkHandlerSections } from './handler-sections.ts';
 import { JsonFileReport } from './json-file.ts';
 
-/** `handlers.json`: the tools of an app and, in format 2, when and how it wakes, rests and recovers. */
+/** `handlers.json`: an app's tools and, in format 2, its wake-up, idle and recovery settings. */
 export interface HandlersFile {
   format_version: 1 | 2;
   tools: HandlerTool[];
@@ -47,7 +47,7 @@ export interface HandlerLifecycle {
   snapshot_ttl_ms?: number;
   suspend_timeout_ms?: number;
   stateSchemaVersion?: number;
-  /** The module in the app's folder that carries its state to the next `stateSchemaVersion`. */
+  /** The module in the app's folder that migrates its state to the next `stateSchemaVersion`. */
   onUpgrade?: string;
   restore?: 'none' | 'snapshot';
   upgradePolicy?: 'migrate' | 'reset' | 'block';
@@ -72,7 +72,7 @@ export function parseHandlersJson(text: string, issues: PackageIssue[]): Handler
 }
 
 function checkTool(tool: unknown, field: string, isFormat2: boolean, report: JsonFileReport): void {
-  // A list passes here and then fails on its missing name.
+  // An array passes this check and then fails on the missing name.
   const members = Array.isArray(tool) ? {} : tool;
   if (!isRecord(members)) {
     report.add('must be object', field);

@@ -2,7 +2,7 @@ import { isReverseDnsAppId } from './app-id.ts';
 import type { PackageIssue } from './files.ts';
 import { JsonFileReport } from './json-file.ts';
 
-/** `manifest.json` of the earlier package form. */
+/** `manifest.json` of the v1 package format. */
 export interface InstallManifestV1 {
   format_version: 1;
   app_id: string;

@@ -1,7 +1,7 @@
 import { isRecord } from '../records.ts';
 import type { PackageIssue, PackageIssueCode } from './files.ts';
 
-/** Collects what is wrong with one JSON file of a package. */
+/** Collects the validation errors of one JSON file in a package. */
 export class JsonFileReport {
   readonly #path: string;
   readonly #code: PackageIssueCode;
@@ -22,7 +22,7 @@ export class JsonFileReport {
     });
   }
 
-  /** For one rule of one field: the message stands for a broken rule. */
+  /** Reports `message` for the field unless the condition holds. */
   require(holds: boolean, field: string, message: string): boolean {
     if (!holds) this.add(message, field);
     return holds;

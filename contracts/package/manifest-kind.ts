@@ -9,7 +9,7 @@ export type ManifestKind =
   | { kind: 'v1' }
   | { kind: 'unknown'; errors: PackageIssue[] };
 
-/** Tells which of the two package forms this is; a manifest of the current form is checked too. */
+/** Detects the package format; a v2 manifest is also validated. */
 export function detectManifestKind({ files }: PackageFileMap): ManifestKind {
   const errors: PackageIssue[] = [];
   const report = new JsonFileReport('manifest.json', 'E_BAD_MANIFEST', errors);

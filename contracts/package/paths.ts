@@ -8,7 +8,7 @@ export function isPackagePath(value: unknown): value is string {
   return !hasEmptyOrDotPart;
 }
 
-/** What an app writes while it runs; packages leave it out. Folders end in "/". */
+/** Files that an app writes at run time, excluded from packages. Folders end in "/". */
 export const V2_RUNTIME_STRIPPED_PATHS: readonly string[] = [
   'logs/',
   'partition/',

@@ -1,10 +1,10 @@
-// For programs that have a disk; everything else in this folder loads in a page too.
+// Node only; everything else in this folder also loads in a page.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type PackageFileMap, toPackageBlob } from './files.ts';
 import { isRuntimeStripped } from './paths.ts';
 
-/** What packing this folder would pack: no hidden files, no links, nothing that the app left there. */
+/** The files that packing would include: no hidden files, links or run-time data. */
 export function listAppFiles(folder: string, below = ''): string[] {
   return readdirSync(join(folder, below), { withFileTypes: true }).flatMap((entry) => {
     const path = below + entry.name;

@@ -1,4 +1,4 @@
-// One line changed in an app that is right, and what the check then says.
+// Each case changes one line of a valid app and checks the resulting error.
 import { createHash } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
@@ -13,7 +13,7 @@ const manifest = JSON.parse(String(files.get('manifest.json')?.content));
 const sha256 = (content: PackageBlob['content']) =>
   createHash('sha256').update(content).digest('hex');
 
-test('the sample app is right', () => {
+test('the sample app is valid', () => {
   expect(findPackageProblems({ files }, sha256)).toEqual([]);
 });
 
@@ -168,7 +168,7 @@ const manifestRefusals: [change: object, message: string | undefined][] = [
   [{ trust_level: 7, exports: 'anything' }, undefined],
 ];
 
-test('a wrong manifest is refused with the field and the way out', () => {
+test('an invalid manifest is rejected with the field and how to fix it', () => {
   for (const [change, message] of manifestRefusals) {
     const changed = JSON.parse(JSON.stringify({ ...manifest, ...change }));
     let refusal: string | undefined;
@@ -222,7 +222,7 @@ const fileRefusals: [path: string, content: string | undefined, problems: string
   ],
 ];
 
-test('a wrong file is named, and every field of a manifest has its say', () => {
+test('an invalid file is named, and every invalid manifest field is reported', () => {
   for (const [path, content, messages] of fileRefusals) {
     const problems = findPackageProblems({ files: change(path, content) }, sha256);
     expect(
@@ -276,7 +276,7 @@ const handlerRefusals: [
   ],
 ];
 
-test('a wrong handlers file is explained field by field', () => {
+test('an invalid handlers file is explained field by field', () => {
   for (const [content, wanted] of handlerRefusals) {
     const problems = findPackageProblems({ files: change('handlers.json', content) }, sha256)
       .filter((problem) => problem.code === 'E_BAD_HANDLER')

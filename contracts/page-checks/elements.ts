@@ -8,7 +8,7 @@ import {
   TagReader,
 } from './tags.ts';
 
-/** `inner` is the content; for an element without one all but `outerStart` is the end of its tag. */
+/** `inner` is the content. Without content, every position except `outerStart` is the tag's end. */
 export interface ElementLocation {
   outerStart: number;
   outerEnd: number;
@@ -19,8 +19,8 @@ export interface ElementLocation {
 }
 
 /**
- * The first element of the page that a simple selector names. Markup in a script's strings counts,
- * since many pages draw themselves from there; such an element must end in the same script.
+ * Finds the first element that matches a simple selector. Markup in a script's strings counts,
+ * since many pages render from there; such an element must end in the same script.
  */
 export function findElementBySelector(
   html: string,
@@ -30,15 +30,15 @@ export function findElementBySelector(
   return selector && findElement(html, selector, new TagReader(html, { skipsComments: true }));
 }
 
-// One walk pairs all tags. Looking for the end tag anew at each match would take very long in a
-// page with many unclosed elements.
+// Pairs all tags in one pass. Searching for the end tag at each match would take quadratic time on
+// a page with many unclosed elements.
 function findElement(
   html: string,
   selector: SimpleSelector,
   tags: TagReader,
   isMarkup = true,
 ): ElementLocation | undefined {
-  // The start tags still open; only those that the selector names are kept themselves.
+  // The open start tags; those that don't match the selector are stored as undefined.
   const openByName = new Map<string, (Tag | undefined)[]>();
   let first: ElementLocation | undefined;
   const keep = (found: ElementLocation | undefined) => {
@@ -84,7 +84,7 @@ function locate(start: Tag, end?: Tag): ElementLocation {
   };
 }
 
-/** Where the end tag of an element begins whose start tag ends at this position, or -1. */
+/** The position of the end tag matching the start tag that ends at this position, or -1. */
 export function findMatchingCloseTag(html: string, tagName: string, position: number): number {
   if (isRawText(tagName)) return findRawTextEnd(html, tagName, position);
   const tags = new TagReader(html, { skipsComments: true });

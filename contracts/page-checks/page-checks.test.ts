@@ -27,7 +27,7 @@ test('code regions leave out strings, comments and scripts that no browser runs'
   for (const [html, code] of cases) expect(codeIn(html), html).toEqual(code);
 });
 
-test('tag balance names the first fault', () => {
+test('the tag balance check names the first error', () => {
   const cases: [string, string][] = [
     ['<div><br><img src="a"><p/></div><!-- <b> --><script>if (a <b) "</p>"</script>', ''],
     ['<my-card></div-x></my-card>', ''],
@@ -40,7 +40,7 @@ test('tag balance names the first fault', () => {
   }
 });
 
-test('only simple selectors are read', () => {
+test('only simple selectors are parsed', () => {
   expect(parseSimpleSelector(' LI.a.-b#x[data-k="1"][hidden] ')).toEqual({
     tag: 'li',
     id: 'x',
@@ -90,8 +90,8 @@ test('the outline, the symbols and the ids give an overview of a page', () => {
   );
 });
 
-// A scanner that looks ahead from every "<" or quote takes minutes here.
-test('a long line of unclosed parts takes no longer than any other', () => {
+// A scanner that looks ahead from every "<" or quote takes minutes on this input.
+test('a long line of unclosed tags and quotes is scanned in linear time', () => {
   const scanners = [
     buildTagOutline,
     checkTagBalance,

@@ -47,8 +47,8 @@ function* findScripts(html: string): Generator<ScriptContent> {
 }
 
 /**
- * Adds the code regions between two positions and gives the second. Regular expressions are not
- * recognised: a quote in one opens a string.
+ * Adds the code regions between two positions and returns the end position. Regular expression
+ * literals are not recognised: a quote inside one opens a string.
  */
 export function scanScriptCode(
   text: string,
@@ -70,7 +70,7 @@ export function scanScriptCode(
   const endCode = (position: number) => {
     if (position > codeStart) regions.push({ start: codeStart, end: position, depth: codeDepth });
   };
-  /** Passes over a template's text; code goes on after it or in its next substitution. */
+  /** Skips a template literal's text; code resumes after it or in its next substitution. */
   const skipTemplate = (from: number) => {
     let position = from;
     while (position < end && text[position] !== '`') {
@@ -116,7 +116,7 @@ export function scanScriptCode(
   return end;
 }
 
-/** Quotes, "/", "{" and "}" are all that the walk stops at. */
+/** The scanner only stops at quotes, "/", "{" and "}". */
 function isMark(code: number): boolean {
   return (
     code === 0x22 ||
@@ -140,7 +140,7 @@ function skipString(text: string, from: number, end: number, quote: string): num
 }
 
 function after(text: string, mark: string, from: number, end: number): number {
-  // Searching the whole text for a mark that comes after the end would be done again and again.
+  // Bounded on purpose: `indexOf` would search past the end every time, which is quadratic.
   const first = mark.charCodeAt(0);
   let position = from;
   while (position < end) {
@@ -169,7 +169,7 @@ export function listScriptSymbols(html: string): string[] {
 function* findArrowBindings(code: string): Generator<string> {
   const parameter = /[A-Za-z_$][\w$]*/y;
   const arrow = /\s*=>/y;
-  // The next ")" is kept, since a search from each binding could read the rest again and again.
+  // Cache the next ")": searching from each binding could rescan the rest of the text every time.
   let closing = -1;
   for (const {
     0: { length },

@@ -1,6 +1,6 @@
 import { readAttribute, type Tag } from './tags.ts';
 
-/** One element's description: no combinators, no lists, no pseudo-classes. */
+/** A selector for one element: no combinators, lists or pseudo-classes. */
 export interface SimpleSelector {
   tag?: string;
   id?: string;
@@ -13,7 +13,7 @@ const partPattern = /#([A-Za-z][\w-]*)|\.([A-Za-z_-][\w-]*)|\[([A-Za-z][\w-]*)(?
 
 const maxSelectorLength = 1000;
 
-/** Nothing for a text that is no simple selector. */
+/** Undefined if the text is not a simple selector. */
 export function parseSimpleSelector(text: string): SimpleSelector | undefined {
   const source = text.trim();
   if (source === '' || source.length > maxSelectorLength || /[\s>+~,]/.test(source))

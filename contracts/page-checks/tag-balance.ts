@@ -2,11 +2,11 @@ import { hasContent, isRawText, TagReader } from './tags.ts';
 
 export interface TagBalance {
   balanced: boolean;
-  /** What is wrong; empty when balanced. */
+  /** Describes the error; empty when balanced. */
   detail: string;
 }
 
-/** Whether every element of a fragment of markup is closed in its order. */
+/** Checks that every element of an HTML fragment is closed in the right order. */
 export function checkTagBalance(fragment: string): TagBalance {
   const open: string[] = [];
   const tags = new TagReader(fragment, { skipsComments: true, ignoresQuotes: true });

@@ -1,5 +1,5 @@
-// Reads the tags of a page as text, without building a document. Pages come from models and
-// packages, so every walk takes time in step with the length of the text, whatever stands in it.
+// Scans the tags of a page as text, without building a DOM. Pages come from models and packages, so
+// every scan must run in linear time on any input.
 
 export interface Tag {
   /** In lower case. */
@@ -41,20 +41,20 @@ export function findRawTextEnd(text: string, name: string, from: number): number
 }
 
 export interface TagReaderOptions {
-  /** Passes over whatever stands in a comment. */
+  /** Skips the content of comments. */
   skipsComments?: boolean;
   /** Ends a tag at the first ">", even in a quoted value. */
   ignoresQuotes?: boolean;
 }
 
 /**
- * Gives the tags one after the other, always in the same record: copy what has to last. A name holds
- * no hyphen, so custom elements are no tags.
+ * Iterates over the tags, reusing one record: copy it to keep it. Names cannot contain hyphens, so
+ * custom elements are not recognised as tags.
  */
 export class TagReader {
-  /** Where the next tag is looked for. It only ever moves on. */
+  /** Where the search for the next tag starts. Never decreases. */
   position = 0;
-  /** Tags beyond are left for later. */
+  /** Tags beyond this position are not read yet. */
   limit: number;
   readonly #text: string;
   readonly #options: TagReaderOptions;
@@ -147,8 +147,8 @@ export class TagReader {
     return end < this.limit ? end : -1;
   }
 
-  // What it has read is passed over, unless no tag ends there. From then on a table answers: looking
-  // ahead from every "<" would read a text of unclosed tags again and again.
+  // Scans ahead for the tag's end. After the first miss, a precomputed table is used instead:
+  // looking ahead from every "<" would take quadratic time on unclosed tags.
   #lookAhead(from: number): number {
     const text = this.#text;
     const { ignoresQuotes } = this.#options;
@@ -168,12 +168,15 @@ export class TagReader {
 
 const noEnds = new Int32Array();
 
-/** In lower case. Cutting the few usual names out of the text each time would cost the most. */
+/**
+ * Returns the name in lower case. Common names are looked up, since slicing them out is the main
+ * cost.
+ */
 function readName(text: string, start: number, end: number): string {
   return usualNames.get(nameKey(text, start, end)) ?? text.slice(start, end).toLowerCase();
 }
 
-/** Different for any two names of up to eight letters and digits. */
+/** A key that is unique for names of up to eight letters and digits. */
 function nameKey(text: string, start: number, end: number): number {
   if (end - start > 8) return 0;
   let key = 0;
@@ -192,8 +195,8 @@ const usualNames = new Map(
     .map((name) => [nameKey(name, 0, name.length), name]),
 );
 
-// For each position: one past the first ">" from there on that stands in no quoted value, or 0.
-// Looking ahead from every "<" instead would read a text of unclosed tags again and again.
+// For each position: one past the next ">" outside a quoted value, or 0. Looking ahead from every
+// "<" instead would take quadratic time on unclosed tags.
 function findTagEnds(text: string, ignoresQuotes = false): Int32Array {
   const ends = new Int32Array(text.length + 1);
   let end = 0;
@@ -235,7 +238,7 @@ function isLetterOrDigit(code: number): boolean {
   return isLetter(code) || (code >= 0x30 && code <= 0x39);
 }
 
-/** The value of a tag's attribute, empty for one without a value; the first of a name counts. */
+/** The value of a tag's attribute, empty if it has none. The first duplicate wins. */
 export function readAttribute(text: string, tag: Tag, wanted: string): string | undefined {
   const end = tag.end - 1;
   let at = tag.nameEnd;

@@ -1,4 +1,4 @@
-// What the browser lets an app's page do, the same wherever the page is shown.
+// The content security policy of app pages, the same in every host.
 
 const own = 'kivostrell: blob:';
 const directives = [
@@ -20,10 +20,10 @@ const policy = directives.join('; ');
 export const buildAppCspMeta = () =>
   `<meta http-equiv="Content-Security-Policy" content="${policy}">`;
 
-/** The same as the value of a response's header. */
+/** The policy as a response header value. */
 export const buildAppCspHeader = () => policy;
 
-/** Capability → what a frame must be allowed for it. */
+/** Maps a capability to the iframe `allow` features that it needs. */
 export const CAPABILITY_IFRAME_ALLOW: Readonly<Record<string, string>> = {
   microphone: 'microphone',
   camera: 'camera',

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { stripReservedIdentifiers } from './reserved-identifiers.ts';
 import { generateRuntimeScriptBlock } from './state-runtime.ts';
 
-/** A page with the runtime in it; gives what a script in it answers. */
+/** Creates a page with the runtime installed; returns a function that evaluates scripts in it. */
 function openPage(globals: object = {}): (script: string) => unknown {
   const page = createContext({ ...globals });
   const run = (script: string) => runInContext(script, page);
@@ -12,7 +12,7 @@ function openPage(globals: object = {}): (script: string) => unknown {
   return run;
 }
 
-test('the state of a page is there at its next start, and later changes win over it', async () => {
+test("a page's state is restored at its next start, and newer changes take precedence", async () => {
   const kept = new Map<string, unknown>();
   const kivostrell = {
     storage: {
@@ -44,7 +44,7 @@ test('without a bridge the state lasts as long as the page', async () => {
   expect(await page('loadData()')).toEqual({ a: 2 });
 });
 
-test("a page's own outermost state becomes the runtime's, and nothing else changes", async () => {
+test("a page's top-level state declaration is merged with the runtime's, and nothing else changes", async () => {
   const page = `<p>let state = 1</p><script>"let state = 1"; const state = { a: \`\${"}"}\` };
     let __qvX, other; function f() { let state = 2; return state } const stateful = 3</script>
     <script>'{'; { let state = 4 }</script>`;

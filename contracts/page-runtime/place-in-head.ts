@@ -1,4 +1,6 @@
-/** Puts a host's elements ahead of everything of the page's own, whatever form the page has. */
+/**
+ * Inserts the host's elements before all of the page's own content, however the page is structured.
+ */
 export function placeInHead(html: string, elements: string, language = 'en'): string {
   const head = html.indexOf('<head>');
   if (head >= 0) return insertAt(html, head + '<head>'.length, elements);

@@ -3,9 +3,9 @@ import { type CodeRegion, findScriptCodeRegions } from '../page-checks/script-co
 const declaration = /[{}]|\b(?:let|const)(?=\s+(?:state|__qv\w*)\b)/g;
 
 /**
- * Older pages declare `state` themselves, which would hide the one that the runtime gives them. As
- * a `var` of the outermost level it is that very one. The text keeps its length, so that reported
- * lines and columns stay true.
+ * Older pages declare `state` themselves, which would shadow the runtime's global. Rewritten as a
+ * top-level `var`, it refers to that global. The text keeps its length, so that reported lines and
+ * columns stay correct.
  */
 export function stripReservedIdentifiers(html: string): string {
   const regions: CodeRegion[] = [];

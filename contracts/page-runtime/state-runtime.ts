@@ -1,6 +1,6 @@
-// The app state runtime: one record that a page shows and changes, kept for its next start.
+// The app state runtime: one object that a page renders and updates, persisted across restarts.
 
-/** Runs in the page, so it stands on its own: its text is what the page gets. */
+/** Serialized and run in the page, so it must not reference anything outside itself. */
 function installStateRuntime(): void {
   const page = window as unknown as Record<string, unknown>;
   if (page.QV) return;
@@ -25,7 +25,7 @@ function installStateRuntime(): void {
   const { storage } = page.kivostrell as { storage: Storage };
 
   let state: State | undefined;
-  /** What the page changed before the saved state was there. */
+  /** Changes that the page made before the saved state was loaded. */
   let changedEarly: State = {};
   let ready: Promise<unknown> = Promise.resolve();
   let saved: Promise<unknown> = Promise.resolve();
@@ -39,7 +39,7 @@ function installStateRuntime(): void {
   /** The saved state, or null. */
   const loadData = async (): Promise<State | null> => {
     const reply = (await storage.get(KEY)) as State | null;
-    // The desktop's bridge answers with a record around the value, a shared page with the value.
+    // The desktop bridge wraps the value in a reply object; a shared page returns it directly.
     const isReply = typeof reply?.ok === 'boolean';
     return ((isReply ? reply.value : reply) as State | null) ?? null;
   };
@@ -64,7 +64,7 @@ function installStateRuntime(): void {
     Object.assign(changedEarly, patch);
     show();
     await ready;
-    // One after the other, so that the latest state is what stays.
+    // Serialize the saves, so that the latest state wins.
     saved = saved.catch(() => {}).then(() => storage.set(KEY, state));
     await saved;
     return state;
@@ -85,7 +85,7 @@ function installStateRuntime(): void {
     initState,
     mutateState,
     loadData,
-    /** Answers how to stop listening. */
+    /** Returns a function that unsubscribes. */
     subscribe: (listener: (state: State | undefined) => void) => {
       listeners.add(listener);
       return () => listeners.delete(listener);

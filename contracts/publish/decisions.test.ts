@@ -5,7 +5,7 @@ import { decidePublishAction, type PublishDecisionContext } from './publish-deci
 
 const installed = { id: 'app.local.notes', lineage: 'lineage-1', version: '1.2.0' };
 
-test('a package of the same family replaces the app by the order of versions', () => {
+test('a package of the same family replaces the app according to version order', () => {
   const cases: [version: string, action: string][] = [
     ['1.10.0', 'upgrade'],
     ['1.2.0', 'reinstall'],
@@ -26,7 +26,7 @@ test('a package of the same family replaces the app by the order of versions', (
   });
 });
 
-test('a stranger under the same id gets an id of its own, even beside another stranger', () => {
+test('an unrelated app with the same id gets a unique id, even next to another such app', () => {
   const strangers = ['lineage-2', 'lineage-3'].map((lineage) =>
     decideInstallAction({ ...installed, version: '9.0.0', lineage }, installed),
   );
@@ -43,7 +43,7 @@ test('a stranger under the same id gets an id of its own, even beside another st
   expect(decideInstallAction(longest, installed)).toEqual({ action: 'install_new' });
 });
 
-test('publishing adds to the own variant, or starts a variant or a family', () => {
+test("publishing extends the user's own variant, or starts a new variant or family", () => {
   const family = { family_id: 'f' };
   const variant = { variant_id: 'v', author_id: 'me', current_release_id: 'r' };
   const fork = { family_id: 'f', variant_id: 'origin' };

@@ -40,12 +40,12 @@ export function decideInstallAction(
   return { action: 'downgrade', needs_user_confirm: true, from, to, reason: 'downgrade' };
 }
 
-// A text that is no version counts as the lowest, so replacing a real version by it asks first.
+// An invalid version counts as the lowest, so replacing a valid one with it needs confirmation.
 function readVersion(version: string): string {
   return semver.valid(version) ?? semver.coerce(version)?.version ?? '0.0.0';
 }
 
-/** The same id with a mark of the whole lineage: two strangers never share it. */
+/** The id plus a hash of the whole lineage, so that two unrelated apps never collide. */
 function idBeside({ id, lineage }: InstallIdentity): string {
   let hash = 0xcbf29ce484222325n;
   for (const char of lineage) {

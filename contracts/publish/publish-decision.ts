@@ -2,7 +2,7 @@
 // release is one published version of a variant.
 
 export interface PublishDecisionRequest {
-  /** The app's lineage; the family goes by it. */
+  /** The app's lineage, which identifies its family. */
   dna_id: string | null;
   dna_variant_id: string | null;
   forked_from?: { family_id: string; variant_id: string; release_id?: string };
@@ -19,7 +19,7 @@ export interface PublishDecisionContext {
     current_release_id?: string | null;
   } | null;
   latest_release?: { release_id: string; version: string } | null;
-  /** Who publishes. */
+  /** The publishing user. */
   current_user_id: string;
   proposeNewIds: () => { family_id?: string; variant_id?: string };
 }

@@ -1,6 +1,6 @@
 import { isRecord, isText } from '../records.ts';
 
-/** What an app page sends to have its agent work at a later time. */
+/** An app page's request to schedule an agent run. */
 export interface AgentScheduleRequest {
   /** Minute, hour, day of month, month, day of week; either this or `fireAt`. */
   cron?: string;

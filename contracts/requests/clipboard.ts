@@ -1,6 +1,6 @@
 import { isRecord } from '../records.ts';
 
-/** What shell and app pages hand over to be copied: a text, or a PNG image as base64 or data URI. */
+/** What shell and app pages can copy: text, or a PNG image as base64 or data URI. */
 export type ClipboardWriteInput = string | { text?: string; imagePngBase64?: string };
 
 export type ClipboardContent =
@@ -8,7 +8,7 @@ export type ClipboardContent =
 
 const maxImageMiB = 32;
 const maxImageBytes = maxImageMiB * 1024 * 1024;
-/** Room for the base64 form with its line breaks. */
+/** Allows for base64 overhead and line breaks. */
 const maxImageTextLength = maxImageBytes * 1.5;
 const dataUriStart = 'data:image/png;base64,';
 
@@ -27,7 +27,10 @@ export function normalizeClipboardWriteInput(
   return { kind: 'text', text: '' };
 }
 
-/** The image of a clipboard write, or nothing when it carries none. Whether it is a PNG is left open. */
+/**
+ * Decodes the image of a clipboard write; undefined if there is none. Does not verify that it is a
+ * PNG.
+ */
 export function normalizePngClipboardPayload(
   input: unknown,
 ): Extract<ClipboardContent, { kind: 'image' }> | undefined {

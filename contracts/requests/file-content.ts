@@ -3,7 +3,7 @@ import { ownValue } from '../records.ts';
 const MIB = 1024 * 1024;
 const maxWriteMiB = 50;
 
-/** The text of what is wrong with a request to write a file, or nothing. */
+/** The error message for an invalid file write request, or undefined. */
 export function validateFileWriteContent({
   content,
   encoding,
@@ -45,7 +45,7 @@ export const MIME_BY_EXTENSION: Readonly<Record<string, string>> = {
   '.yml': 'application/x-yaml',
 };
 
-/** The extension comes with its dot. */
+/** `extension` includes the dot. */
 export function mimeTypeForExtension(extension: string): string {
   return ownValue(MIME_BY_EXTENSION, extension.toLowerCase()) ?? 'application/octet-stream';
 }

@@ -26,8 +26,8 @@ export interface NetworkVerdict {
 }
 
 /**
- * Whether an app with these capabilities may reach a host. Other spellings of one host (a trailing
- * dot, bracketed or mapped addresses) are for the caller to bring into one form first.
+ * Whether an app with these capabilities may reach a host. The caller must normalize the host first
+ * (trailing dot, bracketed or mapped addresses).
  */
 export function checkNetworkAccess(host: string, capabilities: readonly string[]): NetworkVerdict {
   const needs = (capability: string, reason: string): NetworkVerdict =>
@@ -46,7 +46,7 @@ export function checkNetworkAccess(host: string, capabilities: readonly string[]
   return network;
 }
 
-/** A pattern with a dot in front stands for the end of a host name, any other for its beginning. */
+/** A pattern starting with a dot matches a host name's suffix, any other its prefix. */
 export function matchesHost(host: string, patterns: readonly string[]): boolean {
   const name = host.toLowerCase();
   return patterns.some((pattern) =>

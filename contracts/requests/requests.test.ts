@@ -34,7 +34,7 @@ test('an app reaches only the networks that it declares', () => {
   });
 });
 
-test('limits that an app asks for are bounded, and what is no number is reported', () => {
+test('requested limits are clamped, and non-numeric values are reported', () => {
   const requested = { invoke_rate_per_sec: 9999, notification_rate_per_min: 'many', other: 1 };
   expect(clampResourceLimits(requested)).toEqual({
     valid: false,
@@ -60,7 +60,7 @@ test('limits that an app asks for are bounded, and what is no number is reported
   });
 });
 
-test('a scheduled job is refused for its first fault', () => {
+test('a scheduled job is rejected with its first error', () => {
   const job = { cron: '0 8 * * 1', prompt: 'look', responseMode: 'kivoapp_push' };
   const timed = { ...job, cron: undefined, fireAt: '2026-05-01T08:00:00+08:00' };
   const preauth = { tool_name: 'a', schema_hash: 'a'.repeat(64), side_effect_tag: 'b' };

@@ -13,7 +13,7 @@ export interface EffectiveLimits {
 }
 
 interface TunableLimit {
-  /** The name under which an app asks for it. */
+  /** The field name in an app's request. */
   field: string;
   outputKey: keyof EffectiveLimits;
   fallback: number;
@@ -76,11 +76,11 @@ export interface ResourceLimitIssue {
 export interface ResourceLimitsVerdict {
   valid: boolean;
   issues: ResourceLimitIssue[];
-  /** By the names of the request. */
+  /** Keyed by the request's field names. */
   clamped: Record<string, number>;
 }
 
-/** Says which of the limits that an app asks for it can't have. */
+/** Clamps the limits that an app requests and reports those that were out of bounds. */
 export function clampResourceLimits(requested: unknown): ResourceLimitsVerdict {
   const issues: ResourceLimitIssue[] = [];
   const clamped: Record<string, number> = {};
@@ -101,7 +101,7 @@ export function clampResourceLimits(requested: unknown): ResourceLimitsVerdict {
   return { valid: issues.every(({ severity }) => severity !== 'error'), issues, clamped };
 }
 
-/** The limits that hold for an app; what it asks for counts as far as the bounds allow. */
+/** An app's effective limits: the requested values, clamped to their bounds. */
 export function resolveResourceLimits(requested?: unknown): EffectiveLimits {
   const { clamped } = clampResourceLimits(requested);
   return Object.fromEntries(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { validateSql } from './sql.ts';
 
-test('nothing ahead of a statement hides what it does', () => {
+test('leading comments and keywords cannot disguise a forbidden statement', () => {
   const cases: [unknown, string | undefined][] = [
     [undefined, 'SQL statement is required'],
     ['   ', 'SQL statement is empty'],

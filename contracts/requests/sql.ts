@@ -1,4 +1,4 @@
-// The one gate for SQL that comes from outside: from the shell, from app pages and from agents.
+// Validates all untrusted SQL: from the shell, from app pages and from agents.
 import { skipSqlBlanks, sqlWordAt } from '../sql-text.ts';
 
 export interface SqlVerdict {
@@ -11,7 +11,7 @@ const allowedPragmas = ['table_info', 'table_list'];
 const blockedWords =
   /\b(?:ATTACH|DETACH|LOAD_EXTENSION)\b|\bPRAGMA\s+(?!\s|(?:table_info|table_list)\b)/i;
 
-/** Refuses what reaches another file or changes how the database works. */
+/** Rejects statements that access another file or reconfigure the database. */
 export function validateSql(sql: unknown): SqlVerdict {
   if (typeof sql !== 'string' || sql === '') return refuse('SQL statement is required');
   if (sql.trim() === '') return refuse('SQL statement is empty');
@@ -19,7 +19,9 @@ export function validateSql(sql: unknown): SqlVerdict {
   return forbidden ? refuse(forbidden) : { valid: true };
 }
 
-/** The stricter gate of an app's own database, which also looks at words inside the statement. */
+/**
+ * The stricter check for an app's own database, which also inspects keywords inside the statement.
+ */
 export function validateAppDatabaseSql(sql: string): SqlVerdict {
   if (blockedWords.test(sql) || findForbidden(sql)) {
     return refuse('SQL statement contains blocked keywords (ATTACH/DETACH/LOAD_EXTENSION)');
@@ -27,8 +29,8 @@ export function validateAppDatabaseSql(sql: string): SqlVerdict {
   return { valid: true };
 }
 
-// Only the first word decides what a statement does, but blanks, comments and semicolons may stand
-// before it and EXPLAIN in front of it.
+// The first keyword determines the statement type, but whitespace, comments, semicolons and EXPLAIN
+// may precede it.
 function findForbidden(sql: string): string | undefined {
   let at = skipSqlBlanks(sql);
   let word = sqlWordAt(sql, at);
@@ -37,14 +39,14 @@ function findForbidden(sql: string): string | undefined {
     word = sqlWordAt(sql, at);
   }
   if (forbiddenOperations.includes(word)) return `Forbidden SQL operation: ${word}`;
-  // Writes a copy to any path.
+  // VACUUM INTO writes a copy to an arbitrary path.
   if (word === 'VACUUM' && /\bINTO\b/i.test(sql)) return 'Forbidden SQL operation: VACUUM INTO';
   if (word !== 'PRAGMA') return undefined;
   const pragma = readPragmaName(sql, at + word.length);
   return allowedPragmas.includes(pragma) ? undefined : `Forbidden PRAGMA: ${pragma}`;
 }
 
-/** Without its schema and its quotes. */
+/** The pragma name without its schema prefix and quotes. */
 function readPragmaName(sql: string, from: number): string {
   const first = readName(sql, from);
   const { name } = sql[first.end] === '.' ? readName(sql, first.end + 1) : first;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type CreateRule, renderCreateRules } from './create-rules.ts';
 
-test('each form of the create rules says what it is for', () => {
+test('each form of the create rules states its purpose', () => {
   const rules: CreateRule[] = [
     { id: 'CR1', title: 'One', must: ['a', 'b'], never: ['x', 'y'], severity: 'error' },
     { id: 'CR2', title: 'Two', must: ['c'], never: [], severity: 'error' },

@@ -1,4 +1,4 @@
-// What every agent that creates an app is told, in the forms that its instructions need.
+// The rules given to every agent that creates an app, in the forms that its prompts need.
 
 export interface CreateRule {
   id: string;

@@ -23,7 +23,7 @@ const exactVersionPattern = /^\d+\.\d+\.\d+$/;
 const identifierPattern = /^[A-Za-z_$][\w$]*$/;
 const maxSizeKb = 50_000;
 
-/** The text of the first fault, or nothing. */
+/** The first validation error, or undefined. */
 export function validateCustomSharedLib(lib: unknown): string | undefined {
   if (!isRecord(lib)) return 'Custom lib must be an object';
   const { id, version, global, cdn, cdnFallback, sizeKb } = lib;
@@ -48,8 +48,8 @@ function matches(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value);
 }
 
-// Downloads are kept by id and version for all apps. An address that names another package would
-// let one app plant its code under a library that others load.
+// Downloads are cached by id and version for all apps. A URL that names another package would let
+// one app plant its code under a library that others load.
 function addressFault(
   field: string,
   address: string,
@@ -82,7 +82,7 @@ export function findCdnPackage(address: string): { id: string; version: string }
   return id && version ? { id, version } : undefined;
 }
 
-/** Under which name the downloaded library is kept. */
+/** The file name under which the downloaded library is cached. */
 export function customLibraryFileName(id: string, version: string): string {
   return `${id.replace(/[^A-Za-z0-9._-]/g, '_')}-${version}.js`;
 }

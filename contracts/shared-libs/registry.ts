@@ -4,7 +4,7 @@
 export interface SharedLibraryEntry {
   id: string;
   version: string;
-  /** Approximate, for totals shown to people. */
+  /** Approximate; used for totals shown to users. */
   sizeKb: number;
   /** Every global name that the library defines in the page. */
   globals: readonly string[];

@@ -1,7 +1,7 @@
 import { SHARED_LIBRARY_REGISTRY } from './registry.ts';
 import { sharedLibraryUrl } from './script-tags.ts';
 
-/** What pages find in their global `runtime`: addresses of files that a library asks them for. */
+/** The contents of a page's global `runtime`: URLs of files that libraries load themselves. */
 export function buildRuntimeBindings(): Record<string, string> {
   const bindings: Record<string, string> = {};
   for (const entry of Object.values(SHARED_LIBRARY_REGISTRY)) {

@@ -30,7 +30,7 @@ export function generateCustomLibScriptTags(libs: readonly CustomSharedLib[]): s
     const src = `kivostrell://libs/custom/${customLibraryFileName(id, version)}`;
     const load = scriptTag({ src, 'data-lib': `${id}@${version}` });
     if (!global) return load;
-    // A global declared with `const` is none of the window's until now.
+    // A global declared with `const` is not a property of `window`, so assign it.
     return `${load}\n<script>window.${global}??=typeof ${global}==='undefined'?undefined:${global}</script>`;
   });
 }
@@ -42,7 +42,7 @@ function curatedTags({ id, version, localPath, postInject }: SharedLibraryEntry)
 
 function customTag({ id, version, cdn, integrity }: Partial<CustomSharedLib>): string {
   const attributes = { src: `${cdn}`, 'data-lib': `${id}@${version}`, 'data-custom': 'true' };
-  // Without the anonymous request a browser can't check the digest of a file from another host.
+  // Browsers verify a cross-origin file's integrity only with `crossorigin="anonymous"`.
   return scriptTag(
     integrity ? { ...attributes, integrity: `${integrity}`, crossorigin: 'anonymous' } : attributes,
   );

@@ -11,7 +11,7 @@ const lib = {
   sizeKb: 10,
 };
 
-test('a custom library is refused for its first fault, and only an address of that very package passes', () => {
+test('a custom library is rejected with its first error, and its URL must name that exact package', () => {
   const otherPackage = 'cdn URL must name the package and version "@scope/pkg@1.2.3"';
   const cases: [unknown, string | undefined][] = [
     [lib, undefined],
@@ -40,7 +40,7 @@ test('a custom library is refused for its first fault, and only an address of th
   for (const [value, fault] of cases) expect(validateCustomSharedLib(value)).toBe(fault);
 });
 
-test('shared libraries are sorted into curated, custom, unknown and faulty, each id once', () => {
+test('shared libraries are sorted into curated, custom, unknown and invalid, each id once', () => {
   const sorted = (libs: unknown) => {
     const { resolved, custom, ...rest } = validateSharedLibs(libs);
     return { resolved: resolved.map(({ id }) => id), custom: custom.map(({ id }) => id), ...rest };
@@ -70,7 +70,7 @@ test('shared libraries are sorted into curated, custom, unknown and faulty, each
   });
 });
 
-test('a custom library keeps its digest in its tag and can add no attribute of its own', () => {
+test("a custom library's tag carries its digest and cannot inject attributes", () => {
   const cdn = 'https://unpkg.com/a@1.0.0/"><script>&';
   expect(
     generateSharedLibScriptTags([

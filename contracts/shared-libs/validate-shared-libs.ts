@@ -9,16 +9,16 @@ export interface SharedLibValidation {
   valid: boolean;
   resolved: SharedLibraryEntry[];
   custom: CustomSharedLib[];
-  /** Texts that are no registry id. */
+  /** Strings that are not registry ids. */
   unknown: string[];
-  /** One line for each faulty custom library. */
+  /** One line per invalid custom library. */
   errors: string[];
   totalSizeKb: number;
   requiresDownload: boolean;
   requiresUserApproval: boolean;
 }
 
-/** Sorts a manifest's `shared_libs`; an id counts once, in the place where it first stands. */
+/** Classifies a manifest's `shared_libs`; only the first occurrence of an id counts. */
 export function validateSharedLibs(sharedLibs: unknown): SharedLibValidation {
   if (!Array.isArray(sharedLibs)) return refused([]);
   if (sharedLibs.length > MAX_SHARED_LIBS) {

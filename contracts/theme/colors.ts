@@ -1,4 +1,4 @@
-// The colours that every theme is drawn from, for the shell's pages and the main process alike.
+// The base colours of all themes, shared by the shell's pages and the main process.
 
 /** CSS colours; the keys ending in `Rgb` hold a triple to place inside `rgba(…, alpha)`. */
 export interface IosSemanticColors {

@@ -1,5 +1,5 @@
-// The latin part of the Inter typeface (SIL Open Font License), as base64 of its WOFF2 files: app
-// pages get their text drawn alike without a request. From the package @fontsource/inter.
+// The Latin subset of the Inter typeface (SIL Open Font License) as base64 WOFF2, inlined so that
+// app pages render text consistently without a request. From the package @fontsource/inter.
 
 export const interFonts: readonly { weight: number; woff2: string }[] = [
   {

@@ -15,7 +15,7 @@ const fontBlock = styleBlock(
     .join('\n'),
 );
 
-// Light is what a page gets when its host says nothing; the host sets a class on the root element.
+// Light is the default; the host selects a theme with a class on the root element.
 const themeBlock = styleBlock(
   'kivo-theme',
   `:root{color-scheme:light;${declarations(LIGHT_THEME_TOKENS)}}

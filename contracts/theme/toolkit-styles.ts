@@ -1,5 +1,5 @@
-// A few ready-made parts for app pages, drawn with the theme tokens. Every selector stands in
-// `:where()`, so that whatever the page itself says wins.
+// A few ready-made components for app pages, styled with the theme tokens. Every selector is
+// wrapped in `:where()`, so that the page's own styles win.
 export const toolkitStyles = `
 :where(body) {
   font-family: "Inter", system-ui, sans-serif;

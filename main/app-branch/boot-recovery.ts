@@ -1,4 +1,4 @@
-// Brings every app back in order at the start, whatever the last run was doing when it ended.
+// Restores every app to a consistent state at start-up, however the previous process ended.
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
@@ -14,14 +14,14 @@ import { listTrashEntries, removeUnfinished } from './trash-gc.ts';
 
 export interface RecoveredApp {
   appId: string;
-  /** False when a person must look. */
+  /** False if manual intervention is needed. */
   isSettled: boolean;
   what: string;
 }
 
 /**
- * Finishes merges and discards that were cut short and writes lost records anew. `settleFiles` ends
- * half-done writes into one app's files. One app's trouble never stops the others.
+ * Finishes interrupted merges and discards and rebuilds lost metadata. `settleFiles` resolves one
+ * app's interrupted writes. A failure in one app never stops the others.
  */
 export async function recoverInterruptedBranchOperations(
   settleFiles: (appId: string) => Promise<void> = async () => {},
@@ -39,13 +39,13 @@ export async function recoverInterruptedBranchOperations(
   return recovered;
 }
 
-/** Says what it did, if there was something to do. */
+/** Returns a description of the repair, or undefined if none was needed. */
 async function recoverApp(
   appId: string,
   settleFiles: (appId: string) => Promise<void>,
 ): Promise<string | undefined> {
   const layout = buildAppLayoutForBranchOps(appId);
-  // First of all: half a batch of writes must not be merged.
+  // Must come first: a half-applied batch of writes must not be merged.
   await settleFiles(appId);
   await removeUnfinished(layout.trashPath);
   await removeHalfWrittenRecords(layout.appPath);
@@ -61,7 +61,7 @@ async function recoverApp(
     : `finished an interrupted ${type}`;
 }
 
-/** Records are only written under the container's lock, which the caller holds. */
+/** Safe because `meta.json` is only written under the container lock, which the caller holds. */
 async function removeHalfWrittenRecords(appPath: string): Promise<void> {
   for (const name of await readdir(appPath)) {
     const isHalf = name.startsWith(META_FILENAME) && isTemporaryName(name);
@@ -69,7 +69,7 @@ async function removeHalfWrittenRecords(appPath: string): Promise<void> {
   }
 }
 
-/** Without its record an app is what its folders show. Older forms of containers are left alone. */
+/** Rebuilds a missing `meta.json` from the app's folders. Legacy layouts are left alone. */
 async function rebuildRecord(appId: string, layout: BranchOpsLayout): Promise<string | undefined> {
   const { hasMainIndex, hasBranchIndex } = inspectAppLayout(appId);
   if (!hasMainIndex && !hasBranchIndex) return undefined;
@@ -85,7 +85,7 @@ async function rebuildRecord(appId: string, layout: BranchOpsLayout): Promise<st
   return 'wrote its lost record anew';
 }
 
-/** The stable copy is only ever away from its place while a merge replaces it. */
+/** The stable copy is only ever missing while a merge replaces it. */
 async function takeMainFromTrash({ mainPath, trashPath }: BranchOpsLayout): Promise<boolean> {
   const stable = (await listTrashEntries(trashPath)).find(({ kind }) => kind === 'main');
   if (stable) await retryableMv(stable.path, mainPath);

@@ -1,4 +1,4 @@
-// How the program itself runs merge, discard and recovery on an app.
+// The production dependencies of merge, discard and recovery.
 import { join } from 'node:path';
 import {
   APP_BRANCH_SUBDIR,

@@ -10,7 +10,7 @@ import { initMeta } from './meta.ts';
 import { planBootRecovery } from './recovery.ts';
 import { reforkBranch } from './refork.ts';
 
-/** Makes the folder of the app's branch copy, and the app's record when there is none. */
+/** Creates the app's branch folder, and its `meta.json` if missing. */
 export function ensureAppBranchDir(appId: string): Promise<void> {
   return withContainerLock(appId, async () => {
     await restoreMissingBranch(appId);

@@ -22,7 +22,7 @@ export class RecoveryManualError extends Error {
   }
 }
 
-/** Carries out what `planBootRecovery` decided. A copy that is in the way goes to the trash. */
+/** Executes the decision of `planBootRecovery`. A copy that is in the way goes to the trash. */
 export function executeRecovery(
   layout: BranchOpsLayout,
   decision: RecoveryDecision,
@@ -69,7 +69,7 @@ async function moveBranchToMain(layout: BranchOpsLayout, move: AtomicMvFn): Prom
     );
   }
   if (await exists(branchPath)) {
-    // The next start must know that this move may have been done.
+    // Record the step first, so that the next start knows this move may have happened.
     if (op?.type === 'merge' && op.step === 1) {
       await setInProgressOp(appPath, { ...op, step: 2 }, { fsyncParent: fsyncDir });
     }

@@ -7,7 +7,7 @@ export interface BranchFreshness {
   branchStatus: Exclude<AppBranchStatus, 'branch-only'>;
 }
 
-/** Compares an app's two copies; `meta` is its record as far as it could be read. */
+/** Compares an app's two copies; `meta` is whatever metadata could be read. */
 export async function getAppBranchFreshnessState(
   appId: string,
   meta?: { branchBaseHash?: unknown } | null,
@@ -20,7 +20,7 @@ export async function getAppBranchFreshnessState(
   return compareCopies(mainHash, branchHash, meta?.branchBaseHash);
 }
 
-/** `baseHash` is that of the stable copy when the branch copy was made from it. */
+/** `baseHash` is the stable copy's hash at the time the branch was forked. */
 export function compareCopies(
   mainHash: string | undefined,
   branchHash: string | undefined,

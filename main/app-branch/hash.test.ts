@@ -16,7 +16,7 @@ async function write(path: string, content = ''): Promise<void> {
   await writeFile(join(folder, path), content);
 }
 
-test('the digest is the one that earlier runs have stored', async () => {
+test('the digest is compatible with previously stored digests', async () => {
   expect(await hashComparableAppFiles(join(folder, 'missing'))).toBeUndefined();
   expect(await hashComparableAppFiles(folder)).toBe(
     'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855',
@@ -27,7 +27,7 @@ test('the digest is the one that earlier runs have stored', async () => {
   );
 });
 
-test('edits change the digest; publishing, databases and the system do not', async () => {
+test('edits change the digest; publishing, databases and system files do not', async () => {
   const manifest = (fields: object) => write('manifest.json', JSON.stringify(fields));
   const deep = '1/2/3/4/5/6/7/8/9';
   await write('index.html', 'page');
@@ -66,7 +66,7 @@ test('edits change the digest; publishing, databases and the system do not', asy
   }
 });
 
-test('a clone has the digest of its source, also for what counts by its time', async () => {
+test("a clone has its source's digest, even for files hashed by modification time", async () => {
   const file = join(folder, 'app', 'large.bin');
   await write('app/large.bin');
   await truncate(file, 10 * 1024 * 1024 + 1);

@@ -1,5 +1,5 @@
-// Tells whether two copies hold the same app. Left out is what changes without an edit: databases,
-// files of the operating system, and what publishing and the system itself write into one copy.
+// Hashes a copy's content to tell whether two copies hold the same app. Excludes what changes
+// without an edit: databases, OS files, and files written by publishing or the desktop itself.
 import { createHash, type Hash } from 'node:crypto';
 import { closeSync, fstatSync, open, read } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
@@ -28,12 +28,12 @@ interface HashRecord {
 }
 
 const readAheadFiles = 8;
-/** Hashing this much takes a few milliseconds; then other work gets its turn. */
+/** Yield to the event loop after hashing this much, which takes a few milliseconds. */
 const sliceBytes = 1024 * 1024;
 
 /**
- * The SHA-256 of a copy's comparable content, or undefined when the folder does not exist or loses
- * files meanwhile.
+ * The SHA-256 of a copy's comparable content; undefined if the folder is missing or files vanish
+ * during the scan.
  */
 export async function hashComparableAppFiles(folder: string): Promise<string | undefined> {
   try {
@@ -136,7 +136,9 @@ async function readRecord(folder: string, { kind, path }: ScanItem): Promise<Has
   return { head: `file:${path}\0size:${bytes.length}\0`, bytes, tail: '\0' };
 }
 
-/** The manifest without what publishing and installing rewrite on the stable copy only. */
+/**
+ * The manifest without the fields that publishing and installing rewrite in the stable copy only.
+ */
 function normaliseManifest(bytes: Buffer): string | undefined {
   try {
     const { version: _, meta: __, package_meta: ___, ...rest } = JSON.parse(bytes.toString('utf8'));
@@ -157,7 +159,7 @@ async function feed(hash: Hash, { head, bytes, tail }: HashRecord): Promise<void
   if (tail) hash.update(tail);
 }
 
-/** Works on a few items at once and gives the results in the items' order. */
+/** Processes a few items concurrently and yields the results in input order. */
 async function* readInOrder<T, R>(
   items: readonly T[],
   read: (item: T) => Promise<R>,
@@ -165,7 +167,7 @@ async function* readInOrder<T, R>(
   const running: Promise<R>[] = [];
   for (const item of items) {
     const result = read(item);
-    // Awaited in its turn; after an earlier failure nobody asks for it any more.
+    // Avoid an unhandled rejection: after an earlier failure this promise is never awaited.
     result.catch(() => {});
     running.push(result);
     if (running.length >= readAheadFiles) yield running.shift() as Promise<R>;
@@ -173,7 +175,7 @@ async function* readInOrder<T, R>(
   yield* running;
 }
 
-/** Without `bytes` for a large file. Runs for every file, so it takes the shortest way. */
+/** Omits `bytes` for a large file. Runs for every file, so it is optimized for speed. */
 async function readComparable(
   path: string,
 ): Promise<{ size: number; mtimeMs: number; bytes?: Buffer }> {
@@ -181,7 +183,7 @@ async function readComparable(
     open(path, (error, fd) => (error ? reject(error) : resolve(fd)));
   });
   try {
-    // An open file's size and end need no disk, so they need not wait for one.
+    // `fstat` and `close` on an open file need no disk access, so the sync calls are cheaper.
     const { size, mtimeMs } = fstatSync(file);
     if (size > MAX_BRANCH_HASH_FILE_BYTES) return { size, mtimeMs };
     const bytes = Buffer.allocUnsafeSlow(size);

@@ -1,4 +1,4 @@
-// Merge and discard, stopped at every file operation.
+// Merge and discard, interrupted at every file operation.
 
 import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -52,7 +52,7 @@ async function makeApp({ withMain = true } = {}): Promise<void> {
   });
 }
 
-/** Everything in the container, and what the trash holds by kind. */
+/** The container's contents, including the trash entries by kind. */
 async function look() {
   const { appPath, mainPath, branchPath, trashPath } = layout();
   const trash: [string, Record<string, string>][] = [];
@@ -77,7 +77,7 @@ const untouched = { main: stable, branch: edited, trash: [], ...whole };
 const merged = { main: edited, branch: edited, trash: [['main', stable]], ...whole };
 const discarded = { main: stable, branch: stable, trash: [['branch', edited]], ...whole };
 
-test('a merge or discard that stops anywhere is done or undone at the next start', async () => {
+test('an interrupted merge or discard is completed or rolled back at the next start', async () => {
   const firstMerge = { ...untouched, main: undefined, record: { ...whole.record, hasMain: false } };
   const cases = [
     { prepare: makeApp, run: merge, before: untouched, after: merged },
@@ -106,7 +106,7 @@ test('a merge or discard that stops anywhere is done or undone at the next start
   }
 });
 
-test('without a new start the user goes on after a failure, and nothing of the work is lost', async () => {
+test('after a failure the user can continue without a restart, and no work is lost', async () => {
   const later = { 'index.html': 'edited later' };
   for (const [run, goesOn] of [
     [merge, merge],

@@ -20,7 +20,7 @@ afterEach(() => rm(folder, { recursive: true }));
 const base = { schemaVersion: 1, hasMain: true, branchCreatedAt: '2026-05-20T11:00:00.000Z' };
 const ts = base.branchCreatedAt;
 
-test('a record counts only when it is whole and of this version', async () => {
+test('metadata is accepted only if it is complete and of the current version', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   expect(await readMeta(folder)).toBeUndefined();
   expect(warn).not.toHaveBeenCalled();
@@ -53,7 +53,7 @@ test('a record counts only when it is whole and of this version', async () => {
   warn.mockRestore();
 });
 
-test('the marker comes and goes without touching other keys', async () => {
+test('the marker is set and cleared without touching other keys', async () => {
   const synced: string[] = [];
   const options = { fsyncParent: async (path: string) => void synced.push(path) };
   await expect(setInProgressOp(folder, { type: 'merge', step: 1, ts })).rejects.toThrow(

@@ -1,5 +1,5 @@
-// The record `meta.json` of an app's container. Its marker says how far a merge or discard has
-// come, so that the next start can finish what a crash cut short.
+// The `meta.json` of an app's container. Its marker records the progress of a merge or discard, so
+// that the next start can finish an operation interrupted by a crash.
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isRecord, ownValue } from '../../contracts/records.ts';
@@ -8,7 +8,7 @@ import { readTextIfThere } from '../core/read-text.ts';
 
 export const META_SCHEMA_VERSION = 1;
 
-/** Keys that are not listed here survive every rewrite but `initMeta`. */
+/** Unknown keys survive every rewrite except `initMeta`. */
 export interface AppMeta {
   schemaVersion: typeof META_SCHEMA_VERSION;
   hasMain: boolean;
@@ -46,7 +46,7 @@ export async function readMeta(appPath: string): Promise<AppMeta | undefined> {
   }
 }
 
-/** Like `readMeta`, but throws when the disk fails: a record that may be whole is not given up. */
+/** Like `readMeta`, but throws on I/O errors, so that intact metadata is never treated as lost. */
 export async function loadMeta(appPath: string): Promise<AppMeta | undefined> {
   const path = join(appPath, META_FILENAME);
   const text = await readTextIfThere(path);
@@ -74,7 +74,7 @@ export async function writeMeta(
   await options.fsyncParent?.(appPath);
 }
 
-/** Starts the record anew over whatever is there. */
+/** Writes fresh metadata, replacing any existing file. */
 export async function initMeta(appPath: string, options?: MetaWriteOptions): Promise<AppMeta> {
   const meta: AppMeta = {
     schemaVersion: META_SCHEMA_VERSION,
@@ -85,7 +85,7 @@ export async function initMeta(appPath: string, options?: MetaWriteOptions): Pro
   return meta;
 }
 
-/** The record, begun anew when there is none or a broken one. */
+/** Loads the metadata, initializing it if it is missing or corrupt. */
 export async function loadOrInitMeta(
   appPath: string,
   options?: MetaWriteOptions,

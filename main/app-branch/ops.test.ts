@@ -69,7 +69,7 @@ test('merge and discard replace one copy by the other, keep the old one and repo
   expect(meta?.branchBaseAt).toBe(meta?.branchReforkedAt);
 });
 
-test('an app without anything in its branch copy keeps its stable one', async () => {
+test('an app with an empty branch copy keeps its stable copy', async () => {
   await write(layout.mainPath, 'A');
   for (const prepare of [() => {}, () => rm(layout.branchPath, { recursive: true })]) {
     await prepare();
@@ -81,7 +81,7 @@ test('an app without anything in its branch copy keeps its stable one', async ()
   expect(await pages()).toEqual(['A', 'A']);
 });
 
-test('a merge waits for work that holds the app, and merges what that work wrote', async () => {
+test('a merge waits for the lock holder and includes what it wrote', async () => {
   await write(layout.branchPath, 'half');
   const writing = withContainerLock(appId, async () => {
     await new Promise((resolve) => setTimeout(resolve, 20));
@@ -92,7 +92,7 @@ test('a merge waits for work that holds the app, and merges what that work wrote
   expect(await pages()).toEqual(['whole', 'whole']);
 });
 
-test('a discard after a merge that found a file locked brings the stable copy back', async () => {
+test('a discard after a merge that failed on a locked file restores the stable copy', async () => {
   await write(layout.mainPath, 'A');
   await write(layout.branchPath, 'B');
   const result = await executeMerge(layout, {
@@ -112,10 +112,10 @@ const ts = '2026-05-20T20:00:00.000Z';
 const main = 'main-2026-05-20T20-00-00.000Z';
 const branch = 'branch-2026-05-20T20-00-00.000Z';
 
-/** The folders that are there; "trash" is the entry that the marker names. */
+/** The folders that exist; "trash" is the entry named by the marker. */
 type Folders = 'main' | 'branch' | 'trash';
 
-test('the folders tell how far an interrupted operation came', async () => {
+test('the folders show how far an interrupted operation got', async () => {
   const merge = (step: 1 | 2 | 3, oldMainTrashName?: string): InProgressOp => {
     return { type: 'merge', step, ts, ...(oldMainTrashName && { oldMainTrashName }) };
   };

@@ -1,5 +1,5 @@
-// Merge makes the branch copy the stable one; discard makes the branch copy anew from the stable
-// one. What they replace goes to the trash, and each step is recorded before it is taken.
+// Merge promotes the branch copy to the stable one; discard recreates the branch copy from the
+// stable one. The replaced copy goes to the trash, and each step is recorded before it is taken.
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type AtomicMvFn, atomicMv, fsyncDir } from '../app-home/atomic-mv.ts';
@@ -18,10 +18,10 @@ import { preflushAppSqlite } from './sqlite-flush.ts';
 import { chooseTrashName } from './trash-gc.ts';
 
 export interface MergeOpsDeps {
-  /** Moves copies; `atomicMv` when absent, which does not try again. */
+  /** Moves copies; defaults to `atomicMv`, which does not retry. */
   retryableMv?: AtomicMvFn;
   preflushSqlite?: (branchPath: string) => Promise<unknown>;
-  /** Stops or saves what still works on the app's files; called when `appId` is given too. */
+  /** Stops or flushes whatever still works on the app's files; only called if `appId` is set. */
   gracefulFlushWorker?: (appId: string) => Promise<unknown>;
   runTrashGC?: (trashPath: string) => Promise<unknown>;
   onProgress?: (event: MergeProgressEvent) => void;
@@ -47,7 +47,7 @@ export interface OperationError {
 
 export interface MergeResult {
   ok: boolean;
-  /** Where the replaced stable copy went, or was to go when the move failed. */
+  /** The trash name of the replaced stable copy, set even if the move failed. */
   newMainTrashName?: string;
   /** Whether there was a stable copy before. */
   hadMain: boolean;
@@ -86,7 +86,7 @@ async function merge(
 
   await preflush(branchPath, deps);
   const ts = new Date().toISOString();
-  // A disk that fails to say must not pass for an app without a stable copy.
+  // An I/O error here must not be mistaken for a missing stable copy.
   result.hadMain = await exists(mainPath);
   const oldMainTrashName = result.hadMain ? await chooseTrashName('main', trashPath) : undefined;
   const mark = (step: 1 | 2 | 3) => record(appPath, { type: 'merge', step, ts, oldMainTrashName });
@@ -153,7 +153,10 @@ const noMain = {
   message: 'cannot discard branch: main/ does not exist (nothing to fork from)',
 };
 
-/** Ends an earlier operation that had already moved copies; gives the record to start from. */
+/**
+ * Finishes an earlier operation that had already moved copies; returns the metadata to continue
+ * with.
+ */
 async function finishInterrupted(layout: BranchOpsLayout, deps: MergeOpsDeps): Promise<AppMeta> {
   const meta = await loadOrInitMeta(layout.appPath, { fsyncParent: fsyncDir });
   const decision = await inspectRecovery(layout, meta);
@@ -162,7 +165,9 @@ async function finishInterrupted(layout: BranchOpsLayout, deps: MergeOpsDeps): P
   return loadOrInitMeta(layout.appPath, { fsyncParent: fsyncDir });
 }
 
-/** The marker of a merge that set the stable copy aside and then stopped before it had a new one. */
+/**
+ * The marker of a merge that moved the stable copy to the trash and stopped before replacing it.
+ */
 async function findMainSetAside(layout: BranchOpsLayout) {
   const decision = await planBootRecovery(layout);
   if (decision.kind !== 'redo_merge' || decision.fromStep !== 2) return undefined;
@@ -170,7 +175,7 @@ async function findMainSetAside(layout: BranchOpsLayout) {
   return op?.type === 'merge' && op.oldMainTrashName ? op : undefined;
 }
 
-/** Whoever discards the branch wants the last stable copy, not the half-done merge. */
+/** A discard should return to the last stable copy instead of completing the interrupted merge. */
 async function takeMainBack(layout: BranchOpsLayout, move: AtomicMvFn): Promise<void> {
   const op = await findMainSetAside(layout);
   if (!op?.oldMainTrashName) return;
@@ -182,7 +187,7 @@ function record(appPath: string, op: InProgressOp): Promise<void> {
   return setInProgressOp(appPath, op, { fsyncParent: fsyncDir });
 }
 
-/** Before the lock is taken: the work that it stops may be waiting for the lock itself. */
+/** Runs before the lock is taken: the work being stopped may itself be waiting for the lock. */
 async function flushWorker({ gracefulFlushWorker, appId, onProgress }: MergeOpsDeps) {
   if (!gracefulFlushWorker || !appId) return;
   onProgress?.({ phase: 'graceful_flush', appId });
@@ -200,7 +205,7 @@ async function preflush(branchPath: string, deps: MergeOpsDeps): Promise<void> {
   }
 }
 
-/** How both operations end. */
+/** The last step of both operations: fork a new branch copy. */
 async function renewBranch(
   layout: BranchOpsLayout,
   deps: MergeOpsDeps,

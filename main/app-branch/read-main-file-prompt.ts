@@ -1,7 +1,9 @@
-/** Marks a system message that already has the text. */
+/** Marks a system message that already contains the tool instructions. */
 export const READ_MAIN_FILE_PROMPT_MARKER = '<!--KIVO_BRANCH_READ_MAIN_FILE_PROMPT_v1-->';
 
-/** To the agent an app has a stable version and the files it works on, no named copies. */
+/**
+ * The agent only knows a "stable version" and its working files; the text avoids the copies' names.
+ */
 export const READ_MAIN_FILE_TOOL_PROMPT = `${READ_MAIN_FILE_PROMPT_MARKER}
 You have access to a read-only file lookup tool: readMainFile(relativePath).
 

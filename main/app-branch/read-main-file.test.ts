@@ -62,7 +62,7 @@ test('the agent reads files of the stable copy and nothing else, and every call 
   expect(warn).toHaveBeenCalledOnce();
 });
 
-test('calls count for one window', () => {
+test('the rate limit counts calls in a sliding window', () => {
   vi.useFakeTimers({ now: 1_000 });
   const limiter = new ReadMainFileRateLimiter({ maxCalls: 2 });
   expect(limiter.getRemaining('a')).toEqual({ allowed: 2, resetAt: 0 });

@@ -1,10 +1,10 @@
-// The agent's only look at an app's stable copy: one file at a time, rarely, and on the record.
+// The agent's only access to an app's stable copy: one file per call, rate-limited and audited.
 import { readFile, stat } from 'node:fs/promises';
 
 export const MAX_READ_MAIN_FILE_BYTES = 512 * 1024;
 
 export interface ReadMainFileRequest {
-  /** The app that the agent works on; never the agent's own choice. */
+  /** Set by the host to the run's app; the agent cannot choose it. */
   appId: string;
   relativePath: string;
 }
@@ -20,7 +20,7 @@ export interface ReadMainFileError {
 export type ReadMainFileResult =
   { ok: true; content: string; bytes: number } | { ok: false; error: ReadMainFileError };
 
-/** One for each call, refused ones too. */
+/** Written for every call, including refused ones. */
 export interface ReadMainFileAuditEntry {
   appId: string;
   relativePath: string;
@@ -32,7 +32,7 @@ export interface ReadMainFileAuditEntry {
 }
 
 export interface ReadMainFileDeps {
-  /** The same one for all calls. */
+  /** Must be shared between calls. */
   limiter: Pick<ReadMainFileRateLimiter, 'check'>;
   auditLog(entry: ReadMainFileAuditEntry): unknown;
   /** Undefined for a path that is invalid or leaves the copy. */
@@ -40,10 +40,10 @@ export interface ReadMainFileDeps {
   readMeta(appId: string): Promise<{ hasMain: boolean } | undefined>;
 }
 
-/** How a call ended, and the size of its file as far as it was known. */
+/** A call's result, and the file size if it was determined. */
 type Outcome = { result: ReadMainFileResult; bytes: number };
 
-/** Never fails: what goes wrong is an answer for the agent. */
+/** Never throws: errors are returned as results for the agent. */
 export async function readMainFile(
   request: ReadMainFileRequest,
   deps: ReadMainFileDeps,
@@ -120,7 +120,7 @@ export interface RateLimiterOptions {
   windowMs?: number;
 }
 
-/** Allows each app so many calls within any window of time; nobody ever waits. */
+/** A per-app sliding-window rate limiter. Excess calls are refused, not queued. */
 export class ReadMainFileRateLimiter {
   private readonly maxCalls: number;
   private readonly windowMs: number;

@@ -1,5 +1,5 @@
-// What to do about a merge or discard that was cut short. Every move in them names its goal in the
-// marker before it starts, so the folders show which moves were done.
+// Plans the recovery of an interrupted merge or discard. Each move records its destination in the
+// marker before it starts, so the folders show which moves were completed.
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
@@ -25,21 +25,21 @@ export type RecoveryDecision =
   /** 2: `branch/` is still to become `main/`. 3: only the new branch copy is missing. */
   | { kind: 'redo_merge'; fromStep: 2 | 3 }
   | { kind: 'redo_discard'; fromStep: 2 }
-  /** The folders don't match the marker, in a way that no crash leaves: a person must look. */
+  /** The folders contradict the marker in a way no crash can cause; needs manual intervention. */
   | { kind: 'manual'; reason: string };
 
 export interface ExecuteClearOnlyOpts {
   fsyncParent?: FsyncParentFn;
 }
 
-/** Which of a container's folders are there; `setAside` is the one that the marker names. */
+/** Which of a container's folders exist; `setAside` is the trash entry named by the marker. */
 interface Found {
   main: boolean;
   branch: boolean;
   setAside: boolean;
 }
 
-/** Reads only, and never fails. */
+/** Read-only; never throws. */
 export async function planBootRecovery(layout: BranchOpsLayout): Promise<RecoveryDecision> {
   const { appPath } = layout;
   try {
@@ -86,12 +86,12 @@ function decideMerge(
   hasMain: boolean,
   layout: BranchOpsLayout,
 ): RecoveryDecision {
-  // A merge without a name is the app's first one: there was no stable copy to set aside.
+  // No trash name means the app's first merge: there was no stable copy to set aside.
   const isFirst = op.oldMainTrashName === undefined;
   if (op.step === 3) {
     if (found.main) return { kind: 'redo_merge', fromStep: 3 };
   } else if (found.setAside || (isFirst && op.step === 2)) {
-    // In step 1 the new `main/` isn't the merge's: an install made it later.
+    // At step 1 an existing `main/` cannot come from the merge: a later install created it.
     if (found.main && found.branch && op.step === 1) return { kind: 'clear' };
     // A `branch/` beside the merged `main/` was made after the merge had stopped.
     if (found.main) return { kind: 'redo_merge', fromStep: 3 };
@@ -123,7 +123,7 @@ function decideDiscard(
 ): RecoveryDecision {
   const name = op.oldBranchTrashName;
   const redo: RecoveryDecision = { kind: 'redo_discard', fromStep: 2 };
-  // Without a name there was no branch copy to set aside.
+  // No trash name means there was no branch copy to set aside.
   if (found.setAside || (name === undefined && !found.branch && found.main)) return redo;
   if (op.step === 1) {
     return found.branch
@@ -138,7 +138,7 @@ function decideDiscard(
   );
 }
 
-/** Whether the copy that the operation replaces lies in the trash. */
+/** Whether the copy that the operation replaces is in the trash. */
 export async function isSetAside(
   { trashPath }: BranchOpsLayout,
   op: InProgressOp,
@@ -147,7 +147,7 @@ export async function isSetAside(
   return isSafeTrashName(name) && (await exists(join(trashPath, name)));
 }
 
-/** The record may have been changed by others: its names must not lead out of the trash. */
+/** `meta.json` may have been tampered with: its names must not point outside the trash. */
 function isSafeTrashName(name: unknown): name is string {
   return typeof name === 'string' && /^[A-Za-z0-9._-]{1,255}$/.test(name) && !name.includes('..');
 }

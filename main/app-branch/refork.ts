@@ -1,4 +1,4 @@
-// The second half of every merge and discard: a fresh branch copy out of the stable one.
+// The second half of every merge and discard: fork a fresh branch copy from the stable one.
 
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -13,12 +13,12 @@ export interface Refork {
   move: AtomicMvFn;
   /** When the operation started. */
   ts: string;
-  /** For a record that can no longer be read. */
+  /** Fallback in case the metadata can no longer be read. */
   lastMeta?: AppMeta | undefined;
   onPhase?: (phase: 'clone_main_to_branch' | 'fsync_container' | 'clear_in_progress_op') => void;
 }
 
-/** Takes the marker away as its last step. */
+/** Clears the marker as its last step. */
 export async function reforkBranch(layout: BranchOpsLayout, refork: Refork): Promise<void> {
   refork.onPhase?.('clone_main_to_branch');
   if (!(await hasWholeBranch(layout))) {
@@ -56,7 +56,7 @@ export async function setAsideIfThere(
   if (!wasEmpty) await trashApp(path, kind, trashPath, { atomicMv: move });
 }
 
-/** The clone gets its name once it is whole: half a copy must never serve the app or be merged. */
+/** Clones under a temporary name and renames: a partial copy must never be served or merged. */
 async function cloneMainToBranch(
   { mainPath, branchPath, trashPath }: BranchOpsLayout,
   move: AtomicMvFn,

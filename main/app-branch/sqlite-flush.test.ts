@@ -23,7 +23,7 @@ test('databases are found down to three folders deep, outside trash and dependen
   expect(await findAppSqliteFiles(join(folder, 'missing'))).toEqual([]);
 });
 
-test('a checkpoint waits for a reader, without holding up the process, and empties the log', async () => {
+test('a checkpoint waits for a reader without blocking the process, and truncates the log', async () => {
   const path = join(folder, 'notes.sqlite');
   const writer = new DatabaseSync(path);
   const reader = new DatabaseSync(path);
@@ -42,7 +42,7 @@ test('a checkpoint waits for a reader, without holding up the process, and empti
   }
 });
 
-test('a broken database is reported and the others are still written out', async () => {
+test('a corrupt database is reported and the others are still checkpointed', async () => {
   writeFileSync(
     join(folder, 'a.sqlite'),
     'not a database, but long enough to be read as one'.repeat(20),

@@ -1,4 +1,4 @@
-// Writes the databases of an app copy out of their write-ahead logs before the copy is moved.
+// Checkpoints the write-ahead logs of an app copy's databases before the copy is moved.
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
@@ -66,8 +66,8 @@ export async function findAppSqliteFiles(folder: string, depth = 0): Promise<str
 }
 
 /**
- * Moves what the write-ahead log holds into the database file and empties the log. Waits up to 5 s
- * for other connections, then takes what could be done.
+ * Checkpoints and truncates the write-ahead log. Waits up to 5 s for other connections, then
+ * accepts a partial checkpoint.
  */
 export async function checkpointSqliteWal(dbPath: string): Promise<CheckpointResult> {
   const database = await openExisting(dbPath);
@@ -75,7 +75,7 @@ export async function checkpointSqliteWal(dbPath: string): Promise<CheckpointRes
     const deadline = Date.now() + busyWaitMs;
     for (;;) {
       const row = runCheckpoint(database, Date.now() < deadline);
-      // A pause of our own: SQLite's would hold up the whole process.
+      // Wait asynchronously: SQLite's busy timeout would block the whole process.
       if (row) return row;
       await sleep(busyPauseMs);
     }
@@ -95,7 +95,7 @@ function runCheckpoint(database: DatabaseSync, mayWait: boolean): CheckpointResu
   try {
     const row = database.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get();
     if (row?.busy === 1 && mayWait) return undefined;
-    // A database without a write-ahead log answers -1.
+    // SQLite reports -1 for a database without a write-ahead log.
     return {
       walFramesCheckpointed: Math.max(0, Number(row?.checkpointed ?? 0)),
       walFramesReset: Math.max(0, Number(row?.log ?? 0)),

@@ -28,7 +28,7 @@ async function fill(trash: string, sizes: number[]): Promise<void> {
   }
 }
 
-test('the caps take the oldest copies and never the newest', async () => {
+test('the limits evict the oldest copies and never the newest', async () => {
   // Sizes from the newest to the oldest, and how many of them stay.
   const cases: [sizes: number[], maxEntries: number, maxBytes: number, kept: number][] = [
     [[5], 0, 0, 1],
@@ -52,7 +52,7 @@ test('the caps take the oldest copies and never the newest', async () => {
   }
 });
 
-test('what is no copy is neither listed nor removed, and half-removed copies end', async () => {
+test('unrelated entries are neither listed nor removed, and half-removed copies are cleaned up', async () => {
   const others = ['main-..', 'main- has space', 'random', 'main-not-a-date', 'main-2026-05-20'];
   for (const name of [...others, '.unfinished-branch/x']) {
     await mkdir(join(folder, name), { recursive: true });
@@ -63,7 +63,7 @@ test('what is no copy is neither listed nor removed, and half-removed copies end
   expect((await readdir(folder)).sort()).toEqual([...others, nameOf(1), nameOf(2)].sort());
 });
 
-test('copies of one moment get numbers until there are too many', async () => {
+test('copies with the same timestamp get numbered suffixes, up to a limit', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-01T20:00:00Z') });
   try {
     const names: string[] = [];
@@ -91,7 +91,7 @@ test('a sweep visits every app that has a trash', async () => {
   expect(await runTrashGCForAllApps(join(folder, 'missing'))).toEqual([]);
 });
 
-test('warnings show where in the trash, not where on the disk', () => {
+test('warnings show paths relative to the trash, not absolute paths', () => {
   expect(redactPath('/etc/passwd')).toBe('<redacted-path>');
   expect(redactPath('')).toBe('<redacted-path>');
   const cases = [

@@ -12,7 +12,10 @@ export const MAX_COLLISION_RETRIES = 10;
 /** Kind, time with "-" for ":", and a number when the name was taken. */
 export const ENTRY_NAME_RE =
   /^(main|branch)-(\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d(?:\.\d+)?Z)(?:-(\d{1,2}))?$/;
-/** Names of half-made and half-removed copies; no list shows them, the next collection ends them. */
+/**
+ * Prefix of half-created and half-removed copies. They are never listed and the next GC removes
+ * them.
+ */
 export const UNFINISHED_PREFIX = '.unfinished-';
 
 export type TrashKind = 'main' | 'branch';
@@ -20,7 +23,7 @@ export type TrashKind = 'main' | 'branch';
 export interface TrashEntry {
   name: string;
   kind: TrashKind;
-  /** From the name, never from the file system. */
+  /** Parsed from the name, never taken from the file system. */
   ts: Date;
   path: string;
   bytes: number;
@@ -49,7 +52,7 @@ export class CollisionRetryExhaustedError extends Error {
   }
 }
 
-/** Moves a copy into the trash under a fresh name and gives its new path. */
+/** Moves a copy into the trash under a fresh name and returns its new path. */
 export async function trashApp(
   source: string,
   kind: TrashKind,
@@ -109,7 +112,9 @@ function suffixOf(name: string): number {
   return Number(ENTRY_NAME_RE.exec(name)?.[3] ?? 0);
 }
 
-/** Bytes of all regular files below a folder; what vanishes meanwhile counts nothing. */
+/**
+ * The total size of all regular files below a folder; files that vanish meanwhile count as zero.
+ */
 export async function computeDirSize(folder: string): Promise<number> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(emptyWhenNoFolder);
   const sizes = await Promise.all(
@@ -122,7 +127,7 @@ export async function computeDirSize(folder: string): Promise<number> {
   return sizes.reduce((total, size) => total + size, 0);
 }
 
-/** Removes what is over the caps, oldest first, and gives what it removed. */
+/** Removes the entries over the limits, oldest first, and returns them. */
 export async function runTrashGC(
   trashPath: string,
   options: TrashGCOptions = {},
@@ -150,7 +155,7 @@ function chooseDoomed(entries: TrashEntry[], options: TrashGCOptions): TrashEntr
 }
 
 async function removeEntry(trashPath: string, entry: TrashEntry): Promise<void> {
-  // Renamed first: a removal cut short must not leave half a copy that looks whole.
+  // Rename first: an interrupted removal must not leave a partial copy that looks complete.
   const dying = join(trashPath, UNFINISHED_PREFIX + entry.name);
   try {
     await rename(entry.path, dying);
@@ -160,7 +165,7 @@ async function removeEntry(trashPath: string, entry: TrashEntry): Promise<void> 
   await rm(dying, { recursive: true, force: true });
 }
 
-/** Only for callers that hold the container's lock: a running clone lies there too. */
+/** The caller must hold the container lock: a clone in progress uses the same prefix. */
 export async function removeUnfinished(trashPath: string): Promise<void> {
   for (const name of await readdir(trashPath).catch(emptyWhenNoFolder)) {
     if (!name.startsWith(UNFINISHED_PREFIX)) continue;
@@ -198,7 +203,7 @@ export async function runTrashGCForAllApps(
   return results;
 }
 
-/** Collects every app's trash again and again until it is cancelled. */
+/** Periodically collects every app's trash until cancelled. */
 export function scheduleTrashGC(
   appsRoot: string,
   intervalMs: number,
@@ -224,7 +229,7 @@ export function redactPath(path: string): string {
   return tail ? `...${tail[0]}` : '<redacted-path>';
 }
 
-// A path begins at "/" or a drive and may hold blanks, but not before a word without a separator.
+// A path starts with "/" or a drive letter. It may contain spaces if a later word has a separator.
 const pathInMessage =
   /(?<![\w.:\\/])(?:[A-Za-z]:[\\/]|[\\/])(?:[^\s'"`:;,]|\s+(?=(?:[^\s'"`\\/]+\s+)*[^\s'"`\\/]+[\\/]))*/g;
 

@@ -1,8 +1,8 @@
-/** What an address of the app-content scheme asks for; the parts of the path are decoded. */
+/** A parsed URL of the app-content scheme; the path segments are decoded. */
 export type ContentAddress =
   { host: 'apps'; appId: string; path: string[] } | { host: 'libs'; path: string[] };
 
-/** Nothing for an address whose parts are more than plain names: no way leads up or elsewhere. */
+/** Undefined unless every path segment is a plain name, which rules out path traversal. */
 export function parseContentAddress(address: string): ContentAddress | undefined {
   const url = URL.parse(address);
   if (!url) return undefined;
@@ -19,7 +19,8 @@ export function parseContentAddress(address: string): ContentAddress | undefined
 function decodeName(encoded: string): string | undefined {
   try {
     const name = decodeURIComponent(encoded);
-    // A colon names a drive or a hidden stream on Windows, which also drops dots at the end.
+    // On Windows a colon denotes a drive or an alternate data stream, and trailing dots are
+    // dropped.
     const isPlain = !/^\.*$|[/\\\0]/.test(name);
     const isSafe = process.platform !== 'win32' || !/:|\.$/.test(name);
     return isPlain && isSafe ? name : undefined;

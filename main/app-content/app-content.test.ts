@@ -70,7 +70,7 @@ test('libraries find the files that they load themselves', async () => {
   expect(await page.run('loadPyodide().then((python) => python.runPython("2 ** 5"))')).toBe(32);
 });
 
-test('a page reaches nothing of another app', async () => {
+test("a page cannot access another app's files", async () => {
   const secret = `kivostrell://apps/${other}/secret.js`;
   const tried = await page.run(`(async () => {
     const settled = (element) => new Promise((done) => {
@@ -85,7 +85,7 @@ test('a page reaches nothing of another app', async () => {
   expect(tried).toEqual(['refused', 'refused', '', 'undefined']);
 });
 
-test('no address leads out of the folder that it names', async () => {
+test('no URL escapes the folder that it names', async () => {
   const ask = async (path: string) =>
     (await answerAppContent(new Request(`kivostrell://${path}`))).status;
   expect(await ask(`apps/${notes}/js/a%20b.js`)).toBe(200);
@@ -106,7 +106,7 @@ test('no address leads out of the folder that it names', async () => {
   for (const path of refused) expect(await ask(path), path).toBe(404);
 });
 
-test('a large file is streamed, whole or in parts', async () => {
+test('a large file is streamed, whole or in ranges', async () => {
   const size = 20 * 1024 * 1024;
   write(notes, 'film.mp4', Buffer.alloc(size, 'abcd'));
   const ask = (range?: string) =>
@@ -128,7 +128,7 @@ test('a large file is streamed, whole or in parts', async () => {
   const before = process.memoryUsage().arrayBuffers;
   const whole = (await ask()).body?.getReader();
   await whole?.read();
-  // Time enough to read on, if nothing held it back.
+  // This round trip gives the server time to read ahead, were there no backpressure.
   await page.run('fetch("js/a%20b.js").then((answer) => answer.text())');
   expect(process.memoryUsage().arrayBuffers - before).toBeLessThan(size / 10);
   await whole?.cancel();

@@ -12,9 +12,9 @@ import { answerWithFile, contentTypeOf, findFileInside } from './files.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 
 const appHeaders = {
-  // Holds for all of an app's documents, also for those that are shown as they lie in its folder.
+  // Applies to all of an app's documents, including those served unmodified from its folder.
   'content-security-policy': buildAppCspHeader(),
-  // Other apps can't even show or run what they aren't allowed to read.
+  // Keeps other apps from even embedding or running these files.
   'cross-origin-resource-policy': 'same-origin',
 };
 const libraryHeaders = {
@@ -62,7 +62,7 @@ async function answerLibrary(path: string[], request: Request): Promise<Response
       headers: {
         ...libraryHeaders,
         'content-type': contentTypeOf(first),
-        // Their names hold their versions.
+        // Library file names include their version, so they can be cached forever.
         'cache-control': 'max-age=31536000, immutable',
       },
     });

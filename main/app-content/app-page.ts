@@ -1,5 +1,5 @@
-// Puts around an app's entry page what every app page has: one policy, fonts, theme, state, and the
-// libraries that the app's manifest names.
+// Adds to an app's entry page what every app page gets: the content security policy, fonts, theme,
+// state runtime, and the libraries that the manifest names.
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -24,7 +24,7 @@ import {
 } from '../../contracts/theme/style-blocks.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 
-/** The folder is that of the copy which the page comes from. */
+/** `appFolder` is the copy that the page comes from. */
 export async function assembleAppHtml(html: string, appFolder: string): Promise<string> {
   const elements = [
     buildAppCspMeta(),
@@ -42,7 +42,7 @@ async function loadLibraries(html: string, appFolder: string): Promise<string[]>
   for (const fault of [...unknown.map((id) => `there is no library ${id}`), ...errors]) {
     console.warn(`[app-content] ${appFolder}: ${fault}`);
   }
-  // Pages of older versions carry the code of their libraries themselves.
+  // Pages from older versions have their libraries inlined.
   const missing = resolved.filter(({ id }) => !html.includes(`/* shared_lib: ${id} v`));
   const intact = await Promise.all(custom.map(isAsDeclared));
   return [
@@ -63,7 +63,7 @@ async function readSharedLibs(appFolder: string): Promise<unknown> {
   return [];
 }
 
-// The file is kept for all apps, but each app has its own word on what must be in it.
+// The cached file is shared by all apps, so verify it against this app's declared integrity hash.
 async function isAsDeclared({ id, version, integrity }: CustomSharedLib): Promise<boolean> {
   const file = join(getCustomLibrariesFolder(), customLibraryFileName(id, version));
   const [, algorithm, expected] = /^(sha(?:256|384|512))-(.+)$/.exec(integrity ?? '') ?? [];
@@ -75,7 +75,7 @@ async function isAsDeclared({ id, version, integrity }: CustomSharedLib): Promis
     if (found === expected) return true;
     console.warn(`[app-content] ${id}@${version} is not what its integrity says: ${found}`);
   } catch {
-    // Not downloaded: the page tells by itself which library it could not load.
+    // Not downloaded: the page itself reports the library that failed to load.
     return true;
   }
   return false;

@@ -32,7 +32,7 @@ export function contentTypeOf(fileName: string): string {
   return /^text\/|json$|xml$/.test(type) ? `${type}; charset=utf-8` : type;
 }
 
-/** The true path of a file in a folder, or nothing when it is none or a link leads it elsewhere. */
+/** The real path of a file in a folder; undefined if it is not a file or a link leads outside. */
 export async function findFileInside(
   folder: string,
   parts: readonly string[],
@@ -76,7 +76,7 @@ export async function answerWithFile(
   });
 }
 
-/** Nothing for a request for the whole file; several ranges at once count as one. */
+/** Parses a Range header. Undefined means the whole file, which also applies to multiple ranges. */
 function readRange(
   header: string | null,
   size: number,

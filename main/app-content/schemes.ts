@@ -1,4 +1,4 @@
-/** The second name comes from older apps. In host `apps` each app is an origin of its own. */
+/** The second scheme is used by older apps. Under the host `apps`, each app is its own origin. */
 export const APP_CONTENT_SCHEMES = ['kivostrell', 'quarnstrell'].map((name) => ({
   name,
   foldersApart: ['apps'],

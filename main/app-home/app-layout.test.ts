@@ -25,7 +25,7 @@ async function make(appId: string, ...files: string[]): Promise<void> {
   }
 }
 
-test('an app is served from the copy that has a page, whatever form its container has', async () => {
+test('an app is served from the copy that has a page, in every container layout', async () => {
   const [main, branch] = ['main/index.html', 'branch/index.html'];
   const cases: [files: string[], main: string, branch: string][] = [
     [['meta.json', main, branch], 'main split', 'branch split'],
@@ -52,7 +52,7 @@ test('an app is served from the copy that has a page, whatever form its containe
   expect(at('../branch/index.html')).toBeNull();
 });
 
-test('a preview is only ever a folder below the app’s incoming ones', async () => {
+test('a preview must be a folder below the app’s incoming directory', async () => {
   const key = makeIncomingReviewKey('a/b', 'r 1');
   const folder = resolveIncomingReviewDir('app', key) ?? '';
   expect(folder).toBe(join(getAppContainerDir('app'), 'incoming', 'a_b-r_1'));

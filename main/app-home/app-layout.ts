@@ -1,5 +1,5 @@
-// Which folder serves an app right now. Readers ask here, whatever form the container has; writers
-// go to the copy that `resolveAppDir` names.
+// Determines which folder currently serves an app, in any container layout. This is for readers;
+// writers use `resolveAppDir`.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import {
@@ -11,10 +11,12 @@ import {
   sanitizeAppId,
 } from './app-paths.ts';
 
-/** `split` is today's form; the others come from older versions or an interrupted migration. */
+/**
+ * `split` is the current layout; the others come from older versions or an interrupted migration.
+ */
 export type AppLayout = 'split' | 'partial-split' | 'legacy-root' | 'empty';
 
-/** `active` is the copy that the user looks at. */
+/** `active` is the copy that the user is viewing. */
 export type RuntimeReadMode = AppMode | 'active';
 
 export type ResolvedRuntimeMode = AppMode | 'root';

@@ -25,7 +25,7 @@ afterAll(async () => {
   await rm(userData, { recursive: true });
 });
 
-test('an id gives one folder below the apps root, or none at all', () => {
+test('an id maps to one folder below the apps root, or is rejected', () => {
   const cases: [string, string][] = [
     ['Foo-bar.baz_1', 'Foo-bar.baz_1'],
     ['foo/bar..%baz', 'foo_bar.._baz'],
@@ -59,14 +59,14 @@ test('a file path stays inside its copy', () => {
   }
 });
 
-test('the active copy is kept per container and never moves where writers write', () => {
+test('the active copy is tracked per container and does not affect writers', () => {
   expect(getActiveAppMode('foo/bar')).toBe('branch');
   setActiveAppMode('foo/bar', 'main');
   expect([getActiveAppMode('foo_bar'), getActiveAppMode('other')]).toEqual(['main', 'branch']);
   expect(resolveAppDir('foo/bar')).toBe(join(getAppsRoot(), 'foo_bar', 'branch'));
 });
 
-test('a new app gets a branch copy and a record, and a present record is left alone', async () => {
+test('a new app gets a branch copy and metadata, and existing metadata is kept', async () => {
   await ensureAppBranchDir('new');
   expect((await readdir(getAppContainerDir('new'))).sort()).toEqual(['branch', 'meta.json']);
   expect((await readMeta(getAppContainerDir('new')))?.hasMain).toBe(false);

@@ -1,5 +1,5 @@
-// Where an app's files are. Every app has one container below the apps root; in it lie an editable
-// copy (`branch`), a stable copy (`main`), and beside them what both share: logs, revision, record.
+// Paths of an app's files. Every app has one container below the apps root. It holds an editable
+// copy (`branch`), a stable copy (`main`), and what both share: logs, revision and metadata.
 
 import { readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -50,7 +50,7 @@ export function getAppContainerDir(appId: string): string {
   return join(getAppsRoot(), name);
 }
 
-/** Every app that has a container, whatever is in it. It never fails. */
+/** The ids of all apps that have a container, whatever it holds. Never throws. */
 export async function listAppIds(): Promise<string[]> {
   const entries = await readdir(getAppsRoot(), { withFileTypes: true }).catch((error) => {
     if (error.code !== 'ENOENT') console.warn('[app-branch] cannot list the apps:', error);
@@ -89,7 +89,7 @@ export function resolveInside(folder: string, relativePath: string): string | un
  * absolute or leaves its root. The root itself is ".".
  */
 export function sanitizeRelativePath(path: string): string | undefined {
-  // A colon is a drive or a hidden stream on Windows; a NUL ends the name for the system.
+  // On Windows a colon denotes a drive or an alternate data stream; a NUL truncates the name.
   if (path === '' || /^[/\\]|^[A-Za-z]:|\0/.test(path)) return undefined;
   if (process.platform === 'win32' && path.includes(':')) return undefined;
   const parts: string[] = [];
@@ -121,7 +121,7 @@ export function readAppRevFast(appId: string): number {
 
 const activeModes = new Map<string, AppMode>();
 
-/** The copy that the user looks at: readers follow it, writers don't. Forgotten at a restart. */
+/** The copy that the user is viewing. Readers follow it, writers don't. Not persisted. */
 export function getActiveAppMode(appId: string): AppMode {
   return activeModes.get(sanitizeAppId(appId)) ?? APP_BRANCH_SUBDIR;
 }

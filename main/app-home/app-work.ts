@@ -1,5 +1,5 @@
-// Who works on an app's files for longer than one change: the agent's runs, the app's own servers.
-// They are stopped before the app's copies are moved or removed, or they would go on in the wrong copy.
+// Tracks long-running work on an app's files: agent runs and the app's own servers. It is stopped
+// before the app's copies are moved or removed, or it would continue in the wrong copy.
 import { sanitizeAppId } from './app-paths.ts';
 import { runGracefulFlush } from './graceful-flush.ts';
 
@@ -8,7 +8,7 @@ type Stop = () => unknown;
 const works = new Map<string, Set<Stop>>();
 const limits = { minWaitMs: 0, maxWaitMs: 5_000, pollIntervalMs: 20 };
 
-/** `stop` asks the work to end. Answers what tells that it has ended. */
+/** Registers work; `stop` asks it to end. Returns a function to call once it has ended. */
 export function beginAppWork(appId: string, stop: Stop): () => void {
   const key = keyOf(appId);
   const known = works.get(key) ?? new Set();
@@ -20,8 +20,8 @@ export function beginAppWork(appId: string, stop: Stop): () => void {
 }
 
 /**
- * Never fails, and gives up waiting after a while. Not for callers that hold the container's lock:
- * the work may need it to end.
+ * Never throws, and stops waiting after a timeout. Don't call it while holding the container lock:
+ * the work may need the lock to finish.
  */
 export async function stopAppWork(appId: string): Promise<void> {
   const key = keyOf(appId);
@@ -39,5 +39,5 @@ export async function stopAppWork(appId: string): Promise<void> {
   if (!idleReached) console.warn(`[app-branch] something still works on ${appId}`);
 }
 
-/** Some file systems hold "Foo" and "foo" for one folder. */
+/** "Foo" and "foo" are the same folder on case-insensitive file systems. */
 const keyOf = (appId: string) => sanitizeAppId(appId).toLowerCase();

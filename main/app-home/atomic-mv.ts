@@ -1,5 +1,5 @@
-// Moves and copies of whole app copies that a power loss cannot undo: every rename is followed by a
-// flush of the folders that gained and lost the entry.
+// Durable moves and clones of app copies: every rename is followed by an fsync of the source and
+// destination folders, so that it survives a power loss.
 import { statSync, utimesSync } from 'node:fs';
 import { constants, copyFile, open, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -8,7 +8,9 @@ import { copyFolder } from './copy-folder.ts';
 /** Moves a file or folder on one volume; the destination must not exist. */
 export type AtomicMvFn = (source: string, destination: string) => Promise<void>;
 
-/** Brings a folder's entries to the disk. Windows journals them and offers no such flush. */
+/**
+ * Flushes a folder's entries to disk. A no-op on Windows, which journals them and has no such call.
+ */
 export async function fsyncDir(folder: string): Promise<void> {
   if (process.platform === 'win32') return;
   const handle = await open(folder, 'r');
@@ -39,9 +41,9 @@ export async function atomicClone(source: string, destination: string): Promise<
   await fsyncDir(dirname(destination));
 }
 
-/** Both have just been in use, so this touches memory and not the disk. */
+/** Synchronous, since both files' metadata is still cached and needs no disk access. */
 function copyTimes(source: string, destination: string): void {
   const { atimeMs, mtimeMs } = statSync(source);
-  // Half a millisecond keeps the whole milliseconds the same when seconds are rounded.
+  // Adding half a millisecond keeps rounding to seconds from changing the whole milliseconds.
   utimesSync(destination, atimeMs / 1000, (Math.floor(mtimeMs) + 0.5) / 1000);
 }

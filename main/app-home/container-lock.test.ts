@@ -2,13 +2,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { withContainerLock } from './container-lock.ts';
 
-test('work on one app runs in the order asked, past failures, and never overlaps', async () => {
+test('work on one app runs in request order, continues after failures, and never overlaps', async () => {
   const events: string[] = [];
   const step = (appId: string, name: string, fails = false) =>
     withContainerLock(appId, async () => {
       events.push(`${name} starts`);
       await nextTurn();
-      // The holder may ask again.
+      // The lock is reentrant.
       await withContainerLock(appId, () => events.push(`${name} ends`));
       if (fails) throw new Error(name);
     });
@@ -18,7 +18,7 @@ test('work on one app runs in the order asked, past failures, and never overlaps
   expect(events.join(', ')).toBe('1 starts, 1 ends, 2 starts, 2 ends, 3 starts, 3 ends');
 });
 
-test('work left behind by a holder waits like any other, and other apps never wait', async () => {
+test('work left behind by a lock holder queues like any other, and other apps never wait', async () => {
   const { promise: gate, resolve: open } = Promise.withResolvers<void>();
   const events: string[] = [];
   let leftBehind: Promise<unknown> = Promise.resolve();

@@ -3,7 +3,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { getAppContainerDir } from './app-paths.ts';
 
-/** One holder of one container; work it left behind no longer counts as the holder. */
+/**
+ * One acquisition of a container's lock. Async work that outlives it no longer counts as the
+ * holder.
+ */
 interface Hold {
   key: string;
   isOver: boolean;
@@ -14,8 +17,8 @@ const tails = new Map<string, Promise<void>>();
 const currentHold = new AsyncLocalStorage<Hold>();
 
 /**
- * Runs `work` once everything that asked earlier for the same app has ended, however it ended. Work
- * that holds the lock may ask for it again and goes on at once.
+ * Runs `work` once all earlier work for the same app has settled. Reentrant: work that already
+ * holds the lock proceeds immediately.
  */
 export function withContainerLock<T>(appId: string, work: () => Promise<T> | T): Promise<T> {
   return withFolderLock(getAppContainerDir(appId), work);
@@ -26,7 +29,7 @@ export async function withFolderLock<T>(
   containerDir: string,
   work: () => Promise<T> | T,
 ): Promise<T> {
-  // Some file systems hold "Foo" and "foo" for one folder.
+  // "Foo" and "foo" are the same folder on case-insensitive file systems.
   const key = containerDir.toLowerCase();
   if (isHeldByCaller(key)) return work();
 
@@ -51,7 +54,7 @@ function isHeldByCaller(key: string): boolean {
   return false;
 }
 
-/** Passes over what is done, so that timers that start timers don't pile up holds. */
+/** Skips released holds, so that chains of timers don't accumulate them. */
 function liveHold(): Hold | undefined {
   let hold = currentHold.getStore();
   while (hold?.isOver) hold = hold.outer;

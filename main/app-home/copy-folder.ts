@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { mkdir, readdir, readlink, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Says which entries are left alone; the top folder may have more of them. */
+/** Decides which entries to skip; the rule may differ for the top folder. */
 export type SkipRule = (name: string, isAtTop: boolean) => boolean;
 
 export type Work = () => Promise<void>;
@@ -10,9 +10,9 @@ export type Work = () => Promise<void>;
 const mostAtOnce = 64;
 
 /**
- * Copies a folder that does not exist yet at its target, each file by `copyFile`. Links stay links
- * with the same target, so a relative one points into the copy; sockets and devices are no content.
- * One unreadable entry fails the whole copy. Answers the folders in it, relative to its top.
+ * Copies a folder to a target that does not exist yet, each file with `copyFile`. Links keep their
+ * target, so a relative one points into the copy; sockets and devices are skipped. One unreadable
+ * entry fails the whole copy. Returns the relative paths of the copied folders.
  */
 export async function copyFolder(
   source: string,
@@ -22,7 +22,7 @@ export async function copyFolder(
 ): Promise<string[]> {
   const folders = [''];
   const files: Work[] = [];
-  // Grows while it is walked through.
+  // The list grows during the iteration.
   for (const folder of folders) {
     const entries = await readdir(join(source, folder), { withFileTypes: true });
     await mkdir(join(target, folder), { recursive: true });
@@ -41,8 +41,8 @@ export async function copyFolder(
 }
 
 /**
- * The disk flushes many files in nearly the time of one. After a failure the others still end, so
- * that nothing writes any more once this has thrown.
+ * Runs tasks concurrently, since the disk flushes many files almost as fast as one. After a failure
+ * it waits for the running tasks, so that nothing is still writing when it throws.
  */
 export async function doSideBySide(works: Work[]): Promise<void> {
   const left = works.values();

@@ -48,7 +48,7 @@ test('the flush waits for the worker, saves its reply and never fails', async ()
   expect(told).toEqual(['app', 'hello <partial>']);
 });
 
-test('a kept reply is marked and cannot break out of its place', () => {
+test('a saved partial reply is marked and its markup is escaped', () => {
   const text = wrapPartialAsInterrupted(`--><script>x("a & b's")</script>`, 'en');
   expect(text.startsWith(INTERRUPTED_BY_MERGE_MARKER)).toBe(true);
   expect(text).toContain('session interrupted by merge');

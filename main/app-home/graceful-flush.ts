@@ -32,10 +32,10 @@ export interface GracefulFlushResult {
   partialCaptured: boolean;
 }
 
-/** Chat readers know a kept partial reply by these first characters. */
+/** The prefix by which chat readers recognise a saved partial reply. */
 export const INTERRUPTED_BY_MERGE_MARKER = '<!--KIVO_INTERRUPTED_BY_MERGE-->';
 
-/** Never fails: what goes wrong is an event, and the flush goes on. */
+/** Never throws: errors are reported as events and the flush continues. */
 export async function runGracefulFlush(
   appId: string,
   deps: GracefulFlushDeps,
@@ -89,7 +89,7 @@ async function savePartialMessage(
   return true;
 }
 
-/** The form in which a conversation keeps a reply that a merge cut short. */
+/** Formats a reply that was interrupted by a merge for storage in the conversation. */
 export function wrapPartialAsInterrupted(text: string, locale: 'zh' | 'en' = 'zh'): string {
   const note =
     locale === 'zh'

@@ -1,5 +1,5 @@
-// A marketplace release that a user looks at before installing it lies unpacked in the app's
-// container; while it is registered here, readers show it in place of the installed copies.
+// A marketplace release that the user previews before installing is unpacked in the app's
+// container. While it is registered here, readers show it instead of the installed copies.
 
 import { existsSync, realpathSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
@@ -39,7 +39,7 @@ export function resolveIncomingPreview(appId: string): string | null {
   return null;
 }
 
-/** Forgets the preview and leaves its folder; says whether there was one. */
+/** Unregisters the preview but keeps its folder. Returns whether there was one. */
 export function clearIncomingPreview(appId: string): boolean {
   return previews.delete(sanitizeAppId(appId));
 }

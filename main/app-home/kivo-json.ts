@@ -1,4 +1,4 @@
-// The manifest record `kivo.json`: a manifest, or one under `manifest` with other facts beside it.
+// `kivo.json` holds either a bare manifest, or one under `manifest` with other fields next to it.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../contracts/records.ts';
@@ -6,12 +6,12 @@ import { resolveAppDir } from './app-paths.ts';
 
 export const KIVO_JSON = 'kivo.json';
 
-/** Lists that only grow here: the shell's manifest may be older than what the agent has declared. */
+/** These lists are merged, never shrunk: the shell's manifest may predate the agent's additions. */
 export const MONOTONIC_ARRAY_FIELDS = ['capabilities'] as const;
 
 type JsonRecord = Record<string, unknown>;
 
-/** The whole text of the new record. Throws when the given text is no JSON object. */
+/** The new content of `kivo.json`. Throws if the given text is not a JSON object. */
 export async function buildUpdatedKivoJsonPayload(appId: string, text: string): Promise<string> {
   const incoming: unknown = JSON.parse(text);
   if (!isRecord(incoming)) throw new Error('INVALID_MANIFEST: a manifest must be a JSON object');
@@ -32,7 +32,7 @@ export function manifestOf(record: JsonRecord): JsonRecord {
   return isRecord(record.manifest) ? record.manifest : record;
 }
 
-/** What stands beside a wrapped manifest. */
+/** The fields next to a wrapped manifest. */
 function factsOf(record: JsonRecord): JsonRecord {
   return isRecord(record.manifest) ? record : {};
 }

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-test('a clone is a copy of its own, with links that point into it', async () => {
+test('a clone is independent of its source, and its relative links point into it', async () => {
   const [source, clone] = [join(folder, 'source'), join(folder, 'clone')];
   await mkdir(join(source, 'data', 'empty'), { recursive: true });
   await writeFile(join(source, 'data', 'a'), 'old', { mode: 0o755 });
@@ -39,7 +39,7 @@ test('a clone is a copy of its own, with links that point into it', async () => 
   expect(await readdir(folder)).toEqual(['clone', 'source']);
 });
 
-test('a move waits out a lock, gives up with a word for the user, and repeats nothing else', async () => {
+test('a move retries while a file is locked, then fails with a user message; other errors are not retried', async () => {
   const error = (code: string) => Object.assign(new Error(code), { code });
   const cases: [codes: string[], attempts: number, result: string][] = [
     [[], 1, 'moved'],

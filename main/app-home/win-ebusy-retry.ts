@@ -1,4 +1,4 @@
-// Virus scanners, previews and file watchers hold files for a moment; a move waits them out.
+// Virus scanners, previews and file watchers lock files briefly, so moves are retried.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../contracts/message-of.ts';
 import { type AtomicMvFn, atomicMv } from './atomic-mv.ts';
@@ -37,7 +37,7 @@ export class FileLockedError extends Error {
   }
 }
 
-/** `atomicMv`, tried again while another program holds a file. */
+/** `atomicMv`, retried while another program has a file locked. */
 export async function retryableMv(
   srcPath: string,
   dstPath: string,
@@ -62,7 +62,7 @@ export function isFileLockError(error: unknown): error is { code: string } {
   return error.code === 'EBUSY' || error.code === 'EPERM' || error.code === 'EACCES';
 }
 
-/** Doubles from 50 ms up to 5 s, give or take a fifth, so that several movers fall out of step. */
+/** Exponential backoff from 50 ms to 5 s, with 20% jitter so that concurrent retries spread out. */
 export function defaultBackoffMs(
   failedAttempt: number,
   random: () => number = Math.random,

@@ -46,7 +46,7 @@ export function registerAppFileIPC(): void {
   });
 }
 
-/** The folder from which an app's page is read; it may have none. */
+/** The folder from which an app's page is read; the page may not exist. */
 export function getAppReadDir(appId: string, mode: AppMode = getActiveAppMode(appId)): string {
   return (
     resolveIncomingPreview(appId) ??
@@ -92,7 +92,7 @@ async function writeAppManifest(appId: string, text: string): Promise<void> {
     await appLifecyclePorts.takeDomainSeed(appId, seed);
 }
 
-/** Nothing is written when the contents cannot be made. */
+/** Writes nothing if building the contents fails. */
 function writeBranchFiles(
   appId: string,
   makeContents: () => Promise<Record<string, string>>,

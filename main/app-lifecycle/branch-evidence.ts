@@ -1,4 +1,4 @@
-// A lasting record of what became of each merge and discard, beside those of the authoring runs.
+// A persistent record of each merge and discard outcome, stored next to those of authoring runs.
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
@@ -16,7 +16,7 @@ export type AppBranchEvidenceType =
   | 'sealed_create_branch_recovered'
   | 'sealed_create_branch_recovery_failed';
 
-/** Gives the path of the lasting record, or null after a failure, which is only logged. */
+/** Returns the record's path, or null after a failure, which is only logged. */
 export async function appendAppBranchEvidenceEvent(
   appId: string,
   type: AppBranchEvidenceType,
@@ -69,7 +69,7 @@ export async function appendAppBranchEvidenceEvent(
   }
 }
 
-/** As stored, also when it is no valid record. */
+/** Reads the metadata as stored, without validating it. */
 async function readStoredMeta(appPath: string): Promise<{ branchBaseHash?: unknown } | null> {
   try {
     return JSON.parse(await readFile(join(appPath, META_FILENAME), 'utf8'));

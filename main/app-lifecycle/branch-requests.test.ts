@@ -52,7 +52,7 @@ const pages = async () => [
   await readFile(join(resolveAppDir(appId), 'index.html'), 'utf8'),
 ];
 
-test('an app is written, merged, edited, and its edits thrown away', async () => {
+test('an app is written, merged, edited, and its edits discarded', async () => {
   expect(await ask('app:get-mode', appId)).toMatchObject({
     hasMain: false,
     branchStatus: 'unknown',
@@ -102,7 +102,7 @@ test('an app is written, merged, edited, and its edits thrown away', async () =>
   expect(await readdir(join(getAppContainerDir(appId), 'evidence'))).toHaveLength(3);
 });
 
-test('what the agent could not finish writing is never merged', async () => {
+test('an incomplete write of the agent is never merged', async () => {
   await ask('app-html:write', appId, 'A');
   const nonce = '1-2-3';
   const journal = { appRev: 1, nonce, replaced: ['index.html'], made: ['new.js'], madeFolders: [] };
@@ -115,7 +115,7 @@ test('what the agent could not finish writing is never merged', async () => {
   expect(await pages()).toEqual(['A', 'A']);
 });
 
-test('requests that make no sense are refused with their reason', async () => {
+test('invalid requests are rejected with a reason', async () => {
   for (const id of ['', '..']) expect(await ask('app:get-mode', id)).toBeNull();
   for (const channel of ['app:switch-mode', 'app:merge-branch', 'app:discard-branch']) {
     expect(await ask(channel, 7)).toEqual({ ok: false, reason: 'invalid appId' });
@@ -129,7 +129,7 @@ test('requests that make no sense are refused with their reason', async () => {
   expect(await ask('app-html:read', appId)).toBeNull();
 });
 
-test("a manifest from the shell keeps what stands beside it and the agent's capabilities", async () => {
+test("a manifest from the shell preserves sibling fields and the agent's capabilities", async () => {
   const path = join(resolveAppDir(appId), 'kivo.json');
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, '{"manifest":{"name":"Old","capabilities":["a","b"]},"lifecycle":{"x":1}}');
@@ -146,7 +146,7 @@ test("a manifest from the shell keeps what stands beside it and the agent's capa
   expect(seeds).toEqual([[appId, domain_seed]]);
 });
 
-test('what works on an app is stopped before its copies move, and may need the lock for its end', async () => {
+test('work on an app is stopped before its copies move, and may take the lock to finish', async () => {
   await ask('app-html:write', appId, 'A');
   const work = () => {
     const write = (text: string) =>
@@ -162,7 +162,7 @@ test('what works on an app is stopped before its copies move, and may need the l
   expect(existsSync(getAppContainerDir(appId))).toBe(false);
 });
 
-test('a deleted app is gone as a whole, also when its view resists', async () => {
+test('an app is deleted completely, even if its view fails to close', async () => {
   await ask('app-html:write', appId, 'A');
   await ask('app-session:write', appId, '{"a":1}');
   expect(await ask('app-session:read', appId)).toBe('{"a":1}');

@@ -1,4 +1,4 @@
-// What the shell asks about an app's two copies.
+// Handles the shell's requests about an app's branch and stable copies.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
@@ -30,7 +30,7 @@ import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
 import { refreshInstalledAppWebContentsFromDisk } from './reload-app.ts';
 
 export function registerAppBranchIPC(): void {
-  // An id of dots alone names no app.
+  // An id that consists only of dots is invalid.
   handleOrReject('app:get-mode', (appId) =>
     isText(appId) && /[^.]/.test(appId) ? getAppBranchState(appId) : null,
   );
@@ -39,10 +39,10 @@ export function registerAppBranchIPC(): void {
   handleOrReject('app:discard-branch', (appId) => runBranchOperation('discard', appId));
 }
 
-/** Also makes the copy active that it answers as shown. */
+/** Side effect: the mode that it returns becomes the active one. */
 export function getAppBranchState(appId: string): Promise<AppBranchState> {
   const id = sanitizeAppId(appId);
-  // A merge that is under way would look like a broken app.
+  // Take the lock: in the middle of a merge the app would look broken.
   return withContainerLock(id, async () => {
     const { layout, hasMainIndex } = inspectAppLayout(id);
     const meta = await readMainState(id);
@@ -89,7 +89,7 @@ async function runBranchOperation(
     return { ok: false, reason } as const;
   };
   try {
-    // Half a batch of the agent's writes must not become the stable copy.
+    // A half-applied batch of the agent's writes must not become the stable copy.
     await getFileBroker().settle(id);
     const execute = kind === 'merge' ? executeMerge : executeDiscard;
     const result = await execute(buildAppLayoutForBranchOps(id), {
@@ -115,7 +115,9 @@ interface MainState {
   branchBaseHash?: unknown;
 }
 
-/** The stored record, unless a crash or a hand has spoilt what it says about the stable copy. */
+/**
+ * The stored metadata, unless a crash or manual edit corrupted its fields about the stable copy.
+ */
 async function readMainState(id: string): Promise<MainState | undefined> {
   try {
     const path = join(getAppContainerDir(id), META_FILENAME);

@@ -12,9 +12,9 @@ import { appLifecyclePorts, type DeletionStep } from './ports.ts';
 export async function deleteApp(appId: string): Promise<void> {
   const id = sanitizeAppId(appId);
   const containerDir = getAppContainerDir(id);
-  // In one move, so that no crash leaves half an app behind.
+  // Move the container away in one rename, so that a crash cannot leave a partial app.
   const deletedDir = join(deletedAppsDir(), `${id}-${Date.now()}`);
-  // It would go on writing, and the app would come back in pieces.
+  // Running work would keep writing and partly recreate the app.
   await stopAppWork(id);
   await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
@@ -26,7 +26,7 @@ export async function deleteApp(appId: string): Promise<void> {
   await runSteps(appLifecyclePorts.afterDelete, id);
 }
 
-/** At the start: ends deletions that were cut short. */
+/** Finishes interrupted deletions at start-up. */
 export function removeDeletedApps(): Promise<void> {
   return removeFolder(deletedAppsDir());
 }

@@ -1,7 +1,7 @@
 import { getDesktop } from '../core/desktop.ts';
 import { appLifecyclePorts } from './ports.ts';
 
-/** Shows the app's files as they are now, wherever it is open. Gives the number of reloaded pages. */
+/** Reloads the app from disk wherever it is open. Returns the number of reloaded pages. */
 export async function refreshInstalledAppWebContentsFromDisk(appId: string): Promise<number> {
   const manager = appLifecyclePorts.findAppViews();
   let count = 0;

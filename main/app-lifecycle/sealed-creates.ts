@@ -1,5 +1,5 @@
-// An authoring run that has passed all its gates ends by merging the new app. When the program
-// ended just before that, the next start does it.
+// An authoring run that has passed all its gates ends by merging the new app. If the program quit
+// just before that merge, the next start performs it.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -14,7 +14,7 @@ import { refreshInstalledAppWebContentsFromDisk } from './reload-app.ts';
 
 const safeId = /^(?!\.{1,2}$)[A-Za-z0-9._-]+$/;
 
-/** Never fails; one app after another. */
+/** Processes the apps sequentially; never throws. */
 export async function recoverSealedBranchOnlySdkCreates(): Promise<void> {
   for (const appId of await listAppIds()) {
     const { branchPath, mainPath } = buildAppLayoutForBranchOps(appId);
@@ -28,7 +28,7 @@ export async function recoverSealedBranchOnlySdkCreates(): Promise<void> {
   }
 }
 
-/** The run that has made the app, if it is a create run that has passed all its gates. */
+/** The id of the run that created the app, if it has passed all its gates. */
 export async function readSealedCreateRunId(appId: string): Promise<string | undefined> {
   if (!safeId.test(appId)) return undefined;
   try {

@@ -10,21 +10,22 @@ import { getFileBroker } from '../file-broker/services.ts';
 const trashSweepMs = 60 * 60 * 1000;
 
 /**
- * Brings all apps in order. Only for the one running instance of the program: a second one would
- * "finish" the merge that the first is doing.
+ * Recovers all apps. Call it only while holding the single-instance lock: a second instance would
+ * "finish" a merge that the first is still performing.
  */
 export function recoverApps(): Promise<RecoveredApp[]> {
   return recoverInterruptedBranchOperations(async (appId) => {
     await restoreLostRevision(appId);
     await getFileBroker().settle(appId);
-    // Finishes a commit that was cut short. What it can't mend is better said now than at an edit.
+    // Finishes an interrupted commit, and reports any inconsistency now rather than at the next
+    // edit.
     await getFileBroker()
       .getAppRev(appId)
       .catch((error: Error) => console.warn(`[file-broker] ${error.message}`));
   });
 }
 
-/** The first sweep comes after an hour, when the start is long over. */
+/** The first sweep runs after an hour, so that it never slows down start-up. */
 export function startTrashCollection(): ScheduleTrashGCHandle {
   return scheduleTrashGC(getAppsRoot(), trashSweepMs);
 }

@@ -16,7 +16,7 @@ registerAgentFiles();
 const ask = (channel: string, ...args: unknown[]) =>
   dispatchCall(shell, `kivoagent:${channel}`, args);
 
-test('the shell reaches single files of an app and of the agent, and none beside them', async () => {
+test('the shell can access single files of an app and of the workspace, and nothing outside them', async () => {
   const home = await useTemporaryUserData();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const copy = join(home, 'apps', 'app.a', 'branch');
@@ -54,7 +54,7 @@ test('the shell reaches single files of an app and of the agent, and none beside
   }
 });
 
-test('an app keeps its choice of guides, and no link leads the choice elsewhere', async () => {
+test("an app's guide bundle is stored, and never written through a symbolic link", async () => {
   const home = await useTemporaryUserData();
   expect(await ask('get-app-bundle', 'app.a')).toBeNull();
   expect(await ask('set-app-bundle', 'app.a', ' experimental\n')).toEqual({ ok: true });
@@ -73,9 +73,9 @@ test('an app keeps its choice of guides, and no link leads the choice elsewhere'
   expect(existsSync(join(elsewhere, 'bundle'))).toBe(false);
 });
 
-test('forgetting an app removes its old folder only, whatever it is called', async () => {
+test("deleting an app's files removes only its legacy folder, whatever the id", async () => {
   const home = await useTemporaryUserData();
-  // Read at the first use of any flag, which is the one below.
+  // Flags are read once, on first use, which happens below.
   vi.stubEnv('KIVOSTRELL_FLAGS', 'KIVOAGENT_APPDIR_REDIRECT=false');
   const old = join(home, 'kivoagent', 'apps', 'app.a');
   mkdirSync(old, { recursive: true });

@@ -1,4 +1,4 @@
-// Single files that the shell reads or writes where the agent engine works.
+// Lets the shell read and write single files in the agent engine's folders.
 
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
@@ -43,7 +43,7 @@ async function readAppFile(appId: string, fileName: string): Promise<string | nu
   }
   try {
     const path = join(getRunDir(appId), fileName);
-    // A link could lead anywhere.
+    // Refuse symbolic links, which could point anywhere.
     if (!(await lstat(path)).isFile()) return null;
     return await readFile(path, 'utf8');
   } catch (error) {
@@ -63,7 +63,7 @@ async function writeWorkspaceFile(fileName: string, content: string): Promise<vo
 
 const isWorkspaceName = (name: string) => name !== '' && !/\\|\.\./.test(name);
 
-/** Nothing for a name that leads out of the engine's folder. */
+/** Undefined for a name that leads out of the workspace, directly or through a symbolic link. */
 function findWorkspacePath(fileName: string): string | undefined {
   if (!isWorkspaceName(fileName)) return undefined;
   const workspaceDir = getKivoAgentWorkspaceDir();
@@ -71,7 +71,7 @@ function findWorkspacePath(fileName: string): string | undefined {
   return isReallyWithin(workspaceDir, path) ? path : undefined;
 }
 
-/** Beside the apps: a choice alone must not make a folder look like an app. */
+/** Kept outside the apps root: storing a bundle choice must not create an app container. */
 const getBundlesRoot = () => join(getKivoAgentWorkspaceDir(), 'app-bundles');
 
 function resolveAppBundleFile(appId: string): string | undefined {
@@ -79,7 +79,7 @@ function resolveAppBundleFile(appId: string): string | undefined {
   return name && join(getBundlesRoot(), name, 'bundle');
 }
 
-/** Nothing for an id that would name the folder of all apps, or one above it. */
+/** Undefined for an id that would name the apps root or a folder above it. */
 function folderNameOf(appId: string): string | undefined {
   const name = sanitizeAppId(appId);
   return /^\.*$/.test(name) ? undefined : name;
@@ -126,7 +126,7 @@ async function isBehindLink(path: string): Promise<boolean> {
 async function deleteAppFiles(appId: string): Promise<void> {
   const name = folderNameOf(appId);
   if (!name) throw new Error('Invalid appId');
-  // The app's own folders have gone with it.
+  // With the redirect on, the files were already deleted with the app's container.
   if (getFlags().KIVOAGENT_APPDIR_REDIRECT) getSeqAllocator().reset(appId);
   else await rm(join(getLegacyKivoAgentAppsRoot(), name), { recursive: true, force: true });
 }

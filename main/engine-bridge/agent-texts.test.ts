@@ -30,7 +30,7 @@ test('the desktop understands every marker that the agent is taught', () => {
   }
 });
 
-test('an app written as the guide says is a valid package, and a slip in it is named', async () => {
+test('an app written as the guide says is a valid package, and a mistake in it is reported', async () => {
   const folder = await useTemporaryUserData();
   const [manifest = '', handlers = ''] = blocks(build, 'json');
   const files = {
@@ -48,7 +48,7 @@ test('an app written as the guide says is a valid package, and a slip in it is n
   ]);
 });
 
-test('whatever the texts name exists, and the rules for new apps name nothing else', () => {
+test('everything the texts refer to exists, and the create rules refer to nothing else', () => {
   for (const { file, text } of texts) {
     for (const [path] of text.matchAll(/(?:skills|patterns)\/[\w./-]+\.md/g)) {
       expect(existsSync(join(textsDir, path)), `${file} names ${path}`).toBe(true);
@@ -67,7 +67,7 @@ test('whatever the texts name exists, and the rules for new apps name nothing el
   }
 });
 
-test('each start brings the workspace up to date and rewrites nothing that is', async () => {
+test('each start updates the workspace and skips files that are already current', async () => {
   const workspace = await useTemporaryUserData();
   const stable = join(workspace, 'bundles/stable/prompts');
   await mkdir(stable, { recursive: true });

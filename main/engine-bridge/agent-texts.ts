@@ -1,5 +1,5 @@
-// What the agent is taught lies in `resources/agent`. The engine reads its own copies in the
-// workspace, so each start brings these up to date.
+// The agent's prompts, skills and guides ship in `resources/agent`. The engine reads copies in its
+// workspace, which are updated at each start.
 import { globSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -15,12 +15,14 @@ const designDirs = [
   'memory/seeds/prompts',
 ];
 
-/** Who the agent is and how it works, in every run. */
+/** The system prompt of every run. */
 export function readSystemPrompt(): Promise<string> {
   return readFile(join(textsDir, 'system-prompt.md'), 'utf8');
 }
 
-/** Skills and patterns. A file that can't be brought up to date is logged and never fails a start. */
+/**
+ * Syncs skills and patterns. A file that cannot be updated is logged and does not fail the start.
+ */
 export async function syncAgentTexts(workspaceDir: string): Promise<void> {
   const files = globSync('{skills,patterns}/**/*.md', { cwd: textsDir });
   await Promise.all(
@@ -35,7 +37,7 @@ export async function syncAgentTexts(workspaceDir: string): Promise<void> {
   );
 }
 
-/** The design guide, at each place where the engine may look for it. */
+/** Syncs the design guide to every location where the engine may look for it. */
 export async function syncWorkspaceDesignDoc(workspaceDir: string): Promise<void> {
   let text: string;
   try {
@@ -48,7 +50,7 @@ export async function syncWorkspaceDesignDoc(workspaceDir: string): Promise<void
     const folder = join(workspaceDir, designDir);
     try {
       await writeWhenDifferent(join(folder, 'DESIGN.md'), text);
-      // Its predecessor would still be found by name.
+      // Remove the legacy guide, which would otherwise still be found by name.
       await rm(join(folder, 'DESIGN_GUIDE.md'), { force: true });
     } catch (error) {
       console.error(

@@ -7,7 +7,7 @@ import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
 import { createAppDataProvider } from './app-data-provider.ts';
 
-test('the agent learns which apps there are and reads what they keep', async () => {
+test('the agent can list the apps and read their data', async () => {
   await useTemporaryUserData();
   const appId = 'app.local.notes';
   await mkdir(resolveAppDir(appId), { recursive: true });

@@ -1,4 +1,4 @@
-// What the agent may know of the installed apps, whichever run it is in.
+// Gives the agent read access to the installed apps, in any run.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -27,7 +27,7 @@ export function createAppDataProvider(): AppDataProvider {
       }
       const { valid, error } = validateSql(sql);
       if (!valid) throw new Error(error ?? 'Invalid SQL');
-      // Opening its database would bring an app into being that nobody has made.
+      // Opening the database would create a container for an app that does not exist.
       if (!existsSync(getAppContainerDir(appId))) throw new Error(`There is no app ${appId}`);
       const found = getAppDatabases().query(appId, sql, parameters).rows;
       const rows = found.slice(0, MAX_QUERY_ROWS);

@@ -1,4 +1,4 @@
-// What would keep an app from being installed, told to its agent before the app is announced.
+// Finds errors that would keep an app from being installed, so that its agent can fix them first.
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseManifest, withFileList } from '../../contracts/package/file-list.ts';
@@ -11,19 +11,19 @@ const largestText = 5_000_000;
 export async function findAppErrors(folder: string): Promise<string[]> {
   const files = new Map<string, PackageBlob>();
   for (const path of listAppFiles(folder)) files.set(path, await readBlob(join(folder, path)));
-  // Older apps describe themselves in another form, and mending that is not the agent's work.
+  // Legacy apps use another manifest format, and migrating it is not the agent's job.
   const isOlder = parseManifest(files.get('manifest.json'))?.schema_version !== 2;
   if (isOlder && files.has('kivo.json')) return [];
   const problems = findPackageProblems(withFileList({ files }, sameHash), sameHash);
   return problems.map(({ path, message }) => `${path}: ${message}`);
 }
 
-/** Of what is no text only the presence counts. */
+/** For binary files only their presence matters. */
 async function readBlob(path: string): Promise<PackageBlob> {
   const { size } = await stat(path);
   if (size > largestText) return { kind: 'binary', content: new Uint8Array() };
   return toPackageBlob(path, await readFile(path));
 }
 
-/** The list is made from the files themselves, so it always fits them. */
+/** The file list is generated from the files themselves, so a dummy hash always matches. */
 const sameHash = () => '0'.repeat(64);

@@ -1,5 +1,5 @@
-// What an app teaches the agent about its own field: the `domain_seed` of its manifest. The engine
-// keeps it in its memory and passes over a seed that it knows already.
+// Passes an app's domain knowledge, the `domain_seed` of its manifest, to the agent. The engine
+// stores it in its memory and skips seeds that it already has.
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
@@ -14,10 +14,10 @@ const largestManifestBytes = 262_144;
 
 type Learner = Pick<KivoAgentEngine, 'upsertDomainSeed'>;
 
-/** Seeds that came while no engine was there; the last one of an app wins. */
+/** Seeds that arrived while no engine was running; the latest one per app wins. */
 const waiting = new Map<string, string>();
 
-/** Never fails its caller, and never makes it wait. */
+/** Fire and forget: never throws or blocks. */
 export function notifyAppManifestChanged(
   engine: Learner | undefined,
   appId: string,
@@ -34,7 +34,7 @@ export function notifyAppManifestChanged(
   }
 }
 
-/** For a new engine: what has waited for it, and what the installed apps bring. */
+/** Gives a new engine the queued seeds and those of the installed apps. */
 export async function drainAndScanDomainSeeds(engine: Learner): Promise<void> {
   for (const [appId, inline] of waiting) void ingest(engine, appId, inline);
   waiting.clear();
@@ -68,7 +68,7 @@ async function readManifest(folder: string): Promise<Record<string, unknown> | u
   return isRecord(record) ? manifestOf(record) : undefined;
 }
 
-/** An app speaks for itself alone, whatever id its manifest names. */
+/** An app can only seed its own memory, whatever id its manifest claims. */
 function appIdOf({ id }: Record<string, unknown>, folder: string): string {
   return typeof id === 'string' && sanitizeAppId(id) === folder ? id : folder;
 }

@@ -1,4 +1,4 @@
-// The whole way of a chat message: from the shell's channel to the model, the app's files and back.
+// A chat message end to end: from the shell's channel to the model, the app's files and back.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
@@ -49,12 +49,12 @@ const run = (runId: string, op = 'update', from = shellFrame()) => {
   const request = { message: 'Go', appId, op, runId, routeAgentId: 'bucket', locale: 'en' };
   return dispatchCall(from, 'kivoagent:run', [request]);
 };
-/** A busy computer takes its time. */
+/** A generous timeout for busy machines. */
 const until = <T>(look: () => T) => vi.waitFor(look, { timeout: 10_000 });
 const textOf = (heard: RoutedAgentEvent[]) =>
   heard.map((event) => (event.type === 'delta' ? event.text : '')).join('');
 
-test('an app comes into being while the answer streams in, and the ledger has its line', async () => {
+test('an app is created while the response streams in, and its usage is recorded', async () => {
   const ready = `<!--KIVO_APP_READY:{"appId":"${appId}","op":"create"}-->`;
   turns = [
     { text: '我来做 🍵 …', tools: [write('index.html', '<h1>Tea</h1>')] },
@@ -89,7 +89,7 @@ test('an app comes into being while the answer streams in, and the ledger has it
   });
 });
 
-test('stop works at once and undoes the run; one that waited finds the app as it was', async () => {
+test('an abort rolls back the run, and a queued run finds the app unchanged', async () => {
   turns = [
     { tools: [write('index.html', 'half'), write('new.txt', 'x')] },
     { text: 'thinking', end: 'stall' },
@@ -104,7 +104,7 @@ test('stop works at once and undoes the run; one that waited finds the app as it
   expect(readFileSync(inApp('index.html'), 'utf8')).toBe('half');
   const next = run('r3', 'update', shellFrame('second'));
 
-  // Another frame's stop is not for this run.
+  // An abort from another frame does not affect this run.
   await dispatchCall(shellFrame('third'), 'kivoagent:abort', []);
   expect(signal?.aborted).toBe(false);
   // The model's stream stalls forever, so only the abort can end the run.
@@ -118,7 +118,7 @@ test('stop works at once and undoes the run; one that waited finds the app as it
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('<h1>Tea</h1>');
 });
 
-test('a stop ends the programs of the run before it undoes their work', async () => {
+test("an abort kills the run's processes before rolling back", async () => {
   const command = 'while :; do echo $$ >> busy.txt; done';
   turns = [{ text: 'working', tools: [{ name: 'terminal', input: { command } }] }];
   const stopped = run('r6', 'chat');
@@ -130,7 +130,7 @@ test('a stop ends the programs of the run before it undoes their work', async ()
   expect(existsSync(inApp('busy.txt'))).toBe(false);
 });
 
-test('the main chat works in a folder of its own, which is no app', async () => {
+test('the main chat works in its own folder, which is not an app', async () => {
   turns = [
     { tools: [write('note.txt', 'milk')] },
     { tools: [{ name: 'exec', input: { command: 'cat', args: ['note.txt'] } }] },
@@ -147,7 +147,7 @@ test('the main chat works in a folder of its own, which is no app', async () => 
   expect(existsSync(resolveAppDir('main-chat'))).toBe(false);
 });
 
-test('the main chat makes and changes apps, and a stop undoes that too', async () => {
+test('the main chat creates and changes apps, and an abort rolls that back too', async () => {
   const id = 'app.local.app-shopping';
   const page = join(resolveAppDir(id), 'index.html');
   const talk = (runId: string) =>
@@ -175,7 +175,7 @@ test('the main chat makes and changes apps, and a stop undoes that too', async (
   expect(readFileSync(page, 'utf8')).toBe('new');
 });
 
-test('the agent of an app can look at its stable copy, and is told so once', async () => {
+test("an app's agent can read the stable copy, and gets the tool instructions once", async () => {
   const ask = { name: 'readMainFile', input: { relativePath: 'index.html' } };
   turns = [{ tools: [ask] }, { text: 'None yet.' }, { tools: [ask] }, { text: 'Tea.' }];
   await run('r4');
@@ -188,7 +188,7 @@ test('the agent of an app can look at its stable copy, and is told so once', asy
   expect(sent.split('KIVO_BRANCH_READ_MAIN_FILE_PROMPT')).toHaveLength(2);
 });
 
-test('the agent learns what an app teaches, also before there is an engine', async () => {
+test('the agent ingests domain seeds, including those that arrive before the engine starts', async () => {
   const known = async (appId: string) =>
     (await getKivoAgentEngine()?.searchMemory('steep', { limit: 9 }))
       ?.filter((entry) => entry.appId === appId)
@@ -206,14 +206,14 @@ test('the agent learns what an app teaches, also before there is an engine', asy
   const manifest = { id: appId, domain_seed: { inline: 'Steep coffee for four minutes.' } };
   writeFileSync(join(installed, 'kivo.json'), JSON.stringify({ manifest }));
   await call('kivoagent:start', route);
-  // The other app's manifest names this one, but an app speaks for itself alone.
+  // The other app's manifest claims this app's id, but an app can only seed its own memory.
   await until(async () => {
     expect(await known(appId)).toEqual([expect.stringMatching('three')]);
     expect(await known('app.local.coffee')).toEqual([expect.stringMatching('four')]);
   });
 });
 
-test('the desktop itself can ask an app’s agent and have an app changed', async () => {
+test('the main process can run an app’s chat and update an app', async () => {
   const engine = getKivoAgentEngine();
   turns = [{ text: 'Green tea' }, { status: 401, error: 'invalid key' }];
   const question = { appId, message: 'Which tea?', systemContext: 'It is morning.' };

@@ -1,4 +1,4 @@
-// What the rest of the main process knows of the agent engine.
+// The agent engine's interface to the rest of the main process.
 import type { KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
 import { endAllTrees } from '@kivostrell/node-kit/process-tree';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
@@ -14,7 +14,7 @@ import { composeToolRouters } from './tool-routers.ts';
 
 let host: EngineHost | undefined;
 
-/** Starts, exchanges and ends the engine. */
+/** The host that starts, replaces and disposes the engine. */
 export function getEngineHost(): EngineHost {
   host ??= new EngineHost({
     async createEngine(config, toolRouter) {
@@ -31,17 +31,19 @@ export function getEngineHost(): EngineHost {
   return host;
 }
 
-/** The live engine. Ask at the moment of use: a new route makes a new one. */
+/** The current engine. Don't cache it: changing the model route replaces it. */
 export const getKivoAgentEngine = (): KivoAgentEngine | undefined => getEngineHost().engine;
 
-/** For requests that make no sense without one. */
+/** The current engine; throws if there is none. */
 export function requireEngine(whyNot = 'Engine not started'): KivoAgentEngine {
   const engine = getKivoAgentEngine();
   if (!engine) throw new Error(whyNot);
   return engine;
 }
 
-/** Waits for an engine whose runs know their own scope. Nothing comes when the engine was ended. */
+/**
+ * Waits for the engine, wrapped with run scopes. Resolves to undefined if it is disposed meanwhile.
+ */
 export async function whenKivoAgentEngineReady(): Promise<KivoAgentEngine | undefined> {
   const engine = await getEngineHost().whenReady();
   return engine && wrapEngineForSdkRunScope(engine);
@@ -57,7 +59,7 @@ export const setFeishuToolRouter = (router: ToolRouter | undefined): void =>
 export async function disposeKivoAgent(): Promise<void> {
   endAllTrees();
   await getEngineHost().close();
-  // A run may have started one more on its way out.
+  // A run may have started another process while shutting down.
   endAllTrees();
 }
 

@@ -1,4 +1,4 @@
-// Puts the engine together: its route, its folders, its texts and what it may use of this process.
+// Assembles the engine from its model route, folders, prompts and host providers.
 import { join } from 'node:path';
 import type { EngineOptions, KivoAgentEngine, PushStore, ToolRouter } from '@kivostrell/kivoagent';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
@@ -20,15 +20,15 @@ import { engineBridgePorts } from './ports.ts';
 import { createExecProvider } from './programs/exec-provider.ts';
 import { createTerminalProvider } from './programs/terminal-provider.ts';
 
-/** Loaded with the first start: the model libraries behind it are large. */
+/** Loaded on first start, because the model libraries behind it are large. */
 export const getKivoAgentModule = () => import('@kivostrell/kivoagent');
 
 let latest: KivoAgentEngine | undefined;
 let pushStore: PushStore | undefined;
-/** Outlives an exchange of the engine, as do the programs that run in it. */
+/** Survives an engine replacement, as do the processes running in it. */
 const terminalProvider = createTerminalProvider(() => latest?.getShellProfile());
 
-/** Results of scheduled work that wait for their apps; there from the first start on. */
+/** Results of scheduled runs that are waiting for their apps; available after the first start. */
 export const getPushStore = () => pushStore;
 
 export async function createEngine(

@@ -19,14 +19,14 @@ export function getKivoAgentMemoryDir(): string {
   return folder;
 }
 
-/** Where the inspectors look for it. */
+/** The path of the memory database, for the inspectors. */
 export function getMemoryDbPath(): string {
   return join(getKivoAgentWorkspaceDir(), '.kivoagent', 'memory-agent', 'memory-agent.db');
 }
 
 /**
- * Where a run works: in the copy of the app that the file broker writes. The main chat is no app, and
- * a container would make it look like one.
+ * A run's working directory: the app copy that the file broker writes. The main chat gets its own
+ * folder, since a container would make it look like an app.
  */
 export function getRunDir(appId: string): string {
   return appId === MAIN_CHAT_APP_ID

@@ -5,7 +5,7 @@ import { EngineHost } from './engine-host.ts';
 
 const route = (model: string): StartConfig => ({ provider: 'openai', apiKey: 'k', model });
 
-/** A host whose engines only live and die; `making` holds back each one until it is let go. */
+/** A host with fake engines; `making` delays the creation of each one. */
 function makeHost(making: (model: string) => Promise<void> | void = () => {}) {
   const log: string[] = [];
   const host = new EngineHost({
@@ -23,7 +23,7 @@ function makeHost(making: (model: string) => Promise<void> | void = () => {}) {
   return { host, log };
 }
 
-test('a start keeps an engine on the same route and exchanges it for another', async () => {
+test('a start keeps the engine on the same route and replaces it on another', async () => {
   const { host, log } = makeHost();
   await Promise.all([host.start(route('a')), host.start(route('a'))]);
   await host.start(route('b'));
@@ -36,7 +36,7 @@ test('a start keeps an engine on the same route and exchanges it for another', a
   ]);
 });
 
-test('a failed start tells everybody who waits, and the next one can succeed', async () => {
+test('a failed start rejects all waiters, and the next start can succeed', async () => {
   const { host } = makeHost((model) => {
     if (model === 'bad') throw new Error('no database');
   });
@@ -52,7 +52,7 @@ test('a failed start tells everybody who waits, and the next one can succeed', a
   expect(host.getStatus()).toEqual({ state: 'ready', loopActive: false });
 });
 
-test('no engine outlives the program’s end, not even one that is just being made', async () => {
+test('no engine survives shutdown, not even one that is still being created', async () => {
   const { promise: made, resolve: finish } = Promise.withResolvers<void>();
   const { host, log } = makeHost(() => made);
   const start = host.start(route('a')).catch((error) => error.message);

@@ -1,5 +1,5 @@
-// Holds the program's one agent engine: makes it, makes it anew when the model route changes, and
-// ends it. Starts and disposals never overlap.
+// Owns the program's single agent engine: creates it, replaces it when the model route changes, and
+// disposes it. Starts and disposals never overlap.
 import type { KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
 import type { UiEngineState, UiEngineStatus } from '../../contracts/engine/status.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
@@ -16,7 +16,7 @@ export type EngineFactory = (
 export interface EngineHostOptions {
   createEngine: EngineFactory;
   onStatus(status: UiEngineStatus): void;
-  /** Tools that every engine gets, whatever comes from outside. */
+  /** Built-in tools that every engine gets, in addition to the external ones. */
   ownTools?: ToolRouter | undefined;
 }
 
@@ -27,14 +27,14 @@ interface EngineReadyWaiter {
 
 export class EngineHost {
   #engine: KivoAgentEngine | undefined;
-  /** Holds the key, so it never leaves this process. */
+  /** Contains the API key, so it must never leave this process. */
   #lastStartConfig: StartConfig | undefined;
   #lastFactoryError: FactoryError | undefined;
   #isChanging = false;
   #isClosed = false;
   #waiters: EngineReadyWaiter[] = [];
   #lastPushedState: UiEngineState | undefined;
-  /** The slots outlive every engine: the next one gets their routers again. */
+  /** The routers outlive the engine and are installed in its replacement. */
   #routers: { external?: ToolRouter | undefined; feishu?: ToolRouter | undefined } = {};
   readonly #options: EngineHostOptions;
 
@@ -46,10 +46,12 @@ export class EngineHost {
     return this.#engine;
   }
 
-  /** Throws when the engine cannot be made. With an unchanged route it only tells the status. */
+  /**
+   * Throws if the engine cannot be created. If the route is unchanged, it only pushes the status.
+   */
   async start(request: StartConfig): Promise<void> {
     const config = withEnvironmentKey(request);
-    // Whoever waited looks again: the route may be another one now.
+    // Check again after each wait: another caller may have changed the route.
     while (this.#isChanging) await this.#nextChange().catch(() => {});
     if (this.#isClosed) throw new Error('ENGINE_CLOSED: the program is ending');
     if (this.#engine && this.#lastStartConfig && configMatches(this.#lastStartConfig, config)) {
@@ -61,7 +63,7 @@ export class EngineHost {
     try {
       await this.#disposeEngine('[kivoagent]');
       const engine = await this.#options.createEngine(config, this.#composedRouter());
-      // The program may have begun to end meanwhile; nothing would dispose this engine then.
+      // Shutdown may have begun meanwhile, and then nothing else would dispose this engine.
       if (this.#isClosed) {
         await engine.dispose();
         throw new Error('ENGINE_CLOSED: the program is ending');
@@ -79,12 +81,12 @@ export class EngineHost {
     }
   }
 
-  /** Waits for an engine. Nothing comes when a disposal ends the wait; a failed start fails it. */
+  /** Waits for an engine. Resolves to undefined on disposal and rejects if the start fails. */
   whenReady(): Promise<KivoAgentEngine | undefined> {
     return this.#engine ? Promise.resolve(this.#engine) : this.#nextChange();
   }
 
-  /** Ends the engine; a later start makes a new one. */
+  /** Disposes the engine; a later start creates a new one. */
   async dispose(): Promise<void> {
     if (this.#isChanging) throw new Error('engine lifecycle in progress');
     this.#isChanging = true;
@@ -95,7 +97,7 @@ export class EngineHost {
     if (hadEngine) this.pushStatus(true);
   }
 
-  /** Ends the engine for good, one that is just being made included. */
+  /** Disposes the engine permanently, including one that is still being created. */
   async close(): Promise<void> {
     this.#isClosed = true;
     const hadEngine = this.#engine !== undefined;
@@ -112,7 +114,7 @@ export class EngineHost {
     return deriveUiEngineStatus(this.#engine, this.#lastFactoryError);
   }
 
-  /** Without force it tells only a new state, and nothing while an engine is being exchanged. */
+  /** Unless forced, pushes only a changed status, and none while the engine is being replaced. */
   pushStatus(force = false): void {
     if (this.#isChanging && !force) return;
     const status = this.getStatus();
@@ -146,7 +148,7 @@ export class EngineHost {
     for (const waiter of this.#waiters.splice(0)) settle(waiter);
   }
 
-  /** Readers find no engine from the first moment on, never a half-disposed one. */
+  /** Clears the reference first, so that readers never get a half-disposed engine. */
   async #disposeEngine(tag: string): Promise<void> {
     const engine = this.#engine;
     this.#engine = undefined;

@@ -86,7 +86,7 @@ async function readRuntimeMetadata() {
     provider: config.provider,
     model,
     maxContextTokens: config.maxContextTokens,
-    // Providers cap the same model differently, so the address counts too.
+    // Providers limit the same model differently, so the base URL matters too.
     modelContextTokens: getContextLength(model, config.baseUrl),
     maxOutputTokens: getEffectiveMaxTokens(model, config.baseUrl),
   };

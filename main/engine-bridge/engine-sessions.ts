@@ -1,4 +1,4 @@
-// The engine alone knows an app's chat sessions and which one is active; the shell asks it here.
+// Channels for an app's chat sessions. The engine owns the session list and the active session.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';

@@ -4,7 +4,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 
 export type FactoryError = NonNullable<UiEngineStatus['factoryError']>;
 
-/** What the shell shows of the engine. It never throws: an engine that can't say has a state too. */
+/** Derives the status shown in the shell. Never throws: a failing status query is a state too. */
 export function deriveUiEngineStatus(
   engine: Pick<KivoAgentEngine, 'getEngineStatus'> | undefined,
   factoryError: FactoryError | undefined,

@@ -1,5 +1,5 @@
-// The main chat is no app, yet its agent writes files for the user. They lie in a folder of their
-// own, where nothing takes them for an app.
+// The main chat is not an app, but its agent writes files for the user. They go to a separate
+// folder, where they cannot be mistaken for an app.
 
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -11,14 +11,14 @@ import { resolveInside } from '../app-home/app-paths.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
 import { runOpContext } from './runs/run-scope.ts';
 
-/** Sends the main chat's files to its folder and all others to the broker of the apps. */
+/** Routes the main chat's files to its folder and all others to the apps' file broker. */
 export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker {
   const locate = (relativePath: string) => {
     const path = resolveInside(folder, relativePath);
     if (path && path !== folder && isReallyWithin(folder, path)) return path;
     throw new FileBrokerError('path_denied', `"${relativePath}" is no file of the main chat`);
   };
-  /** The main chat takes an app with its first change to it. */
+  /** A main chat run acquires an app on its first change to it. */
   const take = async (appId: string) => {
     const mayChange = await runOpContext.getStore()?.work?.take(appId);
     if (mayChange === false) throw new FileBrokerError('io_error', 'The run was stopped.');

@@ -3,7 +3,7 @@ import { fetchModels as askForModels } from '@kivostrell/protocol-proxy/model-li
 import type { ModelListRequest } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 
-/** A picker without a list lets people type the name, so no failure is worth an error. */
+/** Never throws: without a list, the model picker lets the user type a name. */
 export async function fetchModels(request: ModelListRequest): Promise<string[]> {
   const { baseUrl, apiKey, isAnthropic, modelsUrl } = request;
   if (!apiKey) return [];

@@ -17,7 +17,7 @@ afterEach(() => vi.unstubAllEnvs());
 
 const route: StartConfig = { provider: 'openai', apiKey: 'k', model: 'm', baseUrl: 'http://a/v1' };
 
-test('two starts ask for the same engine when only trailing slashes differ', () => {
+test('two configs match when only trailing slashes differ', () => {
   const cases: [Partial<StartConfig>, boolean][] = [
     [{}, true],
     [{ baseUrl: 'http://a/v1//', endpointPath: '/' }, true],
@@ -30,7 +30,7 @@ test('two starts ask for the same engine when only trailing slashes differ', () 
   }
 });
 
-test('the environment names a route, whose key stays here and joins a start on that route', () => {
+test('a route from the environment keeps its key in this process and supplies it to a matching start', () => {
   const cases: [Record<string, string>, StartConfig | undefined][] = [
     [{ ANTHROPIC_MODEL: 'm' }, undefined],
     [

@@ -1,5 +1,4 @@
-// Which model the engine works with: compared, read from the environment, and guarded when only
-// the model changes.
+// The engine's model route: comparison, environment defaults, and validation of model-only changes.
 import type { PublicEnvModelConfig, StartConfig } from '../../contracts/ipc/engine.ts';
 
 /** Trailing slashes and absent values make no difference; everything else does. */
@@ -59,7 +58,7 @@ export function publicEnvModelConfig(): PublicEnvModelConfig | undefined {
   return { ...route, hasApiKey: apiKey !== '' };
 }
 
-/** A page never sees the environment's key: a start that names the same route gets it here. */
+/** Adds the environment's API key to a config with the same route; pages never see that key. */
 export function withEnvironmentKey(config: StartConfig): StartConfig {
   if (config.apiKey) return config;
   const environment = resolveEnvModelConfig();
@@ -78,7 +77,7 @@ function readVariable(...names: string[]): string | undefined {
 
 const routeFields = ['provider', 'baseUrl', 'protocol', 'endpointPath', 'apiKey'] as const;
 
-/** Why a patch that changes only the model cannot work on the current route. */
+/** Checks that a patch which changes only the model is compatible with the current route. */
 export function validateKivoAgentConfigPatch(
   current: Partial<StartConfig> | undefined,
   patch: Partial<StartConfig>,

@@ -1,4 +1,4 @@
-// The agent of an app may look at the app's stable copy: one tool, and the words that introduce it.
+// Lets an app's agent read the app's stable copy: the tool and its instructions.
 import type { ToolRouter } from '@kivostrell/kivoagent';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { isRecord } from '../../contracts/records.ts';
@@ -10,7 +10,7 @@ interface RunPlace {
   op: string;
 }
 
-/** The main chat works on no app, and what an app asks in its own chat is none of its files. */
+/** The main chat has no app, and an app's own chat does not work on its files. */
 const hasStableCopy = ({ appId, op }: RunPlace) => appId !== MAIN_CHAT_APP_ID && op !== 'app-chat';
 
 export const stableCopyTools: ToolRouter = {
@@ -40,7 +40,7 @@ export const stableCopyTools: ToolRouter = {
   },
 };
 
-/** The run's own instructions, with those for the tool where the run has it. */
+/** The run's instructions, plus those for the tool if the run has it. */
 export function instructionsFor(run: RunPlace, instructions = ''): string {
   return hasStableCopy(run) ? appendReadMainFilePrompt(instructions) : instructions;
 }

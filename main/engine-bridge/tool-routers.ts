@@ -1,9 +1,9 @@
-// Two parts of the program feed tools into the engine from outside; it takes one router.
+// Two subsystems provide external tools to the engine, which accepts only one router.
 import type { ToolRouter } from '@kivostrell/kivoagent';
 
 const usualTimeoutMs = 30_000;
 
-/** One router for both; the first one wins a name that both offer. */
+/** Combines two routers; the first wins if both offer the same tool name. */
 export function composeToolRouters(
   first: ToolRouter | undefined,
   second: ToolRouter | undefined,

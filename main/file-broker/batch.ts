@@ -1,5 +1,5 @@
-// Changes several files of an app's copy as one. A journal in the copy says how to undo the batch,
-// also after a crash; the batch stands once `.app-rev` holds its revision.
+// Changes several files of an app's copy atomically. A journal in the copy records how to roll the
+// batch back, even after a crash. The batch is committed once `.app-rev` holds its revision.
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
@@ -12,9 +12,9 @@ import { kindOf } from './targets.ts';
 
 export interface Batch {
   copyDir: string;
-  /** The revision that the batch makes. */
+  /** The revision that the batch creates. */
   appRev: number;
-  /** Paths are relative to the copy. No path comes twice, and none names a folder. */
+  /** Paths are relative to the copy, unique, and never name a folder. */
   writes: readonly { path: string; content: string }[];
   /** Files that exist. */
   deletes: readonly string[];
@@ -22,12 +22,12 @@ export interface Batch {
 
 interface Journal {
   appRev: number;
-  /** Makes the names of this batch's temporary files and backups its own. */
+  /** Makes the names of this batch's temporary files and backups unique. */
   nonce: string;
-  /** Files that there were before: they wait as backups until the batch stands. */
+  /** Files that existed before; kept as backups until the batch is committed. */
   replaced: string[];
   made: string[];
-  /** The topmost of the folders that the batch makes. */
+  /** The topmost of the folders that the batch creates. */
   madeFolders: string[];
 }
 
@@ -58,7 +58,7 @@ export async function applyBatch(batch: Batch, commit: () => Promise<void>): Pro
   await finish(copyDir, journal);
 }
 
-/** Ends what a crash, or a disk that failed also the undoing, has left of a batch. */
+/** Completes or rolls back a batch left behind by a crash or by a failed rollback. */
 export async function settleBatch(
   copyDir: string,
   readStoredRev: () => Promise<number | null>,
@@ -75,7 +75,7 @@ export async function settleBatch(
   }
 }
 
-/** Goes through all steps, whatever fails; with a failure the journal stays for another try. */
+/** Attempts every step even if some fail; after a failure the journal is kept for a retry. */
 async function undo(
   copyDir: string,
   { nonce, replaced, made, madeFolders }: Journal,
@@ -98,7 +98,7 @@ async function undo(
   return isDone;
 }
 
-/** Removes what only an undoing would need; what resists is tried again at the next change. */
+/** Removes the backups and the journal. On failure this is retried at the next change. */
 async function finish(copyDir: string, { nonce, replaced }: Journal): Promise<void> {
   try {
     for (const path of replaced) {
@@ -147,7 +147,7 @@ function stagedName(path: string, nonce: string): string {
   return `${path}.tmp-v2patch-${nonce}`;
 }
 
-/** Begins with a dot: exports and snapshots pass over it, should it ever stay behind. */
+/** Starts with a dot, so that exports and snapshots skip it if it is ever left behind. */
 function backupName(path: string, nonce: string): string {
   return join(dirname(path), `.pre-v2patch-${nonce}-${basename(path)}`);
 }
@@ -160,7 +160,7 @@ async function renameIfThere(from: string, to: string): Promise<void> {
   }
 }
 
-/** Where a folder stands, or a file in place of a parent folder, the batch never got its file in. */
+/** If the path is a folder, or a parent is a file, the batch never wrote it: nothing to remove. */
 async function removeFile(path: string): Promise<void> {
   if ((await kindOf(path)) === 'file') await rm(path);
 }

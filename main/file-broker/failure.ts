@@ -3,7 +3,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 export type FileBrokerErrorCode =
   'rev_mismatch' | 'path_denied' | 'size_exceeded' | 'not_found' | 'io_error' | 'protected_file';
 
-/** What the agent's file tools look at when the broker refuses. */
+/** The error shape that the agent's file tools inspect. */
 export interface FileBrokerErrorShape extends Error {
   code: FileBrokerErrorCode;
   /** Only with `rev_mismatch`: the revision to read first. */
@@ -22,7 +22,7 @@ export class FileBrokerError extends Error implements FileBrokerErrorShape {
   }
 }
 
-/** Runs one step; a failure of the disk says which step it was. */
+/** Runs one step and prefixes any I/O error with the step's description. */
 export async function step<T>(what: string, work: () => Promise<T>): Promise<T> {
   try {
     return await work();

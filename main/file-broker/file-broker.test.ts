@@ -56,7 +56,7 @@ async function logged(): Promise<string[]> {
     );
 }
 
-test('each change makes the next revision and leaves its trail', async () => {
+test('each change creates the next revision and is logged', async () => {
   expect(await broker.getAppRev(appId)).toBe(0);
   expect(await write('code\\a.js', 'ü', 0)).toEqual({ newAppRev: 1, bytesWritten: 2 });
   await write('kivo.json', '{}', 1);
@@ -83,7 +83,7 @@ test('each change makes the next revision and leaves its trail', async () => {
   expect(await readFile(resolveAppRevMetaPath(appId), 'utf8')).toBe('5');
 });
 
-test('what must not be changed is refused before anything moves', async () => {
+test('invalid changes are refused before anything is modified', async () => {
   await batch({ 'kivo.json': '{}', 'code/a.js': 'a' }, [], 0);
   const before = await files();
   const tooLong = 'ü'.repeat(5 * 1024 * 1024 + 1);
@@ -149,7 +149,7 @@ test('symbolic links cannot take a change out of the branch copy', async () => {
   expect(await readFile(join(main, 'a'), 'utf8')).toBe('stable');
 });
 
-test('of two changes on one revision only the first lands', async () => {
+test('of several changes to the same revision only the first succeeds', async () => {
   const results = await Promise.allSettled([
     batch({ a: '1', b: '1' }, [], 0),
     batch({ a: '2', b: '2' }, [], 0),
@@ -159,7 +159,7 @@ test('of two changes on one revision only the first lands', async () => {
   expect(await files()).toEqual({ a: '1', b: '1' });
 });
 
-test('a commit that was cut short is finished, and other disagreements are never guessed away', async () => {
+test('an interrupted commit is finished, and other revision mismatches are reported', async () => {
   const line = (rev: number) => `{"event_type":"APP_REV_COMMITTED","app_rev":${rev}}\n`;
   const cases: [stored: string | undefined, log: string | undefined, result: number | string][] = [
     [undefined, undefined, 0],
@@ -189,14 +189,14 @@ test('a commit that was cut short is finished, and other disagreements are never
   }
 });
 
-test('the first change to an app that lost its branch copy begins with the stable one', async () => {
+test('the first change to an app that lost its branch copy starts from the stable one', async () => {
   await mkdir(resolveAppDir(appId, 'main'), { recursive: true });
   for (const name of ['a', 'b']) await writeFile(join(resolveAppDir(appId, 'main'), name), name);
   await remove('a', 0);
   expect(await files()).toEqual({ b: 'b' });
 });
 
-test('an undone run is one more revision when it changed files back', async () => {
+test('a rollback that changed files creates one more revision', async () => {
   await batch({ a: 'run', b: 'run' }, [], 0);
   await writeFile(join(resolveAppDir(appId), 'a'), 'before');
   await rename(join(resolveAppDir(appId), 'b'), join(resolveAppDir(appId), 'c'));

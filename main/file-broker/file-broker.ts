@@ -30,13 +30,13 @@ import {
 } from './targets.ts';
 
 /**
- * Changes files in the branch copy of apps. Every change names the revision that its maker has read
- * and makes the next one. Failures are `FileBrokerError`s.
+ * Changes files in an app's branch copy. Every change names the revision it is based on and creates
+ * the next one. Failures are `FileBrokerError`s.
  */
 export class DesktopFileBroker {
   private readonly allocator: AppSeqAllocator;
   private readonly startedAt = Date.now();
-  /** Containers in which nothing of an earlier process is left. */
+  /** Containers already cleaned of temporary files from earlier processes. */
   private readonly swept = new Set<string>();
 
   constructor(allocator: AppSeqAllocator) {
@@ -121,13 +121,13 @@ export class DesktopFileBroker {
     });
   }
 
-  /** All or nothing, as one revision. Files to delete that are missing are passed over. */
+  /** Applies all changes atomically as one revision. Missing files in `deletes` are skipped. */
   writeMultiple(change: {
     appId: string;
     expectedAppRev: number;
     writes: readonly FileWrite[];
     deletes?: readonly string[];
-    /** For the reader of the call; not stored. */
+    /** Informational only; not stored. */
     aiSummary?: string;
   }): Promise<{ newAppRev: number; writtenPaths: string[]; deletedPaths: string[] }> {
     const { appId, expectedAppRev, writes, deletes = [] } = change;
@@ -172,7 +172,7 @@ export class DesktopFileBroker {
     });
   }
 
-  /** Records what an undone run changed back; with no change the revision stays. */
+  /** Records the files restored by a run's rollback; without any, the revision is unchanged. */
   commitRestore(
     appId: string,
     { written, deleted }: { written: readonly string[]; deleted: readonly string[] },
@@ -190,7 +190,7 @@ export class DesktopFileBroker {
     });
   }
 
-  /** Ends what an earlier process left half done in the app's files. */
+  /** Cleans up writes that an earlier process left unfinished in the app's files. */
   settle(appId: string): Promise<void> {
     return this.exclusively(appId, async () => {});
   }
@@ -230,7 +230,7 @@ export class DesktopFileBroker {
   }
 }
 
-/** The process has one, see `getFileBroker`. */
+/** Use `getFileBroker` for the process-wide instance. */
 export function createFileBroker(allocator: AppSeqAllocator): DesktopFileBroker {
   return new DesktopFileBroker(allocator);
 }

@@ -27,7 +27,7 @@ async function files(): Promise<Record<string, string>> {
   return result;
 }
 
-test('a change of files that is stopped anywhere has happened or not', async () => {
+test('a file change interrupted at any point is applied completely or not at all', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   vi.spyOn(console, 'warn').mockReturnValue();
   const old = { code: '(folder)', 'code/a.js': 'old a', 'b.js': 'old b', 'c.js': 'old c' };
@@ -78,7 +78,7 @@ test('a change of files that is stopped anywhere has happened or not', async () 
         const rev = await broker.getAppRev(appId);
         const found = await files();
         expect([old, result]).toContainEqual(found);
-        // A batch that is there has its revision; one that was undone may have used it up.
+        // An applied batch has its revision; a rolled-back one may still have consumed the number.
         expect(found['code/a.js'] === 'new a' ? [2] : [1, 2]).toContain(rev);
         const left = (await readdir(getAppContainerDir(appId))).sort();
         expect(left).toEqual(['.app-rev', 'branch', 'meta.json', 'rev-log.jsonl']);

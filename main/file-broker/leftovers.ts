@@ -4,7 +4,7 @@ import { readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { temporaryFileTime } from '@kivostrell/node-kit/atomic-write';
 
-/** Leaves those that are younger than `startedAt`: they may still be written to. */
+/** Keeps files newer than `startedAt`, which may still be being written. */
 export async function removeLeftovers(
   folder: string,
   { startedAt, recursive }: { startedAt: number; recursive: boolean },
@@ -18,7 +18,7 @@ export async function removeLeftovers(
   }
 }
 
-/** The folder and those in it, as far as they hold no file. */
+/** Removes the folder and its subfolders, except those that contain files. */
 export async function removeEmptyFolders(folder: string): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {

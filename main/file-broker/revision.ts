@@ -1,5 +1,5 @@
-// An app's revision is stored twice: in `.app-rev` and in the last line of the revision log. A commit
-// writes the log first, so a log that is one ahead shows a commit that was cut short.
+// An app's revision is stored twice: in `.app-rev` and in the last line of the revision log. A
+// commit writes the log first, so a log that is one ahead indicates an interrupted commit.
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
@@ -27,8 +27,8 @@ export function writeChange(file: string, content: string | Uint8Array): FileCha
 }
 
 /**
- * The app's revision. Throws when its two records disagree: an answer of 0 would let a caller
- * overwrite what it has never read.
+ * The app's revision. Throws if its two records disagree: returning 0 would let a caller overwrite
+ * files it has never read.
  */
 export async function readAppRevWithDualValidation(appId: string): Promise<number> {
   const stored = await readRevMeta(appId);
@@ -79,7 +79,7 @@ export async function readRevMeta(appId: string): Promise<number | null> {
   return rev;
 }
 
-/** At the start: a revision whose file was lost or spoilt still stands in the log. */
+/** At start-up, restores a lost or corrupt `.app-rev` from the log. */
 export async function restoreLostRevision(appId: string): Promise<void> {
   const stored = await readRevMeta(appId).catch(() => null);
   const logged = readLastRevFromLog(appId) ?? 0;
@@ -90,7 +90,7 @@ export async function restoreLostRevision(appId: string): Promise<void> {
 
 async function writeRevMeta(appId: string, appRev: number): Promise<void> {
   await atomicWrite(resolveAppRevMetaPath(appId), String(appRev));
-  // The commit stands from here on, so this can no longer fail it.
+  // The commit has already taken effect, so an error here must not fail it.
   await fsyncDir(getAppContainerDir(appId)).catch((error) =>
     console.warn(`[file-broker] cannot flush the folder of ${appId}:`, messageOf(error)),
   );

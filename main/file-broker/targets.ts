@@ -1,4 +1,4 @@
-// Which file of an app's branch copy a change means, and whether it may be changed.
+// Resolves and validates the target paths of changes to an app's branch copy.
 
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -62,7 +62,7 @@ export function isProtected(relativePath: string): boolean {
   return path !== undefined && PROTECTED_FILES.has(sameFileKey(path));
 }
 
-/** Looks at the asked paths alone, not at the disk. */
+/** Validates the requested paths without accessing the disk. */
 export function planBatch(
   appId: string,
   writes: readonly FileWrite[],
@@ -76,7 +76,7 @@ export function planBatch(
     const path = targetPath(appId, relativePath);
     if (!path) throw denied(`${label}${relativePath} escapes app dir`);
     const key = sameFileKey(path);
-    // The second change would take the first one's result for the old file.
+    // A second change to the same file would back up the first one's result as the original.
     if (taken.has(key)) throw denied(`${relativePath} is named twice`);
     taken.add(key);
     return { relativePath, path };
@@ -104,7 +104,7 @@ export function planBatch(
   };
 }
 
-/** The targets that exist. Throws for a folder: to replace or delete one was never asked for. */
+/** The targets that exist. Throws for a folder, which a batch may neither replace nor delete. */
 export async function existingFiles({ writes, deletes }: BatchPlan): Promise<Set<string>> {
   const existing = new Set<string>();
   for (const { path, relativePath } of [...writes, ...deletes]) {
@@ -125,7 +125,7 @@ export async function kindOf(path: string): Promise<'file' | 'folder' | 'none'> 
   }
 }
 
-/** Equal for two paths that name one file where the system ignores letter case. */
+/** A key that is equal for two paths naming the same file on a case-insensitive file system. */
 function sameFileKey(path: string): string {
   return process.platform === 'linux' ? path : path.toLowerCase();
 }

@@ -1,5 +1,5 @@
-// Usage events and the identity of this device. Events go nowhere yet: there is no service that
-// takes them, so they are dropped where they arrive.
+// Usage events and this device's identity. There is no analytics service yet, so events are
+// dropped.
 import { createHash } from 'node:crypto';
 import { hostname, networkInterfaces } from 'node:os';
 import type { DeviceIdentity } from '../../contracts/ipc/analytics.ts';

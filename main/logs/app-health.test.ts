@@ -23,7 +23,7 @@ function fold(count: number | undefined, age: number, event_type = 'promise_reje
   });
 }
 
-test('recent errors decide how an app is doing', () => {
+test("recent errors determine an app's health", () => {
   const cases: [string, string[], [AppHealthStatus, number, number, number]][] = [
     ['two', [fold(1, 0), fold(undefined, 0)], ['healthy', 2, 2, 0]],
     ['three', [fold(1, 0), fold(2, hour - 1), '{"torn'], ['degraded', 3, 3, 0]],
@@ -46,7 +46,7 @@ test('recent errors decide how an app is doing', () => {
 
 afterEach(() => void vi.useRealTimers());
 
-test('a burst of errors is looked at once, and only changes are told', async () => {
+test('a burst of errors causes one recompute, and only status changes are reported', async () => {
   await useTemporaryUserData();
   vi.useFakeTimers({ now, toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const monitor = new AppHealthMonitor();
@@ -57,7 +57,7 @@ test('a burst of errors is looked at once, and only changes are told', async () 
   });
   monitor.onStatusChange(({ previous, current }) => told.push(`${previous} → ${current}`));
 
-  // Without a log there is nothing to tell, and no container comes into being.
+  // Without a log there is no health record, and no container is created.
   expect(await monitor.recomputeNow('app')).toBeNull();
   expect(await monitor.read('app')).toBeNull();
   await expect(readdir(getAppContainerDir('app'))).rejects.toThrow('ENOENT');

@@ -11,13 +11,13 @@ export type HealthChangeListener = (event: HealthChangeEvent) => void;
 
 const recomputeDelayMs = 5_000;
 
-/** Keeps `app-health.json` beside each app's page and tells when an app gets worse or better. */
+/** Maintains `app-health.json` next to each app's page and reports health status changes. */
 export class AppHealthMonitor {
   private listeners: readonly HealthChangeListener[] = [];
   private readonly pending = new Map<string, NodeJS.Timeout>();
   private readonly lastStatuses = new Map<string, AppHealthStatus>();
 
-  /** Answers what removes the listener. */
+  /** Returns a function that removes the listener. */
   onStatusChange(listener: HealthChangeListener): () => void {
     this.listeners = [...this.listeners, listener];
     return () => {
@@ -25,7 +25,7 @@ export class AppHealthMonitor {
     };
   }
 
-  /** Soon, and once for all who ask in the meantime. */
+  /** Debounced: all calls within the delay share one recompute. */
   scheduleRecompute(appId: string): void {
     const id = sanitizeAppId(appId);
     if (this.pending.has(id)) return;

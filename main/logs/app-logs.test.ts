@@ -44,7 +44,7 @@ const append = (allocator: AppSeqAllocator, payload: object, log: LogFile = 'lif
     payload,
   });
 
-test('an event is one line: the envelope in its order, then what it tells', async () => {
+test('an event is one line: the envelope fields in order, then the payload', async () => {
   const allocator = new AppSeqAllocator();
   const event = append(allocator, { source: 'debug', a: undefined, b: null, c: 'ü' });
   append(allocator, {});
@@ -57,20 +57,20 @@ test('an event is one line: the envelope in its order, then what it tells', asyn
   expect(JSON.parse(next).seq).toBe(1);
 });
 
-test('after a restart the numbers go on above the highest in any log', async () => {
+test('after a restart the sequence continues above the highest number in any log', async () => {
   await mkdir(getAppContainerDir(appId), { recursive: true });
   await writeFile(
     resolveAppLogPath(appId, 'feedback'),
     '{"seq":41}\n{"seq":7}\n\n{"x":1}\n{"seq":"99"}',
   );
   await writeFile(resolveAppLogPath(appId, 'debug-audit'), '{"seq":500}\n');
-  // Events that come while the logs are being read ahead keep their numbers.
+  // Events that arrive while the logs are being preloaded keep their numbers.
   const allocator = new AppSeqAllocator();
   const ahead = allocator.init(appId);
   expect(allocator.nextSeq(appId)).toBe(42);
   expect(await ahead).toBe(43);
 
-  // A log that cannot be read stops the event instead of starting over at 0.
+  // An unreadable log fails the event instead of restarting the sequence at 0.
   await mkdir(resolveAppLogPath(appId, 'violations'));
   allocator.reset(appId);
   expect(() => append(allocator, {})).toThrow('EISDIR');
@@ -78,7 +78,7 @@ test('after a restart the numbers go on above the highest in any log', async () 
   expect(append(allocator, {}).seq).toBe(42);
 });
 
-test('a line that a crash has torn costs no other line', async () => {
+test('a line truncated by a crash does not corrupt other lines', async () => {
   const allocator = new AppSeqAllocator();
   const commit = (rev: number) =>
     appendRevLog(allocator, { app_id: appId, app_rev: rev, action: 'delete', file: 'a' });
@@ -92,7 +92,7 @@ test('a line that a crash has torn costs no other line', async () => {
   expect(readLastRevFromLog(appId)).toBe(-1);
 });
 
-test('an event whose writing is stopped anywhere costs no other event', async () => {
+test('an interrupted write does not lose other events', async () => {
   const texts = async () => (await readJsonlTail(appId, 'lifecycle')).map(({ text }) => text);
   await stopAtEveryFileOperation({
     prepare: () => append(new AppSeqAllocator(), { text: 'before' }),
@@ -107,7 +107,7 @@ test('an event whose writing is stopped anywhere costs no other event', async ()
   });
 });
 
-test('only the flag lets the logs be written, and observers see errors either way', async () => {
+test('logs are written only with the flag on and never for the main chat; observers always see app errors', async () => {
   for (const isOn of [false, true]) {
     flags.LIFECYCLE_LOG_WRITER = isOn;
     const log = createLogFacade(new AppSeqAllocator());
@@ -156,7 +156,7 @@ test('only the flag lets the logs be written, and observers see errors either wa
   }
 });
 
-test('a log that cannot be written costs a warning, not the caller', async () => {
+test('a failed log write causes a warning, not an exception', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   await mkdir(join(getAppContainerDir(appId), 'lifecycle.jsonl'), { recursive: true });
   createLogFacade(new AppSeqAllocator()).lifecycle(appId, { event_type: 'deleted', reason: 'x' });

@@ -1,5 +1,5 @@
-// The logs of what happens to an app. They are written only while `LIFECYCLE_LOG_WRITER` is on, and
-// a line that cannot be written never troubles whoever reported it.
+// Per-app event logs. They are written only while `LIFECYCLE_LOG_WRITER` is on, and a failed write
+// never throws to the caller.
 import { getFlags } from '../core/flags.ts';
 import { appendJsonlEvent, type JsonlEvent, type LogFile } from './envelope.ts';
 import type { AppSeqAllocator } from './sequence.ts';

@@ -1,4 +1,4 @@
-// Keeps what a feedback report needs: the console of our pages, the agent's tagged errors and
+// Captures what a feedback report needs: our pages' console output, the agent's tagged errors and
 // warnings, and fatal events. All of it is untrusted text: escape it before using it anywhere.
 import { inspect } from 'node:util';
 import type { SystemLogWriter } from './system-log.ts';
@@ -149,7 +149,7 @@ function cut(text: string): string {
     : text;
 }
 
-/** The capture must never become a source of failures or of further console lines itself. */
+/** Swallows errors: the capture itself must never throw or produce more console output. */
 function quietly(work: () => void): void {
   try {
     work();

@@ -1,5 +1,4 @@
-// Reports of errors to the makers' service. What is secret or personal stays here: texts are
-// redacted before they leave.
+// Sends error reports to the diagnostics service. Secrets and personal data are redacted first.
 import type { DiagnosticReport, DiagnosticUploadReply } from '../../contracts/ipc/logs.ts';
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
@@ -13,7 +12,7 @@ export function registerDiagnosticUploadIPC(): void {
   handleOrReject('diagnostic:upload', uploadDiagnostic);
 }
 
-/** Never fails. Fields that are no text go as empty ones. */
+/** Never throws. Fields that are not strings are sent as empty strings. */
 export async function uploadDiagnostic(report: DiagnosticReport): Promise<DiagnosticUploadReply> {
   try {
     const response = await postReport(report);

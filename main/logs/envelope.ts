@@ -1,4 +1,4 @@
-// Every line of every log of an app is one event in one form.
+// The envelope format shared by every line of an app's logs.
 import { randomUUID } from 'node:crypto';
 import {
   closeSync,
@@ -35,7 +35,7 @@ export interface EnvelopeBase {
 }
 
 export interface JsonlEvent {
-  /** As `sanitizeAppId` gives it. */
+  /** As returned by `sanitizeAppId`. */
   app_id: string;
   app_rev: number;
   source: LogSource;
@@ -43,10 +43,10 @@ export interface JsonlEvent {
   payload: object;
 }
 
-/** Spares a flood of errors the look at the disk. */
+/** Avoids a file system check for every event in a flood of errors. */
 const knownContainers = new Set<string>();
 
-/** Throws when the line could not be written; its number is then lost. */
+/** Throws if the line could not be written; its sequence number is then skipped. */
 export function appendJsonlEvent(
   allocator: AppSeqAllocator,
   logFile: LogFile,
@@ -77,7 +77,7 @@ function ensureContainer(appId: string): void {
   knownContainers.add(containerDir);
 }
 
-/** Adds one line to a log, apart from what a crash or a full disk may have left of the last one. */
+/** Appends a line, first terminating any partial line left by a crash or a full disk. */
 export function appendLine(path: string, line: string): void {
   const file = openSync(path, 'a+');
   try {

@@ -58,7 +58,7 @@ export class ErrorDebouncer {
     const open = this.folds.get(key);
     if (!open) return;
     clearTimeout(open.timer);
-    // First out of the map: an occurrence that the handler causes belongs to a new fold.
+    // Delete it first: an occurrence caused by the handler must start a new fold.
     this.folds.delete(key);
     try {
       this.onFlush(open.fold);

@@ -5,7 +5,7 @@ import { buildSignature, cleanStack, normalizeFrame, normalizeMessage } from './
 
 afterEach(() => void vi.useRealTimers());
 
-test('one error fills one line a minute, however often it comes', () => {
+test('a repeating error is logged once a minute', () => {
   vi.useFakeTimers({ now: 0 });
   const folds: FoldedError[] = [];
   const debouncer = new ErrorDebouncer((fold) => {
@@ -38,7 +38,7 @@ test('one error fills one line a minute, however often it comes', () => {
   warn.mockRestore();
 });
 
-test('an error is known again by its words and its first frames', () => {
+test('an error is identified by its message and its first stack frames', () => {
   const stack = [
     'TypeError: broken at 12:30',
     '    at run (chrome-extension://abc/x.js:1:1)',
@@ -67,7 +67,7 @@ test('an error is known again by its words and its first frames', () => {
   expect(normalizeMessage('123456789 "abcd" 12345')).toBe('#hash "#" 12345');
 });
 
-test('a cleaned stack keeps its header and says when little is left', () => {
+test('a cleaned stack keeps its header and notes when most frames were filtered', () => {
   const own = Array.from({ length: 4 }, (_, line) => `    at f (index.html:${line}:1)`);
   const foreign = '    at g (chrome-devtools://x:1:1)';
   const marker = '    [stack cleaned — some frames filtered as internal]';

@@ -1,7 +1,7 @@
-// Tells whether two errors are the same one, and cleans their stacks of what is not the app's code.
+// Computes signatures that identify repeats of an error, and strips non-app frames from stacks.
 import type { ErrorSample } from '../../contracts/log-events.ts';
 
-/** A frame that holds one of these belongs to the system or to a tool. */
+/** A stack frame that contains one of these belongs to the system or to a tool. */
 const foreignFrames = [
   // The script runtime
   '(node:',
@@ -58,7 +58,7 @@ export function topFrames(stack: string | undefined, count: number): string[] {
   return frames;
 }
 
-/** Forgets where the app is stored and small moves of its lines. */
+/** Drops the app's location and small line shifts from a stack frame. */
 export function normalizeFrame(frame: string): string {
   return frame
     .trim()
@@ -69,7 +69,7 @@ export function normalizeFrame(frame: string): string {
     .replace(longHex, '#hash');
 }
 
-/** Forgets what changes from one occurrence to the next: ids, quoted values, long numbers. */
+/** Drops what varies between occurrences: ids, quoted values, long numbers. */
 export function normalizeMessage(message: string): string {
   return message
     .trim()

@@ -1,4 +1,4 @@
-// How an app is doing, judged by its log of folded runtime errors.
+// Derives an app's health from its log of folded runtime errors.
 import type { AppHealth, AppHealthStatus } from '../../contracts/log-events.ts';
 import { isRecord } from '../../contracts/records.ts';
 

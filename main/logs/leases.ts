@@ -1,15 +1,15 @@
-// An outside program that works on an app can claim it for a while. Claims live in memory only.
+// An external program can lease an app while it works on it. Leases are kept in memory only.
 import { randomBytes } from 'node:crypto';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 
 export interface Lease {
   readonly appId: string;
-  /** A secret of the holder. */
+  /** A secret known only to the holder. */
   readonly leaseId: string;
   readonly acquiredAt: number;
-  /** From this millisecond on the lease no longer counts. */
+  /** The time in milliseconds at which the lease expires. */
   readonly expiresAt: number;
-  /** Who took it, for the records. */
+  /** The holder's name, for auditing. */
   readonly owner?: string;
 }
 
@@ -81,7 +81,7 @@ export class LeaseManager {
     return [...this.leases.values()].filter((lease) => lease.expiresAt > now);
   }
 
-  /** The app's lease, unless it has ended. */
+  /** The app's lease, unless it has expired. */
   inspect(appId: string, now = Date.now()): Lease | undefined {
     const lease = this.leases.get(sanitizeAppId(appId));
     if (!lease || lease.expiresAt > now) return lease;
@@ -93,7 +93,7 @@ export class LeaseManager {
     return this.inspect(appId, now) !== undefined;
   }
 
-  /** Removes ended leases; answers how many. */
+  /** Removes expired leases and returns their number. */
   gc(now = Date.now()): number {
     const ended = [...this.leases.values()].filter((lease) => lease.expiresAt <= now);
     for (const lease of ended) this.leases.delete(lease.appId);
@@ -108,7 +108,7 @@ export function getLeaseManager(): LeaseManager {
   return manager;
 }
 
-/** Answers what stops it. */
+/** Returns a function that stops the timer. */
 export function startLeaseGcTimer(intervalMs = MIN_TTL_MS): () => void {
   const timer = setInterval(() => getLeaseManager().gc(), intervalMs);
   timer.unref();

@@ -36,7 +36,7 @@ registerLogIPC(createLogFacade(new AppSeqAllocator()));
 registerAppHealthIPC(health);
 registerFlagsIPC();
 
-/** Takes diagnostic reports and gives these answers; without one it never answers. */
+/** A fake diagnostics service that sends these responses in order, and hangs once they run out. */
 async function startIntake(...answers: [status: number, body: string][]): Promise<unknown[]> {
   const reports: unknown[] = [];
   const server = createServer(async (request, response) => {
@@ -52,7 +52,7 @@ async function startIntake(...answers: [status: number, body: string][]): Promis
   return reports;
 }
 
-test('a runtime error is sorted, logged as it came, and reported without secrets', async () => {
+test('a runtime error is classified, logged unchanged, and reported without secrets', async () => {
   await useTemporaryUserData();
   const reports = await startIntake();
   const report = (sample: Partial<ErrorSample>) =>
@@ -86,7 +86,7 @@ test('a runtime error is sorted, logged as it came, and reported without secrets
   );
 });
 
-test("an uploaded report gets the service's answer", async () => {
+test("an uploaded report returns the service's response", async () => {
   vi.stubEnv('KIVOSTRELL_DIAGNOSTIC_URL', '');
   expect(await ask('diagnostic:upload', {})).toMatchObject({ ok: false });
   const reports = await startIntake(
@@ -108,7 +108,7 @@ test("an uploaded report gets the service's answer", async () => {
   vi.unstubAllEnvs();
 });
 
-test('the words of an error tell its category', () => {
+test("an error's message determines its category", () => {
   const cases: [string, string][] = [
     ['at http://localhost:5100/src/a.ts: dynamically imported module', 'development_noise'],
     ['http://localhost:5200/src/a.ts dynamically imported module', 'runtime'],
@@ -124,7 +124,7 @@ test('the words of an error tell its category', () => {
   }
 });
 
-test('the shell reads revision, health and flags, and hears of changes only with the monitor on', async () => {
+test('the shell reads revision, health and flags, and gets changes pushed only with the monitor on', async () => {
   await useTemporaryUserData();
   expect(await ask('log:app-rev', appId)).toBe(0);
   expect(await ask('app-health:read', appId)).toBeNull();
@@ -153,7 +153,7 @@ test('the shell reads revision, health and flags, and hears of changes only with
   });
 });
 
-test('console lines of the shell reach who follows them', () => {
+test("the shell's console lines reach their subscribers", () => {
   const heard: unknown[] = [];
   const stop = followShellConsole((call) => heard.push(call));
   dispatchSend(shell, 'log:console-capture', [3, ['x']]);

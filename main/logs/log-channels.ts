@@ -10,7 +10,7 @@ import { uploadDiagnostic } from './diagnostics.ts';
 import type { LogFacade } from './log-facade.ts';
 import { classifyRuntimeSample } from './runtime-category.ts';
 
-/** What the shell's console said; it is shown to whoever follows, and kept nowhere. */
+/** One console call of the shell; passed to subscribers and never stored. */
 export interface CapturedConsoleCall {
   level: string;
   args: unknown[];
@@ -21,7 +21,7 @@ export type ConsoleFollower = (call: CapturedConsoleCall) => void;
 
 const followers = new Set<ConsoleFollower>();
 
-/** Answers what ends it. */
+/** Returns a function that unsubscribes. */
 export function followShellConsole(follower: ConsoleFollower): () => void {
   followers.add(follower);
   return () => followers.delete(follower);
@@ -70,7 +70,7 @@ export function registerFlagsIPC(): void {
 
 function reportRuntimeError(log: LogFacade, appId: string, raw: ErrorSample): void {
   if (!isRecord(raw)) throw new Error('INVALID_SAMPLE: a runtime error must be a record');
-  // Pages throw anything, also what has no message.
+  // Pages can throw any value, including ones without a message.
   const sample: ErrorSample = { ...raw, message: String(raw.message ?? '') };
   const { category, severity, isRemote } = classifyRuntimeSample(sample);
   const enriched = {
@@ -88,7 +88,7 @@ function reportRuntimeError(log: LogFacade, appId: string, raw: ErrorSample): vo
     category: enriched.category,
     severity: enriched.severity,
   });
-  // In the background: the local log is the record, whatever becomes of the report.
+  // Not awaited: the error is logged locally whether or not the upload succeeds.
   void uploadDiagnostic({
     appId,
     code: sample.kind,

@@ -13,11 +13,14 @@ import { RepairQueue } from './repair-queue.ts';
 import { createRuntimeErrorsPipeline, type RuntimeErrorObserver } from './runtime-errors.ts';
 import type { AppSeqAllocator } from './sequence.ts';
 
-/** The one way to an app's logs. Nothing here fails its caller; an empty app id writes nothing. */
+/**
+ * The entry point to an app's logs. Never throws; an empty app id or the main chat's writes
+ * nothing.
+ */
 export interface LogFacade {
   lifecycle(appId: string, event: LifecycleEvent, source?: 'main' | 'renderer'): void;
   feedback(appId: string, event: FeedbackEvent, source?: 'main' | 'renderer' | 'agent'): void;
-  /** Folded with its like for up to a minute before it is written. */
+  /** Folded with identical errors for up to a minute before it is written. */
   runtimeError(appId: string, sample: ErrorSample): void;
   /** After every finished scan: an empty list is the record that the app passed. */
   violations(appId: string, contentHash: string, violations: ViolationEntry[]): void;
@@ -26,13 +29,13 @@ export interface LogFacade {
   getRepairQueue(): RepairQueue;
   /** Up to two seconds old and not checked against the revision log. */
   getAppRevSnapshot(appId: string): number;
-  /** Answers what removes the observer. */
+  /** Returns a function that removes the observer. */
   registerErrorObserver(observer: RuntimeErrorObserver): () => void;
 }
 
 const revCacheMs = 2_000;
 
-/** The process has one, see `getLogFacade`. */
+/** Use `getLogFacade` for the process-wide instance. */
 export function createLogFacade(
   allocator: AppSeqAllocator,
   health?: Pick<AppHealthMonitor, 'scheduleRecompute'>,

@@ -6,7 +6,7 @@ const ts = (day: number) => `2026-05-${String(day).padStart(2, '0')}T00:00:00Z`;
 const lines = (count: number) =>
   Array.from({ length: count }, (_, n) => `{"n":${n + 1}}\n`).join('');
 
-test('a reader gets the newest whole entries', async () => {
+test('a reader gets the newest complete entries', async () => {
   const dated = [ts(1), ts(2), ts(3), undefined].map((ts) => JSON.stringify({ ts })).join('\n');
   const cases: [string, JsonlTailOptions | undefined, number][] = [
     [`${lines(3)}[4]\n5\n\n{"n":6`, undefined, 3],
@@ -18,7 +18,7 @@ test('a reader gets the newest whole entries', async () => {
     [dated, { since: ts(2) }, 2],
     [dated, { since: Date.parse(ts(3)) }, 1],
     [dated, { since: 'yesterday' }, 4],
-    // What lies further back than 2,000 lines is not looked at.
+    // Only the last 2,000 lines are examined.
     [`{"ts":"${ts(9)}"}\n${lines(2_000)}`, { since: ts(1) }, 0],
   ];
   for (const [text, options, count] of cases) {

@@ -1,4 +1,4 @@
-// The newest entries of an app's log, for readers that may come while a line is being written.
+// Reads the newest entries of an app's log, tolerating a line that is still being written.
 import { isRecord } from '../../contracts/records.ts';
 import { type AppLogName, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { readTextIfThere } from '../core/read-text.ts';
@@ -47,7 +47,7 @@ function tailSize(n: number | undefined): number {
   return Math.min(Math.max(Math.floor(n), 0), MAX_TAIL);
 }
 
-/** NaN when the bound says nothing. */
+/** NaN if the bound is missing or invalid. */
 function timeOf(bound: unknown): number {
   if (typeof bound === 'string') return Date.parse(bound);
   return typeof bound === 'number' && Number.isFinite(bound) ? bound : Number.NaN;

@@ -7,7 +7,7 @@ export type RepairDecision =
   | {
       allow: false;
       reason: 'external_lease_held' | 'global_busy' | 'hourly_cap' | 'cooldown';
-      /** Asking earlier is of no use. */
+      /** The earliest time at which a retry can succeed. */
       nextEligibleAt: number;
     };
 
@@ -25,9 +25,9 @@ export const HOUR_MS = 3_600_000;
 const busyRetryMs = 30_000;
 
 /**
- * Says whether an automatic repair of an app may start now, so that a storm of errors starts no
- * storm of repairs. Nothing waits here: a later error asks again. Whoever starts a repair must also
- * report its end.
+ * Decides whether an automatic repair of an app may start now, so that a burst of errors does not
+ * cause a burst of repairs. Nothing is queued: a later error triggers a new decision. The caller
+ * that starts a repair must also report its completion.
  */
 export class RepairQueue {
   private running: RunningRepair | undefined;

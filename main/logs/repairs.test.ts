@@ -4,7 +4,7 @@ import { RepairQueue } from './repair-queue.ts';
 
 const minute = 60_000;
 
-test('a lease keeps others out until it is released or has ended', () => {
+test('a lease keeps others out until it is released or expires', () => {
   const leases = new LeaseManager();
   const first = leases.acquire('foo/bar', { owner: 'cli' }, 0);
   expect(first).toMatchObject({ appId: 'foo_bar', expiresAt: 2 * minute, owner: 'cli' });
@@ -48,7 +48,7 @@ test('a lease keeps others out until it is released or has ended', () => {
   expect(leases.listActive(0)).toEqual([]);
 });
 
-test('repairs start one at a time, rarely, and not under a lease', () => {
+test('repairs start one at a time, rate-limited, and never under a lease', () => {
   const leases = new LeaseManager();
   const queue = new RepairQueue((appId, now) => leases.inspect(appId, now));
   const refusal = (appId: string, signature: string, now: number) => {
@@ -82,7 +82,7 @@ test('repairs start one at a time, rarely, and not under a lease', () => {
   expect(refusal('f', 'new', 30 * minute)).toBe('hourly_cap until 60');
   expect(refusal('f', 'new', 60 * minute)).toBe('allowed');
 
-  // A stray report frees the queue all the same.
+  // A mismatched completion still frees the queue.
   const warn = vi.spyOn(console, 'warn').mockReturnValueOnce();
   queue.markStarted('a', 'x', 0);
   queue.markCompleted('b', 'y', 'resolved');

@@ -1,4 +1,4 @@
-// The trail of every file that a commit of an app changed. Always written.
+// Logs every file changed by an app's commits. Written regardless of feature flags.
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
 import { resolveAppLogPath } from '../app-home/app-paths.ts';
 import { appendJsonlEvent } from './envelope.ts';
@@ -36,7 +36,7 @@ export function readLastRevFromLog(appId: string): number | null {
   const log = openSync(path, 'r');
   try {
     const { size } = fstatSync(log);
-    // Every write asks and the log grows for years, so it is read from its end.
+    // Read from the end: this runs on every write, and the log grows without bound.
     for (let length = usualTailBytes; ; length *= 16) {
       const start = Math.max(0, size - length);
       const tail = Buffer.alloc(size - start);
@@ -51,7 +51,7 @@ export function readLastRevFromLog(appId: string): number | null {
   }
 }
 
-/** Undefined for a line that was torn or cut. */
+/** Undefined for a truncated or corrupt line. */
 function committedRev(line: string): number | undefined {
   try {
     const event = JSON.parse(line);

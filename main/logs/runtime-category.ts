@@ -1,4 +1,4 @@
-// What kind of trouble a runtime error tells of, judged by its words.
+// Classifies a runtime error by its message.
 import type { ErrorSample } from '../../contracts/log-events.ts';
 
 export type RuntimeCategory =
@@ -13,7 +13,7 @@ export type RuntimeCategory =
 export interface RuntimeClassification {
   category: RuntimeCategory;
   severity: NonNullable<ErrorSample['severity']>;
-  /** Worth telling the makers of; the others are noise of this machine. */
+  /** Whether to report it to the diagnostics service; other errors are local noise. */
   isRemote: boolean;
 }
 

@@ -12,8 +12,8 @@ export interface RuntimeErrorsPipeline {
 }
 
 /**
- * Folds runtime errors, writes the folds and shows them to the observers, also while the logs are
- * off. The list of observers stays the caller's, who may add to it and remove from it.
+ * Folds runtime errors, writes the folds and notifies the observers, even while the logs are off.
+ * The caller owns the observer list and may modify it later.
  */
 export function createRuntimeErrorsPipeline(
   allocator: AppSeqAllocator,

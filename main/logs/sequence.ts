@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { APP_LOG_FILES, getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 
 /**
- * Numbers an app's events across all its logs. The logs themselves keep the count: after a restart
- * it goes on above the highest number in them. A process has one allocator, see `getSeqAllocator`.
+ * Numbers an app's events across all its logs. No counter is stored: after a restart, numbering
+ * continues above the highest number in the logs. Use `getSeqAllocator` for the shared instance.
  */
 export class AppSeqAllocator {
   private readonly next = new Map<string, number>();
@@ -17,7 +17,7 @@ export class AppSeqAllocator {
     return seq;
   }
 
-  /** Reads the logs ahead of the first event; answers the number that it will get. */
+  /** Preloads the counter from the logs; returns the next event's number. */
   async init(appId: string): Promise<number> {
     const id = sanitizeAppId(appId);
     if (!this.next.has(id)) {
@@ -59,7 +59,10 @@ function emptyIfMissing(error: unknown): string {
   throw error;
 }
 
-/** Looks at every line: the numbers in a file need not rise, and a crash may have torn a line. */
+/**
+ * Scans every line: the numbers in a file need not be ascending, and a crash may have truncated a
+ * line.
+ */
 function highest(logs: string[]): number {
   let result = -1;
   for (const line of logs.flatMap((log) => log.split('\n'))) {

@@ -29,7 +29,7 @@ test('a stream keeps one active file and one archive, and never splits a line', 
   expect(readFileSync(writer.activePath(), 'utf8')).toBe(`${lines[3]}\n`);
   expect(writer.size()).toBe(61);
 
-  // A restart goes on from the size on the disk; a line longer than the limit stays whole.
+  // After a restart the size is taken from the disk; a line longer than the limit is not split.
   const next = createSystemLogWriter({ name: 'stream', dir: folder, maxBytes: 100 });
   next.append('x'.repeat(300));
   expect(gunzipSync(readFileSync(next.archivePath())).toString()).toBe(`${lines[3]}\n`);
@@ -37,7 +37,7 @@ test('a stream keeps one active file and one archive, and never splits a line', 
   expect(readdirSync(folder).sort()).toEqual(['stream.1.gz', 'stream.jsonl']);
 });
 
-test('bad options throw; what goes wrong later only warns', () => {
+test('invalid options throw; later errors only warn', () => {
   for (const name of ['bad/name', '..', '']) {
     expect(() => createSystemLogWriter({ name, dir }), name).toThrow('invalid name');
   }

@@ -21,7 +21,7 @@ export interface SystemLogWriterOptions {
   maxBytes?: number;
 }
 
-/** Every line is on its way to the disk when `append` returns; nothing here throws. */
+/** `append` has handed the line to the operating system when it returns. No method throws. */
 export interface SystemLogWriter {
   append(line: string): void;
   appendJson(record: object): void;

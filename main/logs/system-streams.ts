@@ -1,5 +1,4 @@
-// The desktop's own log streams: the agent's errors, the console of our pages, and the course of
-// this process.
+// The desktop's own log streams: the agent's errors, our pages' console, and process events.
 import { join } from 'node:path';
 import type { Desktop, Page } from '@kivostrell/desktop-runtime/interface';
 import { getAppVersion } from '../core/app-version.ts';
@@ -31,7 +30,7 @@ export function startSystemLogs(desktop: Desktop): void {
   desktop.on('will-quit', () => logLifecycle('ended'));
 }
 
-/** Warnings and errors of our own pages, as long as the page lives. */
+/** Records the warnings and errors of one of our own pages for its lifetime. */
 export function recordConsole(page: Page): void {
   const levels = ['debug', 'info', 'warn', 'error'];
   attachRendererConsoleCapture(

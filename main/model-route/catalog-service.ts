@@ -1,5 +1,5 @@
-// Holds the provider catalog for everybody: the copy that ships with the program, replaced by newer
-// ones of the makers' service. The last one is kept for the next start.
+// Holds the provider catalog: the bundled copy, replaced by newer ones from the catalog service.
+// The latest one is cached for the next start.
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -42,7 +42,7 @@ export class CatalogService {
     return getCatalog();
   }
 
-  /** Asks the service, at most once a day unless forced. */
+  /** Fetches the catalog, at most once a day unless forced. */
   async refresh({ force = false } = {}): Promise<CatalogRefreshResult> {
     await this.#loaded;
     if (!force && Date.now() - this.#askedAt < freshMs) return { ok: true, status: 'fresh' };
@@ -52,7 +52,7 @@ export class CatalogService {
     return this.#refreshing;
   }
 
-  /** Looks in now and then, until the end. */
+  /** Refreshes periodically until disposed. */
   async poll(): Promise<void> {
     const { signal } = this.#ended;
     while (this.#options.serviceUrl && !signal.aborted) {
@@ -117,7 +117,7 @@ export class CatalogService {
     }
   }
 
-  /** Without it the next start only asks again. */
+  /** Caches the catalog. A failure is harmless: the next start fetches it again. */
   async #keep(text: string): Promise<void> {
     await mkdir(this.#options.userDataDir, { recursive: true })
       .then(() => atomicWrite(this.#cachePath, text))

@@ -1,4 +1,4 @@
-// The smallest question that shows whether a chat works, in each protocol.
+// The smallest request that shows whether chat works, in each protocol.
 import type { ConcreteProtocol } from '@kivostrell/protocol-proxy/protocols';
 import { isRecord } from '../../contracts/records.ts';
 
@@ -10,12 +10,12 @@ export function chatRequestOf(protocol: ConcreteProtocol, model: string, hostnam
     case 'openai-chat':
       return { model, ...tokenLimit(model, hostname), messages, stream: false };
     case 'openai-responses':
-      // It takes no lower limit.
+      // 16 is the lowest limit that this protocol accepts.
       return { model, max_output_tokens: 16, input: 'hi', stream: false };
   }
 }
 
-/** Newer models refuse the limit's old name and need a few tokens to think; others know no new one. */
+/** Newer models reject `max_tokens` and need a few reasoning tokens; others only know that name. */
 const tokenLimit = (model: string, hostname: string) =>
   hostname.endsWith('.openai.com') || /(^|\/)(gpt-5|o\d)/i.test(model)
     ? { max_completion_tokens: 16 }

@@ -27,7 +27,7 @@ async function serve(answer: (request: IncomingMessage, response: ServerResponse
   return { asked, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test('a chat is tried in each protocol, at its address and with the limits that it takes', async () => {
+test("the chat probe uses each protocol's endpoint and token limit", async () => {
   const server = await startModelServer({ turns: () => ({ text: 'Hi' }), apiKey: key });
   onTestFinished(() => server.close());
   for (const protocol of ['anthropic', 'openai-chat', 'openai-responses'] as const) {
@@ -58,7 +58,7 @@ test('a chat is tried in each protocol, at its address and with the limits that 
   ]);
 });
 
-test('a refused chat is told in words, and nothing that leaves holds the key', async () => {
+test('a failed chat is explained, and no result contains the key', async () => {
   const error = (message: string) => JSON.stringify({ error: { message, code: 'invalid' } });
   const cases: [status: number, body: string, result: object, apiKey?: string][] = [
     [404, error('This is not a chat model'), { error: '404: This is not a chat model' }],
@@ -94,7 +94,7 @@ test('a refused chat is told in words, and nothing that leaves holds the key', a
   }
 });
 
-test('silence ends a probe in time, whether before an answer or in the middle of it', async () => {
+test('a probe times out both before and in the middle of a response', async () => {
   const silent = await serve(() => {});
   const stalled = await serve(({ method }, response) => {
     response.writeHead(200);
@@ -119,7 +119,7 @@ test('silence ends a probe in time, whether before an answer or in the middle of
   });
 });
 
-test('a request that makes no sense is refused', async () => {
+test('an invalid request is rejected', async () => {
   const cases: [unknown, string][] = [
     [undefined, 'params required'],
     [{ apiKey: '' }, 'baseUrl required'],

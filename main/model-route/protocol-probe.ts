@@ -1,4 +1,4 @@
-// Two questions about a model's address: does anything answer there, and does a chat work?
+// Probes a model endpoint: is it reachable, and does a chat request work?
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import {
@@ -72,7 +72,7 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   return done({ endpointReachable: true, ...judgeChat(answer, protocol, apiKey) });
 }
 
-/** The status of any answer, or the reason why none came. */
+/** The HTTP status of any response, or the reason why none came. */
 async function tryReachability(url: URL, timeoutMs: number): Promise<number | string> {
   for (const method of ['HEAD', 'OPTIONS']) {
     try {
@@ -80,7 +80,7 @@ async function tryReachability(url: URL, timeoutMs: number): Promise<number | st
         await sendRequest(url, { method }, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 0 })
       ).status;
     } catch (error) {
-      // Who is silent to one question is silent to the next.
+      // After a timeout, a second method would only time out as well.
       if (isTimeout(error) || method === 'OPTIONS') return humanizeNetworkError(error, timeoutMs);
     }
   }
@@ -110,7 +110,7 @@ function judgeChat(
     const error = 'response missing assistant content for declared protocol';
     return { chatWorked: true, status, hasContentResponse, ...(!hasContentResponse && { error }) };
   }
-  // The key goes before the cut: half a key would stay otherwise.
+  // Mask before truncating, or part of the key could survive.
   const snippet = scrub(text, apiKey).slice(0, SNIPPET_MAX);
   return {
     chatWorked: false,
@@ -120,7 +120,7 @@ function judgeChat(
   };
 }
 
-/** What a person reads about a refused chat. */
+/** The user-facing message for a failed chat request. */
 export function humanizeChatStatus(status: number, snippet?: string, body?: unknown): string {
   const error = isRecord(body) && isRecord(body.error) ? body.error.message : undefined;
   const message = isText(error) ? error : undefined;
@@ -132,7 +132,7 @@ export function humanizeChatStatus(status: number, snippet?: string, body?: unkn
 
 function humanizeNetworkError(error: unknown, timeoutMs: number): string {
   if (isTimeout(error)) return `timeout after ${timeoutMs}ms`;
-  // The built-in client says only "fetch failed" and hides the reason inside.
+  // `fetch` only reports "fetch failed"; the actual reason is in `cause`.
   const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
   const code = isRecord(cause) ? String(cause.code ?? '') : '';
   if (Object.hasOwn(networkReasons, code))

@@ -7,7 +7,9 @@ import type { Envelope } from '../../contracts/ipc/model-route.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 
-/** Providers allow no calls from pages, so the shell asks through these. */
+/**
+ * Providers block cross-origin calls from pages, so the shell calls them through these channels.
+ */
 export function registerProtocolProxyIPC(): void {
   const fetch = fetchThroughProxy;
   handleOrReject('protocol-proxy:normalize-url', (url) => answer(() => normalizeBaseUrl(url)));

@@ -33,7 +33,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation((text) => void warnings.push(text));
 });
 
-test('a secret comes back as it was, and its files tell nothing to others', () => {
+test('a secret round-trips, and its files reveal nothing to others', () => {
   for (const value of ['sk-key ✓\n', '']) {
     writeAppSecret(root, 'app', 'oauth.token', value);
     expect(readAppSecret(root, 'app', 'oauth.token')).toBe(value);
@@ -53,7 +53,7 @@ test('a secret comes back as it was, and its files tell nothing to others', () =
   ]);
 });
 
-test('secrets of earlier versions move over and leave no plain text behind', () => {
+test('legacy secrets are migrated and leave no plain text behind', () => {
   writeFileSync(join(folder, 'read.txt'), ' plain\n');
   writeFileSync(join(folder, 'written.txt'), 'old');
   writeFileSync(join(folder, 'system.enc'), 'sealed');
@@ -72,7 +72,7 @@ test('secrets of earlier versions move over and leave no plain text behind', () 
   expect(readdirSync(folder).every((name) => name.endsWith('.v2.json'))).toBe(true);
 });
 
-test('a changed envelope reads as nothing, also beside an older plain text', () => {
+test('a tampered envelope reads as null, even next to a legacy plain-text file', () => {
   writeAppSecret(root, 'app', 'key', 'secret');
   const file = join(folder, 'key.v2.json');
   const envelope = JSON.parse(readFileSync(file, 'utf8'));

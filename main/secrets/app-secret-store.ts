@@ -1,6 +1,6 @@
-// Small secrets on the local disk: API keys, tokens, lists that hold keys. Each is encrypted under
-// one master key that lies beside them. The system's own credential store is never asked: it could
-// raise a password prompt after every upgrade.
+// Stores small secrets on disk: API keys, tokens, lists that hold keys. Each is encrypted with one
+// master key stored next to them. The system's credential store is never used, because it could
+// show a password prompt after every upgrade.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import {
   chmodSync,
@@ -28,7 +28,7 @@ interface SecretEnvelope {
 
 export const getSecretRoot = () => join(getDotFolder(), 'app-data');
 
-/** Fails with the file system's error. */
+/** Throws file system errors. */
 export function writeAppSecret(root: string, appId: string, key: string, value: string): void {
   mkdirSync(join(root, sanitizeSegment(appId), 'secrets'), { recursive: true });
   const masterKey = getMasterKey(root);
@@ -43,7 +43,7 @@ export function writeAppSecret(root: string, appId: string, key: string, value: 
     ciphertext: ciphertext.toString('base64'),
   };
   replaceOwnerOnly(fileOf(root, appId, key, 'v2.json'), JSON.stringify(envelope));
-  // The plain text of an earlier version must not outlive its successor.
+  // Remove any legacy plain-text file now that the encrypted one exists.
   removeQuietly(fileOf(root, appId, key, 'txt'));
 }
 
@@ -66,7 +66,7 @@ export const hasAppSecret = (root: string, appId: string, key: string): boolean 
 export const hasLegacyEncryptedSecret = (root: string, appId: string, key: string): boolean =>
   existsSync(fileOf(root, appId, key, 'enc'));
 
-/** Only after the person agreed: `decryptLegacy` may raise the system's password prompt. */
+/** Call only with the user's consent: `decryptLegacy` may show the system's password prompt. */
 export function migrateLegacyEncryptedSecret(
   root: string,
   appId: string,
@@ -159,7 +159,7 @@ function createMasterKey(root: string): Buffer {
   try {
     writeFileSync(file, masterKey.toString('base64'), { flag: 'wx', mode: 0o600, flush: true });
   } catch (error) {
-    // Another process may have been faster.
+    // Another process may have created the key first.
     const theirs = readMasterKey(root);
     if (theirs) return theirs;
     throw error;
@@ -207,7 +207,7 @@ function removeQuietly(file: string): void {
   try {
     rmSync(file, { force: true });
   } catch {
-    // It is gone or will be found again.
+    // Best effort: the file is already gone, or a later call removes it.
   }
 }
 

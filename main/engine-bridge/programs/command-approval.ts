@@ -1,4 +1,4 @@
-// Asks the person whether a program may run. One question at a time; silence means no.
+// Asks the user whether a program may run. One prompt at a time; a timeout counts as denial.
 import { randomUUID } from 'node:crypto';
 import {
   APPROVAL_TIMEOUT_MS,
@@ -12,7 +12,7 @@ const decisions: readonly CommandApprovalDecision[] = ['once', 'session', 'deny'
 const pending = new Map<string, (decision: CommandApprovalDecision) => void>();
 let lastQuestion: Promise<unknown> = Promise.resolve();
 
-/** Never fails: whatever goes wrong counts as a refusal. */
+/** Never throws: any error counts as denial. */
 export function requestCommandApprovalFromRenderer(
   displayLine: string,
 ): Promise<CommandApprovalDecision> {

@@ -1,5 +1,5 @@
-// Runs one program for the agent, without a shell. What it may do depends on the run that asks: in a
-// chat the person is treated as if they typed it themselves, work on apps has a list of programs.
+// Runs one program for the agent, without a shell. Permissions depend on the calling run: a chat
+// run is treated as if the user had typed the command, while work on apps has an allowlist.
 
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
 import { commandBasename, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
@@ -15,7 +15,7 @@ const longestOutputBytes = 10 * 1024 * 1024;
 const longestDisplayLine = 500;
 
 export function createExecProvider(): ExecProvider {
-  /** Grows with every program that the person allows for the session. */
+  /** Extended by every program that the user allows for the session. */
   const allowedCommands = new Set(programsForApps);
   const isAllowed = (command: string) => isChat() || allowedCommands.has(commandBasename(command));
 
@@ -49,7 +49,9 @@ const isChat = () => runOpContext.getStore()?.op === 'chat';
 
 const refusal = (stderr: string): ExecResult => ({ stdout: '', stderr, exitCode: 1 });
 
-/** For the person's eyes: a line break in an argument must not hide what follows it. */
+/**
+ * Formats a command for the approval prompt: a line break in an argument must not hide the rest.
+ */
 function displayLine(command: string, args: readonly string[]): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it replaces
   const shown = args.map((arg) => arg.replace(/[\0-\x1f\x7f]/g, '\ufffd'));
@@ -77,7 +79,7 @@ function runProgram(
         exitCode,
       });
     };
-    // The answer does not wait for a program that ignores the request to end.
+    // Resolve at once instead of waiting for a program that ignores the termination signal.
     const stop = () => {
       endTree(child);
       settle(1);

@@ -1,4 +1,4 @@
-// With which arguments and in which surroundings the agent may run a program.
+// Restrictions on the arguments and environment of the programs that the agent runs.
 import { catastropheOf } from '@kivostrell/kivoagent/tools/command-policy';
 
 const blockedArguments: Readonly<Record<string, readonly RegExp[]>> = {
@@ -8,7 +8,7 @@ const blockedArguments: Readonly<Record<string, readonly RegExp[]>> = {
   git: [/^push\b.*--force/s, /^reset\s+--hard/],
 };
 
-/** They make a program load code that nobody asked for. */
+/** These variables inject code into a program. */
 const dangerousVariables = new Set([
   'node_options',
   'ld_preload',
@@ -18,14 +18,17 @@ const dangerousVariables = new Set([
   'dyld_fallback_library_path',
 ]);
 
-/** The rule that a call breaks, if any. A rule fits one argument or all of them, joined by blanks. */
+/**
+ * The rule that a call violates, if any. A rule matches one argument or all of them joined by
+ * spaces.
+ */
 export function blockedArgumentRule(program: string, args: readonly string[]): RegExp | undefined {
   const texts = [...args, args.join(' ')];
   const rules = Object.hasOwn(blockedArguments, program) ? blockedArguments[program] : undefined;
   return rules?.find((rule) => texts.some((text) => rule.test(text)));
 }
 
-/** Why not even a person at their own terminal gets this. */
+/** The reason why a command is denied even in a chat run, if any. */
 export function hasChatHardDeny(program: string, args: readonly string[]): string | undefined {
   const reasons = {
     program,

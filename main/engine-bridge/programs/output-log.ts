@@ -2,12 +2,12 @@ import { StringDecoder } from 'node:string_decoder';
 
 const longestBytes = 4 * 1024 * 1024;
 
-/** The last 4 MiB that a stream has said, and how much of it has been handed out. */
+/** Buffers the last 4 MiB of a stream's output and tracks how much has been read. */
 export class OutputLog {
   readonly #decoder = new StringDecoder('utf8');
   #pieces: { text: string; bytes: number }[] = [];
   #keptBytes = 0;
-  /** Characters since the beginning, those that are no longer kept included. */
+  /** The total number of characters received, including those already dropped. */
   #saidLength = 0;
   #takenLength = 0;
 
@@ -23,7 +23,7 @@ export class OutputLog {
     return this.#pieces.map(({ text }) => text).join('');
   }
 
-  /** What came since the last call, as far as it is still there. */
+  /** The output since the last call, as far as it is still buffered. */
   takeNew(): string {
     const text = this.text;
     const firstKept = this.#saidLength - text.length;

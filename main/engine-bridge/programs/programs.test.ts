@@ -13,7 +13,7 @@ import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
 import { createTerminalProvider } from './terminal-provider.ts';
 
 const inChat = <T>(work: () => T) => runOpContext.run({ op: 'chat' }, work);
-/** An ended program keeps its number until the system has taken note of its end. */
+/** A killed process remains a zombie until it is reaped, so check its state rather than its pid. */
 const isRunning = (pid: number) =>
   /^[^Z]/.test(
     spawnSync('ps', ['-o', 'state=', '-p', String(pid)])
@@ -21,7 +21,7 @@ const isRunning = (pid: number) =>
       .trim(),
   );
 
-test('calls that destroy are refused by their arguments', () => {
+test('destructive commands are refused based on their arguments', () => {
   const blocked: [string, string[], string | undefined][] = [
     ['node', ['-e', '1'], '/^-e$/'],
     ['npm', ['install', '-g', 'x'], '/^-g$/'],
@@ -47,7 +47,7 @@ test('calls that destroy are refused by their arguments', () => {
   }
 });
 
-test('in a chat any program runs, without variables that load code into it', async () => {
+test('in a chat any program runs without code-injecting variables, and spawn errors become results', async () => {
   vi.stubEnv('LD_PRELOAD', '');
   onTestFinished(() => void vi.unstubAllEnvs());
   const { exec } = createExecProvider();
@@ -76,7 +76,7 @@ test('in a chat any program runs, without variables that load code into it', asy
   }
 });
 
-test('work on an app asks for unknown programs, one after the other', async () => {
+test('work on an app prompts for unknown programs, one at a time', async () => {
   const asked: { reqId: string; displayLine: string }[] = [];
   vi.spyOn(mainWindow, 'getMainWindow').mockReturnValue({
     on: () => () => {},
@@ -103,7 +103,7 @@ test('work on an app asks for unknown programs, one after the other', async () =
   expect(asked).toHaveLength(2);
 });
 
-test('a program that ignores its end does not hold up the answer and ends all the same', async () => {
+test('a program that ignores SIGTERM does not delay the result and is killed anyway', async () => {
   const folder = await useTemporaryUserData();
   const pidFile = join(folder, 'pid');
   const script = `trap '' TERM; sh -c 'trap "" TERM; echo $$ > ${pidFile}; while :; do sleep 0.1; done' & wait; wait`;
@@ -118,7 +118,7 @@ test('a program that ignores its end does not hold up the answer and ends all th
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 2000);
 });
 
-test('a background process says everything once, in whole characters, and ends with the program', async () => {
+test('background output is delivered once, in whole characters, and the process ends on shutdown', async () => {
   const terminal = createTerminalProvider(() => undefined);
   const { sessionId, pid } = await terminal.spawn(
     `printf '\\344\\270'; sleep 0.1; printf '\\255'; echo err >&2; read line; echo "got $line"; sleep 60`,
@@ -143,13 +143,13 @@ test('a background process says everything once, in whole characters, and ends w
   expect(() => process.kill(pid, 0)).toThrow();
 });
 
-test('a command line that takes too long is ended and says so', async () => {
+test('a command line that times out is killed and reported', async () => {
   const terminal = createTerminalProvider(() => undefined);
   const result = await terminal.execute('echo begun; sleep 60', { timeout: 200 });
   expect(result).toMatchObject({ stdout: 'begun\n', stderr: '\n[timeout]', exitCode: 124 });
 });
 
-test('a server that a command line has left running ends with the program', async () => {
+test('a server left running by a command line is killed on shutdown', async () => {
   const terminal = createTerminalProvider(() => undefined);
   const { stdout } = await terminal.execute('sleep 60 > /dev/null 2>&1 & echo $!');
   expect(isRunning(Number(stdout))).toBe(true);

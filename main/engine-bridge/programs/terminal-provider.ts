@@ -1,5 +1,5 @@
-// Runs whole command lines in the platform's shell, in the foreground or in the background. The
-// engine has judged them before they come here.
+// Runs command lines in the platform's shell, in the foreground or in the background. The engine
+// has already applied its command policy to them.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { ProcessStatus, ShellProfile, TerminalProvider } from '@kivostrell/kivoagent';
 import { endTree, killProcessTree, startTree } from '@kivostrell/node-kit/process-tree';
@@ -23,7 +23,7 @@ interface TrackedProcess {
   child?: ChildProcessWithoutNullStreams;
 }
 
-/** `getShellProfile` names the shell at each call: people install another one. */
+/** `getShellProfile` is called for each command, since the user may install another shell. */
 export function createTerminalProvider(
   getShellProfile: () => ShellProfile | undefined,
 ): TerminalProvider {
@@ -146,7 +146,7 @@ export function buildShellInvocation(
   }
 }
 
-/** Finished processes make room for new ones, the oldest first. */
+/** Evicts finished processes, oldest first, to make room for new ones. */
 function makeRoom(processes: Map<string, TrackedProcess>): void {
   for (const [sessionId, { status }] of processes) {
     if (processes.size < mostProcesses) return;

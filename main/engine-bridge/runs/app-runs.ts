@@ -1,11 +1,11 @@
-// Runs that other parts of the main process start: no shell frame sees their events.
+// Runs started by other parts of the main process; their events are not sent to the shell.
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
+import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { runWithUndo } from './run-with-undo.ts';
-import { MAX_EVENTS } from './shell-runs.ts';
 
 export interface AppChatRequest {
   appId: string;
@@ -19,7 +19,7 @@ export interface AppChatAnswer {
   usage?: { inputTokens: number; outputTokens: number };
 }
 
-/** One turn of an installed app's own chat. Throws when the engine failed without a word. */
+/** One turn of an installed app's own chat. Throws if the run failed without producing text. */
 export async function runAppChat(
   engine: KivoAgentEngine | undefined,
   request: AppChatRequest,
@@ -54,11 +54,11 @@ export interface AppUpdateRequest {
 export interface AppUpdateResult {
   ok: boolean;
   text: string;
-  /** Only when the run broke off. */
+  /** Set only if the run failed. */
   error?: string;
 }
 
-/** Changes an installed app on behalf of the desktop itself; a failed run leaves no trace. */
+/** Updates an installed app on behalf of the desktop; a failed run is rolled back. */
 export async function runAppUpdate(
   engine: KivoAgentEngine | undefined,
   { appId, message, runId = `console_update_${Date.now()}_${randomSuffix()}` }: AppUpdateRequest,

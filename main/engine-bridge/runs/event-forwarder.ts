@@ -1,17 +1,19 @@
 import type { KivoAgentEvent } from '@kivostrell/kivoagent';
 import type { EngineEventRoute, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 
-/** Text comes in pieces of a few letters; each push costs every frame of the shell some work. */
+/**
+ * Text deltas are batched for this long: they are tiny, and each push costs work in every frame.
+ */
 const gatherMs = 33;
 
 type TextEvent = Extract<KivoAgentEvent, { type: 'delta' | 'thinking' }>;
 
 /**
- * Sends a run's events on, in their order, with the tags that say where they belong. The first
- * piece of text goes out at once; pieces that follow it closely are joined.
+ * Forwards a run's events in order, tagged with their routing fields. The first text delta is sent
+ * at once; those that follow closely are coalesced.
  */
 export class EventForwarder {
-  /** How many events have gone out. */
+  /** The number of events sent. */
   count = 0;
   #text: TextEvent | undefined;
   #timer: NodeJS.Timeout | undefined;
@@ -31,7 +33,7 @@ export class EventForwarder {
     }
   }
 
-  /** Sends text that still waits for more. */
+  /** Sends any buffered text. */
   flush(): void {
     const text = this.#text;
     this.#text = undefined;

@@ -63,7 +63,7 @@ function read(root = appDir, prefix = ''): Record<string, string> {
   return found;
 }
 
-test('a failed run leaves no trace but the logs, a good one leaves its work', async () => {
+test('a failed run is rolled back except for the logs, and a successful one is kept', async () => {
   write({
     'index.html': 'old',
     'js/app.js': 'old',
@@ -87,7 +87,7 @@ test('a failed run leaves no trace but the logs, a good one leaves its work', as
   await snapshotBegin(appId, 'run/1');
   await snapshotRollback(appId, 'run/1');
   expect(read()).toEqual({ ...before, 'logs/a.log': '1\n2' });
-  // Readers see a new revision, and the next write finds nothing wrong with it.
+  // The rollback creates a new revision, which the next write accepts as consistent.
   const appRev = await getFileBroker().getAppRev(appId);
   expect(appRev).toBe(1);
   const relativePath = 'index.html';
@@ -103,7 +103,7 @@ test('a failed run leaves no trace but the logs, a good one leaves its work', as
   expect(read()).toEqual(Object.fromEntries(kept));
 });
 
-test('a failed run that made its app takes the app away again', async () => {
+test('a failed run that created its app removes the app again', async () => {
   await snapshotBegin(appId, 'run1');
   write({ 'index.html': 'new', 'icons/icon.svg': 'x' });
   await snapshotRollback(appId, 'run1');
@@ -120,7 +120,7 @@ test('an app that has only its stable copy is worked on as it is', async () => {
 });
 
 test.skipIf(process.platform !== 'linux')('what cannot be copied is never wiped', async () => {
-  // The longest path that the system allows has no room for the copy's own folder.
+  // A path at the system's length limit no longer fits once the snapshot folder is prefixed.
   const longestPath = 4095;
   let deep = 'deep';
   while (join(appDir, deep).length < longestPath - 210) deep += `/${'d'.repeat(200)}`;
@@ -139,7 +139,7 @@ test('a process killed at any point of a run leaves the app as it was', async ()
   );
   write(files);
   const before = read();
-  // Starts a run, changes everything and ends badly, over and over.
+  // Starts a run, changes everything and fails, in a loop.
   const program = `
     import { getFileBroker } from '${new URL('../../file-broker/services.ts', import.meta.url).href}';
     import * as snapshot from '${new URL('./kivo-snapshot.ts', import.meta.url).href}';

@@ -1,5 +1,5 @@
-// Makes one run all or nothing for an app's folder: a copy is taken before the run, and a failed
-// run is undone from it. A copy that a crash left behind is used at the next start.
+// Makes a run atomic for an app's folder: a snapshot is taken before the run, and a failed run is
+// rolled back to it. A snapshot left behind by a crash is rolled back at the next start.
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -18,22 +18,24 @@ import { copyTree, restoreTree } from './tree-copy.ts';
 
 export const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';
 
-/** What the system itself keeps at the top of an app's folder; a run's end never touches it. */
+/** System files at the top of an app's folder, which a rollback never touches. */
 export const SKIP_ROOT_ENTRIES: ReadonlySet<string> = new Set([
   'logs',
   ...APP_LOG_FILES,
   'app-health.json',
 ]);
 
-/** Stands alone in the snapshot of an app that did not exist before its run. */
+/** The only entry in the snapshot of an app that did not exist before its run. */
 const createSentinel = '.nosource';
 
-// No run id holds a "~", so these are never taken for snapshots: one is still being copied, the
-// other has done its duty. What a crash leaves of them is rubbish.
+// Prefixes of snapshots that are still being copied or no longer needed. Run ids never contain "~",
+// so these are not mistaken for valid snapshots, and leftovers can be deleted.
 const copyingPrefix = `${SNAPSHOT_DIR_PREFIX}~copying-`;
 const spentPrefix = `${SNAPSHOT_DIR_PREFIX}~spent-`;
 
-/** Takes the copy. The run must not write before this has ended; a failure leaves it unguarded. */
+/**
+ * Takes the snapshot. The run must not write until this resolves; on failure it has no rollback.
+ */
 export async function snapshotBegin(appId: string, runId: string): Promise<void> {
   const place = placeOf(appId, runId);
   if (!place) return;
@@ -42,7 +44,7 @@ export async function snapshotBegin(appId: string, runId: string): Promise<void>
     if (await exists(snapshotDir)) {
       return log(`begin: reusing existing snapshot ${snapshotDir}`);
     }
-    // Half a batch of an earlier process must not come back with the copy.
+    // Settle first, so that a rollback cannot restore half a batch from an earlier process.
     await getFileBroker().settle(place.appId);
     await restoreMissingBranch(place.appId);
     const hasSource = await exists(appDir);
@@ -63,7 +65,7 @@ export async function snapshotBegin(appId: string, runId: string): Promise<void>
   }).catch((error) => warn(`begin FAILED for ${place.appId}/${place.runId}`, error));
 }
 
-/** The run succeeded: its files stay and the copy goes. */
+/** The run succeeded: keep its changes and delete the snapshot. */
 export async function snapshotCommit(appId: string, runId: string): Promise<void> {
   const place = placeOf(appId, runId);
   if (!place) return;
@@ -73,7 +75,7 @@ export async function snapshotCommit(appId: string, runId: string): Promise<void
   );
 }
 
-/** The run failed: the app's folder becomes what it was. */
+/** The run failed: restore the app's folder from the snapshot. */
 export async function snapshotRollback(appId: string, runId: string): Promise<void> {
   const place = placeOf(appId, runId);
   if (!place) return;
@@ -96,7 +98,9 @@ export async function snapshotRollback(appId: string, runId: string): Promise<vo
   }).catch((error) => warn(`rollback FAILED for ${appDir}`, error));
 }
 
-/** Undoes the runs that the last process did not end. Must be over before the first run starts. */
+/**
+ * Rolls back the runs that the previous process left unfinished. Must finish before any new run.
+ */
 export async function scanAndRollbackOrphans(): Promise<void> {
   for (const appId of await listAppIds()) {
     const appDir = resolveAppDir(appId);
@@ -141,18 +145,19 @@ function placeOf(appId: string, runId: string): Place | undefined {
 const isLeftAlone: SkipRule = (name, isAtTop) =>
   name.startsWith(SNAPSHOT_DIR_PREFIX) || (isAtTop && SKIP_ROOT_ENTRIES.has(name));
 
-/** Once this has begun, no start takes the snapshot for that of a failed run. */
+/** Marks the snapshot as spent and deletes it, so that no later start rolls back to it. */
 async function discard({ appDir, runId, snapshotDir }: Place): Promise<void> {
   const spent = join(appDir, spentPrefix + runId);
   if (await exists(snapshotDir)) {
-    // Another program may hold a file in there; then a file of that name says the same.
+    // The rename fails if another program has a file open; a marker file of that name then serves
+    // too.
     await rename(snapshotDir, spent).catch(() => writeFile(spent, ''));
     await rm(snapshotDir, { recursive: true, force: true });
   }
   await rm(spent, { recursive: true, force: true });
 }
 
-/** The sentinel goes last, so that a removal cut short goes on at the next start. */
+/** Removes the sentinel last, so that an interrupted removal resumes at the next start. */
 async function removeCreatedApp({ appDir, snapshotDir }: Place): Promise<void> {
   for (const name of await readdir(appDir)) {
     const path = join(appDir, name);

@@ -3,7 +3,7 @@ import type { RunEndedEvent } from '@kivostrell/kivoagent';
 import { appendUsageRow } from '@kivostrell/usage-ledger';
 import { getUserDataDir } from '../../core/paths.ts';
 
-/** One line for every run that ends, whoever started it. */
+/** Writes one usage ledger line for every finished run, whoever started it. */
 export function recordRunEndedToLedger(
   event: RunEndedEvent,
   run: { appId?: string; runId?: string },

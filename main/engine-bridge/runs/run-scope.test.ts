@@ -21,7 +21,7 @@ class Engine {
   }
 }
 
-test('each of two runs at once reads its own scope, to the end of its clean-up', async () => {
+test('each of two concurrent runs sees its own scope, including during clean-up', async () => {
   const engine = new Engine();
   const wrapped = wrapEngineForSdkRunScope(engine);
   const take = async (op: string | undefined) => {

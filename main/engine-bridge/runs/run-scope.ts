@@ -1,5 +1,5 @@
-// Tells the host tools which run called them. The scope is set by whoever starts a run and follows
-// its work; what the engine or a model says about itself plays no part.
+// Tells host tools which run called them. The scope is set by the code that starts a run and
+// propagates through its async work; nothing the engine or model claims can change it.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { WritingRun } from './writing-run.ts';
 
@@ -8,7 +8,7 @@ export interface RunOpContextStore {
   appId?: string | undefined;
   sessionId?: string | undefined;
   runContext?: unknown;
-  /** What the run has changed so far, to be kept or undone with it. */
+  /** The run's changes so far, committed or rolled back with it. */
   work?: WritingRun;
 }
 
@@ -20,7 +20,7 @@ interface Runner {
   run(parameters: any): unknown;
 }
 
-/** The same engine, whose `run` does every step of its event sequence inside a scope. */
+/** Wraps an engine so that every step of its `run` iterator executes inside a scope. */
 export function wrapEngineForRunScope<E extends Runner>(
   engine: E,
   resolveScope: (parameters: Parameters<E['run']>[0]) => RunOpContextStore,
@@ -33,13 +33,13 @@ export function wrapEngineForRunScope<E extends Runner>(
     get(target, name) {
       if (name === 'run') return run;
       const member: unknown = Reflect.get(target, name, target);
-      // An engine's private state hangs on the engine itself, not on this stand-in.
+      // Bind methods to the real engine: private fields are not accessible through the proxy.
       return typeof member === 'function' ? member.bind(target) : member;
     },
   });
 }
 
-/** For runs that mirror the main chat: nobody may be there to approve a command. */
+/** For runs that mirror the main chat, where no user may be present to approve a command. */
 export function wrapEngineForChatScope<E extends Runner>(engine: E): E {
   return wrapEngineForRunScope(engine, () => ({ op: 'chat' }));
 }
@@ -48,7 +48,7 @@ export function wrapEngineForSdkRunScope<E extends Runner>(engine: E): E {
   return wrapEngineForRunScope(engine, scopeFromParameters);
 }
 
-/** The sequence, each of whose steps, early end included, works inside the scope. */
+/** Wraps an iterator so that each step, including an early return, runs inside the scope. */
 export function inScope<T>(
   events: AsyncIterable<T>,
   resolveScope: () => RunOpContextStore,

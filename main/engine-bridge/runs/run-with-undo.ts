@@ -1,4 +1,4 @@
-// The one way in which runs change apps: all of a run's work is kept, or none of it.
+// All runs that change apps go through here: a run's changes are kept or rolled back as a whole.
 import { mkdir } from 'node:fs/promises';
 import type { KivoAgentEngine, KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
@@ -13,7 +13,9 @@ export type UndoableRequest = Omit<
   'appDir' | 'workspaceDir' | 'appAgentInstructions' | 'signal'
 > & { runId: string };
 
-/** Tells the run's events up to `run_ended`. A reader that leaves earlier has the run undone. */
+/**
+ * Yields the run's events up to `run_ended`. If the consumer stops earlier, the run is rolled back.
+ */
 export async function* runWithUndo(
   engine: KivoAgentEngine,
   request: UndoableRequest,
@@ -41,10 +43,11 @@ export async function* runWithUndo(
         continue;
       }
       recordRunEndedToLedger(event, { appId, runId });
-      // The reader may start the next run on this event, and its files must not be undone by ours.
+      // Settle before yielding: the consumer may start the next run, which our rollback must not
+      // undo.
       await work.settle(hasFailed || event.reason === 'aborted');
       yield event;
-      // What the engine tidies up now is no part of the run.
+      // The engine's remaining clean-up is not part of the run.
       return;
     }
   } finally {

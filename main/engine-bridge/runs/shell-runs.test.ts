@@ -3,11 +3,12 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
 import type { RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { resolveAppDir } from '../../app-home/app-paths.ts';
 import type { Caller } from '../../ipc/registry.ts';
-import { MAX_EVENTS, rejoinRun, runForShell } from './shell-runs.ts';
+import { rejoinRun, runForShell } from './shell-runs.ts';
 
 const appId = 'app.local.notes';
 const made = () => join(resolveAppDir(appId), 'made.txt');
@@ -21,7 +22,7 @@ beforeEach(async () => {
 
 const ended = { type: 'run_ended', reason: 'completed', stats: {} } as KivoAgentEvent;
 
-/** Runs an engine that writes a file and then says these events. */
+/** Runs a fake engine that writes a file and then emits these events. */
 async function hear(say: (signal?: AbortSignal) => Iterable<KivoAgentEvent>, onEvent = () => {}) {
   const engine = {
     async *run({ signal }: { signal: AbortSignal }) {
@@ -42,7 +43,7 @@ async function hear(say: (signal?: AbortSignal) => Iterable<KivoAgentEvent>, onE
   });
 }
 
-test('an answer in very many pieces arrives whole and in its order', async () => {
+test('a response of very many deltas arrives complete and in order', async () => {
   const count = MAX_EVENTS + 10_000;
   await hear(function* () {
     for (let i = 0; i < count; i++) yield { type: 'delta', text: `${i % 10}` };
@@ -55,7 +56,7 @@ test('an answer in very many pieces arrives whole and in its order', async () =>
   expect(existsSync(made())).toBe(true);
 });
 
-test('a run that never stops telling is stopped and undone', async () => {
+test('a run that never stops emitting events is aborted and rolled back', async () => {
   let signal: AbortSignal | undefined;
   await hear(function* (given) {
     signal = given;
@@ -73,7 +74,7 @@ test('a run that never stops telling is stopped and undone', async () => {
   expect(existsSync(made())).toBe(false);
 });
 
-test('a run is settled before the shell hears of its end, and says nothing after it', async () => {
+test('a run is settled before the shell sees its end, and emits nothing afterwards', async () => {
   const failure = { type: 'error', error: 'no key', recoverable: false } as KivoAgentEvent;
   const wasThere: boolean[] = [];
   await hear(
@@ -84,7 +85,7 @@ test('a run is settled before the shell hears of its end, and says nothing after
   expect(wasThere).toEqual([true, false]);
 });
 
-test('a page that comes back is told its run from the first event on', async () => {
+test('a reloaded page gets its run replayed from the first event', async () => {
   await hear(() => [{ type: 'delta', text: 'Hello' }, ended]);
   const told: unknown[] = [];
   const page = {

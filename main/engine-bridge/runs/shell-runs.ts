@@ -1,15 +1,13 @@
 // One chat message of the shell is one run of the engine, whose events go to every frame.
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
+import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
 import type { KivoAgentOp } from '../../../contracts/engine/vocabulary.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import type { Caller } from '../../ipc/registry.ts';
 import { EventForwarder } from './event-forwarder.ts';
 import { runWithUndo } from './run-with-undo.ts';
-
-/** A run that says more than this has lost its way. */
-export const MAX_EVENTS = 50_000;
 
 const operations: readonly KivoAgentOp[] = [
   'create',
@@ -24,15 +22,15 @@ interface ShellRun {
   runId: string | undefined;
   caller: Caller;
   stop: AbortController;
-  /** All that was told so far, for a page that comes back. */
+  /** All events sent so far, for replay after a page reload. */
   told: RoutedAgentEvent[];
   over: Promise<void>;
 }
 const liveRuns = new Set<ShellRun>();
-/** It may have ended while its page was being reloaded. */
+/** Kept because a run may end while its page is reloading. */
 let lastEnded: ShellRun | undefined;
 
-/** Resolves when the run is over; throws when it could not begin or broke off. */
+/** Resolves when the run is over; throws if it could not start or was cut off by an error. */
 export async function runForShell(
   engine: KivoAgentEngine,
   caller: Caller,
@@ -55,7 +53,7 @@ export async function runForShell(
   }
 }
 
-/** Tells a reloaded page all of its run again, and resolves or throws as the run itself does. */
+/** Replays a run's events to a reloaded page, and resolves or throws as the run itself does. */
 export async function rejoinRun(caller: Caller, runId: string): Promise<void> {
   const joined = [...liveRuns, lastEnded].find((one) => one?.runId === runId);
   if (!joined) throw new Error(`RUN_GONE: nothing is known of run ${runId}`);
@@ -64,7 +62,7 @@ export async function rejoinRun(caller: Caller, runId: string): Promise<void> {
   await joined.over;
 }
 
-/** Ends what the frame has started, and what frames that are gone have left behind. */
+/** Aborts the runs started by this frame or by frames that no longer exist. */
 export function abortRunsOf(caller: Caller): void {
   for (const { caller: starter, stop } of liveRuns) {
     if (starter.frameId === caller.frameId || !starter.isAlive()) stop.abort();

@@ -1,4 +1,4 @@
-// Copies of an app's folder that hold everything or fail, and the way back from such a copy.
+// Copies an app's folder completely or not at all, and restores the folder from such a copy.
 import { constants } from 'node:fs';
 import {
   copyFile,
@@ -22,17 +22,17 @@ import {
 } from '../../app-home/copy-folder.ts';
 
 export interface TreeChanges {
-  /** Files that the way back wrote, relative to the folder, with "/" between the parts. */
+  /** Files written by the restore, relative to the folder, with "/" separators. */
   written: string[];
   deleted: string[];
 }
 
-/** Each file of the copy is safe from a power loss once this has ended. */
+/** Every copied file has been flushed to disk when this resolves. */
 export async function copyTree(source: string, target: string, skips: SkipRule): Promise<void> {
   await copyFolder(source, target, copyFlushed, skips);
 }
 
-/** Makes the live folder what the saved one holds, touching only what differs. */
+/** Restores the live folder from the saved one, touching only what differs. */
 export async function restoreTree(
   saved: string,
   live: string,
@@ -61,7 +61,7 @@ async function restoreFolder(
   for (const entry of await readdir(live, { withFileTypes: true })) {
     if (skips(entry.name, prefix === '')) continue;
     const isWanted = savedKinds.get(entry.name) === kindOf(entry);
-    // No copy holds a socket, so one that nothing replaces stays.
+    // Snapshots never contain sockets, so a live socket is kept unless something replaces it.
     if (isWanted || (kindOf(entry) === 'other' && !savedKinds.has(entry.name))) {
       kept.add(entry.name);
       continue;
@@ -85,7 +85,7 @@ async function restoreFolder(
     } else if (kind === 'file') {
       files.push(async () => {
         if (kept.has(name) && (await isSameFile(from, to))) return;
-        // A reader, or a crash right now, must not find half a file.
+        // Copy and rename, so that neither a reader nor a crash sees a partial file.
         const temporary = `${to}.restoring`;
         await copyFlushed(from, temporary);
         await rename(temporary, to);
@@ -105,10 +105,10 @@ async function listFiles(folder: string, prefix: string): Promise<string[]> {
   return files;
 }
 
-/** A copy that a power loss cannot empty again. */
+/** Copies a file and flushes it to disk. */
 async function copyFlushed(from: string, to: string): Promise<void> {
   await copyFile(from, to, constants.COPYFILE_FICLONE);
-  // Windows flushes only files that are open for writing, which a read-only one refuses.
+  // Windows can only flush files opened for writing, which fails for read-only files.
   if (process.platform === 'win32') return;
   const file = await open(to, 'r');
   try {

@@ -13,10 +13,12 @@ import {
 
 type EndTurn = () => void;
 
-/** For each app the end of the last run that asked for a turn. */
+/** For each app, the completion of the last run in its queue. */
 const turns = new Map<string, Promise<void>>();
 
-/** Resolves when the run may write. The main chat has no app: it takes those that it changes. */
+/**
+ * Resolves when the run may write. A main chat run has no app and acquires those that it changes.
+ */
 export async function beginWritingRun(
   appId: string,
   runId: string,
@@ -30,7 +32,7 @@ export async function beginWritingRun(
 export class WritingRun {
   readonly #runId: string;
   readonly #stop: AbortController;
-  /** Nothing stands for an app that the run did not get before it was aborted. */
+  /** An entry resolves to undefined if the run was aborted before it acquired that app. */
   readonly #apps = new Map<string, Promise<EndTurn | undefined>>();
   readonly #programs = new Set<ChildProcess>();
   #isSettled = false;
@@ -40,12 +42,12 @@ export class WritingRun {
     this.#stop = stop;
   }
 
-  /** Waits until the app is free for this run, and says whether the run may change it. */
+  /** Waits until this run has acquired the app; returns whether the run may change it. */
   async take(appId: string): Promise<boolean> {
     const id = sanitizeAppId(appId);
     let taken = this.#apps.get(id);
     if (!taken) {
-      // Two runs that each have what the other one needs would wait for ever.
+      // Avoid a deadlock between two runs that each hold an app the other needs.
       if (this.#apps.size > 0 && turns.has(id.toLowerCase())) {
         throw new Error(`APP_BUSY: ${appId} is being changed by another run. Try it later.`);
       }
@@ -62,7 +64,7 @@ export class WritingRun {
       endTurn();
       return undefined;
     }
-    // Whoever moves or deletes the app's copies stops the run first.
+    // Register the run, so that it is aborted before the app's copies are moved or deleted.
     const endWork = beginAppWork(appId, () => stop.abort());
     await undoRunsOfLastProcess();
     await snapshotBegin(appId, this.#runId);
@@ -72,13 +74,15 @@ export class WritingRun {
     };
   }
 
-  /** A program that the run waits for. It may write, so it must have ended before that is undone. */
+  /**
+   * Tracks a foreground process of the run. It may write files, so it is killed before a rollback.
+   */
   hold(program: ChildProcess): void {
     this.#programs.add(program);
     program.once('exit', () => this.#programs.delete(program));
   }
 
-  /** Keeps or undoes the run's work and lets each app's next run begin. Later calls do nothing. */
+  /** Commits or rolls back the run's changes and releases its apps. Later calls do nothing. */
   async settle(hasFailed: boolean): Promise<void> {
     if (this.#isSettled) return;
     this.#isSettled = true;
@@ -95,7 +99,7 @@ export class WritingRun {
 
 let recovery: Promise<void> | undefined;
 
-/** Once per process: what a crash left of a run is undone before anything new is written. */
+/** Once per process: rolls back runs interrupted by a crash before anything new is written. */
 export function undoRunsOfLastProcess(): Promise<void> {
   recovery ??= scanAndRollbackOrphans();
   return recovery;

@@ -1,5 +1,5 @@
-// Tells the shell whether an attached file is an image for the model, and reads it. Only places where
-// attached files lie are within reach.
+// Detects whether an attached file is an image for the model, and reads it for the shell. Access is
+// limited to the folders where attachments are stored.
 
 import { open, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
@@ -38,7 +38,7 @@ export async function readImages(request: {
   const { paths, mediaTypes, maxRawBytes = 0 } = request;
   const mostBytes = maxRawBytes > 0 ? maxRawBytes : MAX_UPLOAD_SIZE;
   const entries: ImageToBase64Entry[] = [];
-  // One after the other: twenty large images at once would be a lot of memory.
+  // Sequential, because twenty large images at once would use too much memory.
   for (const [index, path] of paths.entries()) {
     entries.push(await readImage(path, mediaTypes[index] ?? 'image/png', mostBytes));
   }
@@ -63,7 +63,9 @@ async function readImage(
   }
 }
 
-/** The file's real path. Throws for one that lies, or leads, outside the allowed folders. */
+/**
+ * The file's real path. Throws if it is outside the allowed folders, directly or through a link.
+ */
 async function validateImageIpcPath(requested: string): Promise<string> {
   const path = resolve(requested.startsWith('file://') ? fileURLToPath(requested) : requested);
   const roots = [getKivoAgentWorkspaceDir(), join(homedir(), 'Downloads'), tmpdir()];

@@ -1,5 +1,5 @@
-// An attachment lies outside the folder that the agent of an app works in. Its copy goes there, and
-// the message then names the copy.
+// Attachments are stored outside the working folder of an app's agent. They are copied there, and
+// the paths in the message are rewritten.
 import { copyFile, lstat, mkdir, readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
@@ -17,7 +17,7 @@ export async function relocateUploadedFiles(message: string, appDir: string): Pr
   const names = (await readdir(uploadsDir).catch(() => []))
     .filter((name) => !name.includes('\\') && message.includes(join(uploadsDir, name)))
     .slice(0, mostFiles)
-    // A name can begin like another one.
+    // Longest first, since one name can be a prefix of another.
     .sort((one, other) => other.length - one.length);
 
   const targetDir = join(appDir, 'uploads');

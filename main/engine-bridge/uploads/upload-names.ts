@@ -1,8 +1,8 @@
 import { extname } from 'node:path';
 
 /**
- * The names of an upload: the one that people know it by, and one that is safe on every disk.
- * Nothing when the given name says nothing.
+ * An upload's display name and a name that is safe on every file system. Undefined if the given
+ * name is unusable.
  */
 export function canonicalUploadFileName(
   fileName: string,

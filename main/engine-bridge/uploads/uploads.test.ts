@@ -15,7 +15,7 @@ beforeEach(async () => {
 const base64 = (text: string) => Buffer.from(text, 'latin1').toString('base64');
 const png = '\x89PNG\r\n\x1a\nrest';
 
-test('an upload keeps its name for people and gets one that every disk takes', () => {
+test('an upload keeps its display name and gets a file name that is safe everywhere', () => {
   const cases: [string, string, string][] = [
     ['C:\\My Files\\Résumé Final.PDF', 'Résumé Final.PDF', '7-resume-final.pdf'],
     ['季度报告.xlsx', '季度报告.xlsx', '7-upload.xlsx'],
@@ -29,7 +29,7 @@ test('an upload keeps its name for people and gets one that every disk takes', (
   expect(canonicalUploadFileName('folder/')).toBeUndefined();
 });
 
-test('uploads of one name stand side by side, the latest is found, and old ones are swept', async () => {
+test('uploads with the same name coexist, the latest is found, and old ones are removed', async () => {
   const stored = await Promise.all(
     ['one', 'two', 'six'].map((text) => storeUpload('a.txt', base64(text))),
   );
@@ -51,7 +51,7 @@ test('uploads of one name stand side by side, the latest is found, and old ones 
   expect(await readdir(getUploadsDir())).toHaveLength(2);
 });
 
-test('files that a message names move to where the agent works, links do not', async () => {
+test("files named in a message are copied to the agent's folder, but links are not", async () => {
   const { filePath, safeFileName } = await storeUpload('a.txt', base64('text'));
   const secret = join(folder, 'secret');
   const link = join(getUploadsDir(), 'link.txt');
@@ -68,7 +68,7 @@ test('files that a message names move to where the agent works, links do not', a
   ]);
 });
 
-test('images are told by their bytes and read only where attachments lie', async () => {
+test('images are detected by content and read only from attachment folders', async () => {
   const { filePath } = await storeUpload('a.txt', base64(png));
   const { filePath: text } = await storeUpload('b.png', base64('no image'));
   expect(await sniffImage(`file://${filePath}`)).toEqual({ isImage: true, mediaType: 'image/png' });

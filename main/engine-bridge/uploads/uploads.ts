@@ -1,5 +1,5 @@
-// Files that people attach to a message. They lie in one flat folder, each with a record beside it,
-// and are swept a day later.
+// Files that users attach to a message. They are stored in one flat folder, each with a metadata
+// file, and are removed after a day.
 import {
   type FileHandle,
   mkdir,
@@ -45,7 +45,7 @@ export async function storeUpload(fileName: string, content: string) {
   return { filePath, originalName, safeFileName };
 }
 
-/** Makes the file under the first free name, so that no upload ever replaces another. */
+/** Creates the file under the first free name, so that no upload ever replaces another. */
 async function claimName(
   folder: string,
   wanted: string,

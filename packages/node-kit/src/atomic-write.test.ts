@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { atomicWrite } from './atomic-write.ts';
 
-test('a write lands whole or leaves the folder as it was', async () => {
+test('a write is applied completely or leaves the folder unchanged', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'atomic-write-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const file = join(folder, 'data.json');

@@ -1,8 +1,8 @@
 import { open, rename, rm } from 'node:fs/promises';
 
 /**
- * Replaces a file as a whole: readers, and the next start after a crash, see the old content or all
- * of the new. The folder must exist.
+ * Replaces a file atomically: readers, and the next start after a crash, see either the old or the
+ * complete new content. The folder must exist.
  */
 export async function atomicWrite(path: string, content: string | Uint8Array): Promise<void> {
   const temporaryPath = `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`;
@@ -21,18 +21,18 @@ export async function atomicWrite(path: string, content: string | Uint8Array): P
   }
 }
 
-/** Whether a file is the unfinished half of `atomicWrite`, left by a crash or still being written. */
+/** Whether a name is a temporary file of `atomicWrite`, left by a crash or still being written. */
 export function isTemporaryName(name: string): boolean {
   return temporaryFileTime(name) !== undefined;
 }
 
-/** When such a file was begun; undefined for any other name. */
+/** The creation time encoded in such a name; undefined for any other name. */
 export function temporaryFileTime(name: string): number | undefined {
   const [, time] = /\.tmp-\d+-(\d+)-[0-9a-z]{6}$/.exec(name) ?? [];
   return time === undefined ? undefined : Number(time);
 }
 
-/** Six characters out of a to z and 0 to 9, so that no two writers share a temporary name. */
+/** Six random characters (a-z, 0-9), for unique names. Not suitable for secrets. */
 export function randomSuffix(): string {
   return Math.random().toString(36).slice(2, 8).padEnd(6, '0');
 }

@@ -1,4 +1,4 @@
-// Programs that the agent starts, with everything that they start themselves.
+// Starts child processes and terminates them together with their descendants.
 import {
   type ChildProcess,
   type ChildProcessWithoutNullStreams,
@@ -13,7 +13,7 @@ export interface ChildOptions {
 }
 
 const running = new Set<ChildProcessWithoutNullStreams>();
-/** Programs whose shell has ended before them, as after `server > log &`. */
+/** Process groups that outlived their leader, as after `server > log &`. */
 const leftBehind = new Set<number>();
 const killGraceMs = 3000;
 
@@ -24,7 +24,7 @@ export function startTree(
 ): ChildProcessWithoutNullStreams {
   const child = spawn(program, args, {
     ...options,
-    // A group of its own, so that one signal reaches all of it.
+    // Its own process group, so that one signal reaches all descendants.
     detached: process.platform !== 'win32',
     windowsHide: true,
   });
@@ -35,19 +35,21 @@ export function startTree(
     if (child.pid && isGroupAlive(child.pid)) leftBehind.add(child.pid);
   });
   child.on('error', () => running.delete(child));
-  // A program may end before it has read what it was given.
+  // Ignore EPIPE: a program may exit before reading its input.
   child.stdin.on('error', () => {});
   return child;
 }
 
-/** Asks the tree to end; what ignores that is ended by force after a grace. */
+/** Sends SIGTERM to the tree, then SIGKILL after a grace period. */
 export function endTree(child: ChildProcessWithoutNullStreams): void {
   killProcessTree(child, false);
   const timer = setTimeout(() => running.has(child) && killProcessTree(child, true), killGraceMs);
   timer.unref();
 }
 
-/** Resolves when the program has ended, or soon if not even force can end it. */
+/**
+ * Kills the tree. Resolves when the child has exited, or after a timeout if it cannot be killed.
+ */
 export async function endTreeNow(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
   const ended = once(child, 'exit', { signal: AbortSignal.timeout(killGraceMs) });
@@ -55,21 +57,21 @@ export async function endTreeNow(child: ChildProcess): Promise<void> {
   await ended.catch(() => {});
 }
 
-/** Nothing that the agent has started outlives the program. */
+/** Kills every tree started here; call it on shutdown. */
 export function endAllTrees(): void {
   for (const child of running) killProcessTree(child, true);
   forgetEndedGroups();
   for (const group of leftBehind) signalGroup(group, 'SIGKILL');
 }
 
-/** The system gives their numbers away again. */
+/** Drops exited groups, since the system reuses their ids. */
 function forgetEndedGroups(): void {
   for (const group of leftBehind) if (!isGroupAlive(group)) leftBehind.delete(group);
 }
 
 const isGroupAlive = (group: number) => process.platform !== 'win32' && signalGroup(group, 0);
 
-/** False when all of it has ended. */
+/** Returns false if the group no longer exists. */
 function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-group, signal);
