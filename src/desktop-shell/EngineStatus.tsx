@@ -1,22 +1,31 @@
+import { Button, cx } from '@kivostrell/ui';
 import { useShallow } from 'zustand/react/shallow';
 import { useKivoAgentBridge } from '../bridge/bridge-store.ts';
-import { useT, useUIStore } from '../store/ui/ui-store.ts';
+import { useT } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
 import { statusMeta } from './engine-status.ts';
 
-/** Whether the agent can be reached and is at work; the way to its model. */
+const dotColors = {
+  waiting: 'bg-warn',
+  error: 'bg-danger',
+  running: 'bg-running',
+  done: 'bg-done',
+};
+
+/** Shows whether the agent is online or busy; a click opens the model settings. */
 export function EngineStatus() {
   const t = useT();
   const { dot, label, sublabel } = useKivoAgentBridge(
     useShallow((state) => statusMeta(state, state.contextMeta?.model ?? '', t)),
   );
   return (
-    <button
-      type="button"
+    <Button
+      tone="row"
       title={sublabel}
-      className="nav-item flex items-center gap-2.5 text-xs"
+      className="shrink-0 gap-2.5 py-1.5 text-xs"
       onClick={() => useUIStore.getState().openKivoAgentSettings()}
     >
-      <span className="engine-dot" data-state={dot} />
+      <span className={cx('size-2 shrink-0 rounded-full', dotColors[dot])} />
       <span className="min-w-0 flex-1">
         <span className="flex justify-between gap-2">
           <span>{label}</span>
@@ -24,6 +33,6 @@ export function EngineStatus() {
         </span>
         <span className="line-clamp-2 wrap-anywhere text-muted">{sublabel}</span>
       </span>
-    </button>
+    </Button>
   );
 }

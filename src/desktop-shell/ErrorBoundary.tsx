@@ -1,12 +1,13 @@
+import { Button } from '@kivostrell/ui';
 import { Component, type ReactNode } from 'react';
 import { messageOf } from '../../contracts/message-of.ts';
-import { getT } from '../store/ui/ui-store.ts';
+import { t } from '../store/translate.ts';
 
 interface Props {
   children: ReactNode;
 }
 
-/** Keeps a broken pane from taking the whole window with it. */
+/** Keeps a render error in one pane from blanking the whole window. */
 export class ErrorBoundary extends Component<Props, { message: string | null }> {
   override state = { message: null };
 
@@ -15,7 +16,7 @@ export class ErrorBoundary extends Component<Props, { message: string | null }> 
   }
 
   tryAgain(message: string) {
-    // A part of the page that could not be loaded is only asked for again by a new page.
+    // The browser caches a failed dynamic import until the page is reloaded.
     if (/dynamically imported module/i.test(message)) location.reload();
     else this.setState({ message: null });
   }
@@ -23,17 +24,16 @@ export class ErrorBoundary extends Component<Props, { message: string | null }> 
   override render() {
     const { message } = this.state;
     if (message === null) return this.props.children;
-    const t = getT();
     return (
       <div
         role="alert"
         className="m-auto flex max-w-md flex-col items-center gap-4 p-8 text-center"
       >
-        <p className="text-lg font-medium">{t.paneBroken}</p>
+        <p className="text-lg font-medium">{t('shell.paneBroken')}</p>
         <p className="text-muted">{message}</p>
-        <button type="button" className="main-button" onClick={() => this.tryAgain(message)}>
-          {t.tryAgain}
-        </button>
+        <Button tone="primary" onClick={() => this.tryAgain(message)}>
+          {t('shell.tryAgain')}
+        </Button>
       </div>
     );
   }

@@ -1,4 +1,4 @@
-/** The same drawing as `resources/icon.svg`. */
+/** The same image as `resources/icon.svg`. */
 export function Logo({ className }: { className?: string }) {
   return (
     <svg viewBox="0 0 64 64" className={className} aria-hidden="true">

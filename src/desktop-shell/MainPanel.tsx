@@ -1,10 +1,14 @@
+import { lazy, Suspense } from 'react';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { ChatView } from './chat/ChatView.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
-import { SettingsPage } from './SettingsPage.tsx';
 import { StorageNotice } from './StorageNotice.tsx';
 
-/** The centre of the window: the first of its pages that is asked for. */
+const SettingsPage = lazy(async () => ({
+  default: (await import('./SettingsPage.tsx')).SettingsPage,
+}));
+
+/** The centre of the window: the model settings, the settings or the chat, in that priority. */
 export function MainPanel() {
   const page = useUIStore((state) => {
     if (state.kivoAgentSettingsOpen) return 'model';
@@ -14,7 +18,11 @@ export function MainPanel() {
     <main className="flex h-full min-w-0 flex-1 flex-col bg-panel">
       <StorageNotice />
       {page === 'model' && <SetupPage embedded />}
-      {page === 'settings' && <SettingsPage />}
+      {page === 'settings' && (
+        <Suspense>
+          <SettingsPage />
+        </Suspense>
+      )}
       {page === 'chat' && <ChatView agentId="kivoagent-1" />}
     </main>
   );

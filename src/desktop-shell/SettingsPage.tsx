@@ -1,4 +1,13 @@
-import { useT, useUIStore } from '../store/ui/ui-store.ts';
+import { Button, Select } from '@kivostrell/ui';
+import type { ReactNode } from 'react';
+import { useT } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+
+/** Each language is named in itself. */
+const languages = [
+  { value: 'en', label: 'English' },
+  { value: 'zh', label: '中文' },
+] as const;
 
 export function SettingsPage() {
   const t = useT();
@@ -8,37 +17,40 @@ export function SettingsPage() {
   return (
     <section className="mx-auto flex w-full max-w-xl flex-col gap-6 p-10">
       <header className="flex items-center justify-between">
-        <h1 className="text-xl font-semibold">{t.settings}</h1>
-        <button type="button" className="quiet-button" onClick={closeSettings}>
-          {t.close}
-        </button>
+        <h1 className="text-xl font-semibold">{t('shell.settings')}</h1>
+        <Button onClick={closeSettings}>{t('shell.close')}</Button>
       </header>
-      <label className="setting-row">
-        {t.theme}
-        <select
+      <SettingRow name={t('shell.theme')}>
+        <Select
+          label={t('shell.theme')}
+          className="w-36"
           value={mode}
-          onChange={(event) => setTheme(event.target.value === 'light' ? 'light' : 'dark')}
-        >
-          <option value="dark">{t.darkTheme}</option>
-          <option value="light">{t.lightTheme}</option>
-        </select>
-      </label>
-      <label className="setting-row">
-        {t.language}
-        <select
+          onChange={setTheme}
+          items={[
+            { value: 'dark', label: t('shell.darkTheme') },
+            { value: 'light', label: t('shell.lightTheme') },
+          ]}
+        />
+      </SettingRow>
+      <SettingRow name={t('shell.language')}>
+        <Select
+          label={t('shell.language')}
+          className="w-36"
           value={locale}
-          onChange={(event) => setLocale(event.target.value === 'zh' ? 'zh' : 'en')}
-        >
-          <option value="en">English</option>
-          <option value="zh">中文</option>
-        </select>
-      </label>
-      <div className="setting-row">
-        {t.modelSettings}
-        <button type="button" className="quiet-button" onClick={openKivoAgentSettings}>
-          {t.change}
-        </button>
-      </div>
+          onChange={setLocale}
+          items={languages}
+        />
+      </SettingRow>
+      <SettingRow name={t('setup.modelSettings')}>
+        <Button onClick={openKivoAgentSettings}>{t('setup.change')}</Button>
+      </SettingRow>
     </section>
   );
 }
+
+const SettingRow = ({ name, children }: { name: string; children: ReactNode }) => (
+  <div className="flex items-center justify-between">
+    {name}
+    {children}
+  </div>
+);

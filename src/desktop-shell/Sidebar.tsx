@@ -1,4 +1,6 @@
-import { useT, useUIStore } from '../store/ui/ui-store.ts';
+import { Button } from '@kivostrell/ui';
+import { useT } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
 import { EngineStatus } from './EngineStatus.tsx';
 import { Logo } from './Logo.tsx';
 import { SessionList } from './sessions/SessionList.tsx';
@@ -14,14 +16,14 @@ export function Sidebar() {
         KivoStrell
       </div>
       <SessionList />
-      <button
-        type="button"
-        className="nav-item mt-auto"
+      <Button
+        tone="row"
+        className="mt-auto shrink-0"
         aria-current={isSettingsOpen ? 'page' : undefined}
         onClick={openSettings}
       >
-        {t.settings}
-      </button>
+        {t('shell.settings')}
+      </Button>
       <EngineStatus />
     </nav>
   );

@@ -1,7 +1,8 @@
+import { Button } from '@kivostrell/ui';
 import { useChatStore } from '../store/chat/chat-store.ts';
-import { useT } from '../store/ui/ui-store.ts';
+import { useT } from '../store/translate.ts';
 
-/** The chats are still whole on the screen, but a part of them would be missing after a restart. */
+/** Warns that storage is full: the chats on screen are complete, but not all of them are saved. */
 export function StorageNotice() {
   const t = useT();
   const isFull = useChatStore((state) => state.isStorageFull);
@@ -11,14 +12,8 @@ export function StorageNotice() {
       role="alert"
       className="flex items-center gap-4 border-b border-line bg-raised px-6 py-3 text-sm"
     >
-      <p className="flex-1">{t.storageFull}</p>
-      <button
-        type="button"
-        className="quiet-button shrink-0"
-        onClick={useChatStore.getState().saveNewest}
-      >
-        {t.makeRoom}
-      </button>
+      <p className="flex-1">{t('shell.storageFull')}</p>
+      <Button onClick={useChatStore.getState().saveNewest}>{t('shell.makeRoom')}</Button>
     </div>
   );
 }

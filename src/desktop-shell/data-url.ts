@@ -1,5 +1,4 @@
-// Files as data URLs, the form in which a page reads their bytes. The content can be many megabytes,
-// so only the head is ever matched.
+// Base64 data URLs. The content can be many megabytes, so only the header is matched.
 
 export function parseDataUrl(
   url: string | null | undefined,
@@ -8,7 +7,7 @@ export function parseDataUrl(
   return head?.[1] ? { mediaType: head[1], base64: (url ?? '').slice(head[0].length) } : null;
 }
 
-/** Also of a file whose type is not known, or has parameters like `text/plain;charset=utf-8`. */
+/** Also accepts a missing media type, or one with parameters like `text/plain;charset=utf-8`. */
 export function base64FromDataUrl(url: string | null | undefined): string | null {
   const head = /^data:[^,]*;base64,/.exec(url ?? '');
   return head ? (url ?? '').slice(head[0].length) : null;

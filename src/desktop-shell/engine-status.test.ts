@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
-import { translations } from '../texts/translations.ts';
+import { createTranslator } from '../../contracts/texts/translator.ts';
+import { catalog } from '../texts/catalog.ts';
 import { statusMeta } from './engine-status.ts';
 
-test('the state of the engine is told in the order of what matters', () => {
+test('the most important state of the engine is the one shown', () => {
+  const t = createTranslator(catalog, () => 'en');
   const idle = {
     configured: true,
     engineStatus: 'running',
@@ -23,7 +25,7 @@ test('the state of the engine is told in the order of what matters', () => {
     [{ configured: false, engineStatus: 'error' }, 'Setup required', 'Configure KivoStrell'],
   ];
   for (const [change, label, sublabel] of cases) {
-    expect(statusMeta({ ...idle, ...change }, 'm', translations.en)).toMatchObject({
+    expect(statusMeta({ ...idle, ...change }, 'm', t)).toMatchObject({
       label,
       sublabel,
     });

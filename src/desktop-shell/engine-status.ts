@@ -1,5 +1,5 @@
 import type { KivoAgentBridgeState } from '../bridge/bridge-store.ts';
-import type { Translations } from '../texts/translations.ts';
+import type { Translate } from '../texts/catalog.ts';
 
 type EngineState = Pick<
   KivoAgentBridgeState,
@@ -18,21 +18,33 @@ interface StatusMeta {
   sublabel: string;
 }
 
-/** How the agent is, in two short lines. */
-export function statusMeta(state: EngineState, model: string, t: Translations): StatusMeta {
+/** The agent's status as a dot and two short lines. */
+export function statusMeta(state: EngineState, model: string, t: Translate): StatusMeta {
   const { engineStatus, connectionState, errorMessage, runPhase } = state;
   if (!state.configured) {
-    return { dot: 'waiting', label: t.engineUnconfigured, sublabel: t.engineConfigure };
+    return {
+      dot: 'waiting',
+      label: t('bridge.engineUnconfigured'),
+      sublabel: t('bridge.engineConfigure'),
+    };
   }
   if (engineStatus === 'starting' || connectionState === 'reconnecting') {
-    return { dot: 'waiting', label: t.engineConnecting, sublabel: t.engineStarting };
+    return {
+      dot: 'waiting',
+      label: t('bridge.engineConnecting'),
+      sublabel: t('bridge.engineStarting'),
+    };
   }
   if (engineStatus === 'error' || connectionState === 'offline') {
-    return { dot: 'error', label: t.engineOffline, sublabel: errorMessage || t.engineCheck };
+    return {
+      dot: 'error',
+      label: t('bridge.engineOffline'),
+      sublabel: errorMessage || t('bridge.engineCheck'),
+    };
   }
   if (state.sending || state.cancelling || runPhase) {
-    const sublabel = runPhase?.replace('-', ' ') ?? t.engineInProgress;
-    return { dot: 'running', label: t.engineWorking, sublabel };
+    const sublabel = runPhase?.replace('-', ' ') ?? t('bridge.engineInProgress');
+    return { dot: 'running', label: t('bridge.engineWorking'), sublabel };
   }
-  return { dot: 'done', label: t.engineOnline, sublabel: model };
+  return { dot: 'done', label: t('bridge.engineOnline'), sublabel: model };
 }

@@ -1,5 +1,5 @@
-// Files can be dropped anywhere on a chat pane. The pane tells of them on the window, and the input
-// of the pane takes them.
+// Files can be dropped anywhere on a chat pane. The pane dispatches them as a window event, and its
+// composer picks them up.
 import { type DragEvent, useEffect, useState } from 'react';
 
 export const PANE_FILE_DROP_EVENT = 'kivostrell:chat-files-dropped';
@@ -17,7 +17,7 @@ export function usePaneFileDrop(takeFile: (file: File) => void): void {
   }, [takeFile]);
 }
 
-/** For the pane: spread `handlers` on its element, and show that it takes files while `isOver`. */
+/** For the pane: spread `handlers` on its element, and show a drop hint while `isOver`. */
 export function useFileDropZone() {
   const [isOver, setIsOver] = useState(false);
   const handlers = {

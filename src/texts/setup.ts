@@ -63,6 +63,7 @@ export const setupTexts = defineTexts({
   protocolProbing: { en: 'probing', zh: '探测中' },
   protocolIdle: { en: 'idle', zh: '未测' },
   protocolHinted: { en: '· hinted', zh: '· 你的输入' },
+  protocolFromCatalog: '· catalog',
   endpointUp: { en: '· endpoint up', zh: '· endpoint 在' },
   ownPaths: { en: 'Try a path of your own', zh: '尝试自定义路径' },
   ownPath: { en: 'Path for {protocol}', zh: '{protocol} 的路径' },
@@ -129,6 +130,7 @@ export const setupTexts = defineTexts({
   defaultEndpoint: { en: 'Default endpoint', zh: '默认端点' },
   noKey: { en: 'No key', zh: '无密钥' },
   withKey: { en: 'With key', zh: '含密钥' },
+  keyFingerprint: 'Key #{digits}',
   usedOn: { en: 'Used {date}', zh: '{date} 使用' },
   switchModel: { en: 'Switch the model', zh: '切换模型' },
   switchLocked: {

@@ -9,7 +9,7 @@ export interface Bubble {
   readonly fg: string;
 }
 
-/** What rendered content needs of a theme. All texts are CSS values. */
+/** The tokens that rendered content needs. Apart from `name`, all strings are CSS values. */
 export interface RenderTheme {
   readonly name: string;
   readonly isDark: boolean;
@@ -53,7 +53,7 @@ export interface RenderTheme {
   readonly divider: string;
 }
 
-/** The whole look of the shell. */
+/** All of the shell's tokens. */
 export interface DesktopTheme extends RenderTheme {
   readonly sidebarBg: string;
   readonly sidebarHover: string;

@@ -9,7 +9,7 @@ import {
 } from '../../contracts/theme/colors.ts';
 import type { DesktopTheme } from './desktop-theme.ts';
 
-/** A style sheet that gives the theme to CSS: every token as `--kivo-…`, and general role names. */
+/** A stylesheet that exposes the theme to CSS: every token as `--kivo-…`, plus generic role names. */
 export function generateShellThemeVars(theme: DesktopTheme): string {
   const properties: Record<string, string> = {
     ...tokenProperties(theme),

@@ -119,7 +119,8 @@ test('an answer is stopped in the middle, and the conversation survives a switch
   expect(lines.filter((line) => transcript.includes(line))).toEqual(transcript);
 
   await shell.getByRole('button', { name: 'Settings' }).click();
-  await shell.getByLabel('Theme').selectOption('light');
+  await shell.getByRole('combobox', { name: 'Theme' }).click();
+  await shell.getByRole('option', { name: 'Light' }).click();
   await openConversation();
   expect(await findAccessibilityViolations(shell)).toEqual([]);
 });

@@ -168,11 +168,13 @@ test('a local server takes any text as its key, and one click saves a model that
 test('the screens have no accessibility violations, in both themes and languages', async () => {
   const { shell } = desktop;
   const button = (name: RegExp) => shell.getByRole('main').getByRole('button', { name });
-  for (const theme of ['light', 'dark']) {
-    for (const language of ['zh', 'en']) {
+  for (const theme of [/Light|浅色/, /Dark|深色/]) {
+    for (const language of ['中文', 'English']) {
       await shell.getByRole('button', { name: /^(Settings|设置)$/ }).click();
-      await shell.getByRole('combobox').first().selectOption(theme);
-      await shell.getByRole('combobox').last().selectOption(language);
+      await shell.getByRole('combobox').first().click();
+      await shell.getByRole('option', { name: theme }).click();
+      await shell.getByRole('combobox').last().click();
+      await shell.getByRole('option', { name: language }).click();
       await button(/^(Change|更改)$/).click();
       for (const tab of await shell.getByRole('tab').all()) {
         await tab.click();

@@ -1,7 +1,14 @@
 export { cx } from './class-names.ts';
 export * from './controls/Button.tsx';
+export {
+  type CascadeItem,
+  type CascadeValue,
+  CascadingSelect,
+  type CascadingSelectProps,
+} from './controls/CascadingSelect.tsx';
 export * from './controls/Checkbox.tsx';
 export * from './controls/Input.tsx';
+export * from './controls/SearchableSelect.tsx';
 export * from './controls/Select.tsx';
 export * from './controls/Spinner.tsx';
 export * from './controls/Switch.tsx';

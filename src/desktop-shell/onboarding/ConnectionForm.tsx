@@ -1,4 +1,5 @@
-// An address that people type: a relay, a company's gateway or a server on their own machine.
+// The form for a custom base URL: a relay, a company gateway or a local server.
+import { Input } from '@kivostrell/ui';
 import { useRef, useState } from 'react';
 import {
   handleBaseUrlChange,
@@ -9,7 +10,7 @@ import {
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
-import { useT } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 import { ConnectionProtocolPill } from './ConnectionProtocolPill.tsx';
 import { Field } from './Field.tsx';
 import { KeyField, LocalKeyHint } from './KeyField.tsx';
@@ -41,10 +42,10 @@ function AddressField() {
     isEdited.current = false;
   };
   return (
-    <Field label={t.baseUrl}>
+    <Field label={t('setup.baseUrl')}>
       {(id) => (
         <>
-          <input
+          <Input
             id={id}
             type="url"
             value={address}
@@ -61,10 +62,10 @@ function AddressField() {
               event.preventDefault();
               check();
             }}
-            className="text-control font-mono"
+            className="font-mono"
           />
           <span role="status" className="text-xs wrap-anywhere text-muted empty:hidden">
-            {correction && t.addressCorrected.replace('%s', () => correction.original)}
+            {correction && t('setup.addressCorrected', { address: correction.original })}
           </span>
         </>
       )}
@@ -80,30 +81,30 @@ function ModelField({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) 
   const beside = (
     <>
       <RefreshModelsButton
-        title={t.refreshModels}
+        title={t('setup.refreshModels')}
         loading={isFetching}
         onClick={runFetchCustomModels}
       />
       <span role="status" className="text-xs text-muted">
-        {isFetching && t.fetchingModels}
+        {isFetching && t('setup.fetchingModels')}
       </span>
     </>
   );
   if (modelChoices.length > 0) {
     return (
-      <Field label={t.model} beside={beside}>
+      <Field label={t('setup.model')} beside={beside}>
         <ModelSelect value={model} choices={modelChoices} onChange={handleCustomModelChange} />
       </Field>
     );
   }
   return (
-    <Field label={t.model} beside={beside}>
+    <Field label={t('setup.model')} beside={beside}>
       {(id) => <TypedModel id={id} model={model} onTyped={onModelTyped} />}
     </Field>
   );
 }
 
-/** Each model that is entered costs a few requests, so it counts once the field is left. */
+/** Changing the model sends probe requests, so the text is committed only on blur or Enter. */
 function TypedModel(props: { id: string; model: string; onTyped(isTyped: boolean): void }) {
   const { id, model, onTyped } = props;
   const t = useT();
@@ -114,10 +115,10 @@ function TypedModel(props: { id: string; model: string; onTyped(isTyped: boolean
     onTyped(false);
   };
   return (
-    <input
+    <Input
       id={id}
       value={draft ?? model}
-      placeholder={t.modelPlaceholder}
+      placeholder={t('setup.modelPlaceholder')}
       autoComplete="off"
       spellCheck={false}
       onChange={(event) => {
@@ -128,7 +129,6 @@ function TypedModel(props: { id: string; model: string; onTyped(isTyped: boolean
       onKeyDown={(event) => {
         if (event.key === 'Enter') confirm();
       }}
-      className="text-control"
     />
   );
 }
@@ -148,12 +148,12 @@ function Protocols() {
         />
       )}
       <span role="status" className="text-xs text-muted tabular-nums empty:hidden">
-        {view.isProbing && `${t.probeProgress}${total > 0 ? ` (${done}/${total})` : ''}`}
+        {view.isProbing && `${t('setup.probeProgress')}${total > 0 ? ` (${done}/${total})` : ''}`}
       </span>
       <ProtocolChips />
       {view.showsNoProtocolWarning && (
         <p role="alert" className="text-xs text-danger-text">
-          {t.noUsableProtocol}
+          {t('setup.noUsableProtocol')}
         </p>
       )}
     </div>

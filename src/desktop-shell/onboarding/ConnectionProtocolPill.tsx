@@ -1,12 +1,12 @@
 import type { Endpoint, ProtocolKind } from '@kivostrell/model-catalog/types';
 import type { SetupProbeStatus } from '../../model-config/probe-decisions.ts';
 import type { ProtocolProbe } from '../../model-config/setup/index.ts';
-import { useT } from '../../store/ui/ui-store.ts';
-import type { Translations } from '../../texts/translations.ts';
-import { ProtocolPopover } from './ProtocolPopover.tsx';
+import { useT } from '../../store/translate.ts';
+import type { Translate } from '../../texts/catalog.ts';
+import { ProtocolMenu } from './ProtocolMenu.tsx';
 import { endpointUrlForDisplay, protocolChoices } from './protocol-choices.ts';
 
-/** What is spoken at a typed address, with the results of the probes behind "Change". */
+/** The protocol used for a custom base URL; "Change" lists the probe results. */
 export function ConnectionProtocolPill(props: {
   probe: ProtocolProbe;
   catalogEndpoints?: readonly Endpoint[];
@@ -16,8 +16,8 @@ export function ConnectionProtocolPill(props: {
   const t = useT();
   const { listed, shown } = protocolChoices(probe, catalogEndpoints);
   return (
-    <ProtocolPopover
-      title={t.currentProtocol}
+    <ProtocolMenu
+      title={t('setup.currentProtocol')}
       shown={shown}
       isGuess={probe.guessFallback}
       options={listed.map((protocol) => {
@@ -26,7 +26,7 @@ export function ConnectionProtocolPill(props: {
         return {
           id: protocol,
           name: protocol,
-          isShown: protocol === shown,
+          isSelected: protocol === shown,
           details: (
             <>
               <span className={`text-xs ${badgeColors[row.status]}`}>
@@ -54,8 +54,8 @@ const badgeColors: Record<SetupProbeStatus, string> = {
   idle: 'text-muted',
 };
 
-function badgeText(status: SetupProbeStatus, t: Translations): string {
-  if (status === 'reachable-only') return t.protocolReachable;
-  if (status === 'probing') return t.protocolProbing;
-  return status === 'idle' ? t.protocolIdle : status;
+function badgeText(status: SetupProbeStatus, t: Translate): string {
+  if (status === 'reachable-only') return t('setup.protocolReachable');
+  if (status === 'probing') return t('setup.protocolProbing');
+  return status === 'idle' ? t('setup.protocolIdle') : status;
 }

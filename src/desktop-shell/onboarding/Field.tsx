@@ -1,10 +1,10 @@
 import { type ReactNode, useId } from 'react';
 
-/** A control below its name; what stands beside the name belongs to it. */
+/** A labelled control; `beside` is rendered next to the label. */
 export function Field(props: {
   label: string;
   beside?: ReactNode;
-  /** Gets the id for the control, unless the control names itself. */
+  /** A function receives the id for the control; plain children must label themselves. */
   children: ReactNode | ((id: string) => ReactNode);
 }) {
   const { label, beside, children } = props;

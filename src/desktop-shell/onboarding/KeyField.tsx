@@ -1,24 +1,24 @@
+import { IconButton, Input } from '@kivostrell/ui';
+import { Eye, EyeOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { isLocalAddress } from '../../model-config/route-helpers.ts';
 import { handleKeyChange, useSetupForm, useSetupView } from '../../model-config/setup/index.ts';
-import { useT } from '../../store/ui/ui-store.ts';
-import { Icon } from '../Icon.tsx';
+import { useT } from '../../store/translate.ts';
 import { Field } from './Field.tsx';
 
-/** The children are hints; a refused key comes before them. */
+/** The children are hints, which the error for a rejected key replaces. */
 export function KeyField({ children }: { children?: ReactNode }) {
   const t = useT();
   const apiKey = useSetupForm((form) => form.apiKey);
   const authFailed = useSetupForm((form) => form.authFailed);
   const { hasExistingKey } = useSetupView();
   const [isShown, setShown] = useState(false);
-  const toggle = isShown ? t.hideKey : t.showKey;
   return (
-    <Field label={t.apiKey}>
+    <Field label={t('setup.apiKey')}>
       {(id) => (
         <>
           <div className="relative">
-            <input
+            <Input
               id={id}
               type={isShown ? 'text' : 'password'}
               value={apiKey}
@@ -28,21 +28,18 @@ export function KeyField({ children }: { children?: ReactNode }) {
               aria-invalid={authFailed}
               aria-describedby={authFailed ? `${id}-error` : undefined}
               onChange={(event) => handleKeyChange(event.target.value)}
-              className="text-control pr-10! font-mono"
+              className="pr-10 font-mono"
             />
-            <button
-              type="button"
-              aria-label={toggle}
-              title={toggle}
-              className="icon-button absolute inset-y-1 right-1 grid place-items-center"
+            <IconButton
+              icon={isShown ? EyeOff : Eye}
+              label={isShown ? t('setup.hideKey') : t('setup.showKey')}
+              className="absolute top-1 right-1"
               onClick={() => setShown(!isShown)}
-            >
-              <Icon name={isShown ? 'eyeOff' : 'eye'} />
-            </button>
+            />
           </div>
           {authFailed ? (
             <p id={`${id}-error`} role="alert" className="text-xs text-danger-text">
-              {t.keyRefused}
+              {t('setup.keyRefused')}
             </p>
           ) : (
             children
@@ -53,8 +50,10 @@ export function KeyField({ children }: { children?: ReactNode }) {
   );
 }
 
-/** People who run a model themselves have no key to paste. */
+/** Users of a local server have no key to paste. */
 export function LocalKeyHint({ address }: { address: string }) {
   const t = useT();
-  return isLocalAddress(address) ? <p className="text-xs text-muted">{t.localKeyHint}</p> : null;
+  return isLocalAddress(address) ? (
+    <p className="text-xs text-muted">{t('setup.localKeyHint')}</p>
+  ) : null;
 }

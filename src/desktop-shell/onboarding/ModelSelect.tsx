@@ -1,5 +1,5 @@
-import { useT } from '../../store/ui/ui-store.ts';
-import { SearchableSelect } from '../SearchableSelect.tsx';
+import { SearchableSelect } from '@kivostrell/ui';
+import { useT } from '../../store/translate.ts';
 
 /** A model that the list lacks can be typed in. */
 export function ModelSelect(props: {
@@ -12,14 +12,14 @@ export function ModelSelect(props: {
   const ids = value && !choices.includes(value) ? [value, ...choices] : choices;
   return (
     <SearchableSelect
-      label={t.model}
+      label={t('setup.model')}
       value={value}
       items={ids.map((id) => ({ value: id, label: id }))}
       onChange={onChange}
-      placeholder={t.selectModel}
-      searchPlaceholder={t.searchModels}
-      emptyText={t.noMatchingModels}
-      createOptionText={(query) => t.addModel.replace('%s', () => query)}
+      placeholder={t('setup.selectModel')}
+      searchPlaceholder={t('setup.searchModels')}
+      emptyText={t('setup.noMatchingModels')}
+      createOptionText={(query) => t('setup.addModel', { model: query })}
       onCreateOption={onChange}
       maxMenuHeight={260}
     />

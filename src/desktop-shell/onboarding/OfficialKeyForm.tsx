@@ -7,7 +7,7 @@ import {
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
-import { useT } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 import { Field } from './Field.tsx';
 import { KeyField } from './KeyField.tsx';
 import { ModelSelect } from './ModelSelect.tsx';
@@ -27,11 +27,11 @@ export function OfficialKeyForm() {
   return (
     <>
       <Field
-        label={t.provider}
+        label={t('setup.provider')}
         beside={
           <>
             <RefreshModelsButton
-              title={t.refreshProviders}
+              title={t('setup.refreshProviders')}
               loading={form.refreshingProviders}
               onClick={handleRefreshProviders}
             />
@@ -56,15 +56,15 @@ export function OfficialKeyForm() {
       <KeyField>
         {form.autoDetected && (
           <p role="status" className="text-xs text-done-text">
-            {t.detectedProvider.replace('%s', () => form.selectedLabel)}
+            {t('setup.detectedProvider', { provider: form.selectedLabel })}
           </p>
         )}
       </KeyField>
       <Field
-        label={t.model}
+        label={t('setup.model')}
         beside={
           <span role="status" className="text-xs text-muted">
-            {form.fetchingModels && t.fetchingModels}
+            {form.fetchingModels && t('setup.fetchingModels')}
           </span>
         }
       >

@@ -1,7 +1,10 @@
-// What each protocol's probe has found at a typed address. Any of them can be chosen, also against
-// the probes, and tried at a path of its own.
+// The probe result of each protocol at a custom base URL. Any protocol can be selected whatever its
+// result, and probed at a custom path.
+
 import { type ProtocolKind, protocolKinds } from '@kivostrell/model-catalog/types';
-import { useState } from 'react';
+import { Button, cx, Input, Spinner } from '@kivostrell/ui';
+import { Check, Circle, X } from 'lucide-react';
+import { type ComponentType, useState } from 'react';
 import type { SetupProbeStatus } from '../../model-config/probe-decisions.ts';
 import {
   handleEndpointInput,
@@ -11,29 +14,32 @@ import {
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
-import { useT } from '../../store/ui/ui-store.ts';
-import { Icon, type IconName } from '../Icon.tsx';
+import { useT } from '../../store/translate.ts';
 import { endpointUrlForDisplay, protocolLabels } from './protocol-choices.ts';
 
 export function ProtocolChips() {
   const t = useT();
-  const { takesOwnPath } = useSetupView();
+  const { allowsCustomPath } = useSetupView();
   const [showsPaths, setShowsPaths] = useState(false);
   return (
     <fieldset className="flex flex-col gap-1.5">
-      <legend className="sr-only">{t.protocols}</legend>
+      <legend className="sr-only">{t('setup.protocols')}</legend>
       {protocolKinds.map((protocol) => (
-        <ProtocolChip key={protocol} protocol={protocol} showsPath={takesOwnPath && showsPaths} />
+        <ProtocolChip
+          key={protocol}
+          protocol={protocol}
+          showsPath={allowsCustomPath && showsPaths}
+        />
       ))}
-      {takesOwnPath && (
-        <button
-          type="button"
+      {allowsCustomPath && (
+        <Button
+          tone="link"
           aria-expanded={showsPaths}
-          className="link-button self-start text-xs"
+          className="self-start text-xs"
           onClick={() => setShowsPaths(!showsPaths)}
         >
-          {t.ownPaths}
-        </button>
+          {t('setup.ownPaths')}
+        </Button>
       )}
     </fieldset>
   );
@@ -45,56 +51,53 @@ function ProtocolChip({ protocol, showsPath }: { protocol: ProtocolKind; showsPa
   const isProbing = row.status === 'probing';
   const isSelected = useSetupForm((form) => form.probe.selected === protocol) && !isProbing;
   const isHinted = useSetupForm((form) => form.hintedProtocol === protocol);
-  const { icon, color } = looks[row.status];
+  const { icon: Icon, color } = looks[row.status];
   const outline = isSelected ? selectedOutline(row.status) : isHinted ? 'border-accent/40' : '';
   return (
     <>
-      <button
-        type="button"
+      <Button
+        tone="plain"
         aria-pressed={isSelected}
         disabled={isProbing}
         title={row.evidence}
         onClick={() => handleProtocolOverride(protocol)}
-        className={`flex cursor-pointer items-start gap-2.5 rounded-xl border px-3 py-2 text-left hover:enabled:bg-(--kivo-interactive-hover) disabled:cursor-default ${outline || 'border-line'}`}
+        className={cx(
+          'flex items-start gap-2.5 rounded-xl border px-3 py-2 text-left enabled:hover:bg-hover',
+          outline || 'border-line',
+        )}
       >
-        <span className={`mt-0.5 flex size-4 items-center justify-center ${color}`}>
-          {icon ? <Icon name={icon} /> : <Ring isProbing={isProbing} />}
-        </span>
+        <Icon className={cx('mt-0.5', color)} />
         <span className="min-w-0 flex-1">
           <span className={isSelected ? 'font-semibold' : ''}>{protocolLabels[protocol]}</span>{' '}
           <span className={`text-xs ${isSelected ? '' : color}`}>
-            {isHinted && t.protocolHinted} {row.status === 'reachable-only' && t.endpointUp}{' '}
-            {row.status === 'catalog' && '· catalog'}
+            {isHinted && t('setup.protocolHinted')}{' '}
+            {row.status === 'reachable-only' && t('setup.endpointUp')}{' '}
+            {row.status === 'catalog' && t('setup.protocolFromCatalog')}
           </span>
           <ChipAddress protocol={protocol} row={row} />
         </span>
-      </button>
-      {showsPath && !isProbing && row.status !== 'catalog' && <OwnPath protocol={protocol} />}
+      </Button>
+      {showsPath && !isProbing && row.status !== 'catalog' && <CustomPath protocol={protocol} />}
     </>
   );
 }
 
-const looks: Record<SetupProbeStatus, { icon?: IconName; color: string }> = {
-  idle: { color: 'text-muted' },
-  probing: { color: 'text-accent-text' },
-  catalog: { icon: 'check', color: 'text-accent-text' },
-  ok: { icon: 'check', color: 'text-done-text' },
-  'reachable-only': { icon: 'close', color: 'text-done-text' },
-  fail: { icon: 'close', color: 'text-muted' },
+const looks: Record<
+  SetupProbeStatus,
+  { icon: ComponentType<{ className: string }>; color: string }
+> = {
+  idle: { icon: Circle, color: 'text-muted' },
+  probing: { icon: Spinner, color: 'text-accent-text' },
+  catalog: { icon: Check, color: 'text-accent-text' },
+  ok: { icon: Check, color: 'text-done-text' },
+  'reachable-only': { icon: X, color: 'text-done-text' },
+  fail: { icon: X, color: 'text-muted' },
 };
 
 const selectedOutline = (status: SetupProbeStatus) =>
   status === 'ok' || status === 'reachable-only'
-    ? 'border-done-text bg-done-text/12 '
+    ? 'border-done-text bg-done-text/12'
     : 'border-accent bg-accent/12';
-
-const Ring = ({ isProbing }: { isProbing: boolean }) => (
-  <span
-    className={`size-3 rounded-full border-[1.5px] border-current ${
-      isProbing ? 'animate-[spin_0.8s_linear_infinite] border-t-transparent!' : ''
-    }`}
-  />
-);
 
 function ChipAddress({ protocol, row }: { protocol: ProtocolKind; row: ProbeRow }) {
   const address = endpointUrlForDisplay(protocol, row) ?? row.endpoint;
@@ -108,7 +111,7 @@ function ChipAddress({ protocol, row }: { protocol: ProtocolKind; row: ProbeRow 
   );
 }
 
-function OwnPath({ protocol }: { protocol: ProtocolKind }) {
+function CustomPath({ protocol }: { protocol: ProtocolKind }) {
   const t = useT();
   const path = useSetupForm((form) => form.customEndpointInput[protocol]);
   const endpoint = useSetupForm((form) => form.probe[protocol].endpoint);
@@ -118,9 +121,10 @@ function OwnPath({ protocol }: { protocol: ProtocolKind }) {
   };
   return (
     <div className="mb-1 flex gap-2 pl-9">
-      <input
+      <Input
+        size="sm"
         value={path}
-        aria-label={t.ownPath.replace('%s', protocolLabels[protocol])}
+        aria-label={t('setup.ownPath', { protocol: protocolLabels[protocol] })}
         placeholder={endpoint || defaultPathFor(protocol)}
         spellCheck={false}
         onChange={(event) => handleEndpointInput(protocol, event.target.value)}
@@ -129,16 +133,11 @@ function OwnPath({ protocol }: { protocol: ProtocolKind }) {
           event.preventDefault();
           probe();
         }}
-        className="text-control py-1.5! font-mono text-xs"
+        className="font-mono text-xs"
       />
-      <button
-        type="button"
-        disabled={!path.trim()}
-        onClick={probe}
-        className="quiet-button px-3! py-1! whitespace-nowrap"
-      >
-        {t.probe}
-      </button>
+      <Button disabled={!path.trim()} onClick={probe}>
+        {t('setup.probe')}
+      </Button>
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import type { Endpoint } from '@kivostrell/model-catalog/types';
-import { useT } from '../../store/ui/ui-store.ts';
-import { ProtocolPopover } from './ProtocolPopover.tsx';
+import { useT } from '../../store/translate.ts';
+import { ProtocolMenu } from './ProtocolMenu.tsx';
 
-/** For a provider that speaks several protocols: which one is used. */
+/** Shows the selected protocol of a provider that supports several. */
 export function ProtocolPill(props: {
   endpoints: readonly Endpoint[];
   selected: Endpoint;
@@ -12,13 +12,14 @@ export function ProtocolPill(props: {
   const t = useT();
   if (endpoints.length < 2) return null;
   return (
-    <ProtocolPopover
-      title={t.protocol}
+    <ProtocolMenu
+      title={t('setup.protocol')}
       shown={selected.protocol}
       options={endpoints.map((endpoint) => ({
         id: `${endpoint.protocol} ${endpoint.baseUrl}`,
         name: endpoint.protocol,
-        isShown: endpoint.protocol === selected.protocol && endpoint.baseUrl === selected.baseUrl,
+        isSelected:
+          endpoint.protocol === selected.protocol && endpoint.baseUrl === selected.baseUrl,
         url: endpoint.baseUrl,
         onChoose: () => onChange(endpoint),
       }))}

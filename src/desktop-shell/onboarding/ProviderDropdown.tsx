@@ -1,13 +1,14 @@
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
+import { SearchableSelect } from '@kivostrell/ui';
 import {
   findProviderByLegacyLabel,
   localizedProviderLabel,
 } from '../../model-config/catalog-migration.ts';
-import { useT, useUIStore } from '../../store/ui/ui-store.ts';
-import { SearchableSelect } from '../SearchableSelect.tsx';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { ProviderRowLogo } from './ProviderRowLogo.tsx';
 
-/** Takes a provider's label in either language, and hands back the one of the current language. */
+/** `value` is a provider's label in either language; `onChange` gets it in the current one. */
 export function ProviderDropdown(props: {
   value: string;
   options: readonly ProviderEntry[];
@@ -18,7 +19,7 @@ export function ProviderDropdown(props: {
   const isZh = useUIStore((state) => state.locale === 'zh');
   return (
     <SearchableSelect
-      label={t.provider}
+      label={t('setup.provider')}
       value={findProviderByLegacyLabel(options, value)?.id ?? ''}
       items={options.map((provider) => ({
         value: provider.id,
@@ -31,9 +32,9 @@ export function ProviderDropdown(props: {
         const provider = options.find((option) => option.id === id);
         onChange(provider ? localizedProviderLabel(provider, isZh) : id);
       }}
-      placeholder={t.selectProvider}
-      searchPlaceholder={t.searchProviders}
-      emptyText={t.noMatchingProviders}
+      placeholder={t('setup.selectProvider')}
+      searchPlaceholder={t('setup.searchProviders')}
+      emptyText={t('setup.noMatchingProviders')}
     />
   );
 }
@@ -50,7 +51,7 @@ function RegionBadge({ region }: Pick<ProviderEntry, 'region'>) {
         isChina ? 'bg-done-text/12 text-done-text' : 'bg-warn-text/12 text-warn-text'
       }`}
     >
-      {isChina ? t.chinaRegion : t.globalRegion}
+      {isChina ? t('setup.chinaRegion') : t('setup.globalRegion')}
     </span>
   );
 }

@@ -20,7 +20,7 @@ export function ProviderRowLogo({ provider, size }: { provider: ProviderEntry; s
   return (
     <span
       aria-hidden="true"
-      className="flex shrink-0 items-center justify-center rounded-[5px] leading-none font-bold text-white"
+      className="flex shrink-0 items-center justify-center rounded-[5px] leading-none font-bold text-on-color"
       style={{ background: color, width: size, height: size, fontSize: size > 16 ? 10 : 9 }}
     >
       {shortName}

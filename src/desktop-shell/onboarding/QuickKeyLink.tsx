@@ -1,35 +1,38 @@
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
+import { Button } from '@kivostrell/ui';
+import { ExternalLink } from 'lucide-react';
 import { desktopAPI } from '../../desktop-api.ts';
 import { localizedProviderLabel } from '../../model-config/catalog-migration.ts';
-import { useT, useUIStore } from '../../store/ui/ui-store.ts';
-import { Icon } from '../Icon.tsx';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { ProviderRowLogo } from './ProviderRowLogo.tsx';
 
-/** Opens the provider's page on which people get their key. */
+/** Opens the provider's page for creating an API key. */
 export function QuickKeyLink(props: { provider: ProviderEntry | undefined; active: boolean }) {
   const t = useT();
   const isZh = useUIStore((state) => state.locale === 'zh');
   const provider = props.active ? props.provider : undefined;
   return (
-    <button
-      type="button"
+    <Button
+      tone="quiet"
+      size="sm"
       disabled={!provider}
       title={
         provider
           ? `${localizedProviderLabel(provider, isZh)} → ${provider.dashboardUrl}`
-          : t.pickProviderFirst
+          : t('setup.pickProviderFirst')
       }
-      className="-my-1 ml-auto flex shrink-0 cursor-pointer items-center gap-1.5 rounded-lg px-2 py-1 font-semibold text-accent-text hover:bg-accent/12 disabled:cursor-default disabled:bg-transparent disabled:font-normal disabled:text-muted disabled:opacity-55"
-      onClick={() => provider && openOutside(provider.dashboardUrl)}
+      className="-my-1 ml-auto gap-1.5 text-[length:inherit] enabled:font-semibold enabled:text-accent-text"
+      onClick={() => provider && openInBrowser(provider.dashboardUrl)}
     >
       {provider && <ProviderRowLogo key={provider.id} provider={provider} size={14} />}
-      {t.getKey}
-      <Icon name="open" className="size-3.5" />
-    </button>
+      {t('setup.getKey')}
+      <ExternalLink />
+    </Button>
   );
 }
 
-function openOutside(url: string): void {
+function openInBrowser(url: string): void {
   const open = desktopAPI()?.openExternal;
   if (open) void open(url);
   else window.open(url, '_blank', 'noopener');

@@ -1,4 +1,5 @@
-import { Icon } from '../Icon.tsx';
+import { IconButton } from '@kivostrell/ui';
+import { RefreshCw } from 'lucide-react';
 
 export function RefreshModelsButton(props: {
   title: string;
@@ -6,20 +7,15 @@ export function RefreshModelsButton(props: {
   disabled?: boolean;
   onClick(): void;
 }) {
-  const { title, loading, disabled = false, onClick } = props;
+  const { title, loading, ...button } = props;
   return (
-    <button
-      type="button"
-      title={title}
-      aria-label={title}
-      disabled={loading || disabled}
-      className={`icon-button -mx-1 -my-1.5 ${disabled && !loading ? 'opacity-40' : ''}`}
-      onClick={onClick}
-    >
-      <Icon
-        name="refresh"
-        className={`size-3.5 ${loading ? 'animate-[spin_0.8s_linear_infinite]' : ''}`}
-      />
-    </button>
+    <IconButton
+      {...button}
+      icon={RefreshCw}
+      size="sm"
+      label={title}
+      isBusy={loading}
+      className="-m-1"
+    />
   );
 }

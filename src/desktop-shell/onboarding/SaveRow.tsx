@@ -1,4 +1,5 @@
-// The end of the form: save, what is still missing, and what to do after a failure.
+// The form's footer: the save button, the next missing field, and advice after a failure.
+import { Button } from '@kivostrell/ui';
 import { isLocalAddress, isWebAddress } from '../../model-config/route-helpers.ts';
 import {
   handleSave,
@@ -8,42 +9,44 @@ import {
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
-import { useT } from '../../store/ui/ui-store.ts';
-import type { Translations } from '../../texts/translations.ts';
+import { useT } from '../../store/translate.ts';
+import type { Translate } from '../../texts/catalog.ts';
 
 export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boolean }) {
   const t = useT();
   const form = useSetupForm();
   const view = useSetupView();
   const { saving, saveStatus, testStatus } = form;
-  const saveText = saveStatus === 'success' ? t.configured : t.saveAndStart;
+  const saveText = saveStatus === 'success' ? t('setup.configured') : t('setup.saveAndStart');
   const advice = testStatus.kind === 'fail' && adviceFor(testStatus.status, form, t);
   return (
-    // It stays in sight below a long form, and so do its errors.
+    // Sticky, so that the button and its errors stay visible below a long form.
     <div className="sticky bottom-0 -mx-6 -mb-6 flex flex-col gap-3 rounded-b-2xl bg-card px-6 pt-3 pb-5 before:pointer-events-none before:absolute before:inset-x-0 before:bottom-full before:h-5 before:bg-linear-to-t before:from-card">
       <div className="flex gap-3">
         {!embedded && (
-          <button type="button" className="quiet-button" onClick={handleSkip}>
-            {t.skipSetup}
-          </button>
+          <Button size="lg" onClick={handleSkip}>
+            {t('setup.skipSetup')}
+          </Button>
         )}
-        <button
+        <Button
           type="submit"
+          tone="primary"
+          size="lg"
           disabled={!canSave}
-          // A disabled one would lose the focus for good.
+          // Not `disabled`, which would drop the focus.
           aria-disabled={saving}
-          // Leaving a field may move this button away before the click is whole: the field is left
-          // with the click, not with the press.
+          // Blurring a field can shift the layout and move this button from under the pointer, so
+          // the focus moves on click instead of on mouse down.
           onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => event.currentTarget.focus({ focusVisible: false })}
-          className="main-button flex-1 aria-disabled:cursor-default aria-disabled:opacity-50"
+          className="flex-1 aria-disabled:opacity-50"
         >
           {saving ? '...' : saveText}
-        </button>
+        </Button>
       </div>
       <p role="status" className="text-center text-xs text-muted empty:hidden">
         {(testStatus.kind === 'testing' || (saving && testStatus.kind === 'idle')) &&
-          t.testingConnection}
+          t('setup.testingConnection')}
         {(testStatus.kind === 'ok' || testStatus.kind === 'slow') && testStatus.message}
         {testStatus.kind === 'idle' && !canSave && !saving && missingText(form, view, t)}
       </p>
@@ -57,14 +60,9 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
             {advice && <span className="mt-1 block text-muted">{advice}</span>}
           </p>
           {form.forceSaveAllowed && (
-            <button
-              type="button"
-              disabled={saving}
-              className="quiet-button"
-              onClick={() => handleSave({ embedded, isForced: true })}
-            >
-              {t.saveUnchecked}
-            </button>
+            <Button disabled={saving} onClick={() => handleSave({ embedded, isForced: true })}>
+              {t('setup.saveUnchecked')}
+            </Button>
           )}
         </div>
       )}
@@ -72,30 +70,30 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
   );
 }
 
-/** By the status that the address answered with; a refused key is told at its field. */
+/** Advice for an HTTP status. A rejected key is reported at the key field instead. */
 function adviceFor(
   status: number | undefined,
   { configMode, customBaseUrl }: SetupForm,
-  t: Translations,
+  t: Translate,
 ): string | undefined {
   const isLocal = configMode === 'connection' && isLocalAddress(customBaseUrl);
-  if (status === 0) return isLocal ? t.checkLocalServer : t.checkConnection;
-  if (status && status >= 300 && status < 400) return t.addressMoved;
-  if (status === 400 || status === 404) return t.checkModel;
-  if (status === 402 || status === 429) return t.checkBalance;
-  return status && status >= 500 ? t.tryAgainSoon : undefined;
+  if (status === 0) return isLocal ? t('setup.checkLocalServer') : t('setup.checkConnection');
+  if (status && status >= 300 && status < 400) return t('setup.addressMoved');
+  if (status === 400 || status === 404) return t('setup.checkModel');
+  if (status === 402 || status === 429) return t('setup.checkBalance');
+  return status && status >= 500 ? t('setup.tryAgainSoon') : undefined;
 }
 
-/** The first step that is still to do. */
-function missingText(form: SetupForm, view: SetupView, t: Translations): string {
+/** Names the first field that is still missing. */
+function missingText(form: SetupForm, view: SetupView, t: Translate): string {
   const hasKey = form.apiKey.trim() !== '' || view.hasExistingKey;
   if (form.configMode === 'connection') {
-    if (!form.customBaseUrl.trim()) return t.missingAddress;
-    if (!isWebAddress(form.customBaseUrl)) return t.invalidAddress;
-    if (!hasKey) return t.missingConnectionKey;
-    return form.customModel ? '' : t.missingModel;
+    if (!form.customBaseUrl.trim()) return t('setup.missingAddress');
+    if (!isWebAddress(form.customBaseUrl)) return t('setup.invalidAddress');
+    if (!hasKey) return t('setup.missingConnectionKey');
+    return form.customModel ? '' : t('setup.missingModel');
   }
-  if (!view.selectedProvider) return t.missingProvider;
-  if (!hasKey) return t.missingKey;
-  return form.model ? '' : t.missingModel;
+  if (!view.selectedProvider) return t('setup.missingProvider');
+  if (!hasKey) return t('setup.missingKey');
+  return form.model ? '' : t('setup.missingModel');
 }

@@ -1,18 +1,19 @@
-// The history of routes that worked. It only shows them; its host fills a form or switches.
+// The saved model configs. The parent decides what selecting one does: fill a form or switch to it.
+import { Button, cx, IconButton } from '@kivostrell/ui';
+import { Check, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { findLiveConfigId } from '../../model-config/live-saved-config.ts';
 import { loadSavedConfigs, type SavedModelConfig } from '../../model-config/saved-configs.ts';
-import { useT } from '../../store/ui/ui-store.ts';
-import { Icon } from '../Icon.tsx';
+import { useT } from '../../store/translate.ts';
 import { metaParts, type SavedConfigMeta, savedConfigMeta } from './saved-config-display.ts';
 
 export interface SavedConfigListProps {
   onSelectConfig(entry: SavedModelConfig): void;
-  /** Without it nothing can be deleted. The entry in use stays until the list is read again. */
+  /** Without it nothing can be deleted. The entry in use stays until the list is reloaded. */
   onDeleteConfig?(id: string, isInUse: boolean): void;
-  /** Two lines for each entry, for a small place. */
+  /** Two lines per entry, for popovers. */
   compact?: boolean;
-  /** Every change reads the list again. */
+  /** Changing it reloads the list. */
   reloadKey?: number;
   /** The entry that is being applied; none can be chosen meanwhile. */
   busyId?: string | null;
@@ -23,7 +24,7 @@ export function SavedConfigList(props: SavedConfigListProps) {
   const t = useT();
   const { entries, liveId, dropEntry } = useSavedConfigs(reloadKey);
   if (!entries || (compact && entries.length === 0)) return null;
-  if (entries.length === 0) return <p className="text-muted">{t.noSavedConfigs}</p>;
+  if (entries.length === 0) return <p className="text-muted">{t('setup.noSavedConfigs')}</p>;
 
   const Entry = compact ? CompactEntry : Card;
   const look = compact
@@ -35,38 +36,39 @@ export function SavedConfigList(props: SavedConfigListProps) {
     const isBusy = entry.id === busyId;
     return (
       <li key={entry.id} className="relative">
-        <button
-          type="button"
+        <Button
+          tone="plain"
           title={`${entry.label}\n${metaParts(meta).join(' · ')}`}
           aria-current={isInUse}
           disabled={busyId !== null}
           onClick={() => onSelectConfig(entry)}
-          className={`w-full cursor-pointer text-left hover:enabled:bg-(--kivo-interactive-hover) ${look} ${
-            isBusy || !compact ? 'disabled:cursor-wait' : 'disabled:cursor-not-allowed'
-          } ${isBusy ? '' : 'disabled:opacity-55'}`}
+          className={cx(
+            'w-full text-left -outline-offset-2 enabled:hover:bg-hover',
+            look,
+            isBusy || !compact ? 'disabled:cursor-wait' : 'disabled:cursor-not-allowed',
+            !isBusy && 'disabled:opacity-55',
+          )}
         >
           <Entry
             entry={entry}
             meta={meta}
             isInUse={isInUse}
             isBusy={isBusy}
-            hasBin={onDeleteConfig !== undefined}
+            hasDeleteButton={onDeleteConfig !== undefined}
           />
-        </button>
+        </Button>
         {!compact && onDeleteConfig && (
-          <button
-            type="button"
-            title={t.deleteConfig}
-            aria-label={`${t.deleteConfig} ${entry.label}`}
+          <IconButton
+            icon={Trash2}
+            label={t('setup.deleteConfig')}
+            aria-label={`${t('setup.deleteConfig')} ${entry.label}`}
             disabled={busyId !== null}
-            className="icon-button absolute top-3 right-3 hover:enabled:text-danger-text! disabled:opacity-50"
+            className="absolute top-2.5 right-2.5 enabled:hover:text-danger-text"
             onClick={() => {
               if (!isInUse) dropEntry(entry.id);
               onDeleteConfig(entry.id, isInUse);
             }}
-          >
-            <Icon name="trash" />
-          </button>
+          />
         )}
       </li>
     );
@@ -75,27 +77,27 @@ export function SavedConfigList(props: SavedConfigListProps) {
   return (
     <div>
       <p className="px-2.5 py-1.5 text-xs font-semibold tracking-wide text-muted uppercase">
-        {t.savedConfigs}
+        {t('setup.savedConfigs')}
       </p>
       <ul className="max-h-35 overflow-y-auto">{list}</ul>
     </div>
   );
 }
 
-/** Nothing before the first answer; the list stays while it is read again. */
+/** `entries` is undefined until the first load; the old list stays during a reload. */
 function useSavedConfigs(reloadKey: number) {
   const [entries, setEntries] = useState<readonly SavedModelConfig[]>();
   const [liveId, setLiveId] = useState<string>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new key reads the list again
   useEffect(() => {
-    let isWanted = true;
+    let isCurrent = true;
     void Promise.all([loadSavedConfigs(), findLiveConfigId()]).then(([loaded, id]) => {
-      if (!isWanted) return;
+      if (!isCurrent) return;
       setEntries(loaded);
       setLiveId(id);
     });
     return () => {
-      isWanted = false;
+      isCurrent = false;
     };
   }, [reloadKey]);
   const dropEntry = (id: string) => setEntries(entries?.filter((entry) => entry.id !== id));
@@ -107,7 +109,7 @@ interface EntryProps {
   meta: SavedConfigMeta;
   isInUse: boolean;
   isBusy: boolean;
-  hasBin: boolean;
+  hasDeleteButton: boolean;
 }
 
 function CompactEntry({ entry, meta, isInUse, isBusy }: EntryProps) {
@@ -118,7 +120,7 @@ function CompactEntry({ entry, meta, isInUse, isBusy }: EntryProps) {
           {isBusy && <span className="text-xs">... </span>}
           {entry.label}
         </span>
-        {isInUse && <Icon name="check" className="size-4 shrink-0 text-accent-text" />}
+        {isInUse && <Check className="text-accent-text" />}
       </span>
       <span className="block truncate text-xs text-muted">
         {metaParts({ ...meta, lastUsed: '' }).join(' · ')}
@@ -127,17 +129,19 @@ function CompactEntry({ entry, meta, isInUse, isBusy }: EntryProps) {
   );
 }
 
-function Card({ entry, meta, isInUse, isBusy, hasBin }: EntryProps) {
+function Card({ entry, meta, isInUse, isBusy, hasDeleteButton }: EntryProps) {
   const t = useT();
   return (
     <>
-      <span className={`flex items-center gap-2 ${hasBin ? 'pr-8' : ''}`}>
+      <span className={`flex items-center gap-2 ${hasDeleteButton ? 'pr-8' : ''}`}>
         <span className="truncate font-semibold">
           {isBusy && '... '}
           {entry.label}
         </span>
         {isInUse && (
-          <Chip className="shrink-0 bg-done-text/12 text-xs text-done-text">{t.configInUse}</Chip>
+          <Chip className="shrink-0 bg-done-text/12 text-xs text-done-text">
+            {t('setup.configInUse')}
+          </Chip>
         )}
       </span>
       <span className="mt-2 flex flex-wrap items-center gap-1.5 text-xs text-muted">

@@ -1,6 +1,6 @@
 import { lazy, Suspense } from 'react';
 
-// Most starts never show it, so it comes when it is asked for.
+// Loaded on demand, because most launches never show it.
 const SetupScreen = lazy(async () => {
   const { SetupScreen: component } = await import('./SetupScreen.tsx');
   return { default: component };

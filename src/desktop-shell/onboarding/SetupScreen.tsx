@@ -1,6 +1,6 @@
-// Where people give the agent its model: as a page of its own on the way into the program, and as
-// the model settings inside of it.
-import { Tabs } from '@base-ui/react/tabs';
+// The model setup screen: a full page during onboarding, and the model settings afterwards.
+import { ConfirmDialog, IconButton, TabPanel, Tabs } from '@kivostrell/ui';
+import { X } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import {
   handleDeleteLiveConfig,
@@ -13,10 +13,9 @@ import {
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
-import { useT, useUIStore } from '../../store/ui/ui-store.ts';
-import { ConfirmDialog } from '../ConfirmDialog.tsx';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
-import { Icon } from '../Icon.tsx';
 import { Logo } from '../Logo.tsx';
 import { ConnectionForm } from './ConnectionForm.tsx';
 import { OfficialKeyForm } from './OfficialKeyForm.tsx';
@@ -25,12 +24,12 @@ import { SaveRow } from './SaveRow.tsx';
 
 export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
   useEffect(openSetup, []);
-  const start = useRef<HTMLHeadingElement>(null);
-  // The button that led here is gone, and so is this screen when it closes: the focus goes along.
+  const heading = useRef<HTMLHeadingElement>(null);
+  // Opening and closing this screen both unmount the focused element, so move the focus explicitly.
   useEffect(() => {
-    start.current?.focus();
+    heading.current?.focus();
     return () => {
-      // The chat may be drawn only now.
+      // Wait until the chat has rendered.
       setTimeout(() => {
         if (isFocusLost()) focusComposer();
       });
@@ -39,9 +38,9 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
   return (
     <div className="h-full overflow-y-auto bg-panel [scrollbar-gutter:stable_both-edges]">
       <div className="mx-auto flex min-h-full w-full max-w-xl flex-col gap-6 px-8 py-10">
-        {embedded ? <SettingsHeader start={start} /> : <Welcome start={start} />}
+        {embedded ? <SettingsHeader heading={heading} /> : <Welcome heading={heading} />}
         <SetupCard embedded={embedded} />
-        {embedded && <SavedConfigs start={start} />}
+        {embedded && <SavedConfigs pageHeading={heading} />}
       </div>
     </div>
   );
@@ -49,9 +48,9 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
 
 const isFocusLost = () => !document.activeElement || document.activeElement === document.body;
 
-type Start = { start: RefObject<HTMLHeadingElement | null> };
+type HeadingProps = { heading: RefObject<HTMLHeadingElement | null> };
 
-function Welcome({ start }: Start) {
+function Welcome({ heading }: HeadingProps) {
   const t = useT();
   return (
     <header className="mt-auto flex flex-col items-center gap-2 text-center">
@@ -59,33 +58,29 @@ function Welcome({ start }: Start) {
         <Logo className="size-10" />
         Kivo
       </span>
-      <h1 ref={start} tabIndex={-1} className="text-2xl font-semibold outline-none">
-        {t.welcomeTitle}
+      <h1 ref={heading} tabIndex={-1} className="text-2xl font-semibold outline-none">
+        {t('setup.welcomeTitle')}
       </h1>
-      <p className="text-muted">{t.welcomeText}</p>
+      <p className="text-muted">{t('setup.welcomeText')}</p>
     </header>
   );
 }
 
-function SettingsHeader({ start }: Start) {
+function SettingsHeader({ heading }: HeadingProps) {
   const t = useT();
   return (
     <header className="flex items-start justify-between gap-4">
       <div>
-        <h1 ref={start} tabIndex={-1} className="scroll-mt-10 text-xl font-semibold outline-none">
-          {t.modelSettings}
+        <h1 ref={heading} tabIndex={-1} className="scroll-mt-10 text-xl font-semibold outline-none">
+          {t('setup.modelSettings')}
         </h1>
-        <p className="mt-1 text-muted">{t.modelSettingsText}</p>
+        <p className="mt-1 text-muted">{t('setup.modelSettingsText')}</p>
       </div>
-      <button
-        type="button"
-        title={t.close}
-        aria-label={t.close}
-        className="icon-button"
+      <IconButton
+        icon={X}
+        label={t('shell.close')}
         onClick={useUIStore.getState().closeKivoAgentSettings}
-      >
-        <Icon name="close" className="size-5" />
-      </button>
+      />
     </header>
   );
 }
@@ -98,10 +93,10 @@ function SetupCard({ embedded }: { embedded: boolean }) {
   const [isModelTyped, setModelTyped] = useState(false);
   const isReady = canSave || (mode === 'connection' && isModelTyped);
   const panel = (value: SetupMode, form: ReactNode) => (
-    // It begins with a control, so it needs no stop of its own.
-    <Tabs.Panel value={value} tabIndex={-1} className="flex flex-col gap-5 outline-none">
+    // The panel starts with a control, so it needs no tab stop of its own.
+    <TabPanel value={value} tabIndex={-1} className="flex flex-col gap-5 outline-none">
       {form}
-    </Tabs.Panel>
+    </TabPanel>
   );
   return (
     <form
@@ -112,69 +107,58 @@ function SetupCard({ embedded }: { embedded: boolean }) {
         if (isReady && !isSaving) void handleSave({ embedded });
       }}
     >
-      <Tabs.Root
+      <Tabs
+        label={t('setup.setupModes')}
+        tabs={[
+          { value: 'official', label: t('setup.officialKeyMode') },
+          { value: 'connection', label: t('setup.connectionMode') },
+        ]}
         value={mode}
-        onValueChange={(value) => selectConfigMode(value as SetupMode)}
+        onChange={selectConfigMode}
         className="flex flex-col gap-5"
       >
-        <Tabs.List
-          aria-label={t.setupModes}
-          className="flex gap-1 rounded-xl bg-(--kivo-btn-ghost) p-1"
-        >
-          <ModeTab value="official">{t.officialKeyMode}</ModeTab>
-          <ModeTab value="connection">{t.connectionMode}</ModeTab>
-        </Tabs.List>
         {panel('official', <OfficialKeyForm />)}
         {panel('connection', <ConnectionForm onModelTyped={setModelTyped} />)}
-      </Tabs.Root>
+      </Tabs>
       <SaveRow embedded={embedded} canSave={isReady} />
     </form>
   );
 }
 
-const ModeTab = ({ value, children }: { value: SetupMode; children: string }) => (
-  <Tabs.Tab
-    value={value}
-    className="flex-1 cursor-pointer rounded-lg px-3 py-1.5 text-muted data-active:bg-accent/16 data-active:font-semibold data-active:text-primary"
-  >
-    {children}
-  </Tabs.Tab>
-);
-
-function SavedConfigs({ start }: Start) {
+function SavedConfigs({ pageHeading }: { pageHeading: HeadingProps['heading'] }) {
   const t = useT();
   const version = useSetupForm((form) => form.savedConfigsVersion);
-  const [usedId, askAbout] = useState<string | null>(null);
-  // The button that deleted an entry goes with it.
+  const [idToConfirm, setIdToConfirm] = useState<string | null>(null);
+  // Takes the focus after a deletion, which removes the focused button.
   const heading = useRef<HTMLHeadingElement>(null);
   return (
     <section className="flex flex-col gap-3">
       <h2 ref={heading} tabIndex={-1} className="font-semibold outline-none">
-        {t.savedConfigs}
+        {t('setup.savedConfigs')}
       </h2>
       <SavedConfigList
         reloadKey={version}
         onSelectConfig={async (entry) => {
           await previewSavedConfig(entry);
-          // A long list hides the form that is filled by it.
-          start.current?.scrollIntoView({ block: 'nearest' });
+          // With a long list, the form that was just filled is scrolled out of view.
+          pageHeading.current?.scrollIntoView({ block: 'nearest' });
         }}
         onDeleteConfig={(id, isInUse) => {
-          if (isInUse) return askAbout(id);
+          if (isInUse) return setIdToConfirm(id);
           void handleDeleteSavedConfig(id);
           heading.current?.focus();
         }}
       />
       <ConfirmDialog
-        isOpen={usedId !== null}
-        title={t.deleteUsedConfig}
-        detail={t.deleteUsedConfigDetail}
-        confirmLabel={t.deleteConfig}
-        cancelLabel={t.cancel}
+        open={idToConfirm !== null}
+        title={t('setup.deleteUsedConfig')}
+        description={t('setup.deleteUsedConfigDetail')}
+        confirmLabel={t('setup.deleteConfig')}
+        cancelLabel={t('sessions.cancel')}
         onAnswer={(isConfirmed) => {
-          askAbout(null);
-          if (!isConfirmed || !usedId) return;
-          void handleDeleteLiveConfig(usedId).then(() => heading.current?.focus());
+          setIdToConfirm(null);
+          if (!isConfirmed || !idToConfirm) return;
+          void handleDeleteLiveConfig(idToConfirm).then(() => heading.current?.focus());
         }}
       />
     </section>

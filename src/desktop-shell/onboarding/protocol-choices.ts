@@ -1,4 +1,4 @@
-// Which protocols an address is offered with, and what is shown of each.
+// Which protocols are offered for a base URL, and how each is displayed.
 import { type Endpoint, type ProtocolKind, protocolKinds } from '@kivostrell/model-catalog/types';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import type { ProbeRow, ProtocolProbe } from '../../model-config/setup/index.ts';
@@ -42,7 +42,7 @@ function listOf(
   return ['anthropic', 'openai-chat', ...(takesResponses ? ['openai-responses' as const] : [])];
 }
 
-/** Nothing while no address is known. */
+/** Undefined while there is no valid base URL. */
 export function endpointUrlForDisplay(
   protocol: ProtocolKind,
   { baseUrl, endpoint }: Pick<ProbeRow, 'baseUrl' | 'endpoint'>,

@@ -1,11 +1,17 @@
 import { expect, test } from 'vitest';
+import { createTranslator } from '../../../contracts/texts/translator.ts';
 import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
-import { translations } from '../../texts/translations.ts';
+import { catalog } from '../../texts/catalog.ts';
 import { metaParts, savedConfigMeta } from './saved-config-display.ts';
 
 test('a saved route reads as its model, protocol, address, key and last use', () => {
   const meta = (entry: Partial<SavedModelConfig>, locale: 'en' | 'zh' = 'en') =>
-    metaParts(savedConfigMeta({ model: 'm', ...entry } as SavedModelConfig, translations[locale]));
+    metaParts(
+      savedConfigMeta(
+        { model: 'm', ...entry } as SavedModelConfig,
+        createTranslator(catalog, () => locale),
+      ),
+    );
   const used = new Date(2026, 2, 7).getTime();
   const route = {
     protocol: 'openai-responses',

@@ -1,6 +1,6 @@
-// How a saved route reads in a list.
+// Formats a saved config for display in a list.
 import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
-import type { Translations } from '../../texts/translations.ts';
+import type { Translate } from '../../texts/catalog.ts';
 
 const protocolNames: Record<string, string> = {
   anthropic: 'Anthropic',
@@ -17,10 +17,10 @@ export interface SavedConfigMeta {
   lastUsed: string;
 }
 
-export const savedConfigMeta = (entry: SavedModelConfig, t: Translations): SavedConfigMeta => ({
+export const savedConfigMeta = (entry: SavedModelConfig, t: Translate): SavedConfigMeta => ({
   model: entry.model,
-  protocol: protocolNames[entry.protocol ?? ''] ?? t.unknownProtocol,
-  route: routeDisplay(entry.baseUrl) || t.defaultEndpoint,
+  protocol: protocolNames[entry.protocol ?? ''] ?? t('setup.unknownProtocol'),
+  route: routeDisplay(entry.baseUrl) || t('setup.defaultEndpoint'),
   key: keyDisplay(entry, t),
   lastUsed: formatLastUsed(entry.lastUsedAt, t),
 });
@@ -35,14 +35,16 @@ function routeDisplay(baseUrl = ''): string {
   return shown.replace(/\/+$/, '');
 }
 
-function keyDisplay({ hasKey, keyFingerprint }: SavedModelConfig, t: Translations): string {
-  if (!hasKey) return t.noKey;
-  return keyFingerprint ? `Key #${keyFingerprint.slice(-4).toUpperCase()}` : t.withKey;
+function keyDisplay({ hasKey, keyFingerprint }: SavedModelConfig, t: Translate): string {
+  if (!hasKey) return t('setup.noKey');
+  return keyFingerprint
+    ? t('setup.keyFingerprint', { digits: keyFingerprint.slice(-4).toUpperCase() })
+    : t('setup.withKey');
 }
 
-function formatLastUsed(lastUsedAt: number, t: Translations): string {
+function formatLastUsed(lastUsedAt: number, t: Translate): string {
   const date = new Date(lastUsedAt || Number.NaN);
   if (Number.isNaN(date.getTime())) return '';
   const digits = (value: number) => String(value).padStart(2, '0');
-  return t.usedOn.replace('%s', `${digits(date.getMonth() + 1)}-${digits(date.getDate())}`);
+  return t('setup.usedOn', { date: `${digits(date.getMonth() + 1)}-${digits(date.getDate())}` });
 }

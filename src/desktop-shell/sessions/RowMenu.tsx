@@ -1,57 +1,42 @@
-import { Menu } from '@base-ui/react/menu';
+import { Menu, MenuItem } from '@kivostrell/ui';
+import { Archive, Pencil, Trash2 } from 'lucide-react';
 import { type RefObject, useEffect, useRef } from 'react';
-import { Icon, type IconName } from '../Icon.tsx';
+import { useT } from '../../store/translate.ts';
 
-export type MenuEntry = [icon: IconName, label: string, act: () => void];
-
-/** What can be done with a conversation. Mounted only while it is open: there are hundreds of rows. */
-export function RowMenu(props: {
+interface RowMenuProps {
   anchor: RefObject<HTMLButtonElement | null>;
-  entries: MenuEntry[];
-  isByKeyboard: boolean;
+  isOpenedByKeyboard: boolean;
+  onRename(): void;
+  /** Absent for a conversation that is already archived. */
+  onArchive: (() => void) | undefined;
+  onDelete(): void;
   onClose(): void;
-}) {
-  const { anchor, entries, isByKeyboard, onClose } = props;
-  const popup = useRef<HTMLDivElement>(null);
+}
+
+/** A conversation's actions. Mounted only while open, because the list can have hundreds of rows. */
+export function RowMenu(props: RowMenuProps) {
+  const { anchor, isOpenedByKeyboard, onRename, onArchive, onDelete, onClose } = props;
+  const t = useT();
+  const firstItem = useRef<HTMLElement>(null);
   useEffect(() => {
-    if (!isByKeyboard) return;
-    // After the menu has taken the focus for itself.
-    const timer = setTimeout(
-      () => popup.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus(),
-      50,
-    );
+    if (!isOpenedByKeyboard) return;
+    // Wait until the menu has focused its own popup.
+    const timer = setTimeout(() => firstItem.current?.focus(), 50);
     return () => clearTimeout(timer);
-  }, [isByKeyboard]);
+  }, [isOpenedByKeyboard]);
   return (
-    <Menu.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
-      {/* Beside its conversation, but not cut off by the list. */}
-      <Menu.Portal container={anchor.current?.closest('li')}>
-        <Menu.Positioner
-          anchor={anchor}
-          positionMethod="fixed"
-          side="bottom"
-          align="start"
-          sideOffset={4}
-          className="z-30"
-        >
-          <Menu.Popup
-            ref={popup}
-            finalFocus={anchor}
-            className="min-w-36 rounded-xl border border-line bg-raised p-1 text-primary shadow-raised outline-none"
-          >
-            {entries.map(([icon, label, act]) => (
-              <Menu.Item
-                key={icon}
-                className="flex cursor-pointer items-center gap-2.5 rounded-lg px-2.5 py-1.5 outline-none data-highlighted:bg-(--kivo-interactive-hover)"
-                onClick={act}
-              >
-                <Icon name={icon} className="size-4 text-muted" />
-                {label}
-              </Menu.Item>
-            ))}
-          </Menu.Popup>
-        </Menu.Positioner>
-      </Menu.Portal>
-    </Menu.Root>
+    <Menu open anchor={anchor} finalFocus={anchor} onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <MenuItem ref={firstItem} icon={Pencil} onClick={onRename}>
+        {t('sessions.renameSession')}
+      </MenuItem>
+      {onArchive && (
+        <MenuItem icon={Archive} onClick={onArchive}>
+          {t('sessions.archiveSession')}
+        </MenuItem>
+      )}
+      <MenuItem icon={Trash2} tone="danger" onClick={onDelete}>
+        {t('sessions.deleteSession')}
+      </MenuItem>
+    </Menu>
   );
 }

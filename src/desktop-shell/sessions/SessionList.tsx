@@ -1,32 +1,33 @@
-// The conversations with the agent. Up and down go through them, Enter opens one, F2 renames it and
-// Delete deletes it.
+// The list of conversations. The arrow keys move the focus, Enter opens a conversation, F2 renames it
+// and Delete deletes it.
+import { Button, ConfirmDialog, IconButton, Input } from '@kivostrell/ui';
+import { Plus } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
-import { useT, useUIStore } from '../../store/ui/ui-store.ts';
-import { ConfirmDialog } from '../ConfirmDialog.tsx';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer, focusComposerAfterClick } from '../chat/composer/focus.ts';
-import { Icon } from '../Icon.tsx';
 import {
   removeSession,
   showChat,
   startSessionFromList,
-  useLeaveQuestion,
+  useLeaveConfirmation,
 } from './change-session.ts';
 import { SessionRow } from './SessionRow.tsx';
 
-const mostWithoutSearch = 8;
+const maxRowsWithoutSearch = 8;
 
 export function SessionList() {
   const t = useT();
   const { activeSessionId, ...all } = useSessionStore();
   const [query, setQuery] = useState('');
-  const isFound = ({ title }: SessionEntry) =>
-    (title || t.untitledSession).toLowerCase().includes(query.trim().toLowerCase());
-  const sessions = all.sessions.filter(isFound);
-  const archivedSessions = all.archivedSessions.filter(isFound);
-  const isLong = all.sessions.length + all.archivedSessions.length > mostWithoutSearch;
+  const matchesQuery = ({ title }: SessionEntry) =>
+    (title || t('sessions.untitledSession')).toLowerCase().includes(query.trim().toLowerCase());
+  const sessions = all.sessions.filter(matchesQuery);
+  const archivedSessions = all.archivedSessions.filter(matchesQuery);
+  const isLong = all.sessions.length + all.archivedSessions.length > maxRowsWithoutSearch;
   const isChatShown = useUIStore(
     (state) => !state.selectedKivoId && !state.settingsOpen && !state.kivoAgentSettingsOpen,
   );
@@ -54,36 +55,34 @@ export function SessionList() {
     />
   );
   return (
-    <section aria-label={t.sessions} className="flex min-h-0 flex-1 flex-col">
+    <section aria-label={t('sessions.sessions')} className="flex min-h-0 flex-1 flex-col">
       <div className="relative mb-1 flex">
-        <button
-          type="button"
-          className="nav-item flex-1 font-medium"
+        <Button
+          tone="row"
+          className="font-medium"
           aria-current={isChatShown && !isActiveListed ? 'page' : undefined}
           onClick={(event) => {
             showChat();
             focusComposerAfterClick(event);
           }}
         >
-          {t.chat}
-        </button>
-        <button
-          type="button"
-          aria-label={t.newSession}
-          title={t.newSession}
-          className="absolute top-1 right-1 cursor-pointer rounded-md p-1.5 text-muted hover:bg-(--kivo-interactive-hover) hover:text-primary"
+          {t('shell.chat')}
+        </Button>
+        <IconButton
+          icon={Plus}
+          label={t('sessions.newSession')}
+          className="absolute top-0.5 right-0.5"
           onClick={() => void startSessionFromList().then(focusComposer)}
-        >
-          <Icon name="plus" />
-        </button>
+        />
       </div>
       {(isLong || query) && (
-        <input
+        <Input
+          size="sm"
           type="search"
           value={query}
-          aria-label={t.searchSessions}
-          placeholder={t.searchSessions}
-          className="mb-1.5 w-full rounded-lg border border-line bg-card px-2.5 py-1.5 outline-none placeholder:text-muted focus-visible:border-accent"
+          aria-label={t('sessions.searchSessions')}
+          placeholder={t('sessions.searchSessions')}
+          className="mb-1.5"
           onChange={(event) => setQuery(event.target.value)}
         />
       )}
@@ -93,40 +92,40 @@ export function SessionList() {
         </ul>
         {query && sessions.length + archivedSessions.length === 0 && (
           <p role="status" className="px-2.5 py-1.5 text-xs text-muted">
-            {t.noSessionFound}
+            {t('sessions.noSessionFound')}
           </p>
         )}
         {archivedSessions.length > 0 && (
           <details className="mt-2" open={query ? true : undefined}>
             <summary className="cursor-pointer rounded-md px-2.5 py-1 text-xs text-muted hover:text-primary">
-              {t.archivedSessions} ({archivedSessions.length})
+              {t('sessions.archivedSessions')} ({archivedSessions.length})
             </summary>
             <ul onKeyDown={moveFocus}>{archivedSessions.map((session) => row(session, true))}</ul>
           </details>
         )}
       </div>
-      <DeleteQuestion
+      <DeleteConfirmation
         session={[...all.sessions, ...all.archivedSessions].find(
           ({ sessionId }) => sessionId === deletedId,
         )}
         onAnswered={() => askToDelete(null)}
       />
-      <LeaveQuestion />
+      <LeaveConfirmation />
     </section>
   );
 }
 
-function DeleteQuestion(props: { session: SessionEntry | undefined; onAnswered(): void }) {
+function DeleteConfirmation(props: { session: SessionEntry | undefined; onAnswered(): void }) {
   const { session, onAnswered } = props;
   const t = useT();
-  const title = session?.title || t.untitledSession;
+  const title = session?.title || t('sessions.untitledSession');
   return (
     <ConfirmDialog
-      isOpen={session !== undefined}
-      title={t.deleteSessionQuestion.replace('%s', () => title)}
-      detail={t.deleteSessionDetail}
-      confirmLabel={t.deleteSession}
-      cancelLabel={t.cancel}
+      open={session !== undefined}
+      title={t('sessions.deleteSessionQuestion', { title })}
+      description={t('sessions.deleteSessionDetail')}
+      confirmLabel={t('sessions.deleteSession')}
+      cancelLabel={t('sessions.cancel')}
       onAnswer={(isConfirmed) => {
         onAnswered();
         if (isConfirmed && session) void removeSession(session.sessionId, 'deleteSession');
@@ -135,16 +134,16 @@ function DeleteQuestion(props: { session: SessionEntry | undefined; onAnswered()
   );
 }
 
-function LeaveQuestion() {
+function LeaveConfirmation() {
   const t = useT();
-  const answer = useLeaveQuestion((state) => state.answer);
+  const answer = useLeaveConfirmation((state) => state.answer);
   return (
     <ConfirmDialog
-      isOpen={answer !== null}
-      title={t.leaveQuestion}
-      detail={t.leaveDetail}
-      confirmLabel={t.leaveSession}
-      cancelLabel={t.staySession}
+      open={answer !== null}
+      title={t('sessions.leaveQuestion')}
+      description={t('sessions.leaveDetail')}
+      confirmLabel={t('sessions.leaveSession')}
+      cancelLabel={t('sessions.staySession')}
       onAnswer={(mayLeave) => answer?.(mayLeave)}
     />
   );
@@ -156,21 +155,21 @@ function useIsAgentWaiting(): boolean {
   return isCallWaiting || isDecisionOpen;
 }
 
-/** The engine names and orders its sessions while it works. */
+/** Refetches the list when a run starts or ends, because the engine renames and reorders sessions. */
 function useEngineSessions(): void {
-  const moment = useKivoAgentBridge(({ engineStatus, sending, runPhase }) => {
+  const activity = useKivoAgentBridge(({ engineStatus, sending, runPhase }) => {
     if (engineStatus !== 'running') return null;
-    if (!sending) return 'silent';
-    return runPhase === null || runPhase === 'starting' ? 'starting' : 'at work';
+    if (!sending) return 'idle';
+    return runPhase === null || runPhase === 'starting' ? 'starting' : 'working';
   });
   useEffect(() => {
-    if (!moment || moment === 'starting') return;
+    if (!activity || activity === 'starting') return;
     const { currentAppId, fetchSessions } = useSessionStore.getState();
-    // The chat that the page has kept shows more than the engine's transcript of it, which is only
-    // replayed into an empty chat then.
+    // The persisted chat holds more than the engine's transcript. With the app id already set, the
+    // transcript is replayed only into an empty chat.
     if (!currentAppId) useSessionStore.setState({ currentAppId: MAIN_CHAT_APP_ID });
     void fetchSessions(MAIN_CHAT_APP_ID);
-  }, [moment]);
+  }, [activity]);
 }
 
 function moveFocus(event: KeyboardEvent<HTMLUListElement>): void {

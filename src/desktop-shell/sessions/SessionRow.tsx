@@ -1,12 +1,13 @@
+import { Button, IconButton, Input } from '@kivostrell/ui';
+import { Ellipsis } from 'lucide-react';
 import { type KeyboardEvent, memo, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
-import { useT } from '../../store/ui/ui-store.ts';
+import { useT } from '../../store/translate.ts';
 import { focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { isComposing } from '../chat/composer/input-method.ts';
-import { Icon } from '../Icon.tsx';
 import { openSession, removeSession } from './change-session.ts';
-import { type MenuEntry, RowMenu } from './RowMenu.tsx';
+import { RowMenu } from './RowMenu.tsx';
 
 interface SessionRowProps {
   sessionId: string;
@@ -14,18 +15,18 @@ interface SessionRowProps {
   title: string;
   isArchived: boolean;
   isCurrent: boolean;
-  /** The agent has asked something there, and another page hides it. */
+  /** The agent is waiting for an answer there while another page is shown. */
   isWaiting: boolean;
   isTabStop: boolean;
   onFocus(sessionId: string): void;
   onDelete(sessionId: string): void;
 }
 
-/** Only what has changed is drawn again: people keep hundreds of conversations. */
+/** Memoized, because users keep hundreds of conversations. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { sessionId, isArchived, isCurrent, isWaiting, isTabStop, onFocus, onDelete } = props;
   const t = useT();
-  const title = props.title || t.untitledSession;
+  const title = props.title || t('sessions.untitledSession');
   const [isRenaming, setRenaming] = useState(false);
   const [menuOpenedBy, setMenuOpenedBy] = useState<'mouse' | 'keyboard' | null>(null);
   const button = useRef<HTMLButtonElement>(null);
@@ -46,19 +47,13 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
       </li>
     );
   }
-  const takeKey = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent) => {
     if (event.key === 'F2') setRenaming(true);
     else if (event.key === 'Delete') onDelete(sessionId);
     else return;
     event.preventDefault();
   };
-  const rename: MenuEntry = ['pencil', t.renameSession, () => setRenaming(true)];
-  const archive: MenuEntry = [
-    'archive',
-    t.archiveSession,
-    () => void removeSession(sessionId, 'archiveSession'),
-  ];
-  const remove: MenuEntry = ['trash', t.deleteSession, () => onDelete(sessionId)];
+  const archive = () => void removeSession(sessionId, 'archiveSession');
   return (
     <li
       className="group relative"
@@ -67,45 +62,45 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         setMenuOpenedBy(event.button === 2 ? 'mouse' : 'keyboard');
       }}
     >
-      <button
+      <Button
         ref={button}
-        type="button"
+        tone="row"
         data-session={sessionId}
         title={title}
         aria-current={isCurrent ? 'page' : undefined}
         tabIndex={isTabStop ? 0 : -1}
-        className="nav-item w-full truncate pr-8!"
+        className="pr-8"
         onFocus={() => onFocus(sessionId)}
-        onKeyDown={takeKey}
+        onKeyDown={handleKey}
         onClick={(event) => void openSession(sessionId).then(() => focusComposerAfterClick(event))}
       >
         {isWaiting && (
           <span
             role="img"
-            aria-label={t.waitsForAnswer}
-            title={t.waitsForAnswer}
-            className="mr-2 inline-block size-2 rounded-full bg-accent"
+            aria-label={t('sessions.waitsForAnswer')}
+            title={t('sessions.waitsForAnswer')}
+            className="size-2 shrink-0 rounded-full bg-accent"
           />
         )}
-        {title}
-      </button>
-      <button
+        <span className="truncate">{title}</span>
+      </Button>
+      <IconButton
         ref={menuButton}
-        type="button"
-        aria-label={t.sessionActions.replace('%s', () => title)}
+        icon={Ellipsis}
+        label={t('sessions.sessionActions', { title })}
         aria-haspopup="menu"
         aria-expanded={menuOpenedBy !== null}
         tabIndex={isTabStop ? 0 : -1}
-        className="absolute top-1 right-1 cursor-pointer rounded-md p-1.5 text-muted opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:text-primary aria-expanded:opacity-100"
+        className="absolute top-0.5 right-0.5 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 aria-expanded:opacity-100"
         onClick={({ detail }) => setMenuOpenedBy(detail > 0 ? 'mouse' : 'keyboard')}
-      >
-        <Icon name="more" />
-      </button>
+      />
       {menuOpenedBy && (
         <RowMenu
           anchor={menuButton}
-          entries={isArchived ? [rename, remove] : [rename, archive, remove]}
-          isByKeyboard={menuOpenedBy === 'keyboard'}
+          onRename={() => setRenaming(true)}
+          onArchive={isArchived ? undefined : archive}
+          onDelete={() => onDelete(sessionId)}
+          isOpenedByKeyboard={menuOpenedBy === 'keyboard'}
           onClose={() => setMenuOpenedBy(null)}
         />
       )}
@@ -113,7 +108,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   );
 });
 
-/** Answers with the new title, or with nothing when it shall stay. */
+/** Calls `onDone` with the new title, or with an empty string to keep the old one. */
 function TitleInput({ title, onDone }: { title: string; onDone(title: string): void }) {
   const t = useT();
   const [text, setText] = useState(title);
@@ -124,12 +119,12 @@ function TitleInput({ title, onDone }: { title: string; onDone(title: string): v
     onDone(renamed === title ? '' : renamed);
   };
   return (
-    <input
-      // biome-ignore lint/a11y/noAutofocus: somebody has just asked to type here
+    <Input
+      size="sm"
       autoFocus
       value={text}
-      aria-label={t.sessionTitle}
-      className="my-0.5 w-full rounded-lg border border-accent bg-card px-2.5 py-1.5 outline-none"
+      aria-label={t('sessions.sessionTitle')}
+      className="my-0.5"
       onFocus={(event) => event.target.select()}
       onChange={(event) => setText(event.target.value)}
       onBlur={() => finish(text.trim())}

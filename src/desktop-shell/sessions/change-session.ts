@@ -1,5 +1,5 @@
-// Going from one conversation to another. The chat shows the one that the agent works in, so its work
-// ends when people leave it; they are asked first.
+// Switching between conversations. Leaving one aborts the agent's run in it, so the user is asked
+// first.
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
@@ -7,22 +7,25 @@ import { ensureEngine, resetConversationState, sendAbort } from '../../bridge/ru
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
-import { getT, useUIStore } from '../../store/ui/ui-store.ts';
+import { t } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
 
-interface LeaveQuestion {
-  /** Set while people are asked whether the agent's work may end. */
+interface LeaveConfirmation {
+  /** Set while the confirmation dialog is open. */
   answer: ((mayLeave: boolean) => void) | null;
 }
 
-export const useLeaveQuestion = create<LeaveQuestion>(() => ({ answer: null }));
+export const useLeaveConfirmation = create<LeaveConfirmation>(() => ({ answer: null }));
 
-/** False when somebody prefers to let the agent work on. */
+/** False when the user chooses to let the agent keep working. */
 export async function mayLeaveSession(): Promise<boolean> {
   if (!isAgentWorking()) return true;
-  useLeaveQuestion.getState().answer?.(false);
-  const mayLeave = await new Promise<boolean>((answer) => useLeaveQuestion.setState({ answer }));
-  useLeaveQuestion.setState({ answer: null });
+  useLeaveConfirmation.getState().answer?.(false);
+  const mayLeave = await new Promise<boolean>((answer) =>
+    useLeaveConfirmation.setState({ answer }),
+  );
+  useLeaveConfirmation.setState({ answer: null });
   if (mayLeave) sendAbort();
   return mayLeave;
 }
@@ -32,7 +35,7 @@ function isAgentWorking(): boolean {
   return sending && activeAgentId === MAIN_CHAT_BUCKET;
 }
 
-/** The new session's id, or nothing when there is none. */
+/** The new session's id, or null when it could not be created. */
 export async function startSession(
   appId = MAIN_CHAT_APP_ID,
   title?: string,
@@ -42,12 +45,12 @@ export async function startSession(
   return useSessionStore.getState().createSession(appId, title);
 }
 
-/** An empty conversation without a name is as good as a new one. */
+/** Reuses the current conversation if it is still empty and untitled. */
 export async function startSessionFromList(): Promise<void> {
   if (!(await mayLeaveSession())) return;
   showChat();
   if (isChatNew() || (await startSession())) return;
-  const content = getT().newSessionFailed;
+  const content = t('sessions.newSessionFailed');
   useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
 }
 
@@ -75,7 +78,7 @@ export async function removeSession(
   const { activeSessionId, [how]: remove } = useSessionStore.getState();
   const isCurrent = sessionId === activeSessionId;
   if (isCurrent) {
-    // Who deletes it has said that nothing of it shall stay, the agent's work included.
+    // The deletion was already confirmed, so abort the run without asking again.
     if (how === 'deleteSession' && isAgentWorking()) sendAbort();
     else if (!(await mayLeaveSession())) return;
     resetConversationState();
@@ -85,7 +88,7 @@ export async function removeSession(
   setTimeout(() => {
     const rows = listedRows();
     const next = rows[position] ?? rows.at(-1);
-    // Another chat has taken its place, or there is none left to go on from.
+    // Focus the composer when another chat is now shown, or when no row is left.
     if (isCurrent || !next) focusComposer();
     else next.focus();
   });

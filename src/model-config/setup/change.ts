@@ -1,5 +1,5 @@
-// Every change of the form goes through here, so that two rules always hold: an address that the
-// catalog knows stays on the catalog's endpoint, and a key stays with its host.
+// Every form update goes through here to keep two invariants: a base URL that the catalog knows
+// uses the catalog's endpoint, and an API key is only ever sent to one host.
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { getOnboardingProviders } from '../catalog-store.ts';
 import { hostOf, stripVersionPath } from '../route-helpers.ts';
@@ -22,7 +22,7 @@ export function change(patch: Partial<SetupForm>): void {
   useSetupForm.setState(hasMoved ? moveKey(next, host) : next);
 }
 
-/** After this, what was tested says nothing about the form. */
+/** Resets the test and save status; part of every edit that invalidates them. */
 export const untested: Partial<SetupForm> = {
   saveStatus: 'idle',
   saveError: null,
@@ -35,7 +35,7 @@ export const targetHostOf = (
   providers: readonly ProviderEntry[] = getOnboardingProviders(),
 ): string => hostOf(setupTargetOf(form, providers)?.baseUrl);
 
-/** The key for a request to this host, which owns it from then on; empty when it is another's. */
+/** Binds the entered key to this host and returns it; empty when it is bound to another host. */
 export function claimKey(host: string): string {
   const { apiKey, keyHost, knownKeys } = getForm();
   const key = apiKey.trim();
@@ -44,7 +44,7 @@ export function claimKey(host: string): string {
   return key;
 }
 
-/** A key that no host has seen yet moves along; any other stays behind and comes back with its host. */
+/** On a host change an unbound key stays in the field; a bound one is swapped for the new host's. */
 function moveKey(form: SetupForm, host: string): SetupForm {
   if (form.apiKey && !form.keyHost) return form;
   const apiKey = form.knownKeys[host] ?? '';
@@ -55,7 +55,7 @@ function alignWithCatalog(form: SetupForm): SetupForm {
   const { knownProvider: provider, probe, customModel } = form;
   if (form.configMode !== 'connection' || !provider) return form;
   const selected = isConcreteProtocol(probe.selected) ? probe.selected : undefined;
-  // A protocol that the provider doesn't list is the person's own attempt.
+  // Leave the form alone when the user picked a protocol that the provider doesn't list.
   if (selected && !offers(provider, selected)) return form;
   const target = catalogTargetOf(provider, customModel, selected);
   const isSame = comparableUrl(form.customBaseUrl) === comparableUrl(target.baseUrl);

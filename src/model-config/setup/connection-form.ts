@@ -1,4 +1,4 @@
-// The form for an address that people type: the address itself, its model and its protocol.
+// Actions of the custom connection form: its base URL, model and protocol.
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -13,23 +13,23 @@ import { dropModelList, runFetchCustomModels } from './model-list.ts';
 import { dropProbes, joinProbes, runProtocolProbes } from './probe-run.ts';
 import { catalogTargetOf } from './targets.ts';
 
-/** Every change of the address field. */
+/** Called on every change of the base URL field. */
 export function handleBaseUrlChange(customBaseUrl: string): void {
   dropProbes();
   dropModelList();
-  // Without its provider: the catalog would put its own address back at every key.
+  // Clear the known provider too, or the catalog would restore its URL on every keystroke.
   change({ ...untested, ...unknownAddress, customBaseUrl });
 }
 
 let checking: Promise<boolean> | undefined;
 
-/** When the address field is left or Enter is pressed: checks the address, then lists its models. */
+/** On blur or Enter: normalizes the base URL, then fetches its models. */
 export async function normalizeCustomBaseUrl(): Promise<void> {
   checking = checkBaseUrl();
   if (await checking) await runFetchCustomModels();
 }
 
-/** Whether the address is one, and still the form's. */
+/** False when the URL is invalid or was edited in the meantime. */
 async function checkBaseUrl(): Promise<boolean> {
   const pasted = getForm().customBaseUrl.trim();
   if (!pasted) return false;
@@ -74,7 +74,7 @@ function applyBaseUrl(pasted: string, canonical: string): void {
   }
 }
 
-/** What was pasted tells most: cleaning it may take the endpoint away. */
+/** Pass the pasted URL first: normalizing may strip the endpoint that identifies the protocol. */
 function detectProtocolHintFromUrls(...urls: string[]): ProtocolKind | null {
   for (const url of urls) {
     const path = url.replace(/[?#].*$/s, '').replace(/\/+$/, '');
@@ -84,7 +84,7 @@ function detectProtocolHintFromUrls(...urls: string[]): ProtocolKind | null {
   return null;
 }
 
-/** A model chosen, or typed and confirmed: it starts paid probes, so never call it for each key. */
+/** Commits a model. This starts billed probes, so never call it on every keystroke. */
 export function handleCustomModelChange(model: string): void {
   const customModel = model.trim();
   const form = getForm();
@@ -100,7 +100,7 @@ export function handleCustomModelChange(model: string): void {
   if (form.configMode === 'connection') void runProtocolProbes();
 }
 
-/** Results of a key that worked nowhere say nothing about the next one. */
+/** Discards the probe results of a key that failed everywhere, before another key is tried. */
 export function forgetRefusal(): void {
   const { probeAttempted, probe, knownProvider } = getForm();
   if (!probeAttempted || knownProvider || hasConfirmedProtocol(probe)) return;
@@ -108,13 +108,13 @@ export function forgetRefusal(): void {
   change({ probe: initialProbe, probeAttempted: false, probeProgress: { done: 0, total: 0 } });
 }
 
-/** A key that was typed after the address, and perhaps after the model. */
+/** Fetches models and probes again for a key entered after the base URL. */
 export async function tryNewKey(): Promise<void> {
   await runFetchCustomModels();
   await findProtocol();
 }
 
-/** Probes only while nobody knows the protocol: a server may have been started since the last try. */
+/** Probes again while the protocol is unknown: the server may have started since the last try. */
 export async function findProtocol(): Promise<void> {
   await checking;
   if (await joinProbes()) return;
@@ -125,13 +125,13 @@ export async function findProtocol(): Promise<void> {
   if (configMode === 'connection' && !isKnown) await runProtocolProbes();
 }
 
-/** A click on a chip or a choice in the protocol summary. */
+/** Selects a protocol by hand, from a chip or the protocol menu. */
 export const handleProtocolOverride = (selected: ProtocolKind): void =>
   change({
     ...untested,
     probe: { ...getForm().probe, selected, guessFallback: false, isChosen: true },
   });
 
-/** The text under a chip. */
+/** Called on every change of the custom path under a chip. */
 export const handleEndpointInput = (protocol: ProtocolKind, path: string): void =>
   change({ customEndpointInput: { ...getForm().customEndpointInput, [protocol]: path } });

@@ -1,10 +1,10 @@
-// One real question to the model, at the endpoint and with the key that a save would store.
+// The connection test: one real request with the endpoint and key that a save would store.
 import {
   balanceReason,
   networkReasons,
   type ProbeCheckResult,
 } from '../../../contracts/ipc/model-route.ts';
-import { getT } from '../../store/ui/ui-store.ts';
+import { t } from '../../store/translate.ts';
 import { getOnboardingProviders } from '../catalog-store.ts';
 import { probeEndpoint } from '../provider-clients.ts';
 import { hostOf } from '../route-helpers.ts';
@@ -18,15 +18,15 @@ const slowMs = 2000;
 
 export type ConnectionTestResult = { ok: true; latencyMs: number } | { ok: false; message: string };
 
-/** What a test and a save need, or the reason why neither makes sense yet. */
+/** The inputs of a test or a save, or a message naming what is missing. */
 export type ReadySetup =
   | {
       target: SetupTarget;
       configMode: SetupMode;
-      /** The provider's, or the one of typed addresses. */
+      /** The provider's label, or the generic label of custom connections. */
       label: string;
       model: string;
-      /** Goes into the secrets; empty when the stored one stays. */
+      /** The key to store; empty when the stored key is kept. */
       enteredKey: string;
       apiKey: string;
     }
@@ -35,18 +35,19 @@ export type ReadySetup =
 export async function prepareSetup(): Promise<ReadySetup> {
   const form = getForm();
   const target = setupTargetOf(form, getOnboardingProviders());
-  const texts = getT();
   const isConnection = form.configMode === 'connection';
-  if (!target && !isConnection) return { message: texts.noProviderSelected };
+  if (!target && !isConnection) return { message: t('modelConfig.noProviderSelected') };
   const host = hostOf(target?.baseUrl);
   const enteredKey = claimKey(host);
-  // The stored key serves only the host that it was stored for.
+  // The stored key is only used for the host it was stored for.
   const apiKey = enteredKey || (host && host === form.storedKeyHost ? await readLiveApiKey() : '');
   if (!target || !apiKey) {
-    return { message: isConnection ? texts.fillAddressAndKey : texts.fillApiKey };
+    return {
+      message: isConnection ? t('modelConfig.fillAddressAndKey') : t('modelConfig.fillApiKey'),
+    };
   }
   const names = isConnection
-    ? { label: texts.connectionLabel, model: form.customModel }
+    ? { label: t('modelConfig.connectionLabel'), model: form.customModel }
     : { label: form.selectedLabel, model: form.model };
   return { target, configMode: form.configMode, ...names, enteredKey, apiKey };
 }
@@ -61,7 +62,6 @@ export async function testSetup({
   model,
   apiKey,
 }: Exclude<ReadySetup, { message: string }>): Promise<ConnectionTestResult> {
-  const texts = getT();
   change({ testStatus: { kind: 'testing' } });
   try {
     const result = await probeEndpoint({
@@ -73,18 +73,18 @@ export async function testSetup({
     const { latencyMs } = result;
     if (result.chatWorked) {
       const isSlow = latencyMs > slowMs;
-      const message = `${isSlow ? texts.connectedSlowly : texts.connected} (${latencyMs}ms)`;
+      const message = `${isSlow ? t('modelConfig.connectedSlowly') : t('modelConfig.connected')} (${latencyMs}ms)`;
       change({ testStatus: { kind: isSlow ? 'slow' : 'ok', message, latencyMs } });
       return { ok: true, latencyMs };
     }
     change({ authFailed: result.status === 401 });
     return fail(reasonOf(result), latencyMs, statusOf(result));
   } catch (error) {
-    return fail((error instanceof Error && error.message) || texts.connectionFailed);
+    return fail((error instanceof Error && error.message) || t('modelConfig.connectionFailed'));
   }
 }
 
-/** As if there were always one: providers tell of money in several ways, and slow ones say nothing. */
+/** Normalizes a failure to one status: 0 unreachable, 402 out of credit, 504 no response. */
 function statusOf({ error, endpointReachable, status }: ProbeCheckResult): number {
   if (!endpointReachable) return 0;
   return error === balanceReason ? 402 : (status ?? 504);
@@ -100,18 +100,20 @@ const networkTexts = {
   [balanceReason]: 'balanceUsedUp',
 } as const;
 
-/** The main process knows no language. What a provider says stays as it is. */
+/** Translates the main process's English reasons. A provider's own message is left as it is. */
 function localizeReason(reason: string): string {
-  const texts = getT();
   if (Object.hasOwn(networkTexts, reason))
-    return texts[networkTexts[reason as keyof typeof networkTexts]];
-  return reason.replace(/^timeout after (\d+)ms$/, (_, ms) => texts.timedOut.replace('%s', ms));
+    return t(`modelConfig.${networkTexts[reason as keyof typeof networkTexts]}`);
+  return reason.replace(/^timeout after (\d+)ms$/, (_, ms) =>
+    t('modelConfig.timedOut', { ms: String(ms) }),
+  );
 }
 
 function reasonOf({ error, endpointReachable, status }: ProbeCheckResult): string {
-  const { chatFailed, connectionFailed } = getT();
   if (error) return localizeReason(error);
-  return endpointReachable ? chatFailed.replace('%s', String(status ?? '?')) : connectionFailed;
+  return endpointReachable
+    ? t('modelConfig.chatFailed', { status: status ?? '?' })
+    : t('modelConfig.connectionFailed');
 }
 
 function fail(message: string, latencyMs?: number, status?: number): ConnectionTestResult {

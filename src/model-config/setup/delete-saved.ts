@@ -1,12 +1,12 @@
 import { messageOf } from '../../../contracts/message-of.ts';
-import { getT } from '../../store/ui/ui-store.ts';
+import { t } from '../../store/translate.ts';
 import { deleteLiveConfig } from '../live-saved-config.ts';
 import { sanitizeFailureDetail } from '../redaction.ts';
 import { change, getForm, untested } from './change.ts';
 
 export { deleteSavedConfig as handleDeleteSavedConfig } from '../saved-configs.ts';
 
-/** For the saved route in use; its key leaves the form as well. */
+/** Deletes the saved config that is in use, and clears its key from the form. */
 export async function handleDeleteLiveConfig(id: string): Promise<void> {
   try {
     await deleteLiveConfig(id);
@@ -19,7 +19,7 @@ export async function handleDeleteLiveConfig(id: string): Promise<void> {
     });
   } catch (error) {
     const reason = sanitizeFailureDetail(messageOf(error));
-    change({ saveStatus: 'error', saveError: `${getT().deleteFailed} (${reason})` });
+    change({ saveStatus: 'error', saveError: `${t('setup.deleteFailed')} (${reason})` });
   }
   change({ savedConfigsVersion: getForm().savedConfigsVersion + 1 });
 }

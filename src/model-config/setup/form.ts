@@ -1,10 +1,10 @@
-// What the set-up screen holds while it is open. Screens draw it and call the operations beside it;
-// nothing here is stored, and the key leaves only for the host that it belongs to.
+// The state of the setup screen while it is open. Nothing here is persisted, and the API key is
+// only sent to the host it is bound to.
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { create } from 'zustand';
 import type { SetupProbeStatus } from '../probe-decisions.ts';
 
-/** `official`: a provider's own endpoint from the catalog. `connection`: an address that was typed. */
+/** `official`: a provider's endpoint from the catalog. `connection`: a custom base URL. */
 export type SetupMode = 'official' | 'connection';
 
 export interface ProbeRow {
@@ -19,7 +19,7 @@ export interface ProbeRow {
 
 export interface ProtocolProbe extends Record<ProtocolKind, ProbeRow> {
   selected: ProtocolKind | 'unknown';
-  /** By a person or a saved route: probes leave the selection as it is. */
+  /** Selected by the user or a saved config, so probes don't change it. */
   isChosen?: boolean | undefined;
   /** Nothing was found: the selection is a guess. */
   guessFallback: boolean;
@@ -32,7 +32,7 @@ export type TestStatus =
       kind: 'fail';
       message: string;
       latencyMs?: number | undefined;
-      /** What the address answered with; 0 when it didn't. */
+      /** The HTTP status; 0 when the host was unreachable. */
       status?: number | undefined;
     };
 
@@ -45,9 +45,9 @@ export interface SetupForm {
   configMode: SetupMode;
   /** Shared by both modes. */
   apiKey: string;
-  /** The host that has seen the key or that it was saved for; absent while it is only typed. */
+  /** The host the key was sent to or saved for; absent until then. */
   keyHost?: string | undefined;
-  /** By host: keys that were sent there or saved for it, while the screen is open. */
+  /** The keys bound to each host since the screen opened. */
   knownKeys: Readonly<Record<string, string>>;
   /** The host of the live route, while a key is stored for it. */
   storedKeyHost?: string | undefined;
@@ -57,7 +57,7 @@ export interface SetupForm {
   providerConfirmed: boolean;
   /** The provider was recognised from the key. */
   autoDetected: boolean;
-  /** None follows the provider's default. */
+  /** Null means the provider's default. */
   selectedProtocol: ProtocolKind | null;
   model: string;
   fetchedModels: readonly string[] | null;
@@ -65,18 +65,18 @@ export interface SetupForm {
   refreshingProviders: boolean;
   providerRefreshToast: ProviderRefreshToast | null;
 
-  /** Without a closing `/v1`. */
+  /** Without a trailing `/v1`. */
   customBaseUrl: string;
   customModel: string;
-  /** None: people type the model. */
+  /** Null means the user types the model name. */
   customFetchedModels: readonly string[] | null;
   customFetchingModels: boolean;
   /** The catalog provider that the address belongs to. */
   knownProvider: ProviderEntry | null;
   hintedProtocol: ProtocolKind | null;
-  /** The one that the address listed its models in. */
-  spokenProtocol: ProtocolKind | null;
-  /** The address was replaced; show both. */
+  /** The protocol detected while fetching the model list. */
+  detectedProtocol: ProtocolKind | null;
+  /** Set when normalizing changed the base URL. */
   urlCorrection: { original: string; corrected: string } | null;
   probe: ProtocolProbe;
   probeProgress: { done: number; total: number };
@@ -94,7 +94,7 @@ export interface SetupForm {
   /** The test failed: the save may be repeated without it. */
   forceSaveAllowed: boolean;
   savedConfigPreviewReady: boolean;
-  /** Rises when the list of saved routes should be read again (`reloadKey`). */
+  /** Incremented to reload the list of saved configs (`reloadKey`). */
   savedConfigsVersion: number;
 }
 
@@ -108,12 +108,12 @@ export const initialProbe: ProtocolProbe = {
   guessFallback: false,
 };
 
-/** What becomes known of an address, before anything is. */
+/** Resets everything that was detected about a base URL. */
 export const unknownAddress = {
   customFetchedModels: null,
   knownProvider: null,
   hintedProtocol: null,
-  spokenProtocol: null,
+  detectedProtocol: null,
   urlCorrection: null,
   probe: initialProbe,
   probeProgress: { done: 0, total: 0 },

@@ -1,5 +1,5 @@
-// All that a set-up screen needs. Every operation is a plain function: it changes `useSetupForm` and
-// never throws.
+// The setup screen's state and actions. Every action is a plain function that updates
+// `useSetupForm` and never throws.
 export {
   handleBaseUrlChange,
   handleCustomModelChange,

@@ -1,4 +1,4 @@
-// Which models an address serves that was typed. Every failure ends with people typing the name.
+// Fetches the model list of a custom base URL. On any failure the user types the model name.
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
@@ -19,10 +19,10 @@ const minKeyLength = 6;
 
 let listRun = 0;
 
-/** The refresh button of the model field. Typing a key or checking an address does it too. */
+/** Runs from the refresh button, after typing a key, and after the base URL is normalized. */
 export async function runFetchCustomModels(): Promise<void> {
   const run = ++listRun;
-  // Entered for this address, also where nothing is asked: it must not go along to another.
+  // Bind the key to this host even if no request follows, so it is never sent to another.
   claimKey(targetHostOf(getForm()));
   const { customBaseUrl, knownProvider, apiKey } = getForm();
   const baseUrl = customBaseUrl.trim();
@@ -39,7 +39,7 @@ export async function runFetchCustomModels(): Promise<void> {
   } catch (error) {
     console.warn('[setup] models fetch failed → manual entry + hints:', messageOf(error));
   }
-  // The address or the key is another one by now.
+  // The base URL or the key changed in the meantime.
   if (run !== listRun) return;
   change({
     customFetchingModels: false,
@@ -47,7 +47,7 @@ export async function runFetchCustomModels(): Promise<void> {
   });
 }
 
-/** The end of a list that is on its way, when the address changes or the screen closes. */
+/** Discards a pending model list, when the base URL changes or the screen closes. */
 export function dropModelList(): void {
   listRun++;
   change({ customFetchingModels: false });
@@ -75,7 +75,7 @@ async function listModels(baseUrl: string, provider: ProviderEntry | undefined):
     return [];
   }
   if (getForm().customBaseUrl.trim() !== baseUrl) return [];
-  change({ spokenProtocol: protocol });
+  change({ detectedProtocol: protocol });
   const ids = await fetchModelsAt(requestUrl, protocol, baseUrl);
   if (ids.length > 0) return ids;
   console.info('[setup] /v1/models empty → retry /models at root');

@@ -1,6 +1,7 @@
-// The form for a provider's own key: provider, protocol, key and model.
+// Actions of the official provider form: provider, protocol, key and model.
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
-import { getT, useUIStore } from '../../store/ui/ui-store.ts';
+import { t } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import {
   defaultModelId,
   detectLegacyLabelByApiKey,
@@ -17,12 +18,12 @@ import { selectedProviderOf } from './targets.ts';
 import { afterTypingPause, cancelTypingPause } from './typing-pause.ts';
 
 const toastMs = 4000;
-/** Shorter texts are no keys yet. */
+/** Shorter input is treated as an incomplete key. */
 const minKeyLength = 11;
 
 let fetchRun = 0;
 
-/** Every change of the key field, in both modes. */
+/** Called on every change of the key field, in both modes. */
 export function handleKeyChange(apiKey: string): void {
   const form = getForm();
   const isSameKey = apiKey.trim() !== '' && apiKey.trim() === form.apiKey.trim();
@@ -61,7 +62,7 @@ export function handleKeyChange(apiKey: string): void {
   }
 }
 
-/** A choice in the provider dropdown: the label that it emits. */
+/** Selects a provider by its label. */
 export function handleProviderChange(selectedLabel: string): void {
   const provider = findProviderByLegacyLabel(getOnboardingProviders(), selectedLabel);
   cancelTypingPause();
@@ -77,21 +78,20 @@ export function handleProviderChange(selectedLabel: string): void {
   if (provider && getForm().apiKey.trim().length >= minKeyLength) void fetchLiveModels(provider);
 }
 
-/** A choice in the protocol switch. */
+/** Selects one of the provider's protocols. */
 export const handleProtocolChange = (selectedProtocol: ProtocolKind): void =>
   change({ ...untested, selectedProtocol });
 
-/** A model chosen or added; its own protocol applies again. */
+/** Selects a model and returns to that model's default protocol. */
 export const handleModelChange = (model: string): void =>
   change({ ...untested, model, selectedProtocol: null });
 
 export async function handleRefreshProviders(): Promise<void> {
   change({ refreshingProviders: true, providerRefreshToast: null });
   const { ok } = await useCatalogStore.getState().refresh({ force: true });
-  const { providersRefreshed, providersNotRefreshed } = getT();
   const providerRefreshToast = ok
-    ? ({ kind: 'success', message: providersRefreshed } as const)
-    : ({ kind: 'error', message: providersNotRefreshed } as const);
+    ? ({ kind: 'success', message: t('modelConfig.providersRefreshed') } as const)
+    : ({ kind: 'error', message: t('modelConfig.providersNotRefreshed') } as const);
   change({ refreshingProviders: false, providerRefreshToast });
   setTimeout(() => {
     if (getForm().providerRefreshToast === providerRefreshToast) {
@@ -100,7 +100,7 @@ export async function handleRefreshProviders(): Promise<void> {
   }, toastMs);
 }
 
-/** A list that comes after another provider was chosen is dropped, and the key goes to its host only. */
+/** Fetches the provider's models. The result is dropped if another provider was selected since. */
 export async function fetchLiveModels(provider: ProviderEntry): Promise<void> {
   const run = ++fetchRun;
   const apiKey = claimKey(hostOf(resolveModelFetchEndpoint(provider).baseUrl));
@@ -115,7 +115,7 @@ export async function fetchLiveModels(provider: ProviderEntry): Promise<void> {
   });
 }
 
-/** Ends what still waits, when the screen closes. */
+/** Cancels pending work when the screen closes. */
 export function stopOfficialForm(): void {
   cancelTypingPause();
   fetchRun++;

@@ -1,5 +1,5 @@
-// Tries the protocols of an address, one chip each. Every probe asks the model for a token, so runs
-// start by a choice, stop early, and the results of an older one are dropped.
+// Probes each protocol at a base URL. Every probe is a billed request, so runs start only on a
+// user action and stop early. The results of a superseded run are dropped.
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import type { ProbeCheckRequest, ProbeCheckResult } from '../../../contracts/ipc/model-route.ts';
@@ -29,7 +29,7 @@ const retryMs = 2000;
 let currentRun = 0;
 let running: Promise<void> | undefined;
 
-/** For the address, key and model of the form. */
+/** Probes with the form's base URL, key and model. */
 export function runProtocolProbes(): Promise<void> {
   const run = probeProtocols().finally(() => {
     if (running === run) running = undefined;
@@ -60,7 +60,7 @@ async function probeProtocols(): Promise<void> {
   change({ probeAttempted: true, authFailed: false, probeProgress: { done: 0, total } });
 
   let wasRefused = false;
-  let isSilent = false;
+  let isUnreachable = false;
   const ranks = new Map<ProtocolKind, number>();
   const probeAll = async (protocol: ProtocolKind) => {
     if (candidates[protocol].length > 0) setRow(protocol, { status: 'probing' });
@@ -69,7 +69,7 @@ async function probeProtocols(): Promise<void> {
       const { row, httpStatus } = await probeCandidate(request);
       if (run !== currentRun) return;
       wasRefused ||= httpStatus === 401;
-      isSilent ||= row.status === 'fail';
+      isUnreachable ||= row.status === 'fail';
       // The usual path comes first, and stays unless another one does better.
       const rank = rankOf(row.status, httpStatus);
       if (rank > (ranks.get(protocol) ?? -1)) {
@@ -77,14 +77,14 @@ async function probeProtocols(): Promise<void> {
         setRow(protocol, row);
       }
       change({ probeProgress: { done: getForm().probeProgress.done + 1, total } });
-      // A refused key is refused at every path, and who is not there is at none.
-      const isOver = httpStatus === 401 || isSilent;
+      // Other paths won't help with a rejected key or an unreachable host.
+      const isOver = httpStatus === 401 || isUnreachable;
       if (isOver || shouldSkipRemainingProtocolCandidates(row.status)) return;
     }
   };
   await Promise.all([probeAll('anthropic'), probeAll('openai-chat')]);
   if (run !== currentRun) return;
-  if (!isSilent && shouldProbeResponsesAfterPrimary(getForm().probe)) {
+  if (!isUnreachable && shouldProbeResponsesAfterPrimary(getForm().probe)) {
     await probeAll('openai-responses');
     if (run !== currentRun) return;
   }
@@ -96,12 +96,12 @@ async function probeProtocols(): Promise<void> {
   });
   const choice = probe.isChosen ? {} : found;
   const hasChat = probe[found.selected].status === 'ok';
-  // Where no chat worked, the address that was pasted says most, and then an endpoint that exists:
+  // If no chat request worked, prefer the protocol of the pasted URL, then an endpoint that exists:
   // its model may still be loading, or have another name.
-  const { hintedProtocol, spokenProtocol } = getForm();
-  const isThere = [...ranks.keys()].find((kind) => ranks.get(kind) === 2);
-  const isOpen = !knownProvider && !probe.isChosen && !hasChat;
-  const likely = isOpen && (hintedProtocol ?? isThere ?? spokenProtocol);
+  const { hintedProtocol, detectedProtocol } = getForm();
+  const reachable = [...ranks.keys()].find((kind) => ranks.get(kind) === 2);
+  const isUndecided = !knownProvider && !probe.isChosen && !hasChat;
+  const likely = isUndecided && (hintedProtocol ?? reachable ?? detectedProtocol);
   change({
     probe: { ...probe, ...choice, ...(likely && { selected: likely, guessFallback: false }) },
     probeProgress: { done: total, total },
@@ -110,7 +110,7 @@ async function probeProtocols(): Promise<void> {
   saveConnectionProbeSnapshot(getForm());
 }
 
-/** No row may go on showing what an older run was doing. */
+/** Clears the rows, so that none keeps the state of an earlier run. */
 function resetRows(): void {
   const { knownProvider, customModel, probe } = getForm();
   const fresh = knownProvider
@@ -123,7 +123,7 @@ function resetRows(): void {
   });
 }
 
-/** The button under a chip: a path below the host, with the model when there is one. */
+/** Probes a custom path, with the model if one is set. */
 export async function runCustomEndpointProbe(protocol: ProtocolKind, path: string): Promise<void> {
   const run = ++currentRun;
   const { customBaseUrl, customModel: model } = getForm();
@@ -143,13 +143,13 @@ export async function runCustomEndpointProbe(protocol: ProtocolKind, path: strin
   });
 }
 
-/** Results that are still on their way belong to another address. */
+/** Discards the results of probes in flight. */
 export function dropProbes(): void {
   currentRun++;
   running = undefined;
 }
 
-/** Where the protocol may stand: the catalog knows, otherwise below the version or without it. */
+/** The endpoints to try: the catalog's, or else the path with and without the version. */
 function candidatesOf(protocol: ProtocolKind): SetupTarget[] {
   const { knownProvider, customBaseUrl, customModel } = getForm();
   if (knownProvider) {
@@ -167,7 +167,7 @@ async function probeCandidate(
 ): Promise<{ row: ProbeRow; httpStatus?: number | undefined }> {
   const { baseUrl, endpointPath: endpoint } = request;
   try {
-    const result = await probePatiently({ ...request, timeoutMs: probeTimeoutMs });
+    const result = await probeWithRetry({ ...request, timeoutMs: probeTimeoutMs });
     const status = statusFromProbe(result);
     const { latencyMs } = result;
     const row = { status, baseUrl, endpoint, latencyMs, evidence: evidenceOf(status, result) };
@@ -178,8 +178,8 @@ async function probeCandidate(
   }
 }
 
-/** Who is asked too often gets a second chance. */
-async function probePatiently(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
+/** Retries once after a rate limit. */
+async function probeWithRetry(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   const result = await probeEndpoint(request);
   if (result.status !== 429) return result;
   console.info('[setup] 429 on', request.endpointPath, '→ retry after 2s');
@@ -203,7 +203,7 @@ function evidenceOf(status: SetupProbeStatus, result: ProbeCheckResult): string 
   return `endpoint reachable but chat failed (status ${result.status ?? '?'})`;
 }
 
-/** An answer of "not found" tells of a server, but of no chat at this path. */
+/** A 404 ranks lower: the server is up, but has no chat endpoint at this path. */
 function rankOf(status: SetupProbeStatus, httpStatus: number | undefined): number {
   if (status === 'ok') return 3;
   if (status === 'fail') return 0;

@@ -1,4 +1,4 @@
-// What probes found out, kept for the next look at the same connection. No key and no message.
+// Persists probe results for the next time a connection is opened, without keys or messages.
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { isRecord } from '../../../contracts/records.ts';
 import { readPreference, writePreference } from '../../store/ui/preferences.ts';

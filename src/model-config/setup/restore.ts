@@ -1,5 +1,5 @@
-// Fills the form: from the live route when the screen opens, or from a saved one that is looked at.
-// Neither makes anything live.
+// Fills the form from the live route when the screen opens, or from a saved config for preview.
+// Neither changes the live route.
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import { isOfficialChannelBaseUrl } from '../../official-channel/official-route.ts';
@@ -36,7 +36,7 @@ import {
   targetAt,
 } from './targets.ts';
 
-/** Every field is empty when the route has none. */
+/** A missing value is an empty string. */
 export interface ResolvedRoute {
   savedMode: string;
   savedLabel: string;
@@ -51,8 +51,8 @@ let openScreen: object | undefined;
 let previewRun = 0;
 
 /**
- * For the screen's mount effect; returns the clean-up, which also forgets every key. A save goes on
- * when the screen closes, and who comes back meanwhile finds the form as it was.
+ * For the screen's mount effect; returns the clean-up, which also clears every key. A save keeps
+ * running after the screen closes, and reopening during it shows the form unchanged.
  */
 export function openSetup(): () => void {
   const screen = {};
@@ -97,14 +97,14 @@ async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {
   const { apiKey } = await readLiveRouteAndKey();
   if (!isOpen() || !apiKey) return;
   change({ storedKeyHost: host });
-  // Whoever typed meanwhile keeps what was typed.
+  // Don't overwrite a key that was typed in the meantime.
   if (getForm().apiKey) return;
   applyRestoredKey(apiKey, host);
   const provider = selectedProviderOf(getForm(), getOnboardingProviders());
   if (provider && getForm().configMode === 'official') await fetchLiveModels(provider);
 }
 
-/** Shows the key only while the form leads to the host that it was saved for. */
+/** Fills in the key only if the form targets the host it was saved for. */
 function applyRestoredKey(apiKey: string, host: string): void {
   const isTarget = targetHostOf(getForm()) === host;
   change({
@@ -113,7 +113,7 @@ function applyRestoredKey(apiKey: string, host: string): void {
   });
 }
 
-/** A click in the full list of saved routes: fills the form, makes nothing live. */
+/** Fills the form from a saved config without changing the live route. */
 export async function previewSavedConfig(entry: SavedModelConfig): Promise<void> {
   const run = ++previewRun;
   const apiKey = entry.hasKey ? await getSavedConfigApiKey(entry.id) : '';
@@ -146,7 +146,7 @@ export async function previewSavedConfig(entry: SavedModelConfig): Promise<void>
   change({ savedConfigPreviewReady: true });
 }
 
-/** A click on a tab; the next opening starts there. */
+/** Switches the tab and remembers it for the next time the screen opens. */
 export function selectConfigMode(configMode: SetupMode): void {
   change({ ...untested, configMode });
   writePreference('kivoagent-config-mode', configMode);
@@ -162,7 +162,7 @@ export function applyResolvedConfigToForm(route: ResolvedRoute): void {
     configMode: isConnection ? 'connection' : 'official',
     ...(isProviderLabel && { selectedLabel: savedLabel, providerConfirmed: true }),
     ...(isConnection ? connectionFieldsOf(route) : officialFieldsOf(route)),
-    // A tab that was only looked at may have hidden that this is a provider's own route.
+    // The stored mode follows the last opened tab, so a provider's route can have mode `connection`.
     ...(savedModel && (isProviderLabel || !isConnection) && { model: savedModel }),
     ...(savedModel && isConnection && { customModel: savedModel }),
   });
@@ -192,7 +192,7 @@ function connectionFieldsOf(route: ResolvedRoute): Partial<SetupForm> {
   const knownProvider = findKnownProvider(displayBaseUrl, getProviders()) ?? null;
   const shared = {
     knownProvider,
-    spokenProtocol: null,
+    detectedProtocol: null,
     urlCorrection: null,
     customFetchedModels: null,
   };
@@ -220,7 +220,7 @@ function connectionFieldsOf(route: ResolvedRoute): Partial<SetupForm> {
   };
 }
 
-/** The saved endpoint below the address that is shown; a result counts only for the same one. */
+/** The saved endpoint relative to the displayed base URL; keeps a probe result only if it matches. */
 function savedRowOf(route: ResolvedRoute, displayBaseUrl: string, known: ProbeRow) {
   const { savedBaseUrl, savedProtocol, savedEndpointPath } = route;
   if (!isConcreteProtocol(savedProtocol) || !hostOf(savedBaseUrl)) return undefined;

@@ -1,9 +1,9 @@
-// Makes the form's route the live one: tested first, written as a whole, and undone when a part of
-// it can't be written.
+// Saves the form as the live route: tests it, writes it, and rolls back if any write fails.
 import { messageOf } from '../../../contracts/message-of.ts';
 import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import { startEngine } from '../../bridge/engine-start.ts';
-import { getT, useUIStore } from '../../store/ui/ui-store.ts';
+import { t } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import {
   engineRouteOfLive,
   getKivoAgentRuntimeApi,
@@ -25,9 +25,9 @@ import { forgetForm, isSetupOpen } from './restore.ts';
 import { cancelTypingPause } from './typing-pause.ts';
 
 export interface SaveOptions {
-  /** In the settings view. */
+  /** The form is shown in the settings, not during onboarding. */
   embedded: boolean;
-  /** Save anyway, which a failed test allows. Everybody else means another try. */
+  /** Skips the connection test; only honoured after a failed test. */
   isForced?: boolean;
 }
 
@@ -38,7 +38,7 @@ export async function handleSave({ embedded, isForced }: SaveOptions): Promise<v
   change({ saving: true, saveStatus: 'idle', saveError: null });
   const isSaved = await saveForm(isForced === true && forceSaveAllowed);
   change({ saving: false });
-  // Whoever left the screen meanwhile stays where they went.
+  // If the user left the screen in the meantime, don't navigate.
   if (!isSetupOpen()) return forgetForm();
   if (!isSaved) return;
   change({ saveStatus: 'success', forceSaveAllowed: false });
@@ -47,7 +47,7 @@ export async function handleSave({ embedded, isForced }: SaveOptions): Promise<v
   change({ savedConfigsVersion: getForm().savedConfigsVersion + 1 });
 }
 
-/** Whether the route is the live one now; otherwise the form says why not. */
+/** Returns whether the route was saved; on failure the form holds the error. */
 async function saveForm(skipsTest: boolean): Promise<boolean> {
   try {
     if (!skipsTest) await findProtocol();
@@ -63,12 +63,12 @@ async function saveForm(skipsTest: boolean): Promise<boolean> {
     await makeLive(ready);
     return true;
   } catch (error) {
-    refuse(`${getT().saveFailed} (${sanitizeFailureDetail(messageOf(error))})`);
+    refuse(`${t('modelConfig.saveFailed')} (${sanitizeFailureDetail(messageOf(error))})`);
     return false;
   }
 }
 
-/** Leaves the full page without saving. */
+/** Leaves onboarding without saving. */
 export const handleSkip = (): void => useUIStore.getState().setOnboardingPhase('working');
 
 const refuse = (saveError: string) =>
@@ -88,7 +88,7 @@ async function makeLive(ready: Exclude<ReadySetup, { message: string }>): Promis
   try {
     await withLiveRoute('exclusive', async () => {
       writeLiveRoute(route);
-      // A stored key that the field doesn't show stays.
+      // An empty key field keeps the stored key.
       if (enteredKey) await writeLiveApiKey(api, enteredKey);
     });
   } catch (error) {
@@ -96,27 +96,27 @@ async function makeLive(ready: Exclude<ReadySetup, { message: string }>): Promis
     throw error;
   }
   change({ storedKeyHost: hostOf(target.baseUrl) });
-  // An answer in the making ends on its old model; the next one restarts the engine.
-  const isAnswering = useKivoAgentBridge.getState().sending;
-  if (!isAnswering) await handToEngine(route, enteredKey, api);
+  // A run in progress finishes on its old model; the next run restarts the engine.
+  const isRunning = useKivoAgentBridge.getState().sending;
+  if (!isRunning) await sendToEngine(route, enteredKey, api);
   bumpConfigVersion();
   setConfigured(true);
-  if (isAnswering) return;
-  // A start that fails shows in the engine's status; the route is saved all the same.
+  if (isRunning) return;
+  // A failed start shows in the engine status; the route stays saved.
   await startEngine().catch(() => false);
 }
 
-async function handToEngine(
+async function sendToEngine(
   route: LiveRouteValues,
   apiKey: string,
   api: KivoAgentRuntimeApi | undefined,
 ): Promise<void> {
   const patch = { ...engineRouteOfLive(route), ...(apiKey && { apiKey }) };
-  // Before the first start there is no engine to tell.
+  // This fails before the engine's first start, which reads the saved route anyway.
   await api?.kivoagentSetConfig?.(patch).catch(() => {});
 }
 
-/** As it was tested: the form may show another one by now. */
+/** Built from the tested values, because the form may have changed since. */
 function liveRouteOf(ready: Exclude<ReadySetup, { message: string }>): LiveRouteValues {
   const { target, configMode, label, model } = ready;
   const { protocol, baseUrl, endpointPath } = target;

@@ -47,7 +47,7 @@ const embedded = { embedded: true };
 const say = () =>
   shell.api.kivoagentRun?.({ message: 'Hi', appId: 'main-chat', op: 'chat', locale: 'en' });
 
-/** Writes down every key that it is shown. */
+/** Records every API key it receives. */
 async function startStranger() {
   const keys: unknown[] = [];
   const server = createServer(({ headers }, response) => {
@@ -93,7 +93,7 @@ test('an address with any text as its key is probed, tested, saved and found aga
 
     server.requests.length = 0;
     await say();
-    // Only the engine streams; a late look for the protocol may stand before it.
+    // Only the engine streams; a late protocol probe may precede its request.
     const asked = server.requests.find(({ body }) => body.stream);
     const headers = asked?.headers;
     expect(asked?.path).toBe(path);
@@ -111,7 +111,7 @@ test('an address with any text as its key is probed, tested, saved and found aga
   expect(await loadSavedConfigs()).toHaveLength(3);
 });
 
-test('a key is shown to no other host, whoever leads there, and comes back with its own', async () => {
+test('a key is never sent to another host, and is restored when its own host is selected again', async () => {
   const key = 'sk-only-for-the-first-host';
   const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
   onTestFinished(() => server.close());
@@ -225,7 +225,7 @@ test('a save that the test refuses writes nothing until it is forced', async () 
     forceSaveAllowed: true,
     testStatus: { kind: 'fail', message: '401: invalid api key' },
   });
-  // The same button again means another try.
+  // Saving again retries the test.
   await handleSave(embedded);
   expect(shell.storage).toEqual(before);
   await handleSave({ embedded: true, isForced: true });
@@ -250,7 +250,7 @@ test('a server that was started after the first try is found, whatever it speaks
   expect(shell.storage.get('kivoagent-protocol')).toBe('openai-responses');
 });
 
-test('a misspelt model is told in the words of the protocol that the address speaks', async () => {
+test('a misspelt model is reported with the error of the protocol that the server speaks', async () => {
   const server = await startModelServer({
     turns: ({ protocol, body }) => {
       if (protocol !== 'openai-chat') return { status: 404 };
@@ -263,7 +263,7 @@ test('a misspelt model is told in the words of the protocol that the address spe
   expect(form().testStatus).toMatchObject({ kind: 'fail', message: '404: no such model' });
 });
 
-test('an answer in the making keeps its model when another one is saved', async () => {
+test('a run in progress keeps its model when another one is saved', async () => {
   const turns = () => ({ text: 'Hi' });
   const [first, second] = [await startModelServer({ turns }), await startModelServer({ turns })];
   onTestFinished(async () => void (await Promise.all([first.close(), second.close()])));
@@ -332,7 +332,7 @@ test('a relay with paths of its own reopens as it was, and a preview makes nothi
   handleProviderChange('OpenAI (GPT)');
   handleModelChange('gpt-5.5');
   const before = new Map(shell.storage);
-  // What probes found is a convenience: the saved route alone must do.
+  // The probe snapshot is only a cache: the saved route alone must be enough.
   shell.storage.delete('kivoagent-connection-probes');
   before.delete('kivoagent-connection-probes');
   await previewSavedConfig(entry);

@@ -1,4 +1,4 @@
-// Where the form leads: the endpoint that is tested, and that is saved as it was tested.
+// Resolves the form to the endpoint that is tested and then saved.
 import { resolveEndpoint } from '@kivostrell/model-catalog/lookups';
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
@@ -12,7 +12,7 @@ import { initialProbe, type ProbeRow, type ProtocolProbe, type SetupForm } from 
 export interface SetupTarget {
   protocol: ProtocolKind;
   baseUrl: string;
-  /** Below the base address, never repeating it. */
+  /** Relative to `baseUrl`. */
   endpointPath: string;
 }
 
@@ -56,7 +56,7 @@ function connectionTargetOf(form: SetupForm): SetupTarget | undefined {
   );
 }
 
-/** The provider's endpoint as people see it: without the version at the end of its base address. */
+/** The provider's endpoint for display: its base URL has no trailing version. */
 export function catalogTargetOf(
   provider: ProviderEntry,
   model?: string,
@@ -68,7 +68,7 @@ export function catalogTargetOf(
   return targetAt(stripVersionPath(baseUrl), endpoint.protocol, url.pathname);
 }
 
-/** Splits the endpoint's one address at the base address, so that both parts simply follow. */
+/** Splits the endpoint URL so that `baseUrl + endpointPath` is the whole URL. */
 export function targetAt(baseUrl: string, protocol: ProtocolKind, path: string): SetupTarget {
   const { origin, pathname } = endpointUrl(baseUrl, protocol, path);
   const base = origin + new URL(baseUrl).pathname.replace(/\/+$/, '');
@@ -81,7 +81,7 @@ export function targetAt(baseUrl: string, protocol: ProtocolKind, path: string):
 export const offers = (provider: ProviderEntry, protocol: ProtocolKind): boolean =>
   provider.protocols.some((endpoint) => endpoint.protocol === protocol);
 
-/** People see no version at the end of an address, so the path brings it back. */
+/** The displayed base URL has no trailing version, so the path adds it back. */
 export function defaultEndpointFor(protocol: ProtocolKind, baseUrl: string): string {
   const hasVersion = /\/v\d[^/]*$/i.test(baseUrl.trim().replace(/\/+$/, ''));
   return (hasVersion ? '' : '/v1') + endpointSuffixes[protocol];

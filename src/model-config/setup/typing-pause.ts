@@ -1,4 +1,4 @@
-// What a typed key leads to waits until the typing pauses; there is one such wait at a time.
+// Debounces the requests that typing an API key triggers. Only one is pending at a time.
 const pauseMs = 600;
 let pending: ReturnType<typeof setTimeout> | undefined;
 

@@ -1,8 +1,8 @@
-// What a screen needs to know beyond the form's own fields.
+// Values derived from the setup form, for rendering.
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { useMemo } from 'react';
-import { useT } from '../../store/ui/ui-store.ts';
-import type { Translations } from '../../texts/translations.ts';
+import { useT } from '../../store/translate.ts';
+import type { Translate } from '../../texts/catalog.ts';
 import { modelIds } from '../catalog-migration.ts';
 import { useOnboardingProviders } from '../catalog-store.ts';
 import {
@@ -19,40 +19,40 @@ export interface SetupView {
   /** For the provider dropdown. */
   providers: readonly ProviderEntry[];
   selectedProvider: ProviderEntry | undefined;
-  /** The endpoint that the chosen provider is asked at. */
+  /** The endpoint used for the selected provider. */
   officialEndpoint: Endpoint | undefined;
-  /** Model ids to offer in the open mode. */
+  /** Model ids to offer in the current mode. */
   modelChoices: readonly string[];
-  /** A stored key serves for the chosen host: an empty key field shows "••••••••". */
+  /** A key is stored for the selected host: an empty key field shows "••••••••". */
   hasExistingKey: boolean;
-  /** Nothing is missing. */
+  /** All required fields are filled in. */
   canSave: boolean;
-  /** Text of the error box; none hides it. */
+  /** The error box's text; undefined hides the box. */
   errorText: string | undefined;
 
   /** The known provider's endpoints, for the protocol summary. */
   catalogEndpoints: readonly Endpoint[];
   showsProtocolPicker: boolean;
   showsNoProtocolWarning: boolean;
-  /** People may probe a path of their own under a chip. */
-  takesOwnPath: boolean;
+  /** The user may probe a custom path under a chip. */
+  allowsCustomPath: boolean;
   isProbing: boolean;
-  /** Placeholder of a chip's own path. */
+  /** The placeholder for a chip's custom path. */
   defaultPathFor(protocol: ProtocolKind): string;
 }
 
-/** The same object while nothing changes. */
+/** Returns the same object until the form, the providers or the locale change. */
 export function useSetupView(): SetupView {
   const form = useSetupForm();
   const providers = useOnboardingProviders();
-  const texts = useT();
-  return useMemo(() => describeSetup(form, providers, texts), [form, providers, texts]);
+  const t = useT();
+  return useMemo(() => describeSetup(form, providers, t), [form, providers, t]);
 }
 
 function describeSetup(
   form: SetupForm,
   providers: readonly ProviderEntry[],
-  texts: Translations,
+  t: Translate,
 ): SetupView {
   const isConnection = form.configMode === 'connection';
   const selectedProvider = selectedProviderOf(form, providers);
@@ -74,7 +74,7 @@ function describeSetup(
     modelChoices: modelChoicesOf(form, selectedProvider),
     hasExistingKey,
     canSave: hasAddress && hasKey && model !== '',
-    errorText: errorTextOf(form, texts),
+    errorText: errorTextOf(form, t),
     catalogEndpoints,
     showsProtocolPicker: shouldShowConnectionProtocolPicker(probe, {
       ...shown,
@@ -86,7 +86,7 @@ function describeSetup(
       hasProviderMatch: knownProvider !== null,
       authFailed,
     }),
-    takesOwnPath: isConnection && !knownProvider,
+    allowsCustomPath: isConnection && !knownProvider,
     isProbing,
     defaultPathFor: (protocol) => defaultEndpointFor(protocol, form.customBaseUrl),
   };
@@ -102,10 +102,12 @@ function modelChoicesOf(form: SetupForm, provider: ProviderEntry | undefined): r
   return live ?? (source ? modelIds(source) : noModels);
 }
 
-function errorTextOf(form: SetupForm, texts: Translations): string | undefined {
+function errorTextOf(form: SetupForm, t: Translate): string | undefined {
   const { saveStatus, saveError, testStatus } = form;
   if (saveStatus !== 'error') return undefined;
   if (saveError) return saveError;
   const hasReason = testStatus.kind === 'fail' && testStatus.message !== '';
-  return hasReason ? texts.testFailed.replace('%s', () => testStatus.message) : texts.saveFailed;
+  return hasReason
+    ? t('modelConfig.testFailed', { reason: testStatus.message })
+    : t('modelConfig.saveFailed');
 }

@@ -1,7 +1,7 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
-import type { ReactElement, ReactNode } from 'react';
+import type { ComponentProps, ReactElement, ReactNode } from 'react';
 import { cx } from '../class-names.ts';
 import type { Placement } from './placement.ts';
 import { trackPopup } from './registry.ts';
@@ -42,7 +42,7 @@ export function ContextMenu(props: {
   );
 }
 
-export interface MenuItemProps extends Omit<Base.Item.Props, 'className'> {
+export interface MenuItemProps extends Omit<ComponentProps<typeof Base.Item>, 'className'> {
   icon?: LucideIcon;
   tone?: 'danger';
   /** Shown at the end of the row: a shortcut, or why the item is disabled. */

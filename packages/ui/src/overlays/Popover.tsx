@@ -25,7 +25,12 @@ export function Popover(props: PopoverProps) {
     <Base.Root open={open} onOpenChange={(next) => onOpenChange?.(next)}>
       {trigger && <Base.Trigger render={trigger} />}
       <Base.Portal>
-        <Base.Positioner {...{ anchor, side, align }} sideOffset={6} className="z-overlay">
+        <Base.Positioner
+          {...{ anchor, side, align }}
+          sideOffset={4}
+          collisionPadding={8}
+          className="z-overlay"
+        >
           <Base.Popup
             {...popup}
             ref={trackPopup}

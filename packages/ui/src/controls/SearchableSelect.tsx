@@ -1,19 +1,21 @@
 // A drop-down list with a search field, for choices from long lists.
 import { Combobox } from '@base-ui/react/combobox';
+import { Check, ChevronDown } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Icon } from './Icon.tsx';
+import { cx } from '../class-names.ts';
+import { trackPopup } from '../overlays/registry.ts';
 
 export interface SearchableSelectItem {
   value: string;
   label: string;
-  /** What the search looks at in place of the label. */
+  /** Searched instead of the label. */
   searchText?: string | undefined;
   leading?: ReactNode;
   trailing?: ReactNode;
 }
 
 export interface SearchableSelectProps {
-  /** Its name for a screen reader, in front of the chosen item. */
+  /** The accessible name; the selected item's label is appended to it. */
   label: string;
   value: string;
   items: readonly SearchableSelectItem[];
@@ -37,7 +39,7 @@ const newItem = '\0new';
 export function SearchableSelect(props: SearchableSelectProps) {
   const { label, value, items, placeholder, searchPlaceholder, emptyText } = props;
   const [query, setQuery] = useState('');
-  const chosen = items.find((item) => item.value === value) ?? null;
+  const selected = items.find((item) => item.value === value) ?? null;
   const shown = itemsFor(query, props);
 
   const choose = (item: SearchableSelectItem | null) => {
@@ -49,7 +51,7 @@ export function SearchableSelect(props: SearchableSelectProps) {
     <Combobox.Root
       items={shown}
       filter={null}
-      value={chosen}
+      value={selected}
       onValueChange={choose}
       isItemEqualToValue={(one, other) => one.value === other.value}
       inputValue={query}
@@ -59,30 +61,31 @@ export function SearchableSelect(props: SearchableSelectProps) {
       disabled={props.disabled ?? false}
     >
       <Combobox.Trigger
-        aria-label={`${label}: ${chosen?.label ?? placeholder}`}
+        aria-label={`${label}: ${selected?.label ?? placeholder}`}
         onFocus={props.onFocus}
         onBlur={props.onBlur}
-        className={`text-control flex cursor-pointer items-center gap-2.5 text-left disabled:cursor-default disabled:opacity-50 ${props.className ?? ''}`}
+        className={cx('ui-field ui-select w-full', props.className)}
       >
-        {chosen?.leading}
-        <span className={`min-w-0 flex-1 truncate ${chosen ? '' : 'text-muted'}`}>
-          {chosen?.label ?? placeholder}
+        {selected?.leading}
+        <span className={`min-w-0 flex-1 truncate ${selected ? '' : 'text-muted'}`}>
+          {selected?.label ?? placeholder}
         </span>
         <Combobox.Icon className="text-muted transition-transform data-popup-open:rotate-180">
-          <Icon name="chevron" className="size-4 rotate-90" />
+          <ChevronDown />
         </Combobox.Icon>
       </Combobox.Trigger>
       <Combobox.Portal>
-        <Combobox.Positioner align="start" sideOffset={4} className="z-160">
+        <Combobox.Positioner align="start" sideOffset={4} className="z-overlay">
           <Combobox.Popup
             aria-label={label}
-            className="w-(--anchor-width) overflow-hidden rounded-xl border border-line bg-raised shadow-raised outline-none"
+            ref={trackPopup}
+            className="ui-popup flex w-(--anchor-width) flex-col overflow-hidden"
           >
             <Combobox.Input
               aria-label={searchPlaceholder}
               placeholder={searchPlaceholder}
               onKeyDown={(event) => {
-                // It would close the menu although nothing was chosen.
+                // Enter would close the list although nothing was selected.
                 if (event.key === 'Enter' && shown.length === 0) event.preventBaseUIHandler();
               }}
               className="w-full border-b border-line bg-transparent px-3.5 py-2.5 outline-none placeholder:text-muted"
@@ -92,7 +95,7 @@ export function SearchableSelect(props: SearchableSelectProps) {
             </Combobox.Empty>
             <Combobox.List
               className="overflow-y-auto overscroll-contain p-1 empty:p-0"
-              style={{ maxHeight: `min(${props.maxMenuHeight ?? 300}px, var(--available-height))` }}
+              style={{ maxHeight: props.maxMenuHeight ?? 300 }}
             >
               {(item: SearchableSelectItem) => <Row key={item.value} item={item} />}
             </Combobox.List>
@@ -106,9 +109,10 @@ export function SearchableSelect(props: SearchableSelectProps) {
 const Row = ({ item }: { item: SearchableSelectItem }) => (
   <Combobox.Item
     value={item}
-    className={`flex cursor-pointer items-center gap-2.5 rounded-lg px-2.5 py-2 outline-none data-highlighted:bg-(--kivo-interactive-hover) data-selected:bg-accent/16 ${
-      item.value === newItem ? 'justify-center text-center text-accent-text' : ''
-    }`}
+    className={cx(
+      'ui-item py-2',
+      item.value === newItem && 'justify-center text-center text-accent-text',
+    )}
   >
     {item.leading}
     <span className={item.value === newItem ? 'wrap-anywhere' : 'min-w-0 flex-1 truncate'}>
@@ -116,7 +120,7 @@ const Row = ({ item }: { item: SearchableSelectItem }) => (
     </span>
     {item.trailing}
     <Combobox.ItemIndicator>
-      <Icon name="check" className="size-4 text-accent-text" />
+      <Check className="text-accent-text" />
     </Combobox.ItemIndicator>
   </Combobox.Item>
 );
