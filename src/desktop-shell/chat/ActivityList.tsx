@@ -1,4 +1,4 @@
-// What the agent did in a turn, step by step.
+// The steps that the agent took in one turn.
 import { Button } from '@kivostrell/ui';
 import { applyNoiseBudget, type ChatActivity, STATUS_ICON } from '@kivostrell/ui/narrative';
 import { useState } from 'react';
@@ -7,7 +7,7 @@ import { useT } from '../../store/translate.ts';
 interface ActivityListProps {
   activities: ChatActivity[];
   budget?: number;
-  /** No text stands above the list. */
+  /** The message has no text above the list. */
   standalone?: boolean;
 }
 

@@ -1,4 +1,4 @@
-// A picture or a file that the agent sent with its words. A click saves it.
+// An image or file embedded in an assistant message. A click saves it.
 import { Download } from 'lucide-react';
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { ChatFileAttachment } from '../../store/chat/message.ts';
@@ -7,18 +7,18 @@ import { formatSize, getFileTypeInfo } from './file-types.tsx';
 
 export function InlineFile({ file }: { file: ChatFileAttachment }) {
   const t = useT();
-  const address = useAddress(file);
+  const url = useFileUrl(file);
   const isImage = file.fileType === 'image' || file.mimeType.startsWith('image/');
   const name = file.fileName || (isImage ? 'image.png' : 'file');
   if (isImage) {
     return (
       <a
         className="inline-image"
-        href={address}
+        href={url}
         download={name}
         title={file.fileName || t('messages.clickToSave')}
       >
-        <img src={address} alt={file.fileName || 'image'} />
+        <img src={url} alt={file.fileName || 'image'} />
       </a>
     );
   }
@@ -26,7 +26,7 @@ export function InlineFile({ file }: { file: ChatFileAttachment }) {
   return (
     <a
       className="inline-file"
-      href={address}
+      href={url}
       download={name}
       style={{ '--file-color': color } as CSSProperties}
     >
@@ -42,20 +42,20 @@ export function InlineFile({ file }: { file: ChatFileAttachment }) {
   );
 }
 
-/** In memory while the file is on the screen; its text can be megabytes long. */
-function useAddress({ data, mimeType }: ChatFileAttachment): string | undefined {
-  const [address, setAddress] = useState<string>();
+/** A blob URL that lives while the file is mounted; a data URL could be megabytes long. */
+function useFileUrl({ data, mimeType }: ChatFileAttachment): string | undefined {
+  const [url, setUrl] = useState<string>();
   useEffect(() => {
     const bytes = decodeBase64(data);
     if (!bytes) {
-      setAddress(`data:${mimeType};base64,${data}`);
+      setUrl(`data:${mimeType};base64,${data}`);
       return;
     }
-    const made = URL.createObjectURL(new Blob([bytes], { type: mimeType }));
-    setAddress(made);
-    return () => URL.revokeObjectURL(made);
+    const blobUrl = URL.createObjectURL(new Blob([bytes], { type: mimeType }));
+    setUrl(blobUrl);
+    return () => URL.revokeObjectURL(blobUrl);
   }, [data, mimeType]);
-  return address;
+  return url;
 }
 
 function decodeBase64(data: string): Uint8Array<ArrayBuffer> | undefined {

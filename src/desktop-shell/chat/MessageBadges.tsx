@@ -4,7 +4,7 @@ import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import type { Translate } from '../../texts/catalog.ts';
 
-/** The model didn't get some of the turn's pictures. */
+/** Some of the turn's images were not sent to the model. */
 export function ImageOmittedBadge({ badge }: { badge: ImageOmitted }) {
   const t = useT();
   return (

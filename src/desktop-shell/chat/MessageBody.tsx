@@ -1,4 +1,4 @@
-// The part of a message's text that one row of the list draws.
+// Renders the segment of a message's text that belongs to one list row.
 
 import { MarkdownBlock } from './renderers/MarkdownBlock.tsx';
 import { Code } from './renderers/markdown-elements.tsx';
@@ -7,7 +7,7 @@ import type { BodyPiece, TextSegment } from './text/message-text.ts';
 
 interface MessageBodyProps {
   segment: TextSegment;
-  /** The text may still grow behind these pieces. */
+  /** More text may follow these pieces. */
   isStreaming: boolean;
 }
 
@@ -15,7 +15,7 @@ export function MessageBody({ segment, isStreaming }: MessageBodyProps) {
   const { pieces, linkDefinitions } = segment;
   return pieces.map((piece, index) => (
     <Piece
-      // biome-ignore lint/suspicious/noArrayIndexKey: a piece is its place in the text
+      // biome-ignore lint/suspicious/noArrayIndexKey: a piece is identified by its position
       key={index}
       piece={piece}
       linkDefinitions={linkDefinitions}

@@ -26,9 +26,9 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
   const { message, card, segment, isFirst, isLast, isGrouped } = row;
   const { role, badges, attachment, attachments } = message;
   const isFile = attachment || attachments?.length;
-  // A row that scrolls into sight must not fade in.
+  // Only new messages fade in, not rows that scroll into view.
   const [isNew] = useState(() => Date.now() - (creationTime(message.id) ?? 0) < newMs);
-  // The status row stands in its place until the answer is complete.
+  // The status row takes the timestamp's place until the answer is complete.
   const showsTime = isLast && !isFile && row.showTimestamp && !isStreaming;
   return (
     <div
@@ -39,12 +39,12 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
       data-grouped={isFirst && isGrouped}
       data-new={isFirst && isNew}
     >
-      {isFirst && <Opening message={message} />}
+      {isFirst && <MessageHeader message={message} />}
       {isFile ? (
         <AttachmentCard message={message} />
       ) : (
         <div
-          // The second name is for other looks of the shell.
+          // The second class is a styling hook for shell themes.
           className={`message-text kivo-shell-bubble-${role === 'user' ? 'out' : 'in'}`}
           data-role={role}
           data-first={isFirst}
@@ -60,7 +60,7 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
             </ErrorBoundary>
           )}
           {segment && <MessageBody segment={segment} isStreaming={isStreaming && isLast} />}
-          {isLast && <Additions row={row} />}
+          {isLast && <FilesAndSteps row={row} />}
         </div>
       )}
       {isLast && badges?.image_omitted && <ImageOmittedBadge badge={badges.image_omitted} />}
@@ -75,7 +75,7 @@ function trustOf({ sourceConfidence, badges }: ChatMessage) {
   return badges?.partial ? 'partial' : undefined;
 }
 
-/** A streaming message is a new object with each frame, though most of its rows stay as they are. */
+/** A streaming message is a new object on every frame, but most of its rows are unchanged. */
 function isSameRow(before: MessageRowProps, after: MessageRowProps): boolean {
   const [one, other] = [before.row, after.row];
   const isSamePart =
@@ -86,10 +86,10 @@ function isSameRow(before: MessageRowProps, after: MessageRowProps): boolean {
     one.isGrouped === other.isGrouped &&
     one.showTimestamp === other.showTimestamp &&
     (!one.isLast || (before.isStreaming === after.isStreaming && one.steps === other.steps));
-  return isSamePart && drawnFields.every((field) => one.message[field] === other.message[field]);
+  return isSamePart && renderedFields.every((field) => one.message[field] === other.message[field]);
 }
 
-const drawnFields = [
+const renderedFields = [
   'id',
   'attachment',
   'attachments',
@@ -98,8 +98,10 @@ const drawnFields = [
   'timestamp',
 ] as const satisfies (keyof ChatMessage)[];
 
-/** Who speaks, for those who don't see it, and what stands above a person's words. */
-function Opening({ message }: { message: ChatMessage }) {
+/**
+ * The sender's name for screen readers, plus the source label and element chips of a user message.
+ */
+function MessageHeader({ message }: { message: ChatMessage }) {
   const t = useT();
   if (message.role === 'assistant')
     return <span className="sr-only">{t('messages.agentSaid')}</span>;
@@ -129,7 +131,7 @@ function Opening({ message }: { message: ChatMessage }) {
   );
 }
 
-function Additions({ row }: { row: Row }) {
+function FilesAndSteps({ row }: { row: Row }) {
   const { message, segment, card, steps } = row;
   const { files } = message;
   return (

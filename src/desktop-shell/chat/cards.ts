@@ -1,4 +1,4 @@
-// Messages that consist of one marker and stand for a card.
+// Messages that consist of a single marker and render as a card.
 import { type ComponentType, lazy } from 'react';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord } from '../../../contracts/records.ts';
@@ -12,7 +12,7 @@ export interface CardProps {
 const gateCard = (name: 'ConfirmCard' | 'PermissionCard' | 'InputCard' | 'PlanCard') =>
   lazy(async () => ({ default: (await import('./gates/GateCard.tsx'))[name] }));
 
-/** By the engine's kind of marker. A kind without a row here draws nothing. */
+/** Cards by engine marker kind. A kind that is not listed renders nothing. */
 const engineCards: Record<string, ComponentType<CardProps>> = {
   ERROR: lazy(() => import('./renderers/ErrorCard.tsx')),
   CONFIRM: gateCard('ConfirmCard'),
@@ -23,7 +23,7 @@ const engineCards: Record<string, ComponentType<CardProps>> = {
 };
 
 export interface CardMarker {
-  /** Missing while the program has no such card. */
+  /** Undefined for a known marker that has no card component. */
   Card?: ComponentType<CardProps>;
   data: string;
 }
@@ -32,7 +32,7 @@ const engineMarker = /^<!--KIVOAGENT_(\w+):([\s\S]+)-->$/;
 const shellMarker =
   /^<!--(?:SETUP_(?:APIKEY_DONE|COBBELT|SUCCESS)|IM_TIPS:(?:feishu|wechat)|KIVO_FEEDBACK_SENT|(?:KIVO_BUG_REPORT|UPDATE_DIFF|SETUP_INSTALL|SETUP_CONFIGURING):.+)-->$/;
 
-/** Nothing for a text. */
+/** Returns undefined for an ordinary text message. */
 export function readCard(content: string): CardMarker | undefined {
   const marker = content.trim();
   if (!marker.startsWith('<!--')) return undefined;
@@ -41,14 +41,14 @@ export function readCard(content: string): CardMarker | undefined {
   return shellMarker.test(marker) ? { data: '' } : undefined;
 }
 
-/** The payload of an engine's marker of this kind, or nothing for any other message. */
+/** The payload of an engine marker of this kind, or undefined for any other message. */
 export function readPayload<Data>(kind: string, content = ''): Data | undefined {
   const start = `<!--KIVOAGENT_${kind}:`;
   if (!content.startsWith(start)) return undefined;
   return parsePayload(content.trimEnd().slice(start.length, -'-->'.length));
 }
 
-/** Nothing for a damaged payload. */
+/** Returns undefined for a malformed payload. */
 export function parsePayload<Data>(json: string): Data | undefined {
   const data = parseJson(json);
   return isRecord(data) ? (data as Data) : undefined;

@@ -1,4 +1,4 @@
-// Which stored messages of the agent are no messages for people, and when the welcome is drawn.
+// Decides which stored assistant messages are hidden, and when the welcome card is shown.
 import {
   type ChatMessage,
   isNonInteractiveKivoAgentMessage,
@@ -7,19 +7,19 @@ import {
 import { MAX_PERSISTED_MESSAGES } from '../../store/chat/persistence.ts';
 
 export const KIVOAGENT_WELCOME_MARKER = '<!--KIVOAGENT_WELCOME-->';
-/** The message that stands for the button to the model settings. */
+/** Renders as a button that opens the model settings. */
 export const KIVOAGENT_KEY_MARKER = '<!--KIVOAGENT_KEY_BUTTON-->';
 
 type Message = Pick<ChatMessage, 'role' | 'content'>;
 
-/** The welcome stands only at the start of a conversation. */
+/** The welcome card only appears as the first message of a conversation. */
 export function shouldRenderKivoAgentWelcome(
   content: string,
   position: number,
   messages: readonly Message[],
 ): boolean {
   if (position !== 0) return false;
-  // A conversation as long as what is kept has lost its start: its first message may be an answer.
+  // A conversation at the storage limit has been truncated, so its first message may be an answer.
   const hasStart = messages.length < MAX_PERSISTED_MESSAGES;
   return content === KIVOAGENT_WELCOME_MARKER || (hasStart && isLegacyWelcome(content));
 }
@@ -31,7 +31,7 @@ export function shouldSuppressKivoAgentWelcome(
 ): boolean {
   if (shouldRenderKivoAgentWelcome(content, position, messages)) return false;
   if (content === KIVOAGENT_WELCOME_MARKER) return true;
-  // Answers speak of keys too: only before the first question can such a text be an old welcome.
+  // Answers can mention API keys too, so only text before the first user message counts.
   const firstQuestion = messages.findIndex(({ role }) => role === 'user');
   const isBeforeQuestions = firstQuestion < 0 || position < firstQuestion;
   return position > 0 && isBeforeQuestions && isLegacyWelcome(content);
@@ -49,7 +49,7 @@ export function shouldSuppressAssistantChatMessage(
   );
 }
 
-/** In former versions the welcome was stored as plain text. */
+/** Earlier versions stored the welcome as plain text. */
 function isLegacyWelcome(content: string): boolean {
   if (content.length > 2_000 || !/KivoAgent|KivoStrell/.test(content)) return false;
   return /api key/i.test(content) || content.includes('密钥') || content.includes('90%');

@@ -1,4 +1,4 @@
-// What the chat shows of a file by its name and size.
+// File icons, colours and labels by extension, and size formatting.
 import {
   Archive,
   Code,

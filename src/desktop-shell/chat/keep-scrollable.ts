@@ -1,9 +1,9 @@
-/** As a `ref`: lets the keyboard reach a box as long as it has something to scroll. */
+/** A `ref` callback that makes an element focusable while its content overflows. */
 export function keepScrollable(box: HTMLElement | null): (() => void) | undefined {
   if (!box) return undefined;
   const observer = new ResizeObserver(() => {
-    const isCut = box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight;
-    if (isCut) box.tabIndex = 0;
+    const overflows = box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight;
+    if (overflows) box.tabIndex = 0;
     else box.removeAttribute('tabindex');
   });
   observer.observe(box);

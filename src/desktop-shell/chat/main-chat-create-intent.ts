@@ -1,5 +1,5 @@
-// Whether a message of the main chat goes on with the app that is being made. It must ask for a
-// change and say of what: neither alone is enough.
+// Detects whether a main-chat message is a follow-up on the app being authored. It must both
+// request a change and refer to the app.
 
 export interface MainChatAuthoringFollowupTarget {
   appId?: string | undefined;

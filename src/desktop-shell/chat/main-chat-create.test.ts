@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { shouldRouteMainChatToAuthoringFollowup } from './main-chat-create-intent.ts';
 import { parseKivoappSlashCommand } from './main-chat-slash-commands.ts';
 
-test('only the command at the very start asks for a new app', () => {
+test('/kivoapp is only recognised at the very start', () => {
   const cases: [string, string | undefined][] = [
     ['/kivoapp 待办 app', '待办 app'],
     ['/KIVOAPP\n第一行\n第二行 ', '第一行\n第二行'],
@@ -17,7 +17,7 @@ test('only the command at the very start asks for a new app', () => {
   }
 });
 
-test('a message goes on with an app when it asks for a change and names the app', () => {
+test('a message is a follow-up when it requests a change and names the app', () => {
   const trainer = { appId: 'app.local.app-mp72g3v0', appName: '电话训练器' };
   const cases: [string, object, boolean][] = [
     ['继续', trainer, false],

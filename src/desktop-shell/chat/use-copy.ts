@@ -20,7 +20,7 @@ export function useCopy(
 }
 
 async function copyText(text: string): Promise<boolean> {
-  // The browser refuses the page its own way to the clipboard.
+  // The shell page has no clipboard permission, so prefer the main process.
   const write = desktopAPI()?.clipboardWrite;
   if (write) return (await write(text)).ok;
   if (navigator.clipboard?.writeText) {

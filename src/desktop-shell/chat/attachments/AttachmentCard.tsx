@@ -1,4 +1,4 @@
-// What a message carries: pictures as pictures, other files as cards. A click opens them.
+// A message's attachments: previews for images, cards for other files. A click opens them.
 import { Button } from '@kivostrell/ui';
 import { ExternalLink } from 'lucide-react';
 import type { CSSProperties, ReactNode } from 'react';
@@ -58,7 +58,7 @@ function Thumbnail({ sender, entry }: { sender: Sender; entry: AttachmentMeta })
       title={name}
       className="overflow-hidden rounded-xl border border-line bg-(--kivo-interactive-bg)"
     >
-      <Picture preview={preview} name={name} className="max-h-[200px] max-w-[200px]" />
+      <ImagePreview preview={preview} name={name} className="max-h-[200px] max-w-[200px]" />
     </div>
   );
 }
@@ -75,12 +75,12 @@ function ImageCard({ sender, attachment }: { sender: Sender; attachment: Attachm
       className="max-w-[min(260px,calc(100vw-96px))] data-openable:hover:ring-2 data-openable:hover:ring-(--type-tint)"
       color={getFileTypeInfo(name).color}
     >
-      <Picture preview={preview} name={name} className="max-h-[220px] max-w-full" />
+      <ImagePreview preview={preview} name={name} className="max-h-[220px] max-w-full" />
     </Openable>
   );
 }
 
-function Picture(props: { preview: Preview; name: string; className: string }) {
+function ImagePreview(props: { preview: Preview; name: string; className: string }) {
   const { preview, name, className } = props;
   const t = useT();
   const { icon, color } = getFileTypeInfo(/\.\w+$/.test(name) ? name : 'image.png');
@@ -145,16 +145,16 @@ function Openable(props: {
   const { file, title, role, color, className, children } = props;
   const t = useT();
   const corner = role === 'user' ? 'rounded-br-[4px]' : 'rounded-bl-[4px]';
-  const look = {
+  const frameProps = {
     title,
     style: { '--type-tint': tint(color, 45) } as CSSProperties,
     className: `group block overflow-hidden rounded-2xl ${corner} border border-line bg-card text-left text-primary ${className}`,
   };
-  if (!canOpen(file)) return <span {...look}>{children}</span>;
+  if (!canOpen(file)) return <span {...frameProps}>{children}</span>;
   return (
     <Button
       tone="plain"
-      {...look}
+      {...frameProps}
       data-openable=""
       onClick={() => void openFile(file).catch(() => {})}
     >

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useT } from '../../../store/translate.ts';
 import { useFileDropZone } from '../../pane-file-drop.ts';
 
-/** A chat pane that takes files wherever they are dropped on it. */
+/** Accepts files dropped anywhere on the chat pane. */
 export function FileDropZone({ children }: { children: ReactNode }) {
   const t = useT();
   const { isOver, handlers } = useFileDropZone();

@@ -4,15 +4,15 @@ interface PreviewImageProps {
   source: string | undefined;
   name: string;
   className: string;
-  /** Stands in its place as long as there is nothing to see. */
+  /** The fallback, shown while there is no image to display. */
   children: ReactNode;
 }
 
-/** People attach pictures in formats that no browser draws, such as those of their phones. */
+/** An image with a fallback, since browsers cannot decode every format that users attach (HEIC). */
 export function PreviewImage({ source, name, className, children }: PreviewImageProps) {
-  const [undrawable, setUndrawable] = useState<string>();
-  if (!source || source === undrawable) return children;
+  const [failedSource, setFailedSource] = useState<string>();
+  if (!source || source === failedSource) return children;
   return (
-    <img src={source} alt={name} className={className} onError={() => setUndrawable(source)} />
+    <img src={source} alt={name} className={className} onError={() => setFailedSource(source)} />
   );
 }

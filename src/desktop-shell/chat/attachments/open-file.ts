@@ -8,7 +8,7 @@ export interface AttachedFile {
   path: string | undefined;
 }
 
-/** In the system's own program for it. A refusal is silent. */
+/** Opens the file in the system's default application. Failures are not reported. */
 export async function openFile({ messageId, name, path }: AttachedFile): Promise<void> {
   const api = desktopAPI();
   const file = fileDataCache.get(messageId);

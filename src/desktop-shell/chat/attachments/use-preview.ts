@@ -1,27 +1,34 @@
-// Where a picture's preview comes from: the attached file itself, else its copy on the disk. Pages
-// can't load from the disk by themselves, so the main process reads it.
+// Loads an image preview from the attached file, or else from its copy on disk, which the main
+// process reads for the page.
 import { useEffect, useState } from 'react';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { fileDataCache } from './file-data-cache.ts';
 
-interface Picture {
+interface PreviewRequest {
   messageId: string;
   name: string;
   type: string;
   size: number;
   path: string | undefined;
-  /** A preview that is there already. */
+  /** A ready-made preview. */
   dataUrl?: string | undefined;
 }
 
 export interface Preview {
   state: 'loading' | 'shown' | 'missing';
   source?: string;
-  /** Found while looking for the preview. */
+  /** The file's path, if it was looked up to load the preview. */
   path?: string;
 }
 
-export function usePreview({ messageId, name, type, size, path, dataUrl }: Picture): Preview {
+export function usePreview({
+  messageId,
+  name,
+  type,
+  size,
+  path,
+  dataUrl,
+}: PreviewRequest): Preview {
   const [preview, setPreview] = useState<Preview>({ state: 'loading' });
   const attached = fileDataCache.get(messageId);
   // The attached file doesn't change when its uploaded copy gets a path.
@@ -47,18 +54,18 @@ export function usePreview({ messageId, name, type, size, path, dataUrl }: Pictu
   return preview;
 }
 
-async function loadStored(picture: Omit<Picture, 'messageId'>): Promise<Preview> {
-  const { name, type, size } = picture;
-  const path = picture.path ?? (await findUploadedCopy(name, size));
-  const answer = path ? await desktopAPI()?.dialogReadFile?.(path, true) : undefined;
-  if (!path || !answer?.ok) return { state: 'missing', ...(path && { path }) };
-  const source = `data:${getImageMime(name, type)};base64,${answer.content}`;
+async function loadStored(request: Omit<PreviewRequest, 'messageId'>): Promise<Preview> {
+  const { name, type, size } = request;
+  const path = request.path ?? (await findUploadedCopy(name, size));
+  const response = path ? await desktopAPI()?.dialogReadFile?.(path, true) : undefined;
+  if (!path || !response?.ok) return { state: 'missing', ...(path && { path }) };
+  const source = `data:${getImageMime(name, type)};base64,${response.content}`;
   return { state: 'shown', source, path };
 }
 
 async function findUploadedCopy(name: string, size: number): Promise<string | undefined> {
-  const answer = await desktopAPI()?.kivoagentFindUploadedFile?.(name, size);
-  return answer?.ok ? answer.filePath : undefined;
+  const response = await desktopAPI()?.kivoagentFindUploadedFile?.(name, size);
+  return response?.ok ? response.filePath : undefined;
 }
 
 function getImageMime(name: string, type: string): string {

@@ -3,7 +3,7 @@ import { setChatMode, useKivoAgentBridge } from '../../../bridge/bridge-store.ts
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/translate.ts';
 
-/** How much the agent says about the technical side of its work. */
+/** Switches how much technical detail the agent's answers contain. */
 export function ChatModeToggle() {
   const t = useT();
   const chatMode = useKivoAgentBridge((state) => state.chatMode);
@@ -23,7 +23,7 @@ export function ChatModeToggle() {
           className="rounded-full px-2.5 py-1 text-muted hover:text-primary aria-pressed:bg-pressed aria-pressed:font-semibold aria-pressed:text-primary"
           onClick={() => {
             setChatMode(mode);
-            // The choice is kept together with the chats.
+            // The chat mode is persisted with the chats.
             useChatStore.getState().save();
           }}
         >

@@ -1,4 +1,4 @@
-// What goes along with the next message: picked elements and files.
+// The selected elements and staged files that will be sent with the next message.
 import { IconButton } from '@kivostrell/ui';
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';

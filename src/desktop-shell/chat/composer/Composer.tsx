@@ -1,4 +1,4 @@
-// Where people write to the agent, and where they decide what it asks.
+// The message input, which a decision card replaces while the agent waits for an answer.
 import { cx, IconButton, Textarea } from '@kivostrell/ui';
 import { ArrowUp, Paperclip } from 'lucide-react';
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } from 'react';
@@ -18,7 +18,7 @@ import { Composition, isComposing } from './input-method.ts';
 import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
 import { StopButton } from './StopButton.tsx';
 import { useSendDraft } from './send-draft.ts';
-import { useKeptDraft } from './use-kept-draft.ts';
+import { usePersistedDraft } from './use-persisted-draft.ts';
 import { useSlashCommands } from './use-slash-commands.ts';
 import { useStagedFiles } from './use-staged-files.ts';
 
@@ -27,7 +27,7 @@ const roundButton = 'size-9 rounded-full *:size-5';
 interface ComposerProps {
   /** The chat of this pane. */
   agentId: string;
-  /** The app whose chat it is; none in the main chat. */
+  /** The app that this chat belongs to; undefined in the main chat. */
   appId?: string;
 }
 
@@ -36,7 +36,7 @@ export function Composer(props: ComposerProps) {
   return (
     <div className="mx-auto w-full max-w-[51rem] px-6 pb-5">
       <BottomDecisionCard gate={gate} />
-      {/* It stays, so that a composition or a selection in it does too. */}
+      {/* Hidden rather than unmounted, to preserve an IME composition or a selection. */}
       <div hidden={gate !== null}>
         <MessageInput {...props} />
       </div>
@@ -57,7 +57,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
   const picker = useRef<HTMLInputElement>(null);
   const listId = useId();
   usePaneFileDrop(addFile);
-  useKeptDraft();
+  usePersistedDraft();
   useEffect(() => {
     if (isComposerFocused()) focusComposer();
   }, []);
@@ -67,39 +67,39 @@ function MessageInput({ agentId, appId }: ComposerProps) {
     isSending.current = true;
     try {
       foldElementsIntoDraft();
-      // One by one, so that the agent can read them all before it gets the text.
+      // Upload the files first, so that the agent can read them when the text arrives.
       const { activeSessionId } = useSessionStore.getState();
       for (const staged of files) {
-        // From here on it stands in the chat.
+        // The file now appears as a chat message instead.
         removeFiles([staged]);
         await attachFile(agentId, staged.file);
-        // The rest waits in the conversation that somebody has left.
+        // The user switched conversations: leave the remaining files staged in the old one.
         const now = useSessionStore.getState().activeSessionId;
         if (activeSessionId && now !== activeSessionId) return;
       }
       sendDraft();
-      // The app's kept draft must not bring back what has just been sent.
+      // Overwrite the app's saved draft, or the sent text would be restored later.
       if (appId) useChatStore.getState().switchAppInput(appId, appId);
     } finally {
       isSending.current = false;
     }
   };
-  const takeKey = (event: KeyboardEvent) => {
-    if (composition.current.takes(event.nativeEvent)) {
-      // One that comes late has confirmed the composition and shall not break the line as well.
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (composition.current.ownsKey(event.nativeEvent)) {
+      // A late Enter confirmed the composition and must not also insert a line break.
       const isLateEnter = event.key === 'Enter' && !event.shiftKey;
       if (isLateEnter && !isComposing(event.nativeEvent)) event.preventDefault();
       return;
     }
-    const isForCommands = slash.takeKey(event);
+    const isForCommands = slash.handleKeyDown(event);
     const isSend = !isForCommands && event.key === 'Enter' && !event.shiftKey;
     if (isForCommands || isSend) event.preventDefault();
     if (isSend) void send();
   };
-  const takePastedFiles = (event: ClipboardEvent) => {
+  const handlePaste = (event: ClipboardEvent) => {
     const { files: clipboardFiles, types } = event.clipboardData;
     const pasted = [...clipboardFiles];
-    // Text copied in an office program brings a picture of itself along.
+    // Office programs put an image of the copied text on the clipboard too.
     const isText = types.includes('text/plain') && types.includes('text/html');
     if (pasted.length === 0 || isText) return;
     event.preventDefault();
@@ -111,7 +111,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the input itself
     <div
       className="relative cursor-text rounded-2xl border border-line bg-card shadow-card focus-within:border-accent"
-      // The whole frame looks like the input, so all that is empty in it belongs to it.
+      // The whole frame looks like the input, so a click on its empty area focuses the textarea.
       onMouseDown={(event) => {
         if ((event.target as Element).closest('button, textarea, li')) return;
         event.preventDefault();
@@ -132,10 +132,10 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         aria-activedescendant={selectedCommand && commandOptionId(selectedCommand.name)}
         className="block max-h-[min(15rem,30vh)] min-h-12 resize-none overflow-y-auto bg-transparent px-4 pt-3 pb-1 text-base field-sizing-content"
         onChange={(event) => useChatStore.getState().setInputText(event.target.value)}
-        onKeyDown={takeKey}
+        onKeyDown={handleKeyDown}
         onCompositionStart={() => composition.current.start()}
         onCompositionEnd={() => composition.current.end()}
-        onPaste={takePastedFiles}
+        onPaste={handlePaste}
       />
       <div className="flex items-center gap-2 p-2">
         <IconButton
@@ -151,7 +151,7 @@ function MessageInput({ agentId, appId }: ComposerProps) {
           hidden
           onChange={(event) => {
             [...(event.target.files ?? [])].forEach(addFile);
-            // So that the same file can be chosen again.
+            // Reset, so that choosing the same file again fires a change event.
             event.target.value = '';
             focusComposer();
           }}

@@ -4,7 +4,7 @@ import type { SlashCommandSpec } from './slash-commands.ts';
 
 export const commandOptionId = (name: string) => `slash-command-${name}`;
 
-/** The commands that fit what is being typed, above the input. */
+/** The autocomplete list for slash commands. Focus stays in the input below it. */
 export function SlashCommands(props: {
   id: string;
   commands: readonly SlashCommandSpec[];
@@ -33,7 +33,7 @@ export function SlashCommands(props: {
           aria-selected={index === selectedIndex}
           data-slash-autocomplete-option={command.name}
           className="flex w-full items-baseline gap-2.5 rounded-md px-2.5 py-1.5 text-left aria-selected:bg-pressed"
-          // Before the input would lose the focus.
+          // Select on mouse down, before the input loses focus.
           onMouseDown={(event) => {
             event.preventDefault();
             onSelect(command);

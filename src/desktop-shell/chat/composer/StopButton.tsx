@@ -7,11 +7,11 @@ import { focusComposer } from './focus.ts';
 
 const buttonOrPopover = '[data-stop], [role=dialog]:has([data-stop])';
 
-/** Ends the agent's work, after a question: a slip must not cost an hour of it. */
+/** Stops the run after a confirmation, since a stray click could discard a lot of work. */
 export function StopButton() {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
-  // It goes with the work that it ends, or that ends by itself: who was here goes on writing.
+  // The button unmounts when the run ends; if it had the focus, move that to the composer.
   useLayoutEffect(
     () => () => {
       if (document.activeElement?.closest(buttonOrPopover)) setTimeout(focusComposer);

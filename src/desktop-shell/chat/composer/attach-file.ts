@@ -1,4 +1,4 @@
-// A file on its way into the chat: a message of its own, and a copy where the agent can read it.
+// Attaches a file: adds a message for it and uploads a copy to the agent's workspace.
 import { MAX_UPLOAD_SIZE } from '../../../../contracts/engine/limits.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
@@ -9,7 +9,7 @@ import { fileDataCache } from '../attachments/file-data-cache.ts';
 
 const mebibyte = 1024 * 1024;
 
-/** Never fails: what goes wrong is told in the chat, and the file's message stays. */
+/** Never rejects: a failed upload is reported in the chat, and the file's message stays. */
 export async function attachFile(agentId: string, file: File): Promise<void> {
   const { addFileMessage, addMessage } = useChatStore.getState();
   const messageId = addFileMessage(agentId, file);
@@ -24,7 +24,7 @@ export async function attachFile(agentId: string, file: File): Promise<void> {
 }
 
 async function upload(agentId: string, messageId: string, file: File): Promise<void> {
-  // Before a file that no page can hold is read.
+  // Check the size first: reading a huge file could exhaust the page's memory.
   if (file.size > MAX_UPLOAD_SIZE) {
     const size = (file.size / mebibyte).toFixed(1);
     throw new Error(`File too large (~${size} MB). Max ${MAX_UPLOAD_SIZE / mebibyte} MB.`);
@@ -33,12 +33,12 @@ async function upload(agentId: string, messageId: string, file: File): Promise<v
     throw new Error(`“${file.name}” is a folder, or can no longer be read.`);
   });
   if (!base64) return;
-  const answer = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64);
-  if (!answer) return;
-  if (!answer.ok) throw new Error(answer.error);
+  const response = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64);
+  if (!response) return;
+  if (!response.ok) throw new Error(response.error);
   const withPath = (message: ChatMessage): ChatMessage =>
     message.id === messageId && message.attachment
-      ? { ...message, attachment: { ...message.attachment, path: answer.filePath } }
+      ? { ...message, attachment: { ...message.attachment, path: response.filePath } }
       : message;
   const { getMessages, setMessages } = useChatStore.getState();
   setMessages(agentId, getMessages(agentId).map(withPath));

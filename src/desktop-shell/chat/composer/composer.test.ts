@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { withElements } from './element-blocks.ts';
 import { Composition } from './input-method.ts';
-import { offeredCommands, parseNewSessionCommand } from './slash-commands.ts';
+import { parseNewSessionCommand, suggestedCommands } from './slash-commands.ts';
 
-test('picked elements stand before the draft, cut to what an agent needs', () => {
+test('selected elements precede the draft, truncated and without default styles', () => {
   const element = { id: '1', breadcrumbs: [], rect: { x: 0, y: 0, width: 1, height: 1 } };
   const plain = {
     ...element,
@@ -30,7 +30,7 @@ test('picked elements stand before the draft, cut to what an agent needs', () =>
   );
 });
 
-test('a new session is asked for by /new alone or with a title on one line', () => {
+test('/new is recognised alone or with a single-line title', () => {
   const cases: [string, { title?: string } | null][] = [
     ['/new', {}],
     [' /NEW   ', {}],
@@ -45,9 +45,9 @@ test('a new session is asked for by /new alone or with a title on one line', () 
   }
 });
 
-test('commands are offered while their word is typed, and let Enter through once it is whole', () => {
+test('commands are suggested until their name is complete', () => {
   const offered = ['/', '/N', '/ew', '/x', '/new', '/new trip', 'a /n', ''].filter(
-    (draft) => offeredCommands(draft).length > 0,
+    (draft) => suggestedCommands(draft).length > 0,
   );
   expect(offered).toEqual(['/', '/N', '/ew']);
 });
@@ -55,10 +55,10 @@ test('commands are offered while their word is typed, and let Enter through once
 test('keys belong to the input method until shortly after it has ended', () => {
   const enter = { key: 'Enter', keyCode: 13, isComposing: false };
   const composition = new Composition();
-  expect(composition.takes(enter, 0)).toBe(false);
-  expect(composition.takes({ ...enter, keyCode: 229 }, 0)).toBe(true);
+  expect(composition.ownsKey(enter, 0)).toBe(false);
+  expect(composition.ownsKey({ ...enter, keyCode: 229 }, 0)).toBe(true);
   composition.start();
-  expect(composition.takes(enter, 1000)).toBe(true);
+  expect(composition.ownsKey(enter, 1000)).toBe(true);
   composition.end(1000);
-  expect([1119, 1120].map((now) => composition.takes(enter, now))).toEqual([true, false]);
+  expect([1119, 1120].map((now) => composition.ownsKey(enter, now))).toEqual([true, false]);
 });

@@ -1,11 +1,11 @@
-// Elements that a person has picked in an app, as the agent reads them. The chat's bubbles know
-// these lines by their beginnings and show chips in their place.
+// Formats the elements selected in an app for the agent. `text/element-tags.ts` recognises these
+// lines by their prefixes and shows chips instead.
 import type { SelectedElementTag } from '../../../store/chat/message.ts';
 
 const emptyValues: readonly string[] = ['', 'rgba(0, 0, 0, 0)', 'normal', '0px'];
 const fence = '```';
 
-/** The elements come first, then what was written about them. */
+/** Puts the element descriptions before the draft. */
 export function withElements(elements: readonly SelectedElementTag[], draft: string): string {
   return [...elements.map(elementBlock), ...(draft ? [draft] : [])].join('\n\n');
 }

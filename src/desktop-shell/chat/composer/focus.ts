@@ -1,18 +1,18 @@
 const composerInput = () => document.querySelector<HTMLTextAreaElement>('[data-composer-input]');
 
-/** Where people go on: at the question that stands in the input's place, or in the input. */
+/** Focuses the decision card if one is shown, otherwise the message input. */
 export function focusComposer(): void {
   const question = document.querySelector<HTMLElement>('[data-decision]');
   (question ?? composerInput())?.focus();
 }
 
-/** Whoever has clicked goes on writing; whoever uses the keyboard stays where they are. */
+/** Focuses the composer after a mouse click; keyboard activation leaves the focus where it is. */
 export function focusComposerAfterClick({ detail }: { detail: number }): void {
-  // The input may be drawn only now.
+  // Deferred, because the click may be what mounts the input.
   if (detail > 0) setTimeout(focusComposer);
 }
 
-/** Also when nothing else has the focus: the next key was meant for the message. */
+/** Also true when nothing has the focus, since the next key is then meant for the message. */
 export function isComposerFocused(): boolean {
   const focused = document.activeElement;
   return !focused || focused === document.body || focused === composerInput();

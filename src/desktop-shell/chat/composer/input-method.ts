@@ -1,7 +1,7 @@
-// Input methods for Chinese and other scripts take keys for themselves while they compose. Browsers
-// tell of it in several ways, none of which covers them all.
+// An input method editor (IME) consumes keys while it composes. Browsers signal this in several
+// ways, and no single one is reliable.
 
-const quietMs = 120;
+const graceMs = 120;
 
 type Key = Pick<KeyboardEvent, 'isComposing' | 'keyCode' | 'key'>;
 
@@ -22,7 +22,7 @@ export class Composition {
   }
 
   /** The Enter that confirms a composition can arrive just after its end. */
-  takes(key: Key, now = performance.now()): boolean {
-    return this.isOpen || isComposing(key) || now - this.endedAt < quietMs;
+  ownsKey(key: Key, now = performance.now()): boolean {
+    return this.isOpen || isComposing(key) || now - this.endedAt < graceMs;
   }
 }

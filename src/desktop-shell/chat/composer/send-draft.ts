@@ -1,4 +1,4 @@
-// What becomes of the draft when it is sent: a command, or a message to the agent.
+// Sends the draft, either as a slash command or as a message to the agent.
 import { useEffect, useRef } from 'react';
 import { sendMessage } from '../../../bridge/send-message.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
@@ -9,8 +9,8 @@ import { parseNewSessionCommand } from './slash-commands.ts';
 const SEND_DEBOUNCE_MS = 2000;
 
 /**
- * Each pane has its own pause between two messages. What comes earlier stays in the draft and goes
- * out after the pause, unless somebody writes on.
+ * Each pane enforces a minimum interval between messages. An early message stays in the draft and
+ * is sent when the interval ends, unless the user edits it.
  */
 export function useSendDraft(agentId: string, appId?: string): () => void {
   const lastSendAt = useRef(0);

@@ -1,13 +1,13 @@
-// Commands that are typed at the start of a message. This list only makes them known; each is
-// recognised by its own parser when the message is sent.
+// Slash commands. This list only feeds the autocomplete; each command has its own parser, which
+// runs when the message is sent.
 import type { PlainTextKey } from '../../../texts/catalog.ts';
 
 export interface SlashCommandSpec {
   /** Without the slash. */
   name: string;
-  /** As it is shown, with a place for what may follow. */
+  /** The usage shown in the list, with argument placeholders. */
   pattern: string;
-  /** Text has to follow. */
+  /** The command requires an argument. */
   hasArgs: boolean;
   description: PlainTextKey;
 }
@@ -21,7 +21,7 @@ export const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
   },
 ];
 
-/** Names that begin with the word come before those that only hold it. */
+/** Prefix matches sort before substring matches. */
 export function matchSlashCommands(query: string): SlashCommandSpec[] {
   const word = query.trim().toLowerCase();
   const places = SLASH_COMMANDS.map((command) => ({ command, at: command.name.indexOf(word) }));
@@ -30,8 +30,8 @@ export function matchSlashCommands(query: string): SlashCommandSpec[] {
   );
 }
 
-/** The commands to offer for a draft. A finished command is no longer in the way of Enter. */
-export function offeredCommands(draft: string): SlashCommandSpec[] {
+/** The commands to suggest for a draft. None once a command is complete, so that Enter sends it. */
+export function suggestedCommands(draft: string): SlashCommandSpec[] {
   const word = /^\/(\S*)$/.exec(draft)?.[1];
   if (word === undefined) return [];
   const matched = matchSlashCommands(word);

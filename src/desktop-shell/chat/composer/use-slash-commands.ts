@@ -1,21 +1,21 @@
 import { type KeyboardEvent, useState } from 'react';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
-import { offeredCommands, type SlashCommandSpec } from './slash-commands.ts';
+import { type SlashCommandSpec, suggestedCommands } from './slash-commands.ts';
 
 /** The commands offered for the draft, and the keys that choose among them. */
 export function useSlashCommands(draft: string) {
   const [highlighted, highlight] = useState(0);
   const [dismissedDraft, dismiss] = useState<string>();
-  const commands = dismissedDraft === draft ? [] : offeredCommands(draft);
+  const commands = dismissedDraft === draft ? [] : suggestedCommands(draft);
   const selectedIndex = highlighted < commands.length ? highlighted : 0;
 
   const pick = ({ name }: SlashCommandSpec) => {
-    // The blank ends the word, and with it the offer.
+    // The trailing space closes the suggestions.
     useChatStore.getState().setInputText(`/${name} `);
     highlight(0);
   };
-  /** True when the key was for the commands. */
-  const takeKey = ({ key }: KeyboardEvent): boolean => {
+  /** Returns true when the suggestion list consumed the key. */
+  const handleKeyDown = ({ key }: KeyboardEvent): boolean => {
     const selected = commands[selectedIndex];
     if (!selected) return false;
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
@@ -25,5 +25,5 @@ export function useSlashCommands(draft: string) {
     else return false;
     return true;
   };
-  return { commands, selectedIndex, pick, takeKey };
+  return { commands, selectedIndex, pick, handleKeyDown };
 }

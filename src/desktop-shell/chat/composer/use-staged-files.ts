@@ -1,5 +1,4 @@
-// Files that wait for the message that they belong to, also while another page stands in the place of
-// the chat.
+// Files staged for the next message. They live in a store, so they survive leaving the chat page.
 import { useCallback } from 'react';
 import { create } from 'zustand';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
@@ -8,14 +7,14 @@ import { useSessionStore } from '../../../store/sessions/session-store.ts';
 export interface StagedFile {
   id: string;
   file: File;
-  /** An address in memory; whoever drops the file releases it. */
+  /** A blob URL, revoked when the file is removed. */
   previewUrl?: string;
 }
 
 const useFiles = create<Record<string, StagedFile[]>>()(() => ({}));
 const noFiles: StagedFile[] = [];
 
-/** They stay with their conversation when people go to another one. */
+/** Staged files stay with their conversation when the user switches to another. */
 useSessionStore.subscribe(({ activeSessionId: entered }, { activeSessionId: left }) => {
   if (entered === left) return;
   const keyOf = (sessionId: string | null) => `session ${sessionId}`;
@@ -25,7 +24,7 @@ useSessionStore.subscribe(({ activeSessionId: entered }, { activeSessionId: left
     return {
       [keyOf(left)]: left ? present : noFiles,
       [keyOf(entered)]: noFiles,
-      // The first message of all makes its conversation only when it is sent.
+      // The very first conversation is created on send, so it inherits the files staged before.
       [MAIN_CHAT_BUCKET]: left ? waiting : [...waiting, ...present],
     };
   });
@@ -35,11 +34,11 @@ export function useStagedFiles(agentId: string) {
   const files = useFiles((state) => state[agentId] ?? noFiles);
   const add = useCallback(
     (file: File) => {
-      const isPicture = file.type.startsWith('image/');
+      const isImage = file.type.startsWith('image/');
       const staged = {
         id: crypto.randomUUID(),
         file,
-        ...(isPicture && { previewUrl: URL.createObjectURL(file) }),
+        ...(isImage && { previewUrl: URL.createObjectURL(file) }),
       };
       useFiles.setState((state) => ({ [agentId]: [...(state[agentId] ?? noFiles), staged] }));
     },

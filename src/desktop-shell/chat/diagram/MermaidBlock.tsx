@@ -1,4 +1,4 @@
-// A diagram with its source behind it. What can't be drawn shows as source.
+// A diagram with a toggle for its source. Falls back to the source when rendering fails.
 import { Button, cx, Dialog } from '@kivostrell/ui';
 import { useEffect, useState } from 'react';
 import { messageOf } from '../../../../contracts/message-of.ts';
@@ -6,14 +6,14 @@ import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { keepScrollable } from '../keep-scrollable.ts';
 import { useCopy } from '../use-copy.ts';
-import { drawDiagram, knownDrawing } from './draw-diagram.ts';
+import { cachedSvg, renderDiagram } from './render-diagram.ts';
 
 export default function MermaidBlock({ code }: { code: string }) {
   const t = useT();
-  const [isSourceAsked, askForSource] = useState(false);
+  const [showsSource, setShowsSource] = useState(false);
   const [isCopied, copy] = useCopy(1_500);
-  const { svg, error } = useDrawing(code);
-  const isSource = isSourceAsked || error !== undefined;
+  const { svg, error } = useRenderedSvg(code);
+  const isSource = showsSource || error !== undefined;
 
   const copySource = async () => {
     if (await copy(code)) return;
@@ -42,8 +42,8 @@ export default function MermaidBlock({ code }: { code: string }) {
           </Button>
         )}
         {error === undefined && (
-          <Button tone="quiet" size="sm" onClick={() => askForSource(!isSourceAsked)}>
-            {isSourceAsked ? t('diagram.diagram') : t('diagram.source')}
+          <Button tone="quiet" size="sm" onClick={() => setShowsSource(!showsSource)}>
+            {showsSource ? t('diagram.diagram') : t('diagram.source')}
           </Button>
         )}
       </div>
@@ -58,26 +58,26 @@ export default function MermaidBlock({ code }: { code: string }) {
   );
 }
 
-function useDrawing(code: string): { svg?: string; error?: string } {
+function useRenderedSvg(code: string): { svg?: string; error?: string } {
   const isDark = useUIStore((state) => state.theme.isDark);
-  const [drawn, setDrawn] = useState<{ svg?: string; error?: string }>({});
-  const known = knownDrawing(code, isDark);
+  const [result, setResult] = useState<{ svg?: string; error?: string }>({});
+  const cached = cachedSvg(code, isDark);
   useEffect(() => {
-    if (known) return;
+    if (cached) return;
     let isCurrent = true;
-    drawDiagram(code, isDark).then(
-      (svg) => isCurrent && setDrawn({ svg }),
+    renderDiagram(code, isDark).then(
+      (svg) => isCurrent && setResult({ svg }),
       (failure) => {
         const error = messageOf(failure);
         console.warn('[mermaid] render failed', error);
-        if (isCurrent) setDrawn({ error });
+        if (isCurrent) setResult({ error });
       },
     );
     return () => {
       isCurrent = false;
     };
-  }, [code, isDark, known]);
-  return known ? { svg: known } : drawn;
+  }, [code, isDark, cached]);
+  return cached ? { svg: cached } : result;
 }
 
 interface DiagramProps {
@@ -88,7 +88,7 @@ interface DiagramProps {
 function Diagram({ svg, code }: DiagramProps) {
   const t = useT();
   const [isZoomed, setZoomed] = useState(false);
-  // As high as the source that stood here while it arrived.
+  // A placeholder as tall as the source that was shown while streaming, to avoid a layout shift.
   if (!svg)
     return <div className="diagram" style={{ height: code.split('\n').length * 21 + 20 }} />;
   return (

@@ -3,7 +3,7 @@ import { CodeBlock } from '../renderers/CodeBlock.tsx';
 
 const MermaidBlock = lazy(() => import('./MermaidBlock.tsx'));
 
-/** Half a diagram can't be drawn, so it shows as code until its last line is there. */
+/** A partial diagram cannot be rendered, so it is shown as code until its fence closes. */
 export function MermaidFence({ code, isOpen }: { code: string; isOpen: boolean }) {
   const source = <CodeBlock code={code} language="mermaid" isOpen={isOpen} />;
   if (isOpen) return source;

@@ -1,30 +1,30 @@
-// Draws diagrams beside the page: the renderer is big, and its first drawing takes many frames.
+// Renders diagrams in a worker: the library is large, and its first render takes many frames.
 import mermaid, { type FontTable } from 'mermaid';
 import { messageOf } from '../../../../contracts/message-of.ts';
 // Made by `mermaid font-table` from the page's font, which a worker can't measure by itself.
 import fontWidths from './inter-widths.json' with { type: 'json' };
 
-export interface DrawRequest {
+export interface RenderRequest {
   id: string;
   code: string;
   isDark: boolean;
 }
 
-export type DrawReply = { id: string; svg: string } | { id: string; error: string };
+export type RenderReply = { id: string; svg: string } | { id: string; error: string };
 
 const page = globalThis as unknown as Worker;
-let isDrawnDark: boolean | undefined;
-// One drawing after the other: the theme holds for all of them.
-let work = Promise.resolve();
+let isConfiguredDark: boolean | undefined;
+// Renders run in sequence, because the theme is global state.
+let queue = Promise.resolve();
 
-page.onmessage = ({ data }: MessageEvent<DrawRequest>) => {
-  work = work.then(async () => page.postMessage(await draw(data)));
+page.onmessage = ({ data }: MessageEvent<RenderRequest>) => {
+  queue = queue.then(async () => page.postMessage(await render(data)));
 };
 
-async function draw({ id, code, isDark }: DrawRequest): Promise<DrawReply> {
+async function render({ id, code, isDark }: RenderRequest): Promise<RenderReply> {
   try {
-    if (isDark !== isDrawnDark) {
-      isDrawnDark = isDark;
+    if (isDark !== isConfiguredDark) {
+      isConfiguredDark = isDark;
       mermaid.initialize({
         theme: isDark ? 'dark' : 'default',
         securityLevel: 'strict',

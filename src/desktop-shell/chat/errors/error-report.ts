@@ -1,4 +1,4 @@
-// Files an error that a person sees with the app's runtime errors.
+// Logs an error shown in the chat to the app's runtime error log.
 import { desktopAPI } from '../../../desktop-api.ts';
 import { creationTime } from '../../../store/chat/message.ts';
 import { t } from '../../../store/translate.ts';
@@ -16,9 +16,12 @@ type Category = [applies: boolean, category: string, severity: 'warning' | 'erro
 
 const reported = new Set<string>();
 
-/** Once for each message, however often its card is drawn, and never for what an earlier start left. */
+/**
+ * Reports each message once, however often its card mounts, and skips messages from earlier
+ * launches.
+ */
 export function reportError(messageId: string, shown: ShownError): void {
-  if (reported.has(messageId) || !isFromThisStart(messageId)) return;
+  if (reported.has(messageId) || !isFromThisLaunch(messageId)) return;
   reported.add(messageId);
   const { appId, error, code } = shown;
   const [, category, severity] = categorize(error, code);
@@ -35,8 +38,8 @@ export function reportError(messageId: string, shown: ShownError): void {
   api?.logFlushErrors?.().catch(() => {});
 }
 
-/** Other messages come from a stored talk. */
-const isFromThisStart = (messageId: string) =>
+/** Older messages were loaded from storage. */
+const isFromThisLaunch = (messageId: string) =>
   (creationTime(messageId) ?? 0) >= Math.floor(performance.timeOrigin);
 
 function categorize(error: string, code?: string): Category {

@@ -6,7 +6,7 @@ import { matchKnownError } from './known-errors.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('the code explains an error, and without one its text does', () => {
+test('an error is matched by its code, or else by its text', () => {
   const cases: [string, string | undefined, string | undefined][] = [
     ['invalid_request_error: no key', 'authentication_error', 'The model needs a valid API key'],
     ['x', 'safety_valve_exceeded', 'The task grew too long and was stopped'],
@@ -23,7 +23,7 @@ test('the code explains an error, and without one its text does', () => {
   }
 });
 
-test('an error is filed once, and not again when an old talk is read', () => {
+test('an error is reported once, and never from a stored conversation', () => {
   const logRuntimeError = vi.fn(async () => ({ ok: true }));
   vi.stubGlobal('desktopAPI', { logRuntimeError });
   vi.stubGlobal('window', globalThis);

@@ -1,5 +1,5 @@
-// What an engine error means to the person who reads it. The engine's own code decides first; the
-// error's text is only searched when there is none.
+// Maps engine errors to user-facing explanations: by error code if it is known, otherwise by the
+// error's text.
 import type { PlainTextKey } from '../../../texts/catalog.ts';
 
 export interface FriendlyError {
@@ -7,7 +7,7 @@ export interface FriendlyError {
   hint: PlainTextKey;
 }
 
-/** The order counts: the first key that an error's text contains explains it. */
+/** Order matters: the first key that the error's text contains wins. */
 const KNOWN_ERRORS = {
   'API key is invalid': { title: 'errorCard.invalidKey', hint: 'errorCard.invalidKeyHint' },
   'Rate limit exceeded': { title: 'errorCard.rateLimit', hint: 'errorCard.rateLimitHint' },

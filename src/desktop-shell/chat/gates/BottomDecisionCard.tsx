@@ -1,4 +1,4 @@
-// The one decision that the agent waits for, in place of the input.
+// The decision that the agent is waiting for, shown in place of the message input.
 import { Button, Input } from '@kivostrell/ui';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
@@ -38,10 +38,10 @@ function Decision({ gate }: { gate: ActiveGateData }) {
     answer(option, t('gates.answeredOnTimeout', { option: option?.label ?? '' }));
   });
   const isDanger = options[selected]?.variant === 'danger';
-  const takeKey = (event: KeyboardEvent<HTMLFormElement>) => {
-    stepIntoOptions(event);
+  const handleKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
+    focusOptionsOnArrow(event);
     if (event.key !== 'Escape' || isComposing(event.nativeEvent)) return;
-    // Nobody waits for what can be cancelled, and the input comes back.
+    // Escape only dismisses gates that have a cancel option.
     const cancel = options.find(({ id }) => id === 'cancel');
     answer(cancel, `✓ ${cancel?.label}`);
   };
@@ -54,7 +54,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       aria-labelledby={`${ids}title`}
       aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
       className="max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:ring-2 focus-visible:ring-accent"
-      onKeyDown={takeKey}
+      onKeyDown={handleKeyDown}
       onSubmit={(event) => {
         event.preventDefault();
         submit();
@@ -107,7 +107,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
         <span className="flex-1 text-xs text-muted tabular-nums">
           {secondsLeft > 0 && `${secondsLeft}s`}
         </span>
-        {/* An agent that asks again and again must not keep people from ending its work. */}
+        {/* Keep Stop reachable even when the agent asks one question after another. */}
         {isAgentWorking && <StopButton />}
         <Button type="submit" tone={isDanger ? 'danger' : 'primary'}>
           {t('gates.submit')} <span aria-hidden="true">⏎</span>
@@ -126,7 +126,7 @@ function Option(props: {
 }) {
   const { option, number, name, isSelected, onSelect } = props;
   const isDanger = option.variant === 'danger';
-  const badge = isDanger ? 'bg-danger-fill text-on-danger' : 'bg-accent text-on-accent';
+  const badge = isDanger ? 'bg-danger-fill text-on-color' : 'bg-accent text-on-accent';
   return (
     <label
       className={`relative flex cursor-pointer items-center gap-3 rounded-lg px-2.5 py-1.5 hover:bg-hover has-focus-visible:ring-2 has-focus-visible:ring-accent ${
@@ -159,12 +159,12 @@ function Option(props: {
 }
 
 /**
- * Somebody who was writing goes on at the card, but on none of its options: the Enter that was meant
- * for a message must not approve anything.
+ * Moves the focus from the composer to the card itself rather than to an option, so that an Enter
+ * meant for a message cannot approve anything.
  */
 function useCardFocus() {
   const card = useRef<HTMLFormElement>(null);
-  // Before the card leaves the page, as nothing in it is focused afterwards.
+  // A layout effect, so that the clean-up runs while the card still contains the focus.
   useLayoutEffect(() => {
     const form = card.current;
     if (isComposerFocused()) form?.focus();
@@ -175,7 +175,7 @@ function useCardFocus() {
   return card;
 }
 
-function stepIntoOptions(event: KeyboardEvent<HTMLFormElement>): void {
+function focusOptionsOnArrow(event: KeyboardEvent<HTMLFormElement>): void {
   const form = event.currentTarget;
   if (event.target !== form || !/^Arrow(Up|Down)$/.test(event.key)) return;
   event.preventDefault();

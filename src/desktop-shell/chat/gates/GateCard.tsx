@@ -1,5 +1,5 @@
-// What the agent has asked, in the course of the chat. A confirmation or permission is decided above
-// the input, and the chat keeps only how; plans and questions stand in the chat themselves.
+// Gate messages in the chat. Confirmations and permissions are answered in the decision card and
+// only show their outcome here; plans and questions are answered in place.
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
 import { GateLabel } from './GateLabel.tsx';
@@ -9,25 +9,29 @@ import { Plan } from './Plan.tsx';
 
 export function ConfirmCard({ data }: CardProps) {
   const confirm = parsePayload<ConfirmData>(data);
-  return confirm ? <Outcome gateId={confirm.toolUseId} /> : <Damaged kind="confirm" />;
+  return confirm ? <Outcome gateId={confirm.toolUseId} /> : <ParseError kind="confirm" />;
 }
 
 export function PermissionCard({ data }: CardProps) {
   const permission = parsePayload<PermissionData>(data);
-  return permission ? <Outcome gateId={permission.permissionId} /> : <Damaged kind="permission" />;
+  return permission ? (
+    <Outcome gateId={permission.permissionId} />
+  ) : (
+    <ParseError kind="permission" />
+  );
 }
 
 export function PlanCard({ data }: CardProps) {
   const plan = parsePayload<PlanData>(data);
-  return plan ? <Plan plan={plan} /> : <Damaged kind="plan" />;
+  return plan ? <Plan plan={plan} /> : <ParseError kind="plan" />;
 }
 
 export function InputCard({ data }: CardProps) {
   const input = parsePayload<InputData>(data);
-  return input ? <InputQuestion input={input} /> : <Damaged kind="input" />;
+  return input ? <InputQuestion input={input} /> : <ParseError kind="input" />;
 }
 
-const Damaged = ({ kind }: { kind: string }) => (
+const ParseError = ({ kind }: { kind: string }) => (
   <p className="text-danger-text">Failed to parse {kind} data</p>
 );
 

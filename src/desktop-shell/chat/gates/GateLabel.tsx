@@ -1,4 +1,4 @@
-/** How a decision ended, in one quiet line. */
+/** The outcome of a decision, as one muted line. */
 export const GateLabel = ({ children }: { children: string }) => (
   <p className="text-xs text-muted italic">{children}</p>
 );

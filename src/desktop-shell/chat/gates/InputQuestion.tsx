@@ -6,7 +6,7 @@ import { focusComposer } from '../composer/focus.ts';
 import { type InputData, listOf } from './gate-data.ts';
 import { useIsOpen } from './use-gate.ts';
 
-/** A question. The next message answers it; an offered answer is such a message by one click. */
+/** A question that the next message answers. Clicking a choice sends its label as that message. */
 export function InputQuestion({ input }: { input: InputData }) {
   const { inputId, appId, agentId = MAIN_CHAT_BUCKET, title, description } = input;
   const titleId = useId();

@@ -28,7 +28,7 @@ const choices = [
   },
 ] as const;
 
-/** A plan with its three answers, for as long as nothing has followed it. */
+/** A plan, with its three actions while it is the last message. */
 export function Plan({ plan }: { plan: PlanData }) {
   const { planId, appId, agentId } = plan;
   const t = useT();

@@ -1,4 +1,4 @@
-// Sends a decision to whoever waits for it.
+// Routes the user's decision to whatever is waiting for it.
 import { SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
 import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
@@ -12,7 +12,7 @@ import { t } from '../../../store/translate.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 
-/** Closes the gate for good. An answer that nobody can get shows as a cancelled decision. */
+/** Closes the gate. An answer that cannot be delivered is shown as cancelled. */
 export function answerGate(
   gate: ActiveGateData,
   optionId: string,
@@ -43,7 +43,7 @@ function dispatchAction(gate: ActiveGateData, optionId: string, text: string): b
       }
       desktopAPI()
         ?.commandApproval?.respond?.({ reqId, decision: optionId as CommandApprovalDecision })
-        // Too late: the main process has denied it by itself.
+        // The request has timed out, and the main process has already denied it.
         .catch(() => {});
       return true;
     }
@@ -54,7 +54,7 @@ function dispatchAction(gate: ActiveGateData, optionId: string, text: string): b
   }
 }
 
-/** A run that broke off. */
+/** Handles the answer for an interrupted run. */
 function resumeRun(meta: Record<string, unknown>, optionId: string): void {
   if (optionId === 'resume') continueRun(meta, t('bridge.continueRun'));
   useBuildProgress.getState().clearSession('kivoagent');
@@ -65,11 +65,11 @@ function resumeRun(meta: Record<string, unknown>, optionId: string): void {
   });
 }
 
-/** A build that waits for its requirements to be confirmed, or one that failed. */
+/** Handles the answer for a build that failed or awaits confirmation of its requirements. */
 function continueBuild(meta: Record<string, unknown>, optionId: string, text: string): void {
-  const goesOn = optionId === 'confirm' || optionId === 'modify';
-  if (goesOn) continueRun(meta, (optionId === 'modify' && text) || t('bridge.continueRun'));
-  useBuildProgress.getState().updatePhase('kivoagent', goesOn ? 'coding' : 'idle');
+  const continues = optionId === 'confirm' || optionId === 'modify';
+  if (continues) continueRun(meta, (optionId === 'modify' && text) || t('bridge.continueRun'));
+  useBuildProgress.getState().updatePhase('kivoagent', continues ? 'coding' : 'idle');
 }
 
 function continueRun(meta: Record<string, unknown>, text: string): void {

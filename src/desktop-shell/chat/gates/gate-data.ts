@@ -1,5 +1,4 @@
-// What the engine asks before it goes on, as the payloads of its markers say it and as the card
-// above the input shows it.
+// The payloads of the engine's gate markers, and their conversion for the decision card.
 
 import { t } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';

@@ -25,7 +25,7 @@ beforeEach(async () => {
   await startEngine();
 });
 
-test('the agent’s questions become a choice with the harmful answers marked', () => {
+test('confirm and permission requests become gates with their danger options flagged', () => {
   const confirm = {
     toolUseId: 't1',
     toolName: 'terminal',
@@ -65,7 +65,7 @@ test('the agent’s questions become a choice with the harmful answers marked', 
   expect('countdown' in gate).toBe(false);
 });
 
-test('an answer reaches whoever asked, and the chat keeps how it was decided', async () => {
+test('an answer is routed to its requester and its outcome is recorded', async () => {
   const pause = { appId: 'app.a', op: 'debug' };
   const cases: [
     Partial<ActiveGateData>,
@@ -95,7 +95,7 @@ test('an answer reaches whoever asked, and the chat keeps how it was decided', a
         ],
       ],
     ],
-    // Nobody can tell which chat of the app has asked.
+    // Without an agent id the response cannot be routed.
     [
       { type: 'permission', meta: { permissionId: 'p', appId: 'app.a' } },
       'once',

@@ -8,9 +8,9 @@ import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { readPayload } from '../cards.ts';
 import { type ConfirmData, confirmGate, type PermissionData, permissionGate } from './gate-data.ts';
 
-/** There is one gate for the whole window; others belong to other panes. */
+/** The window has one active gate; returns it only if it belongs to this pane. */
 export function useGateOf(agentId: string, appId?: string): ActiveGateData | null {
-  useAskAgain(agentId);
+  useGateFromMessages(agentId);
   return useUIStore(({ activeGate }) => {
     const { agentId: ofChat, appId: ofApp } = activeGate?.meta ?? {};
     if (typeof ofChat === 'string') return ofChat === agentId ? activeGate : null;
@@ -20,8 +20,8 @@ export function useGateOf(agentId: string, appId?: string): ActiveGateData | nul
 }
 
 /**
- * Whether the chat still ends with this question: whatever follows it has answered it or passed it
- * by, also in an earlier session of the program.
+ * Whether this question is still the last message. Any later message has answered or superseded it,
+ * which also holds after a restart.
  */
 export function useIsOpen(id: string, agentId = MAIN_CHAT_BUCKET): boolean {
   return useChatStore(({ messagesByAgent }) => {
@@ -31,10 +31,10 @@ export function useIsOpen(id: string, agentId = MAIN_CHAT_BUCKET): boolean {
 }
 
 /**
- * Raises what the chat's messages ask. The pane does it and not the message's card, since the list
- * draws only what is in view and the agent waits however far up somebody reads.
+ * Opens the gate that the chat's messages request. The pane does this rather than the message's
+ * card, because the virtualised list may not have that card mounted.
  */
-function useAskAgain(agentId: string): void {
+function useGateFromMessages(agentId: string): void {
   const waitingCall = useKivoAgentBridge((state) =>
     state.activeGateAgentId === agentId ? state.activeGateId : null,
   );
@@ -44,7 +44,7 @@ function useAskAgain(agentId: string): void {
     const data = messages
       .map(({ content }) => readPayload<ConfirmData>('CONFIRM', content))
       .findLast((confirm) => confirm?.toolUseId === waitingCall);
-    if (data) ask(confirmGate(data, agentId));
+    if (data) openGate(confirmGate(data, agentId));
   }, [waitingCall, agentId]);
 
   const isRunning = useKivoAgentBridge((state) => state.sending);
@@ -54,11 +54,11 @@ function useAskAgain(agentId: string): void {
   });
   useEffect(() => {
     const data = isRunning ? undefined : readPayload<PermissionData>('PERMISSION', last);
-    if (data) ask(permissionGate({ agentId, ...data }));
+    if (data) openGate(permissionGate({ agentId, ...data }));
   }, [last, isRunning, agentId]);
 }
 
-function ask(gate: ActiveGateData): void {
+function openGate(gate: ActiveGateData): void {
   const { respondedGates, activeGate, setActiveGate } = useUIStore.getState();
   if (!(gate.id in respondedGates) && activeGate?.id !== gate.id) setActiveGate(gate);
 }

@@ -1,4 +1,4 @@
-// Colours code beside the page: the first line of a language alone can take longer than ten frames.
+// Highlights code in a worker: the first line in a new language can take more than ten frames.
 import {
   createCssVariablesTheme,
   createHighlighterCore,
@@ -12,19 +12,19 @@ import type { HighlightReply, HighlightRequest } from './messages.ts';
 const page = globalThis as unknown as Worker;
 const theme = createCssVariablesTheme({ name: 'chat', variablePrefix: '--code-' });
 const lineLimitMs = 10_000;
-const longestLine = 5_000;
+const maxLineLength = 5_000;
 const states = new Map<number, GrammarState | undefined>();
 let highlighter: Promise<HighlighterCore> | undefined;
-// One request after the other: each needs the state in which the last one ended.
-let work = Promise.resolve();
+// Requests run in sequence, since each needs the grammar state that the previous one ended in.
+let queue = Promise.resolve();
 
 page.onmessage = ({ data }: MessageEvent<HighlightRequest>) => {
-  work = work.then(() => answer(data)).catch((error) => console.warn('[highlight]', error));
+  queue = queue.then(() => highlight(data)).catch((error) => console.warn('[highlight]', error));
 };
 
-async function answer(request: HighlightRequest): Promise<void> {
+async function highlight(request: HighlightRequest): Promise<void> {
   const { id } = request;
-  if ('isOver' in request) {
+  if ('isDisposed' in request) {
     states.delete(id);
     return;
   }
@@ -40,9 +40,10 @@ async function answer(request: HighlightRequest): Promise<void> {
   const { tokens, grammarState: end } = shiki.codeToTokens(code, {
     lang: language,
     theme: theme.name ?? '',
-    // A line that is given up leaves the rest of the code in its colour, and the first one is slow.
+    // A generous limit: the first line is slow, and a timed-out line miscolours the rest of the
+    // block.
     tokenizeTimeLimit: lineLimitMs,
-    tokenizeMaxLineLength: longestLine,
+    tokenizeMaxLineLength: maxLineLength,
     ...(grammarState && { grammarState }),
   });
   states.set(id, end);

@@ -3,8 +3,8 @@ type ColoredText = [text: string, color: string | undefined];
 export type ColoredLine = ColoredText[];
 
 export type HighlightRequest =
-  /** The next whole lines of a text. */
-  { id: number; language: string; code: string } | { id: number; isOver: true };
+  /** The next complete lines of a code block. */
+  { id: number; language: string; code: string } | { id: number; isDisposed: true };
 
 export interface HighlightReply {
   id: number;

@@ -3,34 +3,34 @@ import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { ColoredLine, HighlightReply, HighlightRequest } from './messages.ts';
 
-/** A longer listing stays plain from there on: nobody reads it for its colours. */
-const mostLines = 1_500;
-const keptBlocks = 200;
-const longestWaitMs = 300;
+/** Lines beyond this limit are not highlighted. */
+const maxLines = 1_500;
+const maxCachedBlocks = 200;
+const maxWaitMs = 300;
 
-/** Blocks seen before have their colours at once. */
-const known = new Map<string, ColoredLine[]>();
+/** Finished blocks, cached so that they are highlighted immediately when they remount. */
+const cache = new Map<string, ColoredLine[]>();
 const listeners = new Map<number, (lines: ColoredLine[]) => void>();
 let worker: Worker | undefined;
-let askCount = 0;
+let requestCount = 0;
 let replies: HighlightReply[] = [];
 
 const noLines: ColoredLine[] = [];
 const keyOf = (code: string, language: string) => `${language}\n${code}`;
 
 export function useColoredLines(code: string, language: string, isOpen: boolean): ColoredLine[] {
-  const [lines, show] = useState(() => known.get(keyOf(code, language)) ?? noLines);
+  const [lines, show] = useState(() => cache.get(keyOf(code, language)) ?? noLines);
   const block = useRef<ColoredBlock | undefined>(undefined);
   useEffect(() => {
-    // A block that streams past faster than the page can follow needs no colours.
-    const turn = requestIdleCallback(
+    // Wait for idle time, which skips blocks that scroll out of view before the page catches up.
+    const idleCallback = requestIdleCallback(
       () => {
         block.current ??= new ColoredBlock(show);
         block.current.read(code, language, isOpen);
       },
-      { timeout: longestWaitMs },
+      { timeout: maxWaitMs },
     );
-    return () => cancelIdleCallback(turn);
+    return () => cancelIdleCallback(idleCallback);
   }, [code, language, isOpen]);
   useEffect(
     () => () => {
@@ -54,14 +54,14 @@ class ColoredBlock {
     this.show = show;
   }
 
-  /** Sends the whole lines that are new. */
+  /** Sends the newly completed lines to the worker. */
   read(code: string, language: string, isOpen: boolean): void {
-    const lines = code.split('\n', mostLines);
+    const lines = code.split('\n', maxLines);
     const isSameText = this.sentCount === 0 || lines[this.sentCount - 1] === this.lastSent;
     if (language !== this.language || !isSameText) this.restart(language);
-    if (!language || (!isOpen && this.takeKnown(code))) return;
-    const isLastWhole = !isOpen || lines.length === mostLines;
-    const fresh = lines.slice(this.sentCount, isLastWhole ? undefined : -1);
+    if (!language || (!isOpen && this.showCached(code))) return;
+    const isLastLineComplete = !isOpen || lines.length === maxLines;
+    const fresh = lines.slice(this.sentCount, isLastLineComplete ? undefined : -1);
     if (fresh.length === 0) return;
     this.sentCount += fresh.length;
     this.lastSent = fresh.at(-1) ?? '';
@@ -71,24 +71,24 @@ class ColoredBlock {
       if (key && this.lines.length >= this.sentCount) remember(key, this.lines);
       this.show(this.lines);
     });
-    ask({ id: this.id, language, code: fresh.join('\n') });
+    postRequest({ id: this.id, language, code: fresh.join('\n') });
   }
 
   dispose(): void {
-    if (listeners.delete(this.id)) ask({ id: this.id, isOver: true });
+    if (listeners.delete(this.id)) postRequest({ id: this.id, isDisposed: true });
   }
 
   private restart(language: string): void {
     this.dispose();
-    this.id = ++askCount;
+    this.id = ++requestCount;
     this.language = language;
     this.sentCount = 0;
     if (this.lines !== noLines) this.show(noLines);
     this.lines = noLines;
   }
 
-  private takeKnown(code: string): boolean {
-    const lines = known.get(keyOf(code, this.language));
+  private showCached(code: string): boolean {
+    const lines = cache.get(keyOf(code, this.language));
     if (!lines) return false;
     this.show(lines);
     return true;
@@ -96,12 +96,12 @@ class ColoredBlock {
 }
 
 function remember(key: string, lines: ColoredLine[]): void {
-  known.set(key, lines);
-  const [oldest] = known.keys();
-  if (known.size > keptBlocks && oldest !== undefined) known.delete(oldest);
+  cache.set(key, lines);
+  const [oldest] = cache.keys();
+  if (cache.size > maxCachedBlocks && oldest !== undefined) cache.delete(oldest);
 }
 
-/** All at once, and only where the next frame is drawn anyway. */
+/** Applies all pending replies in a single render, inside an animation frame. */
 function showReplies(): void {
   const due = replies;
   replies = [];
@@ -110,7 +110,7 @@ function showReplies(): void {
   });
 }
 
-function ask(request: HighlightRequest): void {
+function postRequest(request: HighlightRequest): void {
   if (!worker) {
     worker = new Worker(new URL('./highlight.worker.ts', import.meta.url), { type: 'module' });
     worker.onmessage = ({ data }: MessageEvent<HighlightReply>) => {

@@ -1,4 +1,4 @@
-// The conversation. Only the rows in sight exist as elements, so its length doesn't matter.
+// The message list. It is virtualised, so its cost does not depend on the conversation's length.
 import { useState } from 'react';
 import type { ToolUseEntry } from '../../../bridge/bridge-store.ts';
 import { RENDER_WINDOW_DEFAULT, useChatStore } from '../../../store/chat/chat-store.ts';
@@ -16,7 +16,7 @@ import { RowList } from './RowList.tsx';
 import { useMessages } from './use-messages.ts';
 
 interface ListContext {
-  /** The message that the running turn writes. */
+  /** The message that is currently streaming. */
   streamingId: string | undefined;
   tools: Record<string, ToolUseEntry> | null;
 }
@@ -64,7 +64,7 @@ async function showEarlierMessages(agentId: string): Promise<void> {
   expandRenderWindow(agentId);
 }
 
-/** A newcomer is greeted; before the stored talk is there, nobody is. */
+/** Shows the welcome card, but only once the stored chats have loaded. */
 function EmptyChat({ agentId }: { agentId: string }) {
   const isHydrated = useChatStore((state) => state.hydrated);
   return (

@@ -9,17 +9,17 @@ interface RowListProps<R extends Row> {
   rows: readonly R[];
   estimateHeight(row: R): number;
   renderRow(row: R): ReactNode;
-  /** The list goes to its end whenever this changes. */
+  /** The list scrolls to the end whenever this changes. */
   followKey: string | undefined;
   onNearTop(): void;
 }
 
-/** A list that opens at its end, follows it, and only draws the rows around the visible ones. */
+/** A virtualised list that opens at its end and stays there as content is added. */
 export function RowList<R extends Row>(props: RowListProps<R>) {
   const { label, rows, estimateHeight, renderRow, followKey, onNearTop } = props;
   const t = useT();
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const [view] = useState(() => new ListView<R>(estimateHeight, redraw));
+  const [, rerender] = useReducer((count: number) => count + 1, 0);
+  const [view] = useState(() => new ListView<R>(estimateHeight, rerender));
   const box = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const range = view.rangeOf(rows);
@@ -27,7 +27,7 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
   useLayoutEffect(() => {
     if (box.current && content.current) return view.attach(box.current, content.current);
   }, [view]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key alone asks for the end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new key is the trigger
   useLayoutEffect(() => view.showEnd(), [view, followKey]);
   useLayoutEffect(() => view.settle(rows, range));
   useEffect(() => {
@@ -36,7 +36,7 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
 
   const returnToEnd = () => {
     view.showEnd();
-    // The button is about to go.
+    // The button is about to unmount, so move the focus to the list.
     box.current?.focus({ preventScroll: true });
   };
 

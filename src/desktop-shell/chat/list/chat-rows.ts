@@ -1,5 +1,5 @@
-// From a bucket's messages to the rows of the list. A long text becomes several rows, so that only
-// the part of it that is seen is drawn.
+// Converts a chat's messages to list rows. A long text becomes several rows, so that only its
+// visible part is rendered.
 import type { ChatActivity } from '@kivostrell/ui/narrative';
 import type { ChatMessage } from '../../../store/chat/message.ts';
 import { type CardMarker, readCard } from '../cards.ts';
@@ -8,7 +8,7 @@ import {
   shouldRenderKivoAgentWelcome,
   shouldSuppressAssistantChatMessage,
 } from '../chat-onboarding.ts';
-import { isToldByAppCard } from '../text/done-summary.ts';
+import { isCoveredByAppCard } from '../text/done-summary.ts';
 import { MessageText, type TextSegment } from '../text/message-text.ts';
 import { readFileMarker, splitGluedFileMarker } from './file-marker.ts';
 
@@ -18,9 +18,9 @@ export interface MessageRow {
   message: ChatMessage;
   card?: CardMarker;
   segment?: TextSegment;
-  /** What the agent did, without the step that the status row tells of. */
+  /** The agent's steps, except the one shown in the status row. */
   steps: ChatActivity[];
-  /** The message begins and ends with these rows: they draw what stands above and below its text. */
+  /** The first and last rows of a message also render its header and footer. */
   isFirst: boolean;
   isLast: boolean;
   showTimestamp: boolean;
@@ -43,7 +43,7 @@ const noSteps: ChatActivity[] = [];
 export class ChatRows {
   private texts = new Map<string, MessageText>();
 
-  /** The rows of the newest `count` messages that show anything. */
+  /** The rows of the newest `count` visible messages. */
   update(messages: readonly ChatMessage[], count: number, stepInStatus?: string): ListRow[] {
     const items: Item[] = [];
     const texts = new Map<string, MessageText>();
@@ -86,11 +86,11 @@ export class ChatRows {
 
 function stepsOf({ role, activities }: ChatMessage, stepInStatus?: string): ChatActivity[] {
   if (role === 'user' || !activities) return noSteps;
-  const isTold = ({ id }: ChatActivity) => id === stepInStatus;
-  return activities.some(isTold) ? activities.filter((step) => !isTold(step)) : activities;
+  const isInStatus = ({ id }: ChatActivity) => id === stepInStatus;
+  return activities.some(isInStatus) ? activities.filter((step) => !isInStatus(step)) : activities;
 }
 
-/** Steps and files are shown without any text too, and so is whatever a person has sent. */
+/** User messages, and messages with steps or files, are shown even without text. */
 const showsWithoutText = ({ role, files }: ChatMessage, steps: ChatActivity[]) =>
   role === 'user' || steps.length > 0 || Boolean(files?.length);
 
@@ -100,14 +100,14 @@ function splitMessage(messages: readonly ChatMessage[], index: number): ChatMess
   if (message.role !== 'assistant') return [message];
   const isSuppressed =
     shouldSuppressAssistantChatMessage(message.content, index, messages) ||
-    isToldByAppCard(messages, index);
+    isCoveredByAppCard(messages, index);
   if (isSuppressed && !message.files?.length) return [];
   return splitGluedFileMarker(message);
 }
 
 function toRows(before: Item | undefined, item: Item, after: Item | undefined): ListRow[] {
   const { message, steps, rows } = item;
-  const isLikeThis = (other?: Item) =>
+  const isSameGroup = (other?: Item) =>
     other?.message.role === message.role && other.message.timestamp === message.timestamp;
   return rows.map((row, index) =>
     'kind' in row
@@ -120,8 +120,8 @@ function toRows(before: Item | undefined, item: Item, after: Item | undefined): 
           steps,
           isFirst: index === 0,
           isLast: index === rows.length - 1,
-          showTimestamp: !isLikeThis(after),
-          isGrouped: isLikeThis(before),
+          showTimestamp: !isSameGroup(after),
+          isGrouped: isSameGroup(before),
         },
   );
 }

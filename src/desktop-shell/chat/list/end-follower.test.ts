@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { EndFollower } from './end-follower.ts';
 
-test('rows that turn out lower in a page just loaded are no reader who goes up', () => {
+test('rows that shrink just after page load do not count as the user scrolling up', () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const box = { scrollTop: 0, scrollHeight: 6458, clientHeight: 641 };
   const follower = new EndFollower(box as HTMLElement);
   follower.jump();
   box.scrollTop -= 166;
-  follower.noteScroll();
+  follower.handleScroll();
   expect(follower.isFollowing).toBe(true);
   vi.useRealTimers();
 });

@@ -1,20 +1,21 @@
-// Keeps the end of a growing list in sight, gliding rather than jumping from line to line, until
-// the reader scrolls up.
+// Smoothly scrolls a growing list to its end, until the user scrolls up.
 
-/** The newest text is never further out of sight than this. */
-const longestLag = 120;
+/** The furthest that the scroll position may lag behind the end. */
+const maxLagPx = 120;
 
-/** A step up that nobody can have missed; smaller ones also come from text that got shorter. */
-const certainStep = 200;
-/** So long after a touch of wheel, key or pointer a small step up is the reader's. */
+/**
+ * A larger upward scroll is always the user's; a smaller one can also come from shrinking content.
+ */
+const userScrollPx = 200;
+/** For this long after wheel, key or pointer input, any upward scroll counts as the user's. */
 const intentMs = 300;
 
 export class EndFollower {
   isFollowing = true;
   private readonly box: HTMLElement;
   private lastTop = 0;
-  // Not 0: that moment is less than `intentMs` ago while the page is young.
-  private touchedAt = Number.NEGATIVE_INFINITY;
+  // Not 0, which would count as recent input just after the page has loaded.
+  private lastInputAt = Number.NEGATIVE_INFINITY;
   private leftAt = Number.NEGATIVE_INFINITY;
   private frame = 0;
 
@@ -22,48 +23,48 @@ export class EndFollower {
     this.box = box;
   }
 
-  /** Before anything has been painted, and when the reader asks for the end. */
+  /** Scrolls to the end without animation. */
   jump(): void {
     this.isFollowing = true;
     this.scrollTo(this.endTop());
   }
 
   /** Call after each change of the content. */
-  keepUp(): void {
+  follow(): void {
     if (!this.isFollowing || this.frame) return;
     const step = () => {
       const gap = this.endTop() - this.box.scrollTop;
       const isThere = !this.isFollowing || gap < 1;
       this.frame = isThere ? 0 : requestAnimationFrame(step);
-      if (!isThere) this.scrollTo(this.box.scrollTop + Math.max(1, gap / 4, gap - longestLag));
+      if (!isThere) this.scrollTo(this.box.scrollTop + Math.max(1, gap / 4, gap - maxLagPx));
     };
     step();
   }
 
-  /** Call when the reader uses wheel, key or pointer on the box. */
-  noteTouch(event?: Event): void {
-    this.touchedAt = performance.now();
-    // At once: each new line would otherwise break off the browser's gliding to the place asked for.
-    if (event && asksForUp(event) && this.box.scrollTop > 0) {
+  /** Call on wheel, key or pointer input in the list. */
+  handleInput(event?: Event): void {
+    this.lastInputAt = performance.now();
+    // Stop following immediately, or each new line would cancel the browser's smooth scroll.
+    if (event && isScrollUpInput(event) && this.box.scrollTop > 0) {
       this.isFollowing = false;
-      this.leftAt = this.touchedAt;
+      this.leftAt = this.lastInputAt;
     } else if (event instanceof KeyboardEvent && event.key === 'End') {
       this.jump();
     }
   }
 
-  /** Call when the box has been scrolled, by whomever. */
-  noteScroll(): void {
+  /** Call on every scroll event, whether caused by the user or by code. */
+  handleScroll(): void {
     const { scrollTop } = this.box;
     const stepUp = this.lastTop - scrollTop;
     const now = performance.now();
-    const isTouched = now - this.touchedAt < intentMs;
+    const hasRecentInput = now - this.lastInputAt < intentMs;
     if (this.endTop() - scrollTop < 2) {
       this.isFollowing = stepUp < 0 || now - this.leftAt > intentMs;
-    } else if (stepUp > certainStep || (stepUp > 0 && isTouched)) {
+    } else if (stepUp > userScrollPx || (stepUp > 0 && hasRecentInput)) {
       this.isFollowing = false;
-      // A dragged scroll bar tells of its start only.
-      this.noteTouch();
+      // Dragging the scroll bar only fires an input event at its start.
+      this.handleInput();
     }
     this.lastTop = scrollTop;
   }
@@ -82,7 +83,7 @@ export class EndFollower {
   }
 }
 
-function asksForUp(event: Event): boolean {
+function isScrollUpInput(event: Event): boolean {
   if (event instanceof WheelEvent) return event.deltaY < 0 && !event.ctrlKey;
   if (!(event instanceof KeyboardEvent)) return false;
   const isSpaceUp = event.key === ' ' && event.shiftKey && event.target === event.currentTarget;

@@ -1,4 +1,4 @@
-// About how high a row will be, for the scroll bar's sake, until the row has been drawn.
+// Estimates a row's height for the scroll bar until the row has been measured.
 import type { BodyPiece } from '../text/message-text.ts';
 import type { ListRow } from './chat-rows.ts';
 

@@ -1,4 +1,4 @@
-// Files that the agent has written: a message of its own, or the end of its prose.
+// Markers for files that the agent has written, either as a whole message or at the end of one.
 import type { ChatMessage } from '../../../store/chat/message.ts';
 import { readPayload } from '../cards.ts';
 

@@ -1,5 +1,5 @@
-// Which rows of a long list exist as elements, and where the list stands. The browser's own scroll
-// anchoring keeps the reader's place when rows above turn out higher than estimated.
+// Decides which rows of a virtualised list are mounted, and tracks the scroll position. The
+// browser's scroll anchoring keeps the position when rows above are taller than estimated.
 import { flushSync } from 'react-dom';
 import { EndFollower } from './end-follower.ts';
 
@@ -9,45 +9,47 @@ export interface Row {
 
 export interface Range {
   first: number;
-  /** The first row behind the range. */
+  /** The index after the last mounted row. */
   end: number;
-  /** The heights of the rows before and behind it. */
+  /** The total heights of the unmounted rows above and below. */
   above: number;
   below: number;
 }
 
-/** Rows exist this far beyond the visible ones, and are renewed when a third of that is left. */
-const margin = 900;
-const topReach = 300;
-/** So many rows exist at most only because their text is marked. */
-const longestMarked = 100;
-/** Further from the end the list offers a way back to it. */
-const endReach = 200;
-const touches = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'];
+/**
+ * Rows are mounted this far beyond the viewport; the range updates when a third of that is left.
+ */
+const overscanPx = 900;
+const nearTopPx = 300;
+/** The most rows that stay mounted only because of a text selection. */
+const maxSelectedRows = 100;
+/** Beyond this distance from the end, the list shows a button to jump back. */
+const nearEndPx = 200;
+const inputEvents = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'];
 
 export class ListView<R extends Row> {
   onNearTop: () => void = () => {};
-  /** The reader has gone up and left the end behind. */
+  /** The user has scrolled away from the end. */
   isAway = false;
   private readonly heights = new Map<string, number>();
   private readonly estimateHeight: (row: R) => number;
-  private readonly redraw: () => void;
+  private readonly rerender: () => void;
   private box: HTMLElement | undefined;
   private content: Element | undefined;
   private follower: EndFollower | undefined;
-  /** The row at the upper edge of the box; none while the list stands at its end. */
+  /** The row at the top of the viewport; undefined while the list follows its end. */
   private anchorKey: string | undefined;
   private seenTop = 0;
   private focused: Element | null = null;
   private rows: readonly R[] = [];
   private range: Range = { first: 0, end: 0, above: 0, below: 0 };
 
-  constructor(estimateHeight: (row: R) => number, redraw: () => void) {
+  constructor(estimateHeight: (row: R) => number, rerender: () => void) {
     this.estimateHeight = estimateHeight;
-    this.redraw = redraw;
+    this.rerender = rerender;
   }
 
-  /** `content` holds the elements of the rows, each with its key. */
+  /** `content` is the parent of the row elements, each of which has a `data-row-key`. */
   attach(box: HTMLElement, content: Element): () => void {
     this.box = box;
     this.content = content;
@@ -55,15 +57,19 @@ export class ListView<R extends Row> {
     this.follower = follower;
     const detached = new AbortController();
     const options = { passive: true, signal: detached.signal };
-    box.addEventListener('scroll', () => this.noteScroll(box, follower), options);
-    box.addEventListener('pointerdown', (press) => this.holdStill(press, box, follower), options);
-    for (const event of touches) {
-      box.addEventListener(event, (touch) => follower.noteTouch(touch), options);
+    box.addEventListener('scroll', () => this.handleScroll(box, follower), options);
+    box.addEventListener(
+      'pointerdown',
+      (press) => this.pauseWhileSelecting(press, box, follower),
+      options,
+    );
+    for (const event of inputEvents) {
+      box.addEventListener(event, (input) => follower.handleInput(input), options);
     }
     const observer = new ResizeObserver(() => {
       this.measure();
-      follower.keepUp();
-      this.noteDistance(box, follower);
+      follower.follow();
+      this.updateIsAway(box, follower);
     });
     observer.observe(box);
     observer.observe(content);
@@ -86,100 +92,100 @@ export class ListView<R extends Row> {
     const anchor = this.anchorKey ? rows.findIndex(({ key }) => key === this.anchorKey) : -1;
     const start = anchor < 0 ? rows.length : anchor;
     let first = start;
-    for (let room = anchor < 0 ? boxHeight + margin : margin; first > 0 && room > 0; ) {
+    for (let room = anchor < 0 ? boxHeight + overscanPx : overscanPx; first > 0 && room > 0; ) {
       room -= this.heightOf(rows[--first]);
     }
     let end = start;
-    for (let room = boxHeight + margin; end < rows.length && room > 0; ) {
+    for (let room = boxHeight + overscanPx; end < rows.length && room > 0; ) {
       room -= this.heightOf(rows[end++]);
     }
-    for (const index of this.markedRows(rows)) {
-      if (index < first && first - index <= longestMarked) first = index;
-      if (index >= end && index - end < longestMarked) end = index + 1;
+    for (const index of this.selectedRows(rows)) {
+      if (index < first && first - index <= maxSelectedRows) first = index;
+      if (index >= end && index - end < maxSelectedRows) end = index + 1;
     }
     return { first, end, above: this.sum(rows, 0, first), below: this.sum(rows, end, rows.length) };
   }
 
-  /** Where marked text begins and ends: it can only be copied as long as it exists. */
-  private markedRows(rows: readonly R[]): number[] {
-    const marked = document.getSelection();
-    if (marked?.type !== 'Range' || !this.content?.contains(marked.anchorNode)) return [];
-    return [marked.anchorNode, marked.focusNode].flatMap((node) => {
+  /** The rows where the selection starts and ends. They must stay mounted for copying to work. */
+  private selectedRows(rows: readonly R[]): number[] {
+    const selection = document.getSelection();
+    if (selection?.type !== 'Range' || !this.content?.contains(selection.anchorNode)) return [];
+    return [selection.anchorNode, selection.focusNode].flatMap((node) => {
       const element = node?.parentElement?.closest<HTMLElement>('[data-row-key]');
       const index = rows.findIndex(({ key }) => key === element?.dataset.rowKey);
       return index < 0 ? [] : [index];
     });
   }
 
-  /** Call with each new picture, before it is painted. */
+  /** Call after every render, before the paint. */
   settle(rows: readonly R[], range: Range): void {
     this.rows = rows;
     this.range = range;
     if (!this.box || !this.content) return;
-    // The row that had the focus is gone: the keys shall go on scrolling.
+    // The focused row was unmounted: focus the list, so that keyboard scrolling keeps working.
     const hasLostFocus = this.focused?.isConnected === false;
     if (hasLostFocus && document.activeElement === document.body) {
       this.box.focus({ preventScroll: true });
     }
     this.measure();
     this.keepPlaceAtTop(this.box);
-    this.follower?.keepUp();
+    this.follower?.follow();
     const shown = this.box.getBoundingClientRect();
     const { top, bottom } = this.content.getBoundingClientRect();
-    // Rows that turned out lower than estimated have left a gap.
+    // Rows that are shorter than estimated can leave a gap in the viewport.
     const hasGapAbove = range.first > 0 && top > shown.top;
     const hasGapBelow = range.end < rows.length && bottom < shown.bottom;
     if (!hasGapAbove && !hasGapBelow) return;
-    // The browser may have moved the box since it last told of a scroll.
+    // The browser may have scrolled since the last scroll event.
     this.anchorAt(this.box.scrollTop);
     const { first, end } = this.rangeOf(rows);
-    if (first !== range.first || end !== range.end) this.redraw();
+    if (first !== range.first || end !== range.end) this.rerender();
   }
 
   private anchorAt(top: number): void {
     this.anchorKey = this.follower?.isFollowing ? undefined : this.rowAt(top)?.key;
   }
 
-  /** Words must not move away while somebody marks them; once marked, they stay in sight. */
-  private holdStill(press: PointerEvent, box: HTMLElement, follower: EndFollower): void {
+  /** Pauses following while the pointer is down, and keeps it paused if the user selected text. */
+  private pauseWhileSelecting(press: PointerEvent, box: HTMLElement, follower: EndFollower): void {
     const isOnScrollBar = press.target === box && press.offsetX >= box.clientWidth;
     if (!follower.isFollowing || press.button !== 0 || isOnScrollBar) return;
     follower.isFollowing = false;
     this.anchorAt(box.scrollTop);
     const release = new AbortController();
-    const goOn = () => {
+    const resume = () => {
       release.abort();
       if (document.getSelection()?.type === 'Range') return;
       follower.isFollowing = true;
       this.anchorKey = undefined;
-      this.redraw();
+      this.rerender();
     };
     for (const event of ['pointerup', 'pointercancel']) {
-      window.addEventListener(event, goOn, { signal: release.signal });
+      window.addEventListener(event, resume, { signal: release.signal });
     }
   }
 
-  private noteScroll(box: HTMLElement, follower: EndFollower): void {
-    follower.noteScroll();
+  private handleScroll(box: HTMLElement, follower: EndFollower): void {
+    follower.handleScroll();
     const { scrollTop, scrollHeight, clientHeight } = box;
     this.seenTop = scrollTop;
     this.anchorAt(scrollTop);
-    if (scrollTop < topReach) this.onNearTop();
+    if (scrollTop < nearTopPx) this.onNearTop();
     const { first, end, above, below } = this.range;
-    const isShortAbove = first > 0 && scrollTop - above < margin / 3;
+    const isShortAbove = first > 0 && scrollTop - above < overscanPx / 3;
     const bottomRoom = scrollHeight - below - (scrollTop + clientHeight);
-    const isShortBelow = end < this.rows.length && bottomRoom < margin / 3;
-    // At once: the next picture already shows the new place.
-    if (isShortAbove || isShortBelow) flushSync(this.redraw);
-    this.noteDistance(box, follower);
+    const isShortBelow = end < this.rows.length && bottomRoom < overscanPx / 3;
+    // Render synchronously, because the next frame already shows the new position.
+    if (isShortAbove || isShortBelow) flushSync(this.rerender);
+    this.updateIsAway(box, follower);
   }
 
-  private noteDistance(box: HTMLElement, { isFollowing }: EndFollower): void {
+  private updateIsAway(box: HTMLElement, { isFollowing }: EndFollower): void {
     const { scrollTop, scrollHeight, clientHeight } = box;
-    const isAway = !isFollowing && scrollHeight - clientHeight - scrollTop > endReach;
+    const isAway = !isFollowing && scrollHeight - clientHeight - scrollTop > nearEndPx;
     if (isAway === this.isAway) return;
     this.isAway = isAway;
-    this.redraw();
+    this.rerender();
   }
 
   private rowAt(top: number): R | undefined {
@@ -190,7 +196,7 @@ export class ListView<R extends Row> {
     });
   }
 
-  /** At its very top a box has no scroll anchoring. */
+  /** Browsers disable scroll anchoring at `scrollTop` 0, so restore the position by hand. */
   private keepPlaceAtTop(box: HTMLElement): void {
     const isThere = this.seenTop === 0 && box.scrollTop === 0;
     if (!isThere || !this.anchorKey) return;

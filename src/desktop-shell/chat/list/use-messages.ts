@@ -4,16 +4,16 @@ import type { ChatMessage } from '../../../store/chat/message.ts';
 
 const noMessages: ChatMessage[] = [];
 
-/** A bucket's messages, drawn at most once per frame however fast an answer streams in. */
+/** A chat's messages, re-rendered at most once per frame however fast an answer streams in. */
 export function useMessages(agentId: string): ChatMessage[] {
   const subscribe = useCallback(
-    (redraw: () => void) => {
+    (rerender: () => void) => {
       let frame = 0;
       const unsubscribe = useChatStore.subscribe((now, before) => {
         if (frame || now.messagesByAgent[agentId] === before.messagesByAgent[agentId]) return;
         frame = requestAnimationFrame(() => {
           frame = 0;
-          redraw();
+          rerender();
         });
       });
       return () => {

@@ -1,4 +1,4 @@
-// Program text with its language, a copy button and colours.
+// A code block with a language label, a copy button and syntax highlighting.
 import { Button, cx, IconButton } from '@kivostrell/ui';
 import { Check, Copy } from 'lucide-react';
 import { memo } from 'react';
@@ -12,7 +12,7 @@ import { displayLang, extractLangAndCode } from './code-language.ts';
 interface CodeBlockProps {
   code: string;
   language?: string;
-  /** More of it is on its way. */
+  /** The block is still streaming. */
   isOpen?: boolean;
 }
 
@@ -24,11 +24,11 @@ export const CodeBlock = memo(function CodeBlock({ code, language, isOpen }: Cod
   return isPairingCommand ? (
     <PairingCommand code={read.code} />
   ) : (
-    <ProgramText {...read} isOpen={isOpen ?? false} />
+    <HighlightedCode {...read} isOpen={isOpen ?? false} />
   );
 });
 
-function ProgramText({ code, language, isOpen }: Required<CodeBlockProps>) {
+function HighlightedCode({ code, language, isOpen }: Required<CodeBlockProps>) {
   const t = useT();
   const [isCopied, copy] = useCopy(copiedMs);
   return (
@@ -53,7 +53,7 @@ function ProgramText({ code, language, isOpen }: Required<CodeBlockProps>) {
   );
 }
 
-/** Lines that lie out of sight are not even laid out, which only pays for long listings. */
+/** Long blocks are split into groups of this many lines, so that off-screen groups skip layout. */
 const groupLength = 100;
 
 function CodeLines({ code, language, isOpen }: Required<CodeBlockProps>) {
@@ -70,7 +70,7 @@ function CodeLines({ code, language, isOpen }: Required<CodeBlockProps>) {
             const lineCount = index < groups.length - 1 ? groupLength : text.split('\n').length;
             return (
               <span
-                // biome-ignore lint/suspicious/noArrayIndexKey: a group is its place in the code
+                // biome-ignore lint/suspicious/noArrayIndexKey: a group is identified by its position
                 key={index}
                 className="code-group"
                 style={{ containIntrinsicHeight: `${lineCount * 1.5}em` }}
@@ -109,7 +109,7 @@ const LineGroup = memo(
     if (colored.length === 0) return text;
     const lines = text.split('\n');
     return lines.map((line, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place in the code
+      // biome-ignore lint/suspicious/noArrayIndexKey: a line is identified by its position
       <Line key={index} text={line} colored={colored[index]} isLast={index === lines.length - 1} />
     ));
   },
@@ -132,7 +132,7 @@ const Line = memo(function Line({ text, colored, isLast }: LineProps) {
     <>
       {colored.map(([part, color], index) =>
         color ? (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the line
+          // biome-ignore lint/suspicious/noArrayIndexKey: a part is identified by its position
           <span key={index} style={{ color }}>
             {part}
           </span>
@@ -145,7 +145,7 @@ const Line = memo(function Line({ text, colored, isLast }: LineProps) {
   );
 });
 
-/** The one command that joins another device: big, alone and easy to copy. */
+/** The command that pairs another device, highlighted for copying. */
 function PairingCommand({ code }: { code: string }) {
   const t = useT();
   const [isCopied, copy] = useCopy(copiedMs);

@@ -1,4 +1,4 @@
-// What went wrong, in plain words, and what a person can do about it.
+// Explains an error in plain words and offers actions to recover.
 import { Button } from '@kivostrell/ui';
 import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
@@ -46,7 +46,7 @@ function Explanation({ data, messageId }: ExplanationProps) {
   const friendly = matchKnownError(error, code) ?? genericFriendly(recoverable);
   const title = t(friendly.title);
   const hint = recoveryHint || t(friendly.hint);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the report is of the first drawing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: report only on the first render
   useEffect(() => {
     const concerned = appId || MAIN_CHAT_APP_ID;
     reportError(messageId, { error, code, appId: concerned, title, hint });

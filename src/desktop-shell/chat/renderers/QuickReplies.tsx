@@ -1,4 +1,4 @@
-// A numbered list as answers to choose from: a click writes one into the composer's draft.
+// Renders a numbered list as quick replies: a click puts the item into the composer's draft.
 import { Button } from '@kivostrell/ui';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { focusComposer } from '../composer/focus.ts';

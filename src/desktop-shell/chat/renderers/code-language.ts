@@ -1,5 +1,4 @@
-// Names of programming languages as answers write them, as the highlighter knows them and as people
-// read them.
+// Maps the language names in code fences to highlighter ids and display labels.
 const aliases: Record<string, string> = {
   js: 'javascript',
   ts: 'typescript',
@@ -53,10 +52,10 @@ export function normalizeLang(name: string): string {
 export const displayLang = (language: string) =>
   Object.hasOwn(labels, language) ? labels[language] : language;
 
-/** The language that stands behind a fence: `c++` counts as `c`, `ts title="x"` as `ts`. */
+/** The language in a fence's info string: `c++` counts as `c`, `ts title="x"` as `ts`. */
 export const fenceLanguage = (info: string) => /^\w+/.exec(info)?.[0] ?? '';
 
-/** Without a given language, a first line that is nothing but a known name gives it. */
+/** If no language is given, a first line that is just a known language name supplies it. */
 export function extractLangAndCode(
   code: string,
   language?: string,

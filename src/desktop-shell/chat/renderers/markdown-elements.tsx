@@ -1,4 +1,4 @@
-// Parsed markdown as elements. HTML in the text never becomes elements.
+// Renders parsed markdown. Raw HTML is always shown as text.
 import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useT } from '../../../store/translate.ts';
@@ -10,13 +10,13 @@ import { CodeBlock } from './CodeBlock.tsx';
 import { fenceLanguage } from './code-language.ts';
 import { QuickReplies } from './QuickReplies.tsx';
 
-/** `continuesList`: the text begins in the middle of a list, so its numbers count as written. */
+/** With `continuesList`, the text starts in the middle of a list and keeps its numbering. */
 export function renderBlocks(
   tokens: readonly Token[] | undefined,
   continuesList = false,
 ): ReactNode[] {
   return (tokens ?? []).map((token, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the text
+    // biome-ignore lint/suspicious/noArrayIndexKey: a block is identified by its position
     <Block key={index} token={token} continuesList={continuesList && index === 0} />
   ));
 }
@@ -79,12 +79,12 @@ const flatTypes = new Set(['text', 'paragraph', 'space', 'checkbox']);
 function List({ list, continuesList }: { list: Tokens.List; continuesList: boolean }) {
   const { ordered, items, start } = list;
   const first = continuesList && start !== '' ? start : 1;
-  // Blocks inside the items would run together into one line of text.
-  const areAnswers =
+  // Only flat items become quick replies; nested blocks would collapse into one line.
+  const areQuickReplies =
     ordered &&
     (items.length > 1 || continuesList) &&
     items.every(({ tokens }) => tokens.every(({ type }) => flatTypes.has(type)));
-  if (areAnswers) {
+  if (areQuickReplies) {
     const replies = items.map(({ tokens }, index) => ({
       num: `${first + index}`,
       text: plainText(tokens).trim(),
@@ -92,7 +92,7 @@ function List({ list, continuesList }: { list: Tokens.List; continuesList: boole
     return <QuickReplies items={replies} />;
   }
   const children = items.map((item, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: an item is its place in the list
+    // biome-ignore lint/suspicious/noArrayIndexKey: an item is identified by its position
     <li key={index} className="md-item">
       {renderBlocks(item.tokens)}
     </li>
@@ -114,17 +114,17 @@ function Table({ table }: { table: Tokens.Table }) {
         <thead>
           <tr>
             {table.header.map((cell, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the table
+              // biome-ignore lint/suspicious/noArrayIndexKey: a cell is identified by its position
               <th key={index}>{renderInline(cell.tokens)}</th>
             ))}
           </tr>
         </thead>
         <tbody>
           {table.rows.map((row, rowIndex) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place in the table
+            // biome-ignore lint/suspicious/noArrayIndexKey: a row is identified by its position
             <tr key={rowIndex}>
               {row.map((cell, index) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the table
+                // biome-ignore lint/suspicious/noArrayIndexKey: a cell is identified by its position
                 <td key={index} data-long={cell.text.length > longCell || undefined}>
                   {renderInline(cell.tokens)}
                 </td>
@@ -139,7 +139,7 @@ function Table({ table }: { table: Tokens.Table }) {
 
 function renderInline(tokens: readonly Token[] | undefined): ReactNode[] {
   return (tokens ?? []).map((token, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the line
+    // biome-ignore lint/suspicious/noArrayIndexKey: a part is identified by its position
     <Inline key={index} token={token} />
   ));
 }
@@ -171,24 +171,24 @@ function Inline({ token }: { token: Token }) {
   }
 }
 
-const sentenceMark = /[，。；：！？、（）《》「」“”]/;
+const widePunctuation = /[，。；：！？、（）《》「」“”]/;
 
 function Link({ link }: { link: Tokens.Link }) {
-  // A bare address in Chinese text ends where the sentence goes on.
-  const sentence = link.autolink ? link.text.search(sentenceMark) : -1;
-  if (sentence <= 0) return <Anchor address={link.href}>{renderInline(link.tokens)}</Anchor>;
-  const address = link.href.slice(0, link.href.search(sentenceMark));
+  // A bare URL in Chinese text ends at the first full-width punctuation mark.
+  const sentence = link.autolink ? link.text.search(widePunctuation) : -1;
+  if (sentence <= 0) return <Anchor url={link.href}>{renderInline(link.tokens)}</Anchor>;
+  const url = link.href.slice(0, link.href.search(widePunctuation));
   return (
     <>
-      <Anchor address={address}>{link.text.slice(0, sentence)}</Anchor>
+      <Anchor url={url}>{link.text.slice(0, sentence)}</Anchor>
       {link.text.slice(sentence)}
     </>
   );
 }
 
-function Anchor({ address, children }: { address: string; children: ReactNode }) {
+function Anchor({ url, children }: { url: string; children: ReactNode }) {
   return (
-    <a className="md-link" href={safeAddress(address)} target="_blank" rel="noopener noreferrer">
+    <a className="md-link" href={safeUrl(url)} target="_blank" rel="noopener noreferrer">
       {children}
     </a>
   );
@@ -196,16 +196,16 @@ function Anchor({ address, children }: { address: string; children: ReactNode })
 
 function Image({ image }: { image: Tokens.Image }) {
   const { href, text, title } = image;
-  return <img className="md-image" src={safeAddress(href)} alt={text} title={title ?? undefined} />;
+  return <img className="md-image" src={safeUrl(href)} alt={text} title={title ?? undefined} />;
 }
 
 /**
- * Nothing for a scheme that could run code or reach into the system, nor for a relative address: it
- * would lead into the shell itself.
+ * Rejects schemes that could run code or reach the local system, and relative URLs, which would
+ * resolve against the shell itself.
  */
-function safeAddress(written: string): string | undefined {
-  const address = decodeEntities(written);
-  return /^(?:https?|ircs?|mailto|xmpp):/i.test(address) ? address : undefined;
+function safeUrl(written: string): string | undefined {
+  const url = decodeEntities(written);
+  return /^(?:https?|ircs?|mailto|xmpp):/i.test(url) ? url : undefined;
 }
 
 function Checkbox({ isChecked }: { isChecked: boolean }) {

@@ -2,8 +2,8 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { MarkdownBlock } from './MarkdownBlock.tsx';
 
-/** Without what only styles need. */
-function draw(content: string): string {
+/** Renders markdown and strips the purely presentational markup. */
+function render(content: string): string {
   const html = renderToStaticMarkup(
     <MarkdownBlock
       content={content}
@@ -19,7 +19,7 @@ function draw(content: string): string {
     .replace(/\|+/g, '|');
 }
 
-test('markdown becomes elements, and nothing else in the text does', () => {
+test('markdown is rendered, while raw HTML and unsafe URLs are not', () => {
   const cases: [string, string][] = [
     ['<b onclick="x()">hi</b>', '|&lt;b onclick=&quot;x()&quot;&gt;hi&lt;/b&gt;|'],
     ['[a](javascript:alert(1))', '|<a>a</a>|'],
@@ -35,19 +35,19 @@ test('markdown becomes elements, and nothing else in the text does', () => {
     ['- [x] a', '<ul><li><span role="img" aria-label="Done:" data-checked="true">|a</li></ul>'],
     ['1. one', '<ol><li>one</li></ol>'],
   ];
-  for (const [content, html] of cases) expect(draw(content), content).toBe(html);
+  for (const [content, html] of cases) expect(render(content), content).toBe(html);
 });
 
-test('numbered lines are answers to choose from, unless they hold more than a line', () => {
-  expect(draw('5. **Yes**, `now`\n6. No')).toMatch(
+test('a numbered list becomes quick replies unless its items contain blocks', () => {
+  expect(render('5. **Yes**, `now`\n6. No')).toMatch(
     /<button>\|1\.\| \|Yes, now\|<\/button>.*2\.\| \|No/,
   );
-  const steps = draw('1. Install:\n\n   ```sh\n   npm i\n   ```\n\n2. Start');
+  const steps = render('1. Install:\n\n   ```sh\n   npm i\n   ```\n\n2. Start');
   expect(steps).toMatch(/^<ol><li>.*Install:.*npm i.*<li>.*Start.*<\/ol>$/s);
   expect(steps).not.toContain('<button>|1.');
 });
 
-test('code is labelled by its language, and loses no line that is none', () => {
+test('code is labelled by its language and only loses a first line that names one', () => {
   const cases: [string, string, string][] = [
     ['```sh\nls\n```', 'Bash', 'ls'],
     ['```c++\nx\n```', 'C', 'x'],
@@ -58,7 +58,7 @@ test('code is labelled by its language, and loses no line that is none', () => {
   ];
   for (const [content, label, code] of cases) {
     const [, shownLabel, shownCode] =
-      /^\|(.*?)\|?<button>.*<code>(.*)<\/code>/s.exec(draw(content)) ?? [];
+      /^\|(.*?)\|?<button>.*<code>(.*)<\/code>/s.exec(render(content)) ?? [];
     expect([shownLabel, shownCode], content).toEqual([label, code]);
   }
 });

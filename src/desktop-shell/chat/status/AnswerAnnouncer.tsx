@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useT } from '../../../store/translate.ts';
 
-/** A screen reader hears that an answer has begun and that it is complete, not every word of it. */
+/** Announces the start and end of an answer to screen readers, instead of every streamed word. */
 export function AnswerAnnouncer({ isAnswering }: { isAnswering: boolean }) {
   const t = useT();
   const [hasAnswered, setAnswered] = useState(false);

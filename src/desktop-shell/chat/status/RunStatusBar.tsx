@@ -1,4 +1,4 @@
-// How long the run has been going, above the composer.
+// The elapsed time of the current run, shown above the composer.
 import { useEffect, useState } from 'react';
 import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';

@@ -1,4 +1,4 @@
-// What the agent is doing right now: its tool, or three dots.
+// The agent's current activity: the active tool, or a typing indicator.
 import { type ToolUseEntry, useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { Translate } from '../../../texts/catalog.ts';

@@ -1,9 +1,11 @@
-// Page elements that a person picked stand in front of the message as text for the agent. People
-// see them as chips.
+// Selected page elements precede a user message as text for the agent. The chat shows them as
+// chips.
 
-/** Up to the bracket that ends the line; the element's own text may hold quotes and brackets. */
+/**
+ * Matches up to the bracket that ends the line; the element's text may contain quotes and brackets.
+ */
 const tag = String.raw`\[选中元素:\s*(<[^\n]*?>(?:\s*"[\s\S]*?")?)\](?=\n|$)`;
-/** In the middle of a line. */
+/** A tag in the middle of a line. */
 const inlineTag = String.raw`\[选中元素:\s*(<[^>]+>(?:\s*"[^"]*")?)\]`;
 const details = [
   String.raw`- (?:选择器|标签|样式):.*(?:\n|$)`,
@@ -14,14 +16,14 @@ const details = [
 
 const block = new RegExp(`${tag}\\n(?:${details})*`, 'g');
 const anyTag = new RegExp(`${tag}|${inlineTag}`, 'g');
-const mayHoldTags = (content: string) => content.includes('[选中元素:');
+const mayContainTags = (content: string) => content.includes('[选中元素:');
 
 export function removeElementTags(content: string): string {
-  if (!mayHoldTags(content)) return content;
+  if (!mayContainTags(content)) return content;
   return content.replace(block, '').replace(anyTag, '');
 }
 
 export function readElementTags(content: string): string[] {
-  if (!mayHoldTags(content)) return [];
+  if (!mayContainTags(content)) return [];
   return [...content.matchAll(anyTag)].map(([, whole, inline]) => whole ?? inline ?? '');
 }

@@ -1,4 +1,4 @@
-// What stands in a message's text for the machine alone.
+// Strips markers and other machine-only content from a message's text, and splits out reasoning.
 import { type MarkerRule, removeMarkers } from '../../../store/chat/hidden-markers.ts';
 import { stripPromptCacheWarningLines } from '../../../store/chat/message.ts';
 import { trimMarkdown } from '../../../store/chat/trim-markdown.ts';
@@ -14,7 +14,7 @@ const inlineMarkers: MarkerRule[] = [
     close: '>',
     isEnd: (text, closeStart) => text.startsWith('--', closeStart - 2),
   },
-  // Answers hold nested values; their writer escapes every "--".
+  // These payloads can be nested; their serialiser escapes every "--".
   {
     open: /<!--(?:KIVO_ACTION_RESPONSE|(?:DRIFT_SUGGESTION|SESSION_DIVIDER)(?:_B64)?):/g,
     close: '-->',
@@ -22,17 +22,17 @@ const inlineMarkers: MarkerRule[] = [
 ];
 const documentReference = /\n\n---\nReference: `~\/\.devedide\/workspace\/[^`]+`[^\n]*/g;
 
-/** Tells the agent's reader to answer "continue", which a button does better. */
+/** A prompt to reply "continue", which the UI replaces with a button. */
 const guidance = /方案如上[，,].*(?:回复|输入)「继续」.*?[。.]/g;
 const budgetNotice = /^\[SYSTEM\s+WARNING:\s*([^\]]+)\][ \t]*\n?/i;
 
-/** Any of these may begin something for the machine; a text without them is shown as it is. */
+/** A cheap pre-check: text that matches none of these needs no cleaning. */
 const machineText =
   /<!--(?:KIVO|DRIFT|SESSION)|<think>|prompt cache break:|方案如上|Reference: `~\/\.devedide/i;
-const longestBeginning = 40;
+const maxPrefixLength = 40;
 
-export const mayHoldMachineText = (text: string, from = 0) =>
-  machineText.test(from > 0 ? text.slice(Math.max(0, from - longestBeginning)) : text);
+export const mayContainMachineText = (text: string, from = 0) =>
+  machineText.test(from > 0 ? text.slice(Math.max(0, from - maxPrefixLength)) : text);
 
 export function removeMachineText(text: string, suppressInternalDiagnostics = true): string {
   let shown = inlineMarkers.reduce(removeMarkers, text).replace(documentReference, '');
@@ -69,7 +69,7 @@ export function parseThinkingBlocks(content: string): ParsedBlock[] {
     if (trimmed) blocks.push({ type, content: trimmed });
   };
   let end = 0;
-  // No span can start after the last closing tag, which usually spares most of the text the scan.
+  // Spans end at a closing tag, so the text after the last one needs no scan.
   const lastClose = [...content.matchAll(/<\/think>/gi)].at(-1);
   const head = lastClose ? content.slice(0, lastClose.index + lastClose[0].length) : '';
   for (const span of head.matchAll(codeOrThinking)) {

@@ -4,7 +4,7 @@ import { MessageText, type TextSegment } from './message-text.ts';
 
 const read = (segments: TextSegment[]) => structuredClone(segments);
 
-test('a text that grows piece by piece ends as if it had come at once', () => {
+test('streamed text parses the same as the whole text at once', () => {
   const texts = [
     longAnswer(6_000),
     `<think>One\n\ntwo</think>Text [link][a]\n\n<think>Three</think>\n\n[a]: https://example.com\n`,
@@ -21,7 +21,7 @@ test('a text that grows piece by piece ends as if it had come at once', () => {
   }
 });
 
-test('thoughts, notices and prose are told apart', () => {
+test('text is split into reasoning, notices, code and prose', () => {
   const kinds = (text: string, isUser = false) =>
     new MessageText(isUser)
       .update(text)
@@ -81,7 +81,7 @@ test('the first line keeps its code indent, and the last line can define a link'
   }
 });
 
-test('markers that were cut off thousands of times over take no time', () => {
+test('thousands of unterminated markers are handled quickly', () => {
   const text = '<!--KIVO_STEP:{"a" <!--KIVO_PAUSE:b <!--SESSION_DIVIDER:c '.repeat(10_000);
   const start = performance.now();
   new MessageText(false).update(text);

@@ -1,10 +1,9 @@
-// One message's text on its way to the screen. It is kept while the text grows, so that what has
-// been read once is not read again.
+// Turns a message's text into segments. Parsing is incremental while the text streams in.
 import type { ChatMessage } from '../../../store/chat/message.ts';
 import { trimMarkdown, trimMarkdownStart } from '../../../store/chat/trim-markdown.ts';
 import { removeElementTags } from './element-tags.ts';
 import {
-  mayHoldMachineText,
+  mayContainMachineText,
   parseThinkingBlocks,
   removeMachineText,
   splitBudgetNotice,
@@ -13,7 +12,7 @@ import { type TextPiece, TextPieces } from './text-pieces.ts';
 
 export type BodyPiece = TextPiece | { kind: 'thinking' | 'notice'; text: string };
 
-/** As much of a text as one row of the list draws. */
+/** The part of a text that one list row renders. */
 export interface TextSegment {
   pieces: BodyPiece[];
   linkDefinitions: string;
@@ -25,12 +24,12 @@ const shownText = (content: string) => trimMarkdown(removeElementTags(content));
 
 export function copiedText({ role, content }: Pick<ChatMessage, 'role' | 'content'>): string {
   const text = shownText(content);
-  return mayHoldMachineText(text) ? removeMachineText(text, role !== 'user') : text;
+  return mayContainMachineText(text) ? removeMachineText(text, role !== 'user') : text;
 }
 
 export class MessageText {
   private content: string | undefined;
-  private mayHoldMachineText = false;
+  private mayContainMachineText = false;
   private segments: TextSegment[] = [];
   private readonly blocks: TextPieces[] = [];
   private readonly isUser: boolean;
@@ -39,13 +38,13 @@ export class MessageText {
     this.isUser = isUser;
   }
 
-  /** All but the last segments stay the same objects while the text grows. */
+  /** Finished segments keep their identity as the text grows. */
   update(content: string): TextSegment[] {
     if (content === this.content) return this.segments;
     const isGrowing = this.content !== undefined && content.startsWith(this.content);
     const readBefore = isGrowing ? (this.content?.length ?? 0) : 0;
-    this.mayHoldMachineText =
-      (isGrowing && this.mayHoldMachineText) || mayHoldMachineText(content, readBefore);
+    this.mayContainMachineText =
+      (isGrowing && this.mayContainMachineText) || mayContainMachineText(content, readBefore);
     this.content = content;
     this.segments = this.group(this.readPieces(content));
     return this.segments;
@@ -53,10 +52,10 @@ export class MessageText {
 
   private readPieces(content: string): BodyPiece[] {
     const text = this.isUser ? shownText(content) : trimMarkdownStart(content);
-    const cleaned = this.mayHoldMachineText ? removeMachineText(text, !this.isUser) : text;
+    const cleaned = this.mayContainMachineText ? removeMachineText(text, !this.isUser) : text;
     const { notice, text: rest } = splitBudgetNotice(cleaned);
     const pieces: BodyPiece[] = notice ? [{ kind: 'notice', text: notice }] : [];
-    if (!this.mayHoldMachineText) return [...pieces, ...this.pieceBlock(0, rest)];
+    if (!this.mayContainMachineText) return [...pieces, ...this.pieceBlock(0, rest)];
     for (const [index, block] of parseThinkingBlocks(rest).entries()) {
       if (block.type === 'thinking') pieces.push({ kind: 'thinking', text: block.content });
       else pieces.push(...this.pieceBlock(index, block.content));

@@ -10,7 +10,7 @@ const extension: MarkedExtension = {
   gfm: true,
   extensions: [
     {
-      // The usual rules leave `**重点：**内容` as it is: they expect blanks around bold text.
+      // CommonMark does not treat `**重点：**内容` as bold: it wants a space after the punctuation.
       name: 'strong',
       level: 'inline',
       start: (text) => text.indexOf('**'),
@@ -23,7 +23,7 @@ const extension: MarkedExtension = {
       },
     },
     {
-      // `text` is the note's name; as a block, `tokens` is what it says.
+      // `text` is the footnote's label; a footnote definition also has its body in `tokens`.
       name: 'footnote',
       level: 'inline',
       start: (text) => text.indexOf('[^'),
@@ -46,7 +46,10 @@ const extension: MarkedExtension = {
 };
 const parser = new Marked(extension);
 
-/** What has begun but not ended, such as bold text, looks from its start as it will at the end. */
+/**
+ * Options for closing unfinished syntax, such as bold text, so that it doesn't flicker while
+ * streaming.
+ */
 const completion = {
   linkMode: 'text-only',
   katex: false,
@@ -55,20 +58,20 @@ const completion = {
   singleTilde: false,
 } as const;
 
-/** Nobody quotes so deep: it is a line drawn with the keyboard. */
-const drawnLine = /^(?: {0,3}>){10}/m;
+/** Ten or more `>` are an ASCII divider, not nested quotes. */
+const asciiDivider = /^(?: {0,3}>){10}/m;
 
 export function parseMarkdown(text: string, isUnfinished: boolean, linkDefinitions = ''): Token[] {
   try {
-    if (drawnLine.test(text)) return asWritten(text);
+    if (asciiDivider.test(text)) return asPlainText(text);
     const source = isUnfinished ? completeMarkdown(text, completion) : text;
     return parser.lexer(linkDefinitions ? `${linkDefinitions}\n${source}` : source);
   } catch {
-    // Lists can be nested too deep for the stack. One message must not take the chat with it.
-    return asWritten(text);
+    // Deeply nested lists can overflow the stack, and one message must not crash the chat.
+    return asPlainText(text);
   }
 }
 
-const asWritten = (text: string): Token[] => [
+const asPlainText = (text: string): Token[] => [
   { type: 'paragraph', raw: text, text, tokens: [{ type: 'escape', raw: text, text }] },
 ];

@@ -1,9 +1,11 @@
-// The text inside parsed markdown, without its marks.
+// Extracts the plain text from parsed markdown.
 import type { Token } from './parse-markdown.ts';
 
 let decoder: HTMLTextAreaElement | undefined;
 
-/** `&copy;` as ©. The page's own parser knows all names; outside of a page they stay as written. */
+/**
+ * Decodes entities such as `&copy;` with the browser's parser. Without a DOM they are left as is.
+ */
 export function decodeEntities(text: string): string {
   if (!text.includes('&') || !globalThis.document) return text;
   return text.replace(/&(?:#\d{1,7}|#x[\da-f]{1,6}|\w{2,31});/gi, (entity) => {

@@ -1,16 +1,16 @@
-// Cuts markdown into pieces that can be parsed and drawn one by one. Only the last piece of a
-// growing text changes, so an answer of any length costs no more per frame than its last paragraph.
+// Splits markdown into pieces that are parsed and rendered independently. Only the last piece of a
+// streaming text changes, so the cost per frame does not grow with the answer.
 
 interface ProsePiece {
   kind: 'prose';
   text: string;
-  /** The piece goes on with the list of the piece before it. */
+  /** This piece continues the previous piece's list. */
   continuesList?: true;
 }
 
 interface FencePiece {
   kind: 'fence';
-  /** What stands behind the opening fence. */
+  /** The info string after the opening fence. */
   info: string;
   code: string;
   isOpen: boolean;
@@ -50,7 +50,7 @@ export class TextPieces {
     return this.finishedDefinitions + (endsWithDefinition ? `${lastLine}\n` : '');
   }
 
-  /** The pieces of the whole text; all but the last stay the same objects while it grows. */
+  /** Returns all pieces. Finished ones keep their identity as the text grows. */
   update(text: string): TextPiece[] {
     if (!text.startsWith(this.text)) this.restart();
     this.text = text;
@@ -110,7 +110,7 @@ export class TextPieces {
     this.isAfterBlank = false;
   }
 
-  /** A line of enormous length is cut behind a sentence, else behind a word. */
+  /** Splits a very long line at the end of a sentence, or else of a word. */
   private cutLongLine(lineEnd: number): void {
     for (;;) {
       const from = Math.max(this.pieceStart, this.lineStart);
@@ -157,5 +157,5 @@ function closes({ mark }: Fence, line: string): boolean {
   return trimmed.length >= mark.length && trimmed === mark.charAt(0).repeat(trimmed.length);
 }
 
-/** A plain slice would keep the whole text of its moment in memory. */
+/** Forces a copy: a sliced string would keep its whole source string in memory. */
 const ownCopy = (part: string) => ` ${part}`.slice(1);

@@ -3,12 +3,12 @@ import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { readPreference, writePreference } from '../../../store/ui/preferences.ts';
 
 const DRAFT_KEY = 'kivostrell-draft';
-/** A longer text is not written again for every letter. */
-const shortLength = 10_000;
-const quietMs = 300;
+/** Drafts longer than this are saved with a debounce instead of on every keystroke. */
+const maxImmediateLength = 10_000;
+const debounceMs = 300;
 
-/** What somebody was writing is still there after a reload or a restart. */
-export function useKeptDraft(): void {
+/** Persists the draft across reloads and restarts. */
+export function usePersistedDraft(): void {
   useEffect(() => {
     const { inputText, setInputText } = useChatStore.getState();
     if (!inputText) setInputText(readPreference(DRAFT_KEY) ?? '');
@@ -17,7 +17,7 @@ export function useKeptDraft(): void {
     const stop = useChatStore.subscribe((now, before) => {
       if (now.inputText === before.inputText) return;
       clearTimeout(timer);
-      if (now.inputText.length > shortLength) timer = setTimeout(save, quietMs);
+      if (now.inputText.length > maxImmediateLength) timer = setTimeout(save, debounceMs);
       else save();
     });
     return () => {
