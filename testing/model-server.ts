@@ -102,14 +102,16 @@ export async function startModelServer(script: ModelScript, port = 0): Promise<M
     }
     if ('status' in turn) {
       const refusal = writer.refusal(turn.status, turn.error ?? `refused with ${turn.status}`);
-      return sendJson(response, turn.status, refusal, waitHeaders(turn.retryAfterMs));
+      return sendJson(response, turn.status, turn.body ?? refusal, waitHeaders(turn.retryAfterMs));
     }
     if (turn.end === 'stall' && !turn.text && !turn.thinking && !turn.tools) return;
     if (!body.stream) return sendJson(response, 200, writer.whole(turn, body.model));
 
     response.writeHead(200, { 'content-type': 'text/event-stream' });
-    const events = writer.streamed(turn, body.model);
-    if (turn.end === 'error') events.push(writer.brokenOff('the model broke off'));
+    const events =
+      turn.events?.map((data) => `data: ${data === '[DONE]' ? data : JSON.stringify(data)}`) ??
+      writer.streamed(turn, body.model);
+    if (turn.end === 'error') events.push(writer.brokenOff(turn.error ?? 'the model broke off'));
     const lineEnd = index % 2 === 1 && script.slices !== 'events' ? '\r\n' : '\n';
     await stream(response, events, lineEnd, turn);
   }

@@ -14,17 +14,23 @@ export interface AnswerTurn {
   usage?: { input?: number; output?: number; cached?: number };
   /** The answer was cut off by the output limit, in the middle of its last call if it has any. */
   truncated?: boolean;
+  /** Streams exactly these `data:` payloads instead, to reproduce a provider's quirks. */
+  events?: (object | '[DONE]')[];
   /**
    * How the stream fails after its content: the connection is reset, closes cleanly but too early,
    * stays open and silent, or reports an error. A stalled turn without content sends no headers.
    */
   end?: 'cut' | 'early' | 'stall' | 'error';
+  /** The message for `end: 'error'`. */
+  error?: string;
 }
 
 /** An HTTP error response. `retryAfterMs` becomes the headers that providers send. */
 export interface RefusalTurn {
   status: number;
   error?: string;
+  /** Replaces the protocol's usual error body. */
+  body?: object;
   retryAfterMs?: number;
 }
 

@@ -1,11 +1,11 @@
 import type { EngineConfig, ModelRoute } from './interface.ts';
 import { getContextLength } from './model/catalog.ts';
 
-/** More than this makes a model slow and dear, whatever it could take. */
-const usualContextTokens = 200_000;
+/** A larger context makes requests slow and expensive, even if the model supports it. */
+const defaultContextTokens = 200_000;
 
 const workingContext = ({ model, baseUrl }: ModelRoute) =>
-  Math.min(getContextLength(model, baseUrl), usualContextTokens);
+  Math.min(getContextLength(model, baseUrl), defaultContextTokens);
 
 export function firstConfig(options: ModelRoute & { maxContextTokens?: number }): EngineConfig {
   const { provider, model, apiKey, baseUrl, protocol, endpointPath, maxContextTokens } = options;
@@ -21,8 +21,8 @@ export function firstConfig(options: ModelRoute & { maxContextTokens?: number })
 }
 
 /**
- * A patch that names a provider is a whole route: what it leaves out is gone. A key never goes to
- * another provider or address than the one that it was given for.
+ * A patch that names a provider replaces the whole route. The API key is never carried over to
+ * another provider or base URL.
  */
 export function patchConfig(current: EngineConfig, patch: Partial<EngineConfig>): EngineConfig {
   const next: ModelRoute =

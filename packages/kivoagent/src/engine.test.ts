@@ -64,7 +64,7 @@ test.each(['anthropic', 'openai-chat', 'openai-responses'])(
     ).toBe('先写页面 🤔');
     expect(readFileSync(join(appDir, 'index.html'), 'utf8')).toBe(page);
     expect(readFileSync(join(appDir, 'manifest.json'), 'utf8')).toBe('{"schema_version":2}');
-    // The model hears what came of its calls, in its own protocol.
+    // Tool results are sent back in the model's own protocol.
     expect(JSON.stringify(server.requests[2]?.body)).toContain('Wrote manifest.json');
   },
 );
@@ -111,13 +111,25 @@ test.each<[string, ModelTurn[], object, object]>([
     { reason: 'error' },
   ],
   [
+    'an error in the stream that repeats the key',
+    [{ text: 'Half', end: 'error', error: 'test-key-1234 is suspended' }],
+    { error: '[key] is suspended' },
+    { reason: 'error' },
+  ],
+  [
+    'an error body that is an array',
+    [{ status: 400, body: [{ error: { message: 'Unknown field' } }] }],
+    { code: 'invalid_request_error', error: 'Unknown field' },
+    { reason: 'error' },
+  ],
+  [
     'a long wait',
     [{ status: 429, retryAfterMs: 3_600_000 }],
     { code: 'rate_limit_error', resetAfterSec: 3600 },
     { reason: 'error' },
   ],
 ])(
-  '%s ends the run with its reason and leaves every file whole',
+  '%s ends the run with its reason and leaves every file intact',
   async (_name, turns, error, end) => {
     for (const protocol of ['anthropic', 'openai-chat', 'openai-responses']) {
       const limits = { answerStartMs: 200, silenceMs: 200, retries: 0 };
@@ -146,7 +158,7 @@ test('a file too long for one answer is written in parts', async () => {
   expect(readFileSync(join(appDir, 'a.txt'), 'utf8')).toBe('far too long');
 });
 
-test('the agent can find out what no browser could run', async () => {
+test('check_syntax reports syntax errors and missing files', async () => {
   const page = `<!doctype html>
 <link rel="stylesheet" href="./app.css"><img src="data:,"><img src="https://a.example/b.png">
 <script type="importmap">{"imports":{}}</script>
@@ -178,17 +190,143 @@ test('the agent can find out what no browser could run', async () => {
   ]);
 });
 
-test('the model gets its thoughts back while it works, and not with the next message', async () => {
-  const look = { thinking: 'Hm', tools: [{ name: 'list_files', input: {} }] };
-  const { say, server } = await open([look, { text: 'Empty' }, { text: 'Bye' }]);
-  await say('Look');
-  await say('Thanks');
-  const thought = { type: 'thinking', thinking: 'Hm', signature: 'c2lnbmVk' };
-  expect(server.requests[1]?.body.messages[1].content[0]).toEqual(thought);
-  expect(JSON.stringify(server.requests[2]?.body)).not.toContain('thinking');
+test('a syntax check that finds no files fails', async () => {
+  const { say } = await open([{ tools: [{ name: 'check_syntax', input: {} }] }, { text: 'Done.' }]);
+  expect(only(await say('Go'), 'tool_end')).toMatchObject([
+    { isError: true, summary: expect.stringContaining('Nothing was checked') },
+  ]);
 });
 
-test('a provider that is busy is asked again after the wait that it names', async () => {
+const chatDelta = (delta: object, finish_reason: string | null = null) => ({
+  choices: [{ index: 0, delta, finish_reason }],
+});
+const detail = (fields: object) => ({ type: 'reasoning.text', index: 0, ...fields });
+const responsesItem = (output_index: number, item: object, ...deltas: object[]) => [
+  { type: 'response.output_item.added', output_index, item },
+  ...deltas,
+  { type: 'response.output_item.done', output_index, item },
+];
+const listFiles = { name: 'list_files', input: {} };
+
+test.each<[string, string, ModelTurn, object]>([
+  [
+    'signed thinking',
+    'anthropic',
+    { thinking: 'Hmm', tools: [listFiles] },
+    { content: [{ type: 'thinking', thinking: 'Hmm', signature: 'c2lnbmVk' }, {}] },
+  ],
+  [
+    'reasoning_content',
+    'openai-chat',
+    { thinking: 'Hmm', tools: [listFiles] },
+    { reasoning_content: 'Hmm' },
+  ],
+  [
+    'reasoning_details',
+    'openai-chat',
+    {
+      events: [
+        chatDelta({ reasoning: 'H', reasoning_details: [detail({ text: 'H', signature: '' })] }),
+        chatDelta({ reasoning: 'mm', reasoning_details: [detail({ text: 'mm' })] }),
+        chatDelta({ reasoning_details: [detail({ signature: 'sig' })] }),
+        chatDelta(
+          {
+            tool_calls: [{ index: 0, id: 'c1', function: { name: 'list_files', arguments: '{}' } }],
+          },
+          'tool_calls',
+        ),
+      ],
+    },
+    { reasoning_details: [detail({ text: 'Hmm', signature: 'sig' })] },
+  ],
+  [
+    'reasoning_text',
+    'openai-responses',
+    {
+      events: [
+        ...responsesItem(
+          0,
+          { type: 'reasoning', id: 'rs_1' },
+          { type: 'response.reasoning_text.delta', item_id: 'rs_1', output_index: 0, delta: 'Hmm' },
+        ),
+        ...responsesItem(1, {
+          type: 'function_call',
+          id: 'fc_1',
+          call_id: 'c1',
+          name: 'list_files',
+          arguments: '{}',
+          status: 'completed',
+        }),
+        { type: 'response.completed', response: { usage: { input_tokens: 1, output_tokens: 1 } } },
+      ],
+    },
+    { type: 'reasoning', id: 'rs_1', content: [{ type: 'reasoning_text', text: 'Hmm' }] },
+  ],
+])(
+  '%s is shown, and sent back only to the model that wrote it',
+  async (_name, protocol, turn, sentBack) => {
+    const { say, server, engine } = await open(
+      (_request, index) => (index === 0 ? turn : { text: 'Done' }),
+      { protocol },
+    );
+    const thinking = only(await say('Look'), 'thinking');
+    expect(thinking.map(({ text }) => text).join('')).toBe('Hmm');
+    await say('Thanks');
+    engine.setConfig({ model: 'another-model' });
+    await say('Bye');
+
+    const [, sameRun, nextRun, otherModel] = server.requests.map(({ body }) =>
+      (body.messages ?? body.input).filter(({ role }: { role?: string }) => role !== 'system'),
+    );
+    expect([sameRun[1], nextRun[1]]).toMatchObject([sentBack, sentBack]);
+    expect(JSON.stringify(otherModel)).not.toContain('Hmm');
+  },
+);
+
+test.each([
+  ['gpt-5', { max_completion_tokens: 128_000 }],
+  ['deepseek-v4-flash', { max_tokens: 65_536 }],
+])('%s gets its own output limit from a compatible host', async (model, limit) => {
+  const { say, server } = await open([{ text: 'Hi' }], { protocol: 'openai-chat', model });
+  await say('Hi');
+  const { max_tokens, max_completion_tokens } = server.requests[0]?.body ?? {};
+  expect({ max_tokens, max_completion_tokens }).toEqual(limit);
+});
+
+test('a stream that ends in [DONE] is complete without a finish reason', async () => {
+  const { say } = await open([{ events: [chatDelta({ content: '你好' }), '[DONE]'] }], {
+    protocol: 'openai-chat',
+  });
+  expect(endOf(await say('Hi'))).toMatchObject({ reason: 'completed', finalText: '你好' });
+});
+
+test('a tool-call id is replaced only when its own conversation has used it', async () => {
+  const id = 'functions.list_files:0';
+  const { say } = await open((_request, index) =>
+    index % 2 === 0 ? { tools: [{ ...listFiles, id }] } : { text: 'Done' },
+  );
+  const ids = [];
+  for (const sessionId of ['one', 'two', 'one']) {
+    ids.push(only(await say('Look', { sessionId }), 'tool_start')[0]?.toolCallId);
+  }
+  expect(ids).toEqual([id, id, expect.stringMatching(/^call_\w{1,35}$/)]);
+});
+
+test.each<ModelTurn>([
+  { status: 400, error: 'the request exceeds the available context size' },
+  { status: 400, error: 'Your request exceeded model token limit: 262144' },
+  { end: 'error', error: 'prompt is too long' },
+])('the overflow error "$error" compacts the conversation', async (overflow) => {
+  const { say, server } = await open(
+    [{ text: 'x'.repeat(8_000) }, overflow, { text: 'The summary' }, { text: 'Done' }],
+    { protocol: 'openai-chat', maxContextTokens: 8_000 },
+  );
+  await say('One');
+  expect(answerOf(await say('Two'))).toBe('Done');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('The summary');
+});
+
+test('a request to a busy provider is retried after its Retry-After delay', async () => {
   const { say } = await open([
     { end: 'cut' },
     { status: 429, retryAfterMs: 60 },
@@ -229,7 +367,7 @@ test('a run stops at once by its id, and the others go on', async () => {
   expect(engine.getEngineStatus().loopActive).toBe(false);
 });
 
-test('a question ends the run, and the answer goes on from there', async () => {
+test('a question ends the run, and the answer resumes it', async () => {
   const { say, server, engine } = await open([
     {
       tools: [
@@ -260,7 +398,7 @@ test('a question ends the run, and the answer goes on from there', async () => {
   ]);
 });
 
-test('an app’s chat keeps the skill of the work that it goes on with', async () => {
+test('an app’s chat keeps the skill of the operation that it continues', async () => {
   const { say, server, home } = await open([{ text: 'Plan' }, { text: 'Built' }]);
   mkdirSync(join(home, 'skills/kivostrell-build'), { recursive: true });
   writeFileSync(join(home, 'skills/kivostrell-build/SKILL.md'), '---\nname: b\n---\nHow to build.');
@@ -269,7 +407,7 @@ test('an app’s chat keeps the skill of the work that it goes on with', async (
   for (const { body } of server.requests) expect(body.system[0].text).toContain('\nHow to build.');
 });
 
-test('a picture beside the words hides neither the named skill nor what is remembered', async () => {
+test('a message with an image still selects its skill and finds memories', async () => {
   const { engine, say, server, home } = await open([{ text: 'Seen' }]);
   mkdirSync(join(home, 'skills/look'), { recursive: true });
   writeFileSync(join(home, 'skills/look/SKILL.md'), 'How to look.');
@@ -288,7 +426,7 @@ test('a picture beside the words hides neither the named skill nor what is remem
   expect(messages[0].content[0].text).toContain('suit her in green');
 });
 
-test('work on an app reads outside of it only with the user’s leave', async () => {
+test('an app run reads outside its folder only with permission', async () => {
   const read = { tools: [{ id: 'r1', name: 'read_file', input: { path: '/etc/hostname' } }] };
   const { say, server } = await open([read, { text: 'Read' }, read, { text: 'Refused' }, read]);
   const asked: unknown[] = [];
@@ -296,7 +434,7 @@ test('work on an app reads outside of it only with the user’s leave', async ()
   for (const grant of ['once', 'deny']) {
     const { waitingFor } = endOf(await say('Look there'));
     expect(waitingFor?.kind).toBe('permission');
-    // Both calls come with the same id, but whoever answers must be able to tell them apart.
+    // Both calls arrive with the same id, but their gates need distinct ids.
     expect(asked).not.toContain(waitingFor?.id);
     asked.push(waitingFor?.id);
     const answer = JSON.stringify({ permissionId: waitingFor?.id, grant });
@@ -304,11 +442,11 @@ test('work on an app reads outside of it only with the user’s leave', async ()
     answers.push(server.requests.at(-1)?.body.messages.at(-1).content[0].content);
   }
   expect(answers).toEqual([readFileSync('/etc/hostname', 'utf8'), 'The user did not allow this.']);
-  const unseen = await say('Look there', { canConfirm: false });
-  expect(only(unseen, 'tool_end')).toMatchObject([{ isError: true }]);
+  const unattended = await say('Look there', { canConfirm: false });
+  expect(only(unattended, 'tool_end')).toMatchObject([{ isError: true }]);
 });
 
-test('a risky command waits for a yes, and runs without one nowhere', async () => {
+test('a risky command never runs without approval', async () => {
   const execute = vi.fn(async (): Promise<ExecResult & { durationMs: number }> => {
     return { stdout: 'gone', stderr: '', exitCode: 0, durationMs: 1 };
   });
@@ -322,9 +460,13 @@ test('a risky command waits for a yes, and runs without one nowhere', async () =
     [false, 0],
     [true, 1],
   ];
+  let staleId = 'none';
   for (const [approved, calls] of runs) {
-    for await (const event of start('Clean up')) {
+    for await (const event of start('Clean up', { sessionId: `approved-${approved}` })) {
       if (event.type === 'confirm_request') {
+        // Both conversations use the same tool-call id; the first card must not answer the second.
+        expect(engine.confirmAction(staleId, true)).toBe(false);
+        staleId = event.toolUseId;
         expect(event).not.toHaveProperty('timeoutMs');
         expect(engine.confirmAction(event.toolUseId, approved)).toBe(true);
       }
@@ -335,7 +477,17 @@ test('a risky command waits for a yes, and runs without one nowhere', async () =
   expect(execute).toHaveBeenCalledTimes(1);
 });
 
-test('a long talk is summed up and stays within the working context', async () => {
+test('an allowlisted command needs approval when its cwd is outside the app', async () => {
+  const execute = vi.fn(async () => ({ stdout: '', stderr: '', exitCode: 0, durationMs: 1 }));
+  const touch = (cwd: string) => ({ name: 'terminal', input: { command: 'touch a', cwd } });
+  const { say } = await open([{ tools: [touch('.'), touch('..')] }, { text: 'ok' }], {
+    terminalProvider: { execute } as unknown as TerminalProvider,
+  });
+  const events = await say('Go', { canConfirm: false });
+  expect(only(events, 'tool_end').map(({ isError }) => isError)).toEqual([false, true]);
+});
+
+test('a long conversation is compacted and stays within the working context', async () => {
   const { say, server, engine } = await open(
     (request) =>
       JSON.stringify(request.body.messages).includes('Write down what has to be known')
@@ -369,7 +521,7 @@ test('an app’s own chat gets the app’s tools and no others', async () => {
   expect(existsSync(join(homes[0]?.home ?? '', 'sessions'))).toBe(false);
 });
 
-test('an installed app’s tool is called through the desktop, and changes nothing without a yes', async () => {
+test('an installed app’s tool is called through the desktop, and changes nothing without approval', async () => {
   const tools = ['list', 'remove'].map((tool_name) => ({
     tool_name,
     description: '',

@@ -1,4 +1,4 @@
-// The engine as its host sees it: runs, sessions, memory and jobs behind one object.
+// The engine's public object: runs, sessions, memory and scheduled jobs.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { firstConfig, patchConfig } from './engine-config.ts';
@@ -21,13 +21,13 @@ import { type DueJob, Scheduler } from './jobs/scheduler.ts';
 import { MemoryStore } from './memory/memory-store.ts';
 import { errorEvent, ModelError, toRunError } from './model/errors.ts';
 import { createModel } from './model/route.ts';
-import { Confirms } from './run/confirms.ts';
+import { Confirmations } from './run/confirmations.ts';
+import type { Transcript } from './run/conversation.ts';
 import { EventQueue } from './run/event-queue.ts';
 import { Grants } from './run/grants.ts';
 import { systemInstructions } from './run/instructions.ts';
 import { noteFor } from './run/note.ts';
 import { emptyStats, RunLoop } from './run/run-loop.ts';
-import type { Transcript } from './run/talk.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findShellProfile } from './shell-profile.ts';
@@ -35,14 +35,14 @@ import { InstalledAppTools } from './tools/installed-apps.ts';
 import { mainChatId } from './tools/places.ts';
 import { toolsFor } from './tools/toolbox.ts';
 
-const usualLimits: EngineLimits = {
+const defaultLimits: EngineLimits = {
   answerStartMs: 300_000,
   silenceMs: 90_000,
   retries: 4,
-  longestWaitMs: 60_000,
+  maxRetryWaitMs: 60_000,
   rounds: 200,
 };
-const mostNews = 20;
+const maxAppEvents = 20;
 
 export const createKivoAgentEngine: CreateKivoAgentEngine = async (options) => new Engine(options);
 
@@ -63,10 +63,10 @@ class Engine implements KivoAgentEngine {
   readonly #scheduler: Scheduler;
   readonly #installedApps: InstalledAppTools;
   readonly #runs = new Set<LiveRun>();
-  readonly #confirms = new Confirms();
+  readonly #confirmations = new Confirmations();
   readonly #syntheticTurns: SyntheticTurns;
-  /** What apps have told since the last run of each. */
-  readonly #news = new Map<string, string[]>();
+  /** Events that each app has emitted since its last run. */
+  readonly #appEvents = new Map<string, string[]>();
   #shell = findShellProfile();
   #lastError: EngineStatus['lastStartError'];
   #isDisposed = false;
@@ -74,7 +74,7 @@ class Engine implements KivoAgentEngine {
   constructor(options: EngineOptions) {
     this.#host = { ...options };
     this.#config = firstConfig(options);
-    this.#limits = { ...usualLimits, ...options.limits };
+    this.#limits = { ...defaultLimits, ...options.limits };
     this.#sessions = new SessionStore(options.sessionDir);
     this.#syntheticTurns = new SyntheticTurns(this.#sessions);
     const { memoryDir } = options;
@@ -105,7 +105,7 @@ class Engine implements KivoAgentEngine {
     const onAbort = () => stop.abort();
     request.signal?.addEventListener('abort', onAbort, { once: true });
     if (request.signal?.aborted) stop.abort();
-    // The work begins with the first event that is asked for, so it belongs to the reader's context.
+    // Work starts when the first event is requested, so it runs in the consumer's async context.
     const work = this.#work(request, live, events.push).finally(() => {
       request.signal?.removeEventListener('abort', onAbort);
       this.#runs.delete(live);
@@ -117,7 +117,7 @@ class Engine implements KivoAgentEngine {
         for (const event of next) yield event;
       }
     } finally {
-      // A reader that leaves early wants no more of it.
+      // Abort the run if the consumer stops iterating early.
       stop.abort();
       await work;
     }
@@ -159,12 +159,13 @@ class Engine implements KivoAgentEngine {
         note,
         grants: this.#grants,
         confirm: (toolCallId, toolName, ask) =>
-          this.#confirms.ask(request, stop.signal, emit, { toolCallId, toolName, ask }),
+          this.#confirmations.ask(request, stop.signal, emit, { toolCallId, toolName, ask }),
         onAnswered: (error) => this.#noteHealth(error),
       });
       const ended = await loop.run();
-      if (sessionId) await this.#tidyUp(appId, sessionId, ended.reason);
-      // The reader may begin the next run the moment it hears of this one's end.
+      if (sessionId) await this.#cleanUp(appId, sessionId, ended.reason);
+      // Release the session first: the consumer may start the next run as soon as it sees
+      // `run_ended`.
       live.session = undefined;
       emit(ended);
     } catch (error) {
@@ -174,10 +175,10 @@ class Engine implements KivoAgentEngine {
     }
   }
 
-  /** The talk that a run belongs to. One run at a time speaks in it. */
+  /** Opens the run's session. A session allows one run at a time. */
   async #openTalk(request: RunRequest, live: LiveRun, emit: (event: KivoAgentEvent) => void) {
     const { appId } = request;
-    // An app's own chat is asked afresh each time, unless it names a talk.
+    // An app's own chat is stateless unless the request names a session.
     if (request.op === 'app-chat' && !request.sessionId) {
       const nowhere = { append: async () => {}, replace: async () => {} };
       return {
@@ -194,7 +195,7 @@ class Engine implements KivoAgentEngine {
     live.session = sessionKey(appId, sessionId);
     const { messages, wasDamaged } = await sessions.context(appId, sessionId);
     if (wasDamaged) {
-      const message = 'A part of this talk was damaged. What could be read is kept.';
+      const message = 'A part of this conversation was damaged. What could be read is kept.';
       emit({ type: 'warning', category: 'damaged_session', message });
     }
     const transcript: Transcript & { sessionId: string } = {
@@ -203,30 +204,30 @@ class Engine implements KivoAgentEngine {
       append: (added, isPartial) => sessions.append(appId, sessionId, added, isPartial),
       replace: (kept) => sessions.replaceContext(appId, sessionId, kept),
     };
-    // The main chat goes from one thing to the next; an app's chat is about its app.
+    // An app's chat continues its previous operation; the main chat does not.
     const { op } = request;
     const begun = sessions.begin(appId, sessionId, op);
     const work = appId === mainChatId ? op : begun.work;
-    const news = this.#news.get(appId) ?? [];
-    this.#news.delete(appId);
-    return { transcript, note: noteFor(request, this.#memory, { ...begun, news }), work };
+    const appEvents = this.#appEvents.get(appId) ?? [];
+    this.#appEvents.delete(appId);
+    return { transcript, note: noteFor(request, this.#memory, { ...begun, appEvents }), work };
   }
 
   confirmAction(toolUseId: string, approved: boolean): boolean {
-    return this.#confirms.answer(toolUseId, approved);
+    return this.#confirmations.answer(toolUseId, approved);
   }
 
   abort(runId?: string): void {
     for (const run of this.#runs) if (!runId || run.runId === runId) run.stop.abort();
   }
 
-  /** What is left to do once a run has said all. Its failure is not the run's. */
-  async #tidyUp(appId: string, sessionId: string, reason: RunEndedEvent['reason']) {
+  /** Bookkeeping after a run. A failure here does not fail the run. */
+  async #cleanUp(appId: string, sessionId: string, reason: RunEndedEvent['reason']) {
     try {
       this.#sessions.end(appId, sessionId, reason === 'completed');
       await this.#syntheticTurns.release(appId, sessionId);
       const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
-      if (reason === 'completed' && entry?.title) this.#memory.noteTalk(appId, entry.title);
+      if (reason === 'completed' && entry?.title) this.#memory.noteConversation(appId, entry.title);
     } catch (error) {
       console.warn('[kivoagent] a run could not be tidied up:', error);
     }
@@ -291,9 +292,9 @@ class Engine implements KivoAgentEngine {
   }
 
   emitEvent(event: { appId: string; [field: string]: unknown }): string {
-    const news = this.#news.get(event.appId) ?? [];
-    news.push(JSON.stringify(event).slice(0, 2_000));
-    this.#news.set(event.appId, news.slice(-mostNews));
+    const appEvents = this.#appEvents.get(event.appId) ?? [];
+    appEvents.push(JSON.stringify(event).slice(0, 2_000));
+    this.#appEvents.set(event.appId, appEvents.slice(-maxAppEvents));
     return randomUUID();
   }
 
@@ -341,8 +342,8 @@ class Engine implements KivoAgentEngine {
     sessionId: string,
     turn: SyntheticToolTurn,
   ): Promise<SyntheticToolTurnReply> {
-    const isSpeaking = this.#runIn(appId, sessionId) !== undefined;
-    return this.#syntheticTurns.add(appId, sessionId, turn, isSpeaking);
+    const isRunning = this.#runIn(appId, sessionId) !== undefined;
+    return this.#syntheticTurns.add(appId, sessionId, turn, isRunning);
   }
 
   // -------------------------------------------------------------- memory and jobs
@@ -356,7 +357,7 @@ class Engine implements KivoAgentEngine {
   removeJob = async (scheduleId: string, appId: string) =>
     this.#scheduler.remove(scheduleId, appId);
 
-  /** The prompt is the app's, so it gets no more than the app's own chat. */
+  /** The prompt comes from the app, so it runs with the restricted tools of `app-chat`. */
   async #runJob({ appId, prompt, context, preauth }: DueJob) {
     const preauthorizedTools: string[] = [];
     for (const fingerprint of preauth) {

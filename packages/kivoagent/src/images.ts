@@ -2,7 +2,7 @@ import type { ImageMediaType } from './interface.ts';
 
 export type ImageSniff = { isImage: true; mediaType: ImageMediaType } | { isImage: false };
 
-/** Each signature with the position at which it stands. */
+/** The magic bytes of each format, with their offsets. */
 const signatures: [ImageMediaType, ...[number, string][]][] = [
   ['image/png', [0, '\x89PNG\r\n\x1a\n']],
   ['image/jpeg', [0, '\xff\xd8\xff']],
@@ -11,7 +11,7 @@ const signatures: [ImageMediaType, ...[number, string][]][] = [
   ['image/webp', [0, 'RIFF'], [8, 'WEBP']],
 ];
 
-/** Tells the images that model providers take by their first 12 bytes. */
+/** Detects the image formats that model providers accept, from the first 12 bytes. */
 export function sniffImageMime(bytes: Uint8Array): ImageSniff {
   const start = Buffer.from(bytes.subarray(0, 12)).toString('latin1');
   const found = signatures.find(([, ...marks]) =>

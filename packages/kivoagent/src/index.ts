@@ -12,6 +12,6 @@ export { setSystemProxyOverride } from './model/proxy.ts';
 export { endpointUrl, protocolOf } from './model/route.ts';
 export { codeRuntimeDir, RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/code.ts';
 
-/** Every tool that the engine has when its host offers everything. */
+/** All built-in tools, as offered when the host supplies every provider. */
 export const createDefaultTools = (): LLMToolDefinition[] =>
   ownTools.map(({ definition }) => definition);

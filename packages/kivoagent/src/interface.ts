@@ -1,4 +1,4 @@
-// What the engine takes from its host and what it offers to it.
+// The interface between the engine and its host.
 import type { KivoAgentEvent, PermissionGrant } from './events.ts';
 
 // ---------------------------------------------------------------- messages
@@ -25,14 +25,14 @@ export interface ModelRoute {
   model: string;
   apiKey: string;
   baseUrl?: string;
-  /** Without one the provider decides: `anthropic` speaks its own, the others `openai-chat`. */
+  /** Defaults to `anthropic` for that provider, and to `openai-chat` for all others. */
   protocol?: string;
-  /** The request path below the base address, where it is not the protocol's own. */
+  /** Overrides the protocol's default request path below the base URL. */
   endpointPath?: string;
 }
 
 export interface EngineConfig extends ModelRoute {
-  /** The working context in tokens; at three quarters of it the session is compacted. */
+  /** The working context in tokens. The session is compacted when it is three quarters full. */
   maxContextTokens: number;
 }
 
@@ -47,21 +47,24 @@ export interface RunRequest {
   appDir: string;
   /** The engine's own folder: skills, patterns, uploads. Readable. */
   workspaceDir: string;
-  /** Names the run for `abort`; the engine makes one when absent. */
+  /** Identifies the run for `abort`; generated when absent. */
   runId?: string;
-  /** A session of its own, apart from the app's active one. One run at a time. */
+  /** Runs in this session instead of the app's active one. A session allows one run at a time. */
   sessionId?: string;
-  /** Joins the system instructions. */
+  /** Appended to the system instructions. */
   appAgentInstructions?: string;
   /** `app-chat`: what the app tells the model about itself and its data. */
   systemContext?: string;
   appData?: Record<string, unknown>;
-  /** Handed to tool routers and to `browserProviderResolver` as it came. */
+  /** Passed unchanged to tool routers and to `browserProviderResolver`. */
   runContext?: unknown;
   locale?: string;
-  /** Somebody sees this run's gates and can answer. Otherwise what needs a yes is refused. */
+  /** A user can answer this run's gates. Otherwise anything that needs approval is refused. */
   canConfirm?: boolean;
-  /** Scheduled work asks nobody: these tools of the app may write, the others may only read. */
+  /**
+   * For scheduled runs, which cannot ask for approval: the app tools that may write. The others may
+   * only read.
+   */
   preauthorizedTools?: string[];
   signal?: AbortSignal;
 }
@@ -86,9 +89,9 @@ export interface ToolResult {
   isError?: boolean;
 }
 
-/** Tools from outside the engine, listed anew for every model call. */
+/** Supplies tools from outside the engine. */
 export interface ToolRouter {
-  /** The limit for one call; 30 s when absent. */
+  /** The timeout for one call; 30 s by default. */
   timeoutMs?: number;
   listTools(context: ToolRouterContext): LLMToolDefinition[] | Promise<LLMToolDefinition[]>;
   invokeTool(context: ToolRouterInvokeContext): ToolResult | Promise<ToolResult>;
@@ -97,7 +100,7 @@ export interface ToolRouter {
 // ---------------------------------------------------------------- host objects
 // Each is optional: without it the engine offers no tool that needs it.
 
-/** What a provider declares about itself; version 1 with no capabilities when silent. */
+/** A provider's version and capabilities; version 1 with no capabilities by default. */
 export interface HostProvider {
   version?: number;
   capabilities?: readonly string[];
@@ -128,7 +131,7 @@ export interface ExecResult {
   exitCode: number;
 }
 
-/** Runs one program without a shell. Refusals come back as results. */
+/** Runs one program without a shell. A refusal is returned as a result, not thrown. */
 export interface ExecProvider extends HostProvider {
   exec(
     command: string,
@@ -182,7 +185,7 @@ export interface BrowserProvider extends HostProvider {
   dispose?(): Awaitable<void>;
 }
 
-/** What is not there is not offered to the model. */
+/** The model only gets tools for the operations that are implemented. */
 export interface AppDataProvider extends HostProvider {
   queryAppDb?(
     appId: string,
@@ -239,7 +242,7 @@ export interface McpToolEntry {
   description: string;
   input_schema: Record<string, unknown>;
   version?: string;
-  /** The user is asked before anything but `read`, also where the kind is not known. */
+  /** Every kind but `read` needs the user's approval, and so does a missing kind. */
   kind?: 'read' | 'write' | 'exec';
 }
 
@@ -262,7 +265,7 @@ export interface McpIpcTransport {
 
 export interface InvokeEnvelope {
   invokeId: string;
-  /** App id, a dot, tool name. App ids hold dots too, tool names never do. */
+  /** `<app id>.<tool name>`. App ids contain dots; tool names never do. */
   toolName: string;
   args?: unknown;
   timestamp: number;
@@ -282,7 +285,7 @@ export interface InvokeTransport {
   onHeartbeat(handler: (heartbeat: { app_id: string; timestamp: number }) => void): () => void;
 }
 
-/** Asks the user before an app tool writes or executes. Never fails. */
+/** Asks for approval before an app tool writes or executes. Never rejects. */
 export interface ConfirmWaitHandle {
   request(
     ask: {
@@ -344,11 +347,11 @@ export interface HistoryMessage {
   role: 'user' | 'assistant';
   /** Text, or a list of blocks when the message holds more than text. */
   content: unknown;
-  /** The answer broke off here. */
+  /** The answer was interrupted. */
   partial?: true;
 }
 
-/** A tool call that happened elsewhere and joins a session as if the engine had made it. */
+/** A tool call made elsewhere, added to a session as if the engine had made it. */
 export interface SyntheticToolTurn {
   toolName: string;
   input: Record<string, unknown>;
@@ -364,7 +367,7 @@ export interface SyntheticToolTurnReply {
 }
 
 export interface ScheduleJobRequest {
-  /** Five fields. Either this or `fireAt`. */
+  /** A five-field cron expression. Give either this or `fireAt`. */
   cron?: string;
   /** ISO 8601 with a time zone. */
   fireAt?: string;
@@ -411,7 +414,7 @@ export interface MemoryEntry {
   score: number;
 }
 
-/** A result that fell due while its app was not open. */
+/** The result of a scheduled job, waiting for delivery to its app. */
 export interface PendingPushEntry {
   id: string;
   app_id: string;
@@ -424,7 +427,7 @@ export interface PendingPushEntry {
 export interface PushStore {
   add(entry: Omit<PendingPushEntry, 'id'>): void;
   getPendingPayloads(appId: string): PendingPushEntry[];
-  /** How many rows were marked. */
+  /** Returns the number of rows affected. */
   markDelivered(ids: string[]): number;
   close(): void;
 }
@@ -454,17 +457,17 @@ export interface EngineOptions extends ModelRoute {
   /** The memory database; `memory-agent.db` of the memory folder when absent. */
   memoryDbPath?: string;
   /**
-   * Who the agent is and how it works. The engine adds the skill of the operation from the
-   * workspace (`skills/kivostrell-build/SKILL.md` …), what it remembers and the run's own texts.
+   * The base system prompt. The engine adds the operation's skill from the workspace (such as
+   * `skills/kivostrell-build/SKILL.md`), memories and the run's own instructions.
    */
   systemPrompt?: string;
 
-  /** Without one the engine reads apps but writes nothing. */
+  /** Without a broker the engine can read apps but not change them. */
   fileBroker?: FileBroker;
   execProvider?: ExecProvider;
   terminalProvider?: TerminalProvider;
   browserProvider?: BrowserProvider;
-  /** Names another browser for one run, or none for the usual one. */
+  /** Selects a browser for one run; undefined selects the default. */
   browserProviderResolver?: (scope: {
     appId?: string;
     op?: string;
@@ -472,7 +475,7 @@ export interface EngineOptions extends ModelRoute {
     runContext?: unknown;
   }) => BrowserProvider | undefined;
   appDataProvider?: AppDataProvider;
-  /** What is wrong with the files of an app, beside their syntax. */
+  /** Validates an app's files beyond their syntax, and returns the error messages. */
   findAppErrors?: (appDir: string) => Awaitable<string[]>;
   debugProvider?: DebugProvider;
   appProbeProvider?: AppProbeProvider;
@@ -484,60 +487,62 @@ export interface EngineOptions extends ModelRoute {
   onMcpRecoveryEvent?: (event: RecoveryEventLite) => void;
   a2aDelegateHandler?: A2ADelegateHandler;
 
-  /** Where the results of scheduled jobs wait for their apps. */
+  /** Stores the results of scheduled jobs until they are delivered. */
   pushStore?: PushStore;
-  /** A result for this app has just joined the push store. */
+  /** Called when a result for this app has been added to the push store. */
   onPushWaiting?: (appId: string) => void;
-  /** Whether an app still declares a tool as it was when the user signed it off for a schedule. */
+  /** Whether a tool's declaration is unchanged since the user approved it for a schedule. */
   isPreauthorized?: (appId: string, fingerprint: ToolFingerprint) => Awaitable<boolean>;
 
   limits?: Partial<EngineLimits>;
 }
 
 export interface EngineLimits {
-  /** From the request until the provider begins to answer. */
+  /** The timeout from sending the request until the response starts. */
   answerStartMs: number;
-  /** The longest silence inside an answer. */
+  /** The timeout between two chunks of a response. */
   silenceMs: number;
-  /** How often one model call is tried again. */
+  /** The maximum number of retries for one model call. */
   retries: number;
-  /** A provider that asks for a longer wait ends the run. */
-  longestWaitMs: number;
-  /** Model calls of one run. */
+  /** The run fails if the provider asks for a longer delay before a retry. */
+  maxRetryWaitMs: number;
+  /** The maximum number of model rounds in one run. */
   rounds: number;
 }
 
 export interface KivoAgentEngine {
   /**
-   * Runs one message. Iterate to the end: leaving early aborts the run. A refused or broken run
-   * still ends with `error` and `run_ended`; the sequence itself does not fail.
+   * Runs one message. Stopping the iteration early aborts the run. The iterator never throws: a
+   * refused or failed run ends with `error` and `run_ended`.
    */
   run(request: RunRequest): AsyncGenerator<KivoAgentEvent, void, undefined>;
   /** Ends one run, or every run when no id is given. */
   abort(runId?: string): void;
-  /** Answers a `confirm_request` by its `toolUseId`. False: nothing waits under that id. */
+  /**
+   * Answers a `confirm_request` by its `toolUseId`. Returns false if none is pending under that id.
+   */
   confirmAction(toolUseId: string, approved: boolean): boolean;
   /** Ends runs and jobs, finishes background work and closes the databases. */
   dispose(): Promise<void>;
 
   getConfig(): EngineConfig;
-  /** Holds from the next model call on. */
+  /** Applies to runs that start after this call. */
   setConfig(patch: Partial<EngineConfig>): void;
   getEngineStatus(): EngineStatus;
   setExternalToolRouter(router: ToolRouter | undefined): void;
-  /** An app tells the agent what happened; its next run hears of it. Returns the event's id. */
+  /** Queues an app event for the app's next run. Returns the event's id. */
   emitEvent(event: { appId: string; [field: string]: unknown }): string;
 
   listSessions(appId: string): Promise<SessionEntry[]>;
   getActiveSessionId(appId: string): Promise<string | undefined>;
   getSessionHistory(appId: string, sessionId: string): Promise<HistoryMessage[]>;
-  /** The new session is the active one. */
+  /** Creates a session and makes it the active one. */
   createSession(appId: string, title?: string): Promise<string>;
   switchSession(appId: string, sessionId: string): Promise<void>;
   renameSession(appId: string, sessionId: string, title: string): Promise<void>;
   archiveSession(appId: string, sessionId: string): Promise<void>;
   deleteSession(appId: string, sessionId: string): Promise<void>;
-  /** Forgets the active session's messages. */
+  /** Deletes the active session's messages. */
   clearSession(appId: string): Promise<void>;
   injectSyntheticToolTurn(
     ownerAppId: string,
@@ -555,7 +560,7 @@ export interface KivoAgentEngine {
   searchMemory(query: string, options?: MemorySearchOptions): Promise<MemoryEntry[]>;
 
   getShellProfile(): ShellProfile;
-  /** Looks for the shell and the interpreters again. */
+  /** Detects the platform's shell again. */
   refreshShellProfile(): Promise<void>;
 }
 

@@ -2,7 +2,7 @@ import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { ShellProfile } from './interface.ts';
 
-/** The shell that command lines are written for. */
+/** Detects the shell that runs command lines. */
 export function findShellProfile(): ShellProfile {
   if (process.platform === 'win32') {
     const pwsh = findProgram('pwsh.exe');

@@ -1,4 +1,4 @@
-// Questions to the catalog that the main process and the shell ask alike.
+// Catalog lookups shared by the main process and the shell.
 import type { CatalogModel, Endpoint, ProtocolKind, ProviderEntry } from './types.ts';
 
 export const findProviderById = (
@@ -9,7 +9,7 @@ export const findProviderById = (
 export const findModel = (provider: ProviderEntry, modelId: string): CatalogModel | undefined =>
   provider.models.find(({ id }) => id === modelId);
 
-/** The provider whose API this address belongs to; a relay belongs to none. */
+/** The provider whose API host matches this URL; undefined for a relay. */
 export function detectProviderByRouteBaseUrl(
   baseUrl: string,
   providers: readonly ProviderEntry[],
@@ -22,7 +22,10 @@ export function detectProviderByRouteBaseUrl(
   );
 }
 
-/** Several providers may share a host: the one with the longest path above the address's own wins. */
+/**
+ * Several providers may share a host: the one whose base path is the longest prefix of the URL
+ * wins.
+ */
 export function closestByPath(
   url: URL,
   candidates: readonly ProviderEntry[],
@@ -32,7 +35,10 @@ export function closestByPath(
   return candidates.toSorted((one, other) => depth(other) - depth(one))[0];
 }
 
-/** The length of a base address's path when it stands above the address, else -1. Hosts play no part. */
+/**
+ * The length of the base URL's path if it is a prefix of the URL's path, else -1. Hosts are
+ * ignored.
+ */
 export function depthAbove(url: URL, baseUrl: string): number {
   const base = URL.parse(baseUrl)?.pathname.replace(/\/+$/, '') ?? '';
   return `${url.pathname}/`.startsWith(`${base}/`) ? base.length : -1;
@@ -46,7 +52,7 @@ export const detectProviderByApiKey = (
     matchers.keyPrefixes?.some((prefix) => apiKey.trim().startsWith(prefix)),
   );
 
-/** The first is the default. */
+/** The provider's protocols, with the default first. */
 export const getSupportedProtocols = (provider: ProviderEntry): ProtocolKind[] => [
   ...new Set(
     [defaultEndpoint(provider), ...provider.protocols].flatMap((endpoint) =>

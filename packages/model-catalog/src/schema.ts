@@ -1,4 +1,4 @@
-// What a catalog must look like before anything reads it.
+// Validates a catalog before it is used.
 import { z } from 'zod';
 import { type CatalogV1, protocolKinds } from './types.ts';
 
@@ -56,7 +56,7 @@ export const CatalogV1Schema: z.ZodType<CatalogV1> = z.object({
   globalModelFilter: filter.optional(),
 });
 
-/** Throws when the text is no catalog or one of another major version. */
+/** Throws if the text is not a valid catalog or has another major version. */
 export function parseBundleCatalog(text: string): CatalogV1 {
   const catalog = CatalogV1Schema.parse(JSON.parse(text));
   if (catalog.schema_version.split('.')[0] === '1') return catalog;

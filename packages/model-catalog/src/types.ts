@@ -1,4 +1,4 @@
-// The catalog of model providers, as the shipped file, the cache and the makers' service carry it.
+// The catalog of model providers, as stored in the bundled file, the cache and the catalog service.
 import { type ConcreteProtocol, concreteProtocols } from '@kivostrell/protocol-proxy/protocols';
 
 export const protocolKinds = concreteProtocols;
@@ -7,7 +7,7 @@ export type ProtocolKind = ConcreteProtocol;
 export interface CatalogV1 {
   /** Another major version is refused. */
   schema_version: string;
-  /** Higher for every newer publication. */
+  /** Increases with every publication. */
   data_version: number;
   generated_at: string;
   /** In the order in which they are shown. */
@@ -20,12 +20,12 @@ export interface ProviderEntry {
   id: string;
   name: string;
   label: { en: string; zh?: string | undefined };
-  /** Stands in for a logo that is missing. */
+  /** Shown when the logo is missing. */
   shortName: string;
-  /** `#RRGGBB`, the ground of the short name. */
+  /** The background colour of the short name, as `#RRGGBB`. */
   color: string;
   region: 'global' | 'china';
-  /** Where people get their key. */
+  /** The page where users get an API key. */
   dashboardUrl: string;
   logo?: { file: string; url: string } | undefined;
   matchers: {
@@ -33,7 +33,7 @@ export interface ProviderEntry {
     hosts: readonly string[];
     /** Domains of its other sites: documentation, console. */
     domains?: readonly string[] | undefined;
-    /** How its keys begin, where that is unmistakable. */
+    /** Prefixes that unambiguously identify this provider's keys. */
     keyPrefixes?: readonly string[] | undefined;
   };
   modelsUrl?: string | undefined;
@@ -45,18 +45,18 @@ export interface ProviderEntry {
     orderHint?: number | undefined;
   };
   modelFilter?: ModelFilter | undefined;
-  /** The catalog's models are the list; the provider is never asked. */
+  /** Use the catalog's model list and never fetch one from the provider. */
   disableDynamicModels?: boolean | undefined;
-  /** Of the makers' own account service. */
+  /** The login endpoint of the official account service. */
   loginEndpoint?: string | undefined;
 }
 
 export interface Endpoint {
   protocol: ProtocolKind;
   baseUrl: string;
-  /** Of the chat endpoint, from the host's root or below `baseUrl`. */
+  /** The chat endpoint's path, from the host's root or relative to `baseUrl`. */
   path: string;
-  /** Of the chat endpoint below `baseUrl`; comes before `path`. */
+  /** The chat endpoint's path relative to `baseUrl`; takes precedence over `path`. */
   endpointPath?: string | undefined;
   modelsUrl?: string | undefined;
   isDefault?: boolean | undefined;

@@ -7,12 +7,12 @@ export interface DetectionResult {
   protocol: Protocol;
 }
 
-/** What most relays serve besides the others, and what most list their models for, comes first. */
+/** Ordered by how widely relays support the protocol and its model list. */
 const preference = ['openai-chat', 'anthropic', 'openai-responses'] as const;
 
 /**
- * Finds a protocol that the address speaks. It asks all chat endpoints at once with an empty
- * request: one that exists complains about it, which costs nothing.
+ * Detects a protocol that the server supports by sending an empty request to all chat endpoints in
+ * parallel. An endpoint that exists returns a validation error, which costs no tokens.
  */
 export async function detectProtocol(
   baseUrl: string,
@@ -36,20 +36,20 @@ async function speaks(
   { timeoutMs = 3000, fetch }: Partial<RequestOptions>,
 ): Promise<boolean> {
   const headers = { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) };
-  const asked = basesOf(baseUrl).map((base) =>
+  const probes = basesOf(baseUrl).map((base) =>
     sendRequest(
       endpointUrl(base, protocol),
       { method: 'POST', headers, body: '{}' },
       { timeoutMs, fetch, maxBytes: 100_000 },
     ).then(
-      (answer) => isResponseIn(protocol, answer),
+      (response) => isResponseIn(protocol, response),
       () => false,
     ),
   );
-  return (await Promise.all(asked)).includes(true);
+  return (await Promise.all(probes)).includes(true);
 }
 
-/** Below a bare host, endpoints stand at the root or under the version. */
+/** For a URL without a path, try both the root and `/v1`. */
 const basesOf = (baseUrl: string) =>
   new URL(baseUrl).pathname === '/' ? [baseUrl, `${baseUrl.replace(/\/$/, '')}/v1`] : [baseUrl];
 

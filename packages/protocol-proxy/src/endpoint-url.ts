@@ -1,10 +1,10 @@
-// The one place that says at which address a model is called. The engine and the connection test
-// both ask here, so a route that passed its test is a route that works.
+// Builds a model's endpoint URL. The engine and the connection test share this, so both use the
+// same URL for a route.
 import { type ConcreteProtocol, endpointSuffixes } from './protocols.ts';
 
 /**
- * Routes come in several shapes: a base address with or without its version, and a path that counts
- * from the host, from the base address, or repeats the end of it. Nothing is doubled.
+ * Joins a base URL, with or without a version, and a path that is relative to the host or to the
+ * base URL. Overlapping segments appear only once.
  */
 export function endpointUrl(
   baseUrl: string,
@@ -27,7 +27,7 @@ function overlap(base: readonly string[], path: readonly string[]): number {
     const end = base.slice(-count).join('/').toLowerCase();
     if (end === path.slice(0, count).join('/').toLowerCase()) return count;
   }
-  // Below the host's bare version stands no second one: such a path counts from the host.
+  // If the base path is only a version, a path with its own version is relative to the host.
   return base.length === 1 && isVersion(base[0]) && path.some(isVersion) ? 1 : 0;
 }
 

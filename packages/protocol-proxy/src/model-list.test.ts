@@ -43,7 +43,7 @@ test('only models for chats with tools are offered, snapshots only without their
 
 type Reply = [status: number, body: string, headers?: Record<string, string>];
 
-/** Answers by "METHOD path"; the keys that it saw stand in `keys`. */
+/** Responds by "METHOD path", and records the API keys it receives in `keys`. */
 async function serve(replies: Record<string, Reply>) {
   const asked: string[] = [];
   const server = createServer((request, response) => {
@@ -85,14 +85,14 @@ test('a web page, an empty list or a redirect leads to the next address, a refus
   expect(elsewhere.asked).toEqual([]);
 });
 
-test('an address is known by the endpoints that complain about an empty request', async () => {
+test('the protocol is detected from the endpoints that reject an empty request', async () => {
   const openai: Reply = [400, '{"error":{"message":"model required"}}'];
   const anthropic: Reply = [401, '{"type":"error","error":{"message":"no key"}}'];
   const { url } = await serve({
     'POST /v1/chat/completions': openai,
     'POST /v1/messages': anthropic,
     'POST /anthropic/v1/messages': anthropic,
-    // Looks at the key before the path.
+    // This server checks the key before the path.
     'POST /anthropic/v1/chat/completions': anthropic,
     'POST /new/responses': openai,
     'POST /page/chat/completions': [200, '<html>'],
@@ -108,7 +108,7 @@ test('an address is known by the endpoints that complain about an empty request'
   }
 });
 
-test('whatever is copied from a documentation becomes a base address', () => {
+test('a pasted URL is normalized to a base URL', () => {
   const cases: [string, string | undefined][] = [
     [' https://A.test/v1/chat/completions?x=1#y ', 'https://a.test/v1'],
     ['https://user:pass@a.test//anthropic//v1/messages/', 'https://a.test/anthropic/v1'],

@@ -1,4 +1,4 @@
-// Asks a provider which models it has. Providers disagree on the address, so several are tried.
+// Fetches a provider's model list. Its URL differs between providers, so several are tried.
 
 import { ProtocolProxyError } from './error.ts';
 import { type ConcreteProtocol, keyHeaders } from './protocols.ts';
@@ -9,7 +9,7 @@ export interface ModelInfo {
 }
 
 export interface ModelListOptions extends Partial<RequestOptions> {
-  /** Where the provider says that the list is; asked first. */
+  /** The model list URL that the provider documents; tried first. */
   modelsUrl?: string | undefined;
 }
 
@@ -17,7 +17,10 @@ export interface ModelListOptions extends Partial<RequestOptions> {
 const MODEL_LIST_EXCLUDE_RE =
   /embedding|whisper|tts|dall-e|davinci|babbage|curie|ada-00|moderation|realtime|audio|gpt-image|chatgpt-image|canary|o200k|transcribe|search-preview|search-api|sora|deep-research|instruct|^ft:|-chat-latest$/i;
 
-/** Models that suit a chat with tools. Throws when the key is refused or nobody answers. */
+/**
+ * Lists the models that support chat with tools. Throws if the key is rejected or the server is
+ * unreachable.
+ */
 export async function fetchModels(
   baseUrl: string,
   apiKey: string,
@@ -66,7 +69,7 @@ function bareUrl(raw: string | undefined): string | undefined {
   return origin + pathname.replace(/\/+$/, '');
 }
 
-/** Some relays speak a protocol below a path of its own and list their models at the host's root. */
+/** Some relays serve a protocol under a subpath but list their models at the host's root. */
 function listBeside(base: string): string | undefined {
   const { origin, pathname } = new URL(base);
   return pathname === '/' || pathname === '/v1' ? undefined : `${origin}/models`;

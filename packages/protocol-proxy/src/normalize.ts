@@ -2,13 +2,13 @@ import { ProtocolProxyError } from './error.ts';
 import { isLocalHost } from './local-host.ts';
 
 export interface NormalizeResult {
-  /** Scheme, host and path, without a closing slash and without the path of an endpoint. */
+  /** Scheme, host and path, without a trailing slash or an endpoint suffix. */
   canonical: string;
 }
 
 const endpointEnd = /\/(?:messages|chat\/completions|completions|responses|models)$/i;
 
-/** Makes a base address of whatever people copy out of a provider's documentation. */
+/** Normalizes a URL pasted from a provider's documentation to a base URL. */
 export function normalizeBaseUrl(input: string): NormalizeResult {
   const text = input.trim();
   const url = parse(text);

@@ -1,20 +1,20 @@
-// One short question to a provider: within a time that covers the whole answer, up to a length, and
-// without following a redirect, since the key would go with it.
+// One short request to a provider, with an overall timeout and a size limit. Redirects are not
+// followed, since they would leak the API key.
 
 export type Fetch = (url: URL, init: RequestInit) => Promise<Response>;
 
 export interface RequestOptions {
   timeoutMs: number;
-  /** Another way out, such as through a proxy. */
+  /** An alternative `fetch`, such as one that uses a proxy. */
   fetch?: Fetch | undefined;
   maxBytes?: number | undefined;
 }
 
 export interface ProviderResponse {
   status: number;
-  /** Cut at `maxBytes`. */
+  /** Truncated to `maxBytes`. */
   text: string;
-  /** Nothing when the text is no JSON. */
+  /** Undefined if the body is not JSON. */
   json: unknown;
 }
 

@@ -1,7 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** What spent the tokens; each surface has files of its own and one process that writes them. */
+/** The feature that used the tokens. Each surface has its own files, written by one process. */
 export type UsageSurface = 'kivoagent' | 'sdk-iframe' | 'llm-streaming';
 
 export interface UsageLedgerInput {
@@ -21,7 +21,7 @@ export interface UsageLedgerInput {
   cacheReadTokens?: number | undefined;
   cacheCreationTokens?: number | undefined;
   reasoningTokens?: number | undefined;
-  /** Null when nobody knows the cost. */
+  /** Null when the cost is unknown. */
   costUsd: number | null;
   /** An estimate from a price table, or the provider's own figure. */
   costSource: 'pricing-table' | 'provider';

@@ -1,14 +1,14 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { setAside } from './whole-file.ts';
+import { setAside } from './atomic-file.ts';
 
 const options = { timeout: 2_000 };
 
-/** Opens a database and brings its tables into being. A damaged one is set aside, not lost. */
+/** Opens a database and creates its tables. A corrupt database is backed up and replaced. */
 export function openDatabase(path: string, schema: string): DatabaseSync {
   mkdirSync(dirname(path), { recursive: true });
-  // One unreadable page would fail every run that comes across it.
+  // Check up front: one corrupt page would fail every run that reads it.
   if (existsSync(path) && isDamaged(path)) setAside(path, '-wal', '-shm');
   const database = new DatabaseSync(path, options);
   try {
@@ -26,7 +26,7 @@ function isDamaged(path: string): boolean {
     return database.prepare('PRAGMA quick_check(1)').get()?.quick_check !== 'ok';
   } catch (error) {
     const { errcode } = error as { errcode?: number };
-    // 11: the content is malformed, 26: the file is no database.
+    // 11 is SQLITE_CORRUPT, 26 is SQLITE_NOTADB.
     if (errcode === 11 || errcode === 26) return true;
     throw error;
   } finally {

@@ -1,4 +1,4 @@
-// Results of scheduled work that wait until their app is open.
+// Stores the results of scheduled jobs until their app is open.
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import { openDatabase } from '../files/database.ts';

@@ -1,5 +1,5 @@
-// Work that apps want done later. Jobs outlive the program: what fell due meanwhile runs at the
-// next start, a repeated job only once.
+// Jobs that apps schedule. They persist across restarts: an overdue job runs at the next start,
+// once, however many occurrences it missed.
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import { Cron } from 'croner';
@@ -34,7 +34,7 @@ export interface DueJob {
 
 export interface SchedulerOptions {
   path: string;
-  /** Does the work and answers its text. */
+  /** Runs the job and returns the answer text. */
   runJob(job: DueJob): Promise<string>;
   pushStore: PushStore | undefined;
   onPushWaiting: ((appId: string) => void) | undefined;
@@ -43,7 +43,7 @@ export interface SchedulerOptions {
 export class Scheduler {
   readonly #options: SchedulerOptions;
   readonly #database: DatabaseSync;
-  /** A job of the past has no timer, yet it still runs once. */
+  /** An overdue one-time job has an entry without a timer, because it still has to run. */
   readonly #timers = new Map<string, Cron | undefined>();
 
   constructor(options: SchedulerOptions) {
@@ -137,7 +137,7 @@ export class Scheduler {
         error: messageOf(error),
       }),
     );
-    // The engine may have ended, or the app taken the job back.
+    // The engine may have been disposed, or the job removed, while it ran.
     if (!this.#timers.has(job.id)) return;
     const next = nextRun(job)?.toISOString() ?? null;
     this.#database

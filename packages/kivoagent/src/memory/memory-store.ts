@@ -1,11 +1,11 @@
-// What the agent remembers, in a database that the desktop's inspectors read as well.
+// The agent's long-term memory. The desktop's inspectors read the same database.
 import { createHash, randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import { openDatabase } from '../files/database.ts';
 import type { DomainSeedReply, MemoryEntry, MemorySearchOptions } from '../interface.ts';
 import { rank } from './ranking.ts';
 
-/** Every table with the times that its rows carry beside `created_at`. */
+/** Each table with its additional columns, mostly timestamps. */
 const tables = {
   l2_facts: ['observed_at', 'updated_at', 'ingest_date', 'event_date', 'document_date'],
   l3_topics: ['updated_at', 'interest_score'],
@@ -45,7 +45,7 @@ const schema = [
      WHERE NOT EXISTS (SELECT 1 FROM memory_agent_schema_version);`,
 ].join('\n');
 
-/** What the agent can be told to remember, and where it goes. */
+/** The table for each kind of memory that the agent can save. */
 export const memoryKinds = {
   fact: 'l2_facts',
   about_user: 'l3_profile',
@@ -55,7 +55,7 @@ export const memoryKinds = {
 } as const satisfies Record<string, Table>;
 export type MemoryKind = keyof typeof memoryKinds;
 
-/** How many rows of a table a search looks at, the newest first. */
+/** A search reads at most this many of each table's newest rows. */
 const searchedRows = 2_000;
 
 export class MemoryStore {
@@ -75,8 +75,8 @@ export class MemoryStore {
     });
   }
 
-  /** Notes that there was a talk about something. */
-  noteTalk(appId: string, title: string): void {
+  /** Adds a conversation's title to the timeline. */
+  noteConversation(appId: string, title: string): void {
     const known = this.#database.prepare(
       'SELECT 1 FROM l3_timeline WHERE app_id = ? AND summary = ?',
     );
@@ -112,7 +112,7 @@ export class MemoryStore {
     return rank(query, wanted, options);
   }
 
-  /** Takes over what an app teaches about its own field, unless it has not changed. */
+  /** Imports an app's domain knowledge, unless it is unchanged since the last import. */
   ingestSeed({
     appId,
     inline,

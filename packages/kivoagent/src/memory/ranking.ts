@@ -2,7 +2,7 @@ import type { MemoryEntry, MemorySearchOptions } from '../interface.ts';
 
 type Unranked = Omit<MemoryEntry, 'score'>;
 
-/** Words of a text; writing without blanks gives its pairs of characters. */
+/** Splits a text into words. Chinese and Japanese text is split into character bigrams. */
 export function termsOf(text: string): Set<string> {
   const terms = new Set<string>();
   for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{N}]+/gu)) {
@@ -20,8 +20,8 @@ export function termsOf(text: string): Set<string> {
 }
 
 /**
- * The entries that share words with the query, the rare words counting more and the old entries
- * less. Each next one is also chosen for saying something that the ones before it do not.
+ * Ranks the entries that share terms with the query, weighted by term rarity and age. Maximal
+ * marginal relevance (MMR) then demotes near-duplicates.
  */
 export function rank(
   query: string,
@@ -35,7 +35,7 @@ export function rank(
   }: MemorySearchOptions,
 ): MemoryEntry[] {
   const asked = termsOf(query);
-  // A query can be a whole pasted document, a memory is short: so each of them looks for its words.
+  // Iterate over each entry's terms: entries are short, but a query can be a whole document.
   const found = entries.map((entry) => {
     const terms = termsOf(entry.text);
     return { entry, terms, shared: [...terms].filter((term) => asked.has(term)) };
@@ -65,7 +65,7 @@ export function rank(
   const left = candidates.slice(0, limit * 5);
   while (chosen.length < limit && left.length > 0) {
     const values = left.map(({ entry, terms }) => {
-      const nearest = Math.max(0, ...chosen.map((one) => likeness(one.terms, terms)));
+      const nearest = Math.max(0, ...chosen.map((one) => similarity(one.terms, terms)));
       return mmrLambda * entry.score - (1 - mmrLambda) * nearest;
     });
     chosen.push(...left.splice(values.indexOf(Math.max(...values)), 1));
@@ -73,7 +73,7 @@ export function rank(
   return chosen.map(({ entry }) => entry);
 }
 
-function likeness(one: Set<string>, other: Set<string>): number {
+function similarity(one: Set<string>, other: Set<string>): number {
   const shared = [...one].filter((term) => other.has(term)).length;
   return shared / (one.size + other.size - shared || 1);
 }

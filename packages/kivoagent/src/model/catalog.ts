@@ -1,16 +1,16 @@
-// What we know of models by their names: how much they take, how much they write, what they cost.
+// Context length, output limit and price of known models, matched by model id.
 
 interface ModelFacts {
-  /** Tokens of question and answer together. */
+  /** Input and output tokens combined. */
   context: number;
-  /** Tokens of one answer. */
+  /** The maximum output tokens of one response. */
   output: number;
   /** US dollars for a million tokens: fresh input, input from the cache, output. */
   price?: [input: number, cached: number, output: number];
   seesImages?: boolean;
 }
 
-/** The first pattern that fits a model's id wins, so the narrow ones stand first. */
+/** The first matching pattern wins, so specific patterns come first. */
 const models: [RegExp, ModelFacts][] = [
   [
     /claude.*opus-4-[5-9]/,
@@ -47,6 +47,11 @@ const models: [RegExp, ModelFacts][] = [
     { context: 1_048_576, output: 65_536, price: [0.3, 0.03, 2.5], seesImages: true },
   ],
   [/gemini/, { context: 1_048_576, output: 65_536, price: [1.25, 0.125, 10], seesImages: true }],
+  // These reason by default, and reasoning counts against the output limit.
+  [
+    /deepseek.*v[4-9]/,
+    { context: 1_000_000, output: 65_536, price: [0.28, 0.028, 0.42], seesImages: false },
+  ],
   [/deepseek/, { context: 128_000, output: 8_192, price: [0.28, 0.028, 0.42], seesImages: false }],
   [/kimi|moonshot/, { context: 262_144, output: 32_768, price: [0.6, 0.15, 2.5] }],
   [/qwen.*(vl|omni)/, { context: 262_144, output: 32_768, seesImages: true }],
@@ -63,24 +68,24 @@ const factsOf = (model: string): ModelFacts =>
 
 export const isKnownModel = (model: string) => factsOf(model) !== unknownModel;
 
-/** Some hosts cut the models that they serve. */
+/** Some hosts serve models with a reduced context. */
 const hostCaps: [RegExp, Partial<ModelFacts>][] = [
   [/\/\/(localhost|127\.0\.0\.1|\[::1\]):11434/, { context: 32_768 }],
 ];
 const capOf = (baseUrl = '') => hostCaps.find(([pattern]) => pattern.test(baseUrl))?.[1] ?? {};
 
-/** Tokens of question and answer together. */
+/** Input and output tokens combined. */
 export const getContextLength = (model: string, baseUrl?: string): number =>
   Math.min(factsOf(model).context, capOf(baseUrl).context ?? Number.POSITIVE_INFINITY);
 
-/** The longest answer that we ask of the model. */
+/** The output token limit that we request. */
 export const getEffectiveMaxTokens = (model: string, baseUrl?: string): number =>
   Math.min(factsOf(model).output, getContextLength(model, baseUrl) / 2);
 
-/** Unknown models get the images: they say no themselves. */
+/** Unknown models are assumed to accept images; the provider reports an error if they do not. */
 export const seesImages = (model: string): boolean => factsOf(model).seesImages ?? true;
 
-/** Null: the model has no price in our table. */
+/** Returns null if the model has no price in the table. */
 export function estimateCostUsd(
   model: string,
   tokens: { input: number; cacheRead: number; output: number },

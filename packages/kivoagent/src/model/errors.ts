@@ -1,7 +1,7 @@
 import type { EngineErrorCode, ErrorEvent } from '../events.ts';
 import { messageOf } from '../message-of.ts';
 
-/** Why a model gave no answer, in the words that the user gets to read. */
+/** A failed model call. The message is shown to the user. */
 export class ModelError extends Error {
   readonly code: EngineErrorCode;
   /** The same request may succeed a little later. */
@@ -11,7 +11,10 @@ export class ModelError extends Error {
   constructor(
     code: EngineErrorCode,
     message: string,
-    { isTransient = false, retryAfterMs }: { isTransient?: boolean; retryAfterMs?: number } = {},
+    {
+      isTransient = false,
+      retryAfterMs,
+    }: { isTransient?: boolean; retryAfterMs?: number | undefined } = {},
   ) {
     super(message);
     this.name = 'ModelError';
@@ -21,35 +24,43 @@ export class ModelError extends Error {
   }
 }
 
-/** Makes an error of a refused request. */
-export function refusalFrom(status: number, headers: Headers, body: string): ModelError {
+const contextOverflow =
+  /context.?(length|window|size)|prompt is too long|too many tokens|exceeded model token limit|input token count.*exceeds/i;
+const maxMessageLength = 2_000;
+
+/** Providers may echo the API key. Every model error passes through here before it is reported. */
+export function maskKey(error: ModelError, apiKey: string): ModelError {
+  const key = apiKey.trim();
+  const literal = key.replace(/[^\w]/g, '\\$&');
+  // A short placeholder key such as "x" also occurs inside ordinary words.
+  const pattern = new RegExp(key.length < 6 ? `(?<!\\w)${literal}(?!\\w)` : literal, 'g');
+  const message = key ? error.message.replace(pattern, '[key]') : error.message;
+  // Truncate after masking, or the start of the key could remain.
+  return new ModelError(error.code, message.slice(0, maxMessageLength), error);
+}
+
+/** Classifies an HTTP error response. */
+export function toHttpError(status: number, headers: Headers, body: string): ModelError {
   const message = readMessage(body) || `The provider refused the request with status ${status}.`;
-  // The official channel's counter is spent; its numbers stand in the body.
-  if (body.includes('QUOTA_EXCEEDED')) return new ModelError('QUOTA_EXCEEDED', body.slice(0, 2000));
+  // The official channel's quota is used up. Keep the whole body, which holds the figures.
+  if (body.includes('QUOTA_EXCEEDED')) return new ModelError('QUOTA_EXCEEDED', body);
   if (status === 401 || status === 403) return new ModelError('authentication_error', message);
-  if (/context.?length|context.?window|prompt is too long|too many tokens/i.test(message)) {
+  if (contextOverflow.test(message)) {
     return new ModelError('context_length_exceeded', message);
   }
+  const retryAfterMs = readRetryAfter(headers);
   if (status === 429) {
     const isSpent = /insufficient.?(quota|balance)|billing/i.test(body);
-    const retryAfterMs = readWait(headers);
-    return new ModelError('rate_limit_error', message, {
-      isTransient: !isSpent,
-      ...(retryAfterMs !== undefined && { retryAfterMs }),
-    });
+    return new ModelError('rate_limit_error', message, { isTransient: !isSpent, retryAfterMs });
   }
   if (status === 408 || status >= 500) {
-    const retryAfterMs = readWait(headers);
-    return new ModelError('service_unavailable', message, {
-      isTransient: true,
-      ...(retryAfterMs !== undefined && { retryAfterMs }),
-    });
+    return new ModelError('service_unavailable', message, { isTransient: true, retryAfterMs });
   }
   return new ModelError('invalid_request_error', message);
 }
 
-/** How long the provider asks us to wait. */
-export function readWait(headers: Headers): number | undefined {
+/** The retry delay that the provider requests, in milliseconds. */
+export function readRetryAfter(headers: Headers): number | undefined {
   const exact = Number(headers.get('retry-after-ms') ?? Number.NaN);
   if (exact >= 0) return exact;
   const value = headers.get('retry-after');
@@ -60,19 +71,20 @@ export function readWait(headers: Headers): number | undefined {
 
 function readMessage(body: string): string {
   try {
-    const value = JSON.parse(body);
+    // Some providers wrap the error in an array.
+    const [value] = [JSON.parse(body)].flat();
     const found = value?.error?.message ?? value?.message ?? value?.error ?? value?.detail;
     return typeof found === 'string' ? found : '';
   } catch {
-    return body.trim().slice(0, 500);
+    return body.trim();
   }
 }
 
-/** Whatever broke a model call, as an error that can be shown. */
+/** Converts anything thrown by a model call to a `ModelError`. */
 export function toModelError(error: unknown): ModelError {
   const chain: Error[] = [];
   for (let cause = error; cause instanceof Error && chain.length < 9; cause = cause.cause) {
-    // The library wraps what our own transport throws.
+    // The client library wraps the errors that our transport throws.
     if (cause instanceof ModelError) return cause;
     chain.push(cause);
   }
@@ -83,16 +95,17 @@ export function toModelError(error: unknown): ModelError {
   return new ModelError('upstream_error', chain[0]?.message || describe(error));
 }
 
-/** Whatever broke a run outside of the model call. */
+/** Converts anything thrown by a run outside the model call. */
 export const toRunError = (error: unknown): ModelError =>
   error instanceof ModelError ? error : new ModelError('engine_error', messageOf(error));
 
-/** An error that the provider reports inside a stream that had begun well: its own trouble. */
-export const brokenOff = (error: unknown) => {
+/** Converts an error reported inside a stream. Unrecognized errors count as transient. */
+export const toStreamError = (error: unknown) => {
   const known = toModelError(error);
-  return known.code === 'upstream_error'
-    ? new ModelError('service_unavailable', known.message, { isTransient: true })
-    : known;
+  if (known.code !== 'upstream_error') return known;
+  return contextOverflow.test(known.message)
+    ? new ModelError('context_length_exceeded', known.message)
+    : new ModelError('service_unavailable', known.message, { isTransient: true });
 };
 
 function describe(error: unknown): string {
@@ -101,7 +114,7 @@ function describe(error: unknown): string {
   return typeof message === 'string' ? message : JSON.stringify(error);
 }
 
-/** Waiting and asking again can help with these; the others need another key, model or message. */
+/** A later retry can fix these errors; the others need another key, model or message. */
 const recoverable: ReadonlySet<EngineErrorCode> = new Set([
   'rate_limit_error',
   'upstream_timeout',

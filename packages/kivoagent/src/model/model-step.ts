@@ -1,7 +1,6 @@
-// One call of the model: its stream becomes events for the reader and one message for the session.
+// One model call: turns the response stream into events and an assistant message.
 import { randomUUID } from 'node:crypto';
 import type {
-  LanguageModelV4,
   LanguageModelV4CallOptions,
   LanguageModelV4Prompt,
   LanguageModelV4StreamPart,
@@ -10,14 +9,15 @@ import type {
 } from '@ai-sdk/provider';
 import type { KivoAgentEvent } from '../events.ts';
 import type { Message } from '../sessions/session-log.ts';
-import { brokenOff, ModelError, toModelError } from './errors.ts';
+import { ModelError, maskKey, toModelError, toStreamError } from './errors.ts';
+import type { StreamingModel } from './route.ts';
 
 type AssistantPart = Extract<Message, { role: 'assistant' }>['content'][number];
 
 export interface ModelToolCall {
   toolCallId: string;
   toolName: string;
-  /** Undefined when the model's arguments are no JSON: then `badInput` holds them. */
+  /** Undefined when the arguments are not valid JSON; `badInput` then holds the raw text. */
   input: unknown;
   badInput?: string;
 }
@@ -32,22 +32,24 @@ export interface StepTokens {
 
 export interface ModelStep {
   content: AssistantPart[];
+  /** Provider fields that must be sent back with the assistant message. */
+  messageOptions: SharedV4ProviderMetadata;
   text: string;
   toolCalls: ModelToolCall[];
   tokens: StepTokens;
   /** The answer hit the output limit. */
   wasTruncated: boolean;
-  /** The stream broke off; `content` holds what came before. */
+  /** Set when the call failed; `content` holds what arrived before the error. */
   error?: ModelError;
 }
 
 export async function callModel(
-  model: LanguageModelV4,
+  model: StreamingModel,
+  apiKey: string,
   options: LanguageModelV4CallOptions,
   emit: (event: KivoAgentEvent) => void,
 ): Promise<ModelStep> {
-  rememberCallsOf(options.prompt);
-  const step = new StepBuilder(emit);
+  const step = new StepBuilder(emit, apiKey, toolCallIdsOf(options.prompt));
   try {
     const { stream } = await model.doStream(options);
     const reader = stream.getReader();
@@ -62,16 +64,20 @@ export async function callModel(
 
 class StepBuilder {
   readonly #emit: (event: KivoAgentEvent) => void;
+  readonly #apiKey: string;
+  readonly #usedCallIds: Set<string>;
   readonly #parts: AssistantPart[] = [];
   readonly #open = new Map<string, { text: string; providerOptions?: SharedV4ProviderMetadata }>();
   readonly #toolCalls: ModelToolCall[] = [];
-  /** The first half of a character whose second half is still to come. */
-  #half = '';
+  /** Held back until the low surrogate arrives, so that no delta splits a character. */
+  #highSurrogate = '';
   #text = '';
   #end: Extract<LanguageModelV4StreamPart, { type: 'finish' }> | undefined;
   #error: ModelError | undefined;
 
-  constructor(emit: (event: KivoAgentEvent) => void) {
+  constructor(emit: (event: KivoAgentEvent) => void, apiKey: string, usedCallIds: Set<string>) {
+    this.#apiKey = apiKey;
+    this.#usedCallIds = usedCallIds;
     this.#emit = emit;
   }
 
@@ -79,12 +85,12 @@ class StepBuilder {
     switch (part.type) {
       case 'text-delta':
         this.#openPart('text', part.id).text += part.delta;
-        this.#say(part.delta);
+        this.#emitText(part.delta);
         break;
       case 'reasoning-delta': {
-        const thought = this.#openPart('reasoning', part.id);
-        thought.text += part.delta;
-        if (part.providerMetadata) thought.providerOptions = part.providerMetadata;
+        const reasoning = this.#openPart('reasoning', part.id);
+        reasoning.text += part.delta;
+        if (part.providerMetadata) reasoning.providerOptions = part.providerMetadata;
         if (part.delta) this.#emit({ type: 'thinking', text: part.delta });
         break;
       }
@@ -92,14 +98,14 @@ class StepBuilder {
       case 'text-end':
       case 'reasoning-start':
       case 'reasoning-end': {
-        // Signatures and ids, which the provider wants to see again.
+        // Keep signatures and item ids: they must be sent back to the provider.
         const target = this.#openPart(part.type.startsWith('text') ? 'text' : 'reasoning', part.id);
         if (part.providerMetadata) target.providerOptions = part.providerMetadata;
         break;
       }
       case 'tool-call': {
         const { toolName, providerMetadata } = part;
-        const toolCallId = toOwnId(part.toolCallId);
+        const toolCallId = this.#uniqueCallId(part.toolCallId);
         const call = { toolCallId, toolName, ...parseInput(part.input) };
         this.#toolCalls.push(call);
         this.#parts.push({
@@ -115,15 +121,16 @@ class StepBuilder {
         this.#end = part;
         break;
       case 'error':
-        this.#error ??= brokenOff(part.error);
+        this.#error ??= toStreamError(part.error);
         break;
     }
   }
 
   finish(error = this.#error): ModelStep {
-    if (this.#half) this.#say('', true);
+    if (this.#highSurrogate) this.#emitText('', true);
     const reason = this.#end?.finishReason;
-    // Providers end every answer with a reason. Without one the connection was closed early.
+    const openaiCompatible = this.#end?.providerMetadata?.openaiCompatible;
+    // A stream without a finish reason was closed early.
     const wasCut = !reason || reason.unified === 'interrupted';
     const failure =
       error ??
@@ -133,14 +140,25 @@ class StepBuilder {
           })
         : undefined);
     return {
-      // Providers refuse blank texts when they come back.
+      // Providers reject blank text parts in later requests.
       content: this.#parts.filter((part) => part.type !== 'text' || part.text.trim() !== ''),
+      messageOptions: openaiCompatible ? { openaiCompatible } : {},
       text: this.#text,
       toolCalls: failure ? [] : this.#toolCalls,
       tokens: tokensOf(this.#end?.usage),
       wasTruncated: reason?.unified === 'length',
-      ...(failure && { error: failure }),
+      ...(failure && { error: maskKey(failure, this.#apiKey) }),
     };
+  }
+
+  /**
+   * Some servers reuse the same ids in every response, but gates are answered by id and other
+   * providers reject duplicates. OpenAI allows at most 40 characters.
+   */
+  #uniqueCallId(id: string): string {
+    const unique = this.#usedCallIds.has(id) ? `call_${randomUUID().replaceAll('-', '')}` : id;
+    this.#usedCallIds.add(unique);
+    return unique;
   }
 
   #openPart(type: 'text' | 'reasoning', id: string) {
@@ -153,34 +171,20 @@ class StepBuilder {
     return part;
   }
 
-  #say(delta: string, isLast = false): void {
-    let text = this.#half + delta;
+  #emitText(delta: string, isLast = false): void {
+    let text = this.#highSurrogate + delta;
     const last = text.charCodeAt(text.length - 1);
-    this.#half = !isLast && last >= 0xd800 && last <= 0xdbff ? text.slice(-1) : '';
-    if (this.#half) text = text.slice(0, -1);
+    this.#highSurrogate = !isLast && last >= 0xd800 && last <= 0xdbff ? text.slice(-1) : '';
+    if (this.#highSurrogate) text = text.slice(0, -1);
     if (!text) return;
     this.#text += text;
     this.#emit({ type: 'delta', text });
   }
 }
 
-/**
- * Some servers count the calls of every answer from the same id on. Here an id names one call only:
- * people answer questions by it, and other providers refuse a talk in which it comes twice.
- */
-const usedCallIds = new Set<string>();
-
-function toOwnId(id: string): string {
-  const ownId = usedCallIds.has(id) ? `call_${randomUUID()}` : id;
-  usedCallIds.add(ownId);
-  return ownId;
-}
-
-function rememberCallsOf(prompt: LanguageModelV4Prompt): void {
-  for (const { role, content } of prompt) {
-    if (role !== 'assistant') continue;
-    for (const part of content) if (part.type === 'tool-call') usedCallIds.add(part.toolCallId);
-  }
+function toolCallIdsOf(prompt: LanguageModelV4Prompt): Set<string> {
+  const parts = prompt.flatMap(({ role, content }) => (role === 'assistant' ? content : []));
+  return new Set(parts.flatMap((part) => (part.type === 'tool-call' ? part.toolCallId : [])));
 }
 
 function parseInput(text: string): Pick<ModelToolCall, 'input' | 'badInput'> {

@@ -1,7 +1,7 @@
-// Single questions to a model, outside of any run.
+// One-off model requests, outside any run.
 import type { LanguageModelV4Message } from '@ai-sdk/provider';
 import type { ModelRoute } from '../interface.ts';
-import { toModelError } from './errors.ts';
+import { maskKey, toModelError } from './errors.ts';
 import { createModel } from './route.ts';
 
 export interface ChatRequest {
@@ -9,7 +9,7 @@ export interface ChatRequest {
   messages: { role: 'system' | 'user' | 'assistant'; content: string }[];
   temperature?: number;
   maxTokens?: number;
-  /** There are no tools here, so `none` is all that makes sense. */
+  /** These requests have no tools, so `none` is the only valid choice. */
   toolChoice?: 'none';
   signal?: AbortSignal;
 }
@@ -21,9 +21,9 @@ export interface ModelProvider {
 
 export async function createProvider(route: Omit<ModelRoute, 'model'>): Promise<ModelProvider> {
   async function* chat({ model, messages, temperature, maxTokens, signal }: ChatRequest) {
-    const patience = { answerStartMs: 300_000, silenceMs: 90_000 };
+    const timeouts = { answerStartMs: 300_000, silenceMs: 90_000 };
     try {
-      const { stream } = await createModel({ ...route, model }, patience).doStream({
+      const { stream } = await createModel({ ...route, model }, timeouts).doStream({
         prompt: messages.map(
           ({ role, content }): LanguageModelV4Message =>
             role === 'system'
@@ -41,7 +41,7 @@ export async function createProvider(route: Omit<ModelRoute, 'model'>): Promise<
         if (part.type === 'text-delta') yield { type: 'text' as const, text: part.delta };
       }
     } catch (error) {
-      throw signal?.aborted ? error : toModelError(error);
+      throw signal?.aborted ? error : maskKey(toModelError(error), route.apiKey);
     }
   }
   return { provider: { chat }, dispose: async () => {} };

@@ -1,4 +1,4 @@
-// Finds the way to a provider: direct, through the system's proxy, or through the environment's.
+// Connects to a provider directly, through the system proxy, or through the environment's proxy.
 import type { Dispatcher } from 'undici';
 
 export type ProxyResolver = (url: string) => Promise<string | undefined> | string | undefined;
@@ -6,22 +6,27 @@ export type ProxyResolver = (url: string) => Promise<string | undefined> | strin
 let resolveProxy: ProxyResolver | undefined;
 const agents = new Map<string, Dispatcher>();
 
-/** The host names the proxy for an address, or none. Without a resolver the environment decides. */
+/**
+ * Lets the host choose the proxy for each URL. Without a resolver, the proxy environment variables
+ * apply.
+ */
 export function setSystemProxyOverride(resolver: ProxyResolver | undefined): void {
   resolveProxy = resolver;
 }
 
-/** Sends a request that holds a key. It follows no redirect: the key would go with it. */
+/**
+ * Sends a request that carries an API key. Redirects are not followed, since they would leak it.
+ */
 export async function fetchThroughProxy(url: URL, init: RequestInit): Promise<Response> {
   const request = { ...init, redirect: 'manual' as const };
   const dispatcher = await proxyFor(url);
   if (!dispatcher) return fetch(url, request);
-  // The built-in client takes no proxy of another copy of the library.
+  // Node's built-in `fetch` does not accept a dispatcher from another copy of undici.
   const { fetch: fetchThrough } = await import('undici');
   return fetchThrough(url, { ...request, dispatcher } as object) as unknown as Promise<Response>;
 }
 
-/** Undefined: the request goes out directly. */
+/** Returns undefined for a direct connection. */
 async function proxyFor(url: URL): Promise<Dispatcher | undefined> {
   // Models on this machine are never behind a proxy.
   if (/^(localhost|127\.[\d.]+|\[::1\])$/.test(url.hostname)) return undefined;
@@ -39,7 +44,7 @@ async function proxyFor(url: URL): Promise<Dispatcher | undefined> {
   return agent;
 }
 
-/** The agent for the environment reads these by itself, `NO_PROXY` too. */
+/** A cache key only: `EnvHttpProxyAgent` reads these variables, and `NO_PROXY`, itself. */
 function environmentKey(): string | undefined {
   const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy } = process.env;
   const values = [HTTPS_PROXY ?? https_proxy, HTTP_PROXY ?? http_proxy].filter(Boolean);

@@ -1,4 +1,4 @@
-// From the model route that a user has chosen to a model that can be called.
+// Creates a model client for the route that the user has chosen.
 import { createAnthropic } from '@ai-sdk/anthropic';
 import { createOpenAI } from '@ai-sdk/openai';
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible';
@@ -6,9 +6,11 @@ import type { LanguageModelV4 } from '@ai-sdk/provider';
 import { endpointUrl as joinEndpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import type { EngineLimits, ModelRoute, WireProtocol } from '../interface.ts';
+import { adaptRequestBody, reasoningDetailsExtractor, withFinishReason } from './chat-compat.ts';
+import { withReasoningText } from './responses-compat.ts';
 import { createTransport } from './transport.ts';
 
-/** Where a provider lives when the route names no address. */
+/** Used when the route has no base URL. */
 const defaultBaseUrls: Readonly<Record<string, string>> = {
   anthropic: 'https://api.anthropic.com/v1',
   openai: 'https://api.openai.com/v1',
@@ -24,7 +26,7 @@ export function protocolOf(route: ModelRoute): WireProtocol {
   return route.provider === 'anthropic' ? 'anthropic' : 'openai-chat';
 }
 
-/** The address that a model call goes to. */
+/** The URL that model requests are sent to. */
 export function endpointUrl(route: ModelRoute): URL {
   const base = (route.baseUrl || defaultBaseUrls[route.provider] || '').trim();
   if (!URL.canParse(base)) {
@@ -33,26 +35,39 @@ export function endpointUrl(route: ModelRoute): URL {
   return joinEndpointUrl(base, protocolOf(route), route.endpointPath);
 }
 
+export type StreamingModel = Pick<LanguageModelV4, 'doStream'>;
+
 export function createModel(
   route: ModelRoute,
-  patience: Pick<EngineLimits, 'answerStartMs' | 'silenceMs'>,
-): LanguageModelV4 {
+  timeouts: Pick<EngineLimits, 'answerStartMs' | 'silenceMs'>,
+): StreamingModel {
   const settings = {
-    // Never called: the transport knows the address.
+    // A placeholder: the transport uses the route's URL.
     baseURL: 'http://model.invalid',
-    // The libraries look for keys in the environment when they get none.
+    // Without a key the client libraries would read one from the environment.
     apiKey: route.apiKey || 'none',
-    fetch: createTransport(route, patience),
+    fetch: createTransport(route, timeouts),
   };
   switch (protocolOf(route)) {
     case 'anthropic':
       return createAnthropic(settings)(route.model);
     case 'openai-responses':
-      return createOpenAI(settings).responses(route.model);
-    case 'openai-chat':
-      // Only the original knows the parameters of its newer models; the others share the old ones.
-      return endpointUrl(route).hostname.endsWith('.openai.com')
-        ? createOpenAI(settings).chat(route.model)
-        : createOpenAICompatible({ ...settings, name: 'model', includeUsage: true })(route.model);
+      return withReasoningText(settings.fetch, (fetch) =>
+        createOpenAI({ ...settings, fetch }).responses(route.model),
+      );
+    case 'openai-chat': {
+      const chatSettings = { ...settings, fetch: withFinishReason(settings.fetch) };
+      // OpenAI's client sends newer parameters that most compatible servers reject.
+      if (endpointUrl(route).hostname.endsWith('.openai.com')) {
+        return createOpenAI(chatSettings).chat(route.model);
+      }
+      return createOpenAICompatible({
+        ...chatSettings,
+        name: 'model',
+        includeUsage: true,
+        transformRequestBody: adaptRequestBody,
+        metadataExtractor: reasoningDetailsExtractor,
+      })(route.model);
+    }
   }
 }

@@ -1,26 +1,26 @@
-// The HTTP half of a model call: the exact address, the patience, and what counts as an answer.
+// The HTTP layer of a model call: URL, timeouts and error responses.
 import type { EngineLimits, ModelRoute } from '../interface.ts';
-import { ModelError, refusalFrom } from './errors.ts';
+import { ModelError, toHttpError } from './errors.ts';
 import { fetchThroughProxy } from './proxy.ts';
 import { endpointUrl } from './route.ts';
 
-type Patience = Pick<EngineLimits, 'answerStartMs' | 'silenceMs'>;
+type Timeouts = Pick<EngineLimits, 'answerStartMs' | 'silenceMs'>;
 
-/** A `fetch` for one route. It ignores the address it is given: the route knows the real one. */
-export function createTransport(route: ModelRoute, patience: Patience): typeof fetch {
+/** A `fetch` for one route. It ignores its URL argument and uses the route's endpoint. */
+export function createTransport(route: ModelRoute, timeouts: Timeouts): typeof fetch {
   const url = endpointUrl(route);
 
   return async (_url, init) => {
     const silence = new AbortController();
     const signal = init?.signal ? AbortSignal.any([init.signal, silence.signal]) : silence.signal;
-    const watch = watchSilence(silence);
+    const watch = createIdleTimer(silence);
 
-    watch.expect(patience.answerStartMs, 'The model did not begin to answer');
+    watch.expect(timeouts.answerStartMs, 'The model did not begin to answer');
     try {
       const response = await fetchThroughProxy(url, { ...init, signal });
       if (!response.ok) {
         const body = await response.text();
-        throw refusalFrom(response.status, response.headers, withoutKey(body, route.apiKey));
+        throw toHttpError(response.status, response.headers, body);
       }
       if (response.headers.get('content-type')?.includes('text/html')) {
         await response.body?.cancel();
@@ -30,7 +30,7 @@ export function createTransport(route: ModelRoute, patience: Patience): typeof f
         );
       }
       if (!response.body) return response;
-      return new Response(heard(response.body, watch, patience.silenceMs), response);
+      return new Response(watchBody(response.body, watch, timeouts.silenceMs), response);
     } catch (error) {
       watch.stop();
       throw silence.signal.aborted ? silence.signal.reason : error;
@@ -38,14 +38,14 @@ export function createTransport(route: ModelRoute, patience: Patience): typeof f
   };
 }
 
-/** The same bytes; every chunk counts as a sign of life. */
-function heard(body: ReadableStream<Uint8Array>, watch: SilenceWatch, silenceMs: number) {
+/** Passes the body through, and restarts the idle timeout at every chunk. */
+function watchBody(body: ReadableStream<Uint8Array>, watch: IdleTimer, silenceMs: number) {
   const reader = body.getReader();
   return new ReadableStream<Uint8Array>({
     async pull(controller) {
       watch.expect(silenceMs, 'The model stopped in the middle of its answer');
       const { done, value } = await reader.read();
-      watch.heard();
+      watch.pause();
       if (!done) return controller.enqueue(value);
       watch.stop();
       controller.close();
@@ -57,36 +57,36 @@ function heard(body: ReadableStream<Uint8Array>, watch: SilenceWatch, silenceMs:
   });
 }
 
-type SilenceWatch = ReturnType<typeof watchSilence>;
+type IdleTimer = ReturnType<typeof createIdleTimer>;
 
-function watchSilence(controller: AbortController) {
+function createIdleTimer(controller: AbortController) {
   let timer: NodeJS.Timeout | undefined;
   let deadline = Number.POSITIVE_INFINITY;
-  let looksAt = 0;
+  let checkAt = 0;
   let waitMs = 0;
-  let otherwise = '';
-  // Chunks come by the thousand: they only move the deadline, and the timer looks after it.
-  const lookIn = (ms: number) => {
+  let timeoutMessage = '';
+  // Chunks are frequent, so they only move the deadline instead of recreating the timer.
+  const checkIn = (ms: number) => {
     clearTimeout(timer);
-    looksAt = performance.now() + ms;
-    timer = setTimeout(look, ms);
+    checkAt = performance.now() + ms;
+    timer = setTimeout(check, ms);
   };
-  const look = () => {
+  const check = () => {
     timer = undefined;
     const left = deadline - performance.now();
     if (left === Number.POSITIVE_INFINITY) return;
-    if (left > 0) return lookIn(left);
-    const message = `${otherwise}: nothing came for ${waitMs / 1000} s.`;
+    if (left > 0) return checkIn(left);
+    const message = `${timeoutMessage}: nothing came for ${waitMs / 1000} s.`;
     controller.abort(new ModelError('upstream_timeout', message));
   };
   return {
     expect(ms: number, message: string) {
       deadline = performance.now() + ms;
       waitMs = ms;
-      otherwise = message;
-      if (!timer || looksAt > deadline) lookIn(ms);
+      timeoutMessage = message;
+      if (!timer || checkAt > deadline) checkIn(ms);
     },
-    heard() {
+    pause() {
       deadline = Number.POSITIVE_INFINITY;
     },
     stop() {
@@ -95,5 +95,3 @@ function watchSilence(controller: AbortController) {
     },
   };
 }
-
-const withoutKey = (text: string, key: string) => (key ? text.replaceAll(key, '[key]') : text);

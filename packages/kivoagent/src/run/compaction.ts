@@ -1,14 +1,14 @@
-// Keeps a long talk within the model's working context: its older part becomes a summary.
+// Keeps a long conversation within the working context by summarizing its older messages.
 import type { Message } from '../sessions/session-log.ts';
 
 /** Above this share of the working context the session is compacted. */
 export const compactAt = 0.75;
-/** What stays word for word, as a share of the working context. */
+/** The share of the working context that is kept verbatim. */
 const keptShare = 0.2;
 const tokensOfImage = 1_500;
 
-/** A guess that is near enough to decide by: four letters a token, one for a Chinese character. */
-export function guessTokens(messages: readonly Message[]): number {
+/** A rough estimate: four Latin characters or one CJK character per token. */
+export function estimateTokens(messages: readonly Message[]): number {
   let tokens = 0;
   for (const message of messages) {
     for (const part of message.content) {
@@ -25,16 +25,18 @@ export function tokensOfText(text: string): number {
   return (text.length - wide) / 4 + wide;
 }
 
-/** Where the part begins that stays: never at a result, which belongs to the call before it. */
+/**
+ * Splits the messages into those to summarize and those to keep. A tool result stays with its call.
+ */
 export function splitForSummary(messages: Message[], maxContextTokens: number) {
   let start = messages.length;
   for (let tokens = 0; start > 0; start--) {
     const message = messages[start - 1] as Message;
-    tokens += guessTokens([message]);
+    tokens += estimateTokens([message]);
     if (tokens > maxContextTokens * keptShare) break;
   }
   while (start < messages.length && messages[start]?.role === 'tool') start += 1;
-  // The last word and the calls that wait for the model are never summed up.
+  // Always keep the last message and the tool results that follow it.
   start = Math.min(
     start,
     Math.max(
@@ -45,12 +47,12 @@ export function splitForSummary(messages: Message[], maxContextTokens: number) {
   return { older: messages.slice(0, start), kept: messages.slice(start) };
 }
 
-export const summaryRequest = `Write down what has to be known to go on with this talk without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes.`;
+export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes.`;
 
-/** The talk as plain text, the long pieces shortened. */
-export function transcriptOf(messages: Message[], longestPiece: number): string {
+/** The conversation as plain text, with long parts truncated. */
+export function transcriptOf(messages: Message[], maxPartLength: number): string {
   const cut = (text: string) =>
-    text.length > longestPiece ? `${text.slice(0, longestPiece)} …` : text;
+    text.length > maxPartLength ? `${text.slice(0, maxPartLength)} …` : text;
   const lines = messages.flatMap((message) =>
     message.content.map((part) => {
       if (part.type === 'text') return `${message.role}: ${cut(part.text)}`;
@@ -68,6 +70,6 @@ export const summaryMessage = (summary: string): Message => ({
   content: [{ type: 'text', text: systemNote(`What was said before, in short:\n${summary}`) }],
 });
 
-/** Text of the engine inside a message; the chat hides it. */
+/** Wraps text that the engine adds to a message; the chat hides it. */
 export const systemNote = (text: string) =>
   `<!--KIVOSTRELL_SYSTEM-->\n${text.replaceAll('<!--/KIVOSTRELL_SYSTEM-->', '')}\n<!--/KIVOSTRELL_SYSTEM-->\n`;

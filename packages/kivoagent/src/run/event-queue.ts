@@ -1,4 +1,4 @@
-// Carries the events of a working run to the one who reads them.
+// Buffers a run's events for its consumer.
 
 export class EventQueue<T> {
   #waiting: T[] = [];
@@ -11,13 +11,13 @@ export class EventQueue<T> {
     this.#wake?.();
   };
 
-  /** What was pushed before still arrives. */
+  /** Events that are already queued are still delivered. */
   close(): void {
     this.#isClosed = true;
     this.#wake?.();
   }
 
-  /** The next events, as many as there are; none at the end. */
+  /** Waits for events and returns all that are queued. Returns none once closed and drained. */
   async take(): Promise<T[]> {
     if (this.#waiting.length === 0 && !this.#isClosed) {
       await new Promise<void>((resolve) => {

@@ -1,7 +1,7 @@
-// What the user has allowed beyond the usual: for the life of the engine, or for always.
+// Permissions that the user has granted, either for the engine's lifetime or permanently.
 import { join } from 'node:path';
 import type { PermissionGrant } from '../events.ts';
-import { readJson, writeWhole } from '../files/whole-file.ts';
+import { readJson, writeAtomic } from '../files/atomic-file.ts';
 
 export class Grants {
   readonly #path: string;
@@ -22,7 +22,7 @@ export class Grants {
     if (grant === 'session') this.#session.add(key);
     if (grant !== 'always') return;
     this.#lasting().add(key);
-    writeWhole(this.#path, JSON.stringify([...this.#lasting()]));
+    writeAtomic(this.#path, JSON.stringify([...this.#lasting()]));
   }
 
   #lasting(): Set<string> {

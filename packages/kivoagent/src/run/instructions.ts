@@ -1,5 +1,5 @@
-// What the model is told before the user's word: who it is, how this kind of run works, what it
-// remembers.
+// Builds the system instructions: the base prompt, the working folder, the skill and the run's
+// context.
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RunRequest } from '../interface.ts';
@@ -19,7 +19,7 @@ export async function systemInstructions(
   systemPrompt: string | undefined,
 ): Promise<string> {
   const { appId, appDir, workspaceDir, op } = request;
-  const parts = [systemPrompt ?? usualPrompt];
+  const parts = [systemPrompt ?? defaultPrompt];
   if (op === 'app-chat') {
     parts.push(`You are speaking inside the app ${appId}.`);
   } else {
@@ -39,12 +39,12 @@ const appPlace = (appId: string, appDir: string) =>
   `The app you work on is ${appId}. Your folder is the app’s: ${appDir}.`;
 
 const mainChatPlace = (dir: string) =>
-  `This is the main chat. It belongs to no app. Your folder is ${dir}: what you make for the person outside of apps lies there. Name the files of an app in full, as in \`apps/app.local.app-tea-timer/index.html\`. A new app gets an id that no other app has: \`app.local.app-\` and one to three short English words, joined by hyphens.`;
+  `This is the main chat. It belongs to no app. Your folder is ${dir}: what you make for the user outside of apps lies there. Name the files of an app in full, as in \`apps/app.local.app-tea-timer/index.html\`. A new app gets an id that no other app has: \`app.local.app-\` and one to three short English words, joined by hyphens.`;
 
-const usualPrompt =
-  'You are the agent of a desktop program in which people build small web apps by talking to you. Work with your tools until the job is done, then say briefly what you did, in the user’s language.';
+const defaultPrompt =
+  'You are the agent of a desktop program in which users build small web apps by talking to you. Work with your tools until the job is done, then say briefly what you did, in the user’s language.';
 
-/** The shell can send a run to a skill with a marker before the text. */
+/** The shell can select a skill with a request marker in the message. */
 function namedSkill({ message }: RunRequest): string | undefined {
   const payload = /<!--KIVOSTRELL_REQUEST:(.*?)-->/s.exec(textOf(message))?.[1];
   const skill = /"skill"\s*:\s*"([\w-]+)"/.exec(payload ?? '')?.[1];

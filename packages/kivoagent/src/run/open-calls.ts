@@ -1,5 +1,5 @@
-// Tool calls without a result: those that wait for the user's answer, and those that a stopped run
-// left behind. No provider takes a conversation that holds one.
+// Tool calls without a result: those waiting for the user, and those left by an aborted run.
+// Providers reject a conversation that contains one.
 import type { Message } from '../sessions/session-log.ts';
 
 export interface OpenCall {
@@ -34,12 +34,12 @@ export const resultMessage = (
 });
 
 export interface ActionResponse {
-  /** Of the gate that is answered. */
+  /** The id of the gate being answered. */
   id: string;
   answer: Record<string, unknown>;
 }
 
-/** What a card or gate of the shell sends in place of a message. */
+/** Parses the marker that the shell sends when the user answers a card or gate. */
 export function parseActionResponse(message: unknown): ActionResponse | undefined {
   if (typeof message !== 'string') return undefined;
   const payload = /^\s*<!--KIVO_ACTION_RESPONSE:(.*)-->\s*$/s.exec(message)?.[1];
@@ -53,7 +53,7 @@ export function parseActionResponse(message: unknown): ActionResponse | undefine
   }
 }
 
-/** The answer as the model reads it. */
+/** The user's answer as a tool result for the model. */
 export function describeAnswer({ answer }: ActionResponse): string {
   const { decision } = answer;
   if (decision === 'approve') return 'The user has approved the plan. Carry it out.';

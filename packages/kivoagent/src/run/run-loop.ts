@@ -1,5 +1,4 @@
-// One run: the model speaks, its tools work, the model hears what came of it, until it is done.
-import type { LanguageModelV4 } from '@ai-sdk/provider';
+// The agent loop: calls the model, runs its tools and sends back the results until it is done.
 import type { OpPhase, PermissionGrant, RunEndedEvent, RunStats } from '../events.ts';
 import type { EngineLimits, LLMContentBlock, ModelRoute } from '../interface.ts';
 import {
@@ -10,37 +9,38 @@ import {
 } from '../model/catalog.ts';
 import { errorEvent, ModelError, toRunError } from '../model/errors.ts';
 import { callModel, type ModelStep, type ModelToolCall } from '../model/model-step.ts';
-import { protocolOf } from '../model/route.ts';
+import { protocolOf, type StreamingModel } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
-import type { ConfirmAsk, EngineTool, ToolRun } from '../tools/tool.ts';
+import type { ConfirmPrompt, EngineTool, ToolRun } from '../tools/tool.ts';
 import { systemNote, tokensOfText } from './compaction.ts';
+import { Conversation, type Transcript, withoutImages } from './conversation.ts';
 import type { Grants } from './grants.ts';
 import { describeAnswer, openCallsOf, parseActionResponse, resultMessage } from './open-calls.ts';
-import { Talk, type Transcript, withoutImages, withoutOldThoughts } from './talk.ts';
+import { assistantMessage, withoutForeignReasoning } from './reasoning.ts';
 import { ToolCalls } from './tool-calls.ts';
 
 export interface RunSettings {
   run: ToolRun;
   runId: string;
   route: ModelRoute & { maxContextTokens: number };
-  model: LanguageModelV4;
+  model: StreamingModel;
   instructions: string;
   tools: Map<string, EngineTool>;
   transcript: Transcript;
   limits: EngineLimits;
-  /** What the engine adds to the user's word: memories, news, how the last run ended. */
+  /** Added to the user's message: memories, app events and how the last run ended. */
   note: string;
   grants: Grants;
-  confirm(toolCallId: string, toolName: string, ask: ConfirmAsk): Promise<boolean>;
-  /** The model has answered, or why it did not. */
+  confirm(toolCallId: string, toolName: string, ask: ConfirmPrompt): Promise<boolean>;
+  /** Called after every model call, with its error if it failed. */
   onAnswered(error: ModelError | undefined): void;
 }
 
 type Outcome = Pick<RunEndedEvent, 'reason' | 'waitingFor'> & { error?: ModelError };
 
-const lifeSignMs = 15_000;
-/** How often an answer that is too long is taken up again. */
-const mostContinued = 3;
+const heartbeatMs = 15_000;
+/** How often an answer that hit the output limit is continued. */
+const maxContinuations = 3;
 const continueText = 'Go on exactly where you stopped.';
 
 export const emptyStats: Omit<RunStats, 'elapsedMs' | 'toolCalls'> = {
@@ -58,21 +58,21 @@ export class RunLoop {
   readonly #startedAt = Date.now();
   #phase: OpPhase = 'starting';
   #text = '';
-  readonly #talk: Talk;
+  readonly #conversation: Conversation;
   readonly #tools: ToolCalls;
   readonly #stats = { ...emptyStats };
 
   constructor(settings: RunSettings) {
     this.#settings = settings;
     const { transcript, route, run } = settings;
-    this.#talk = new Talk(transcript, route.maxContextTokens, run.emit);
+    this.#conversation = new Conversation(transcript, route.maxContextTokens, run.emit);
     this.#tools = new ToolCalls(settings, (phase) => this.#enter(phase));
   }
 
-  /** Works to the end and answers with the run's last event, which is still to be told. */
+  /** Runs to completion and returns the `run_ended` event, which the caller emits. */
   async run(): Promise<RunEndedEvent> {
     const { run } = this.#settings;
-    const lifeSign = setInterval(() => this.#enter(this.#phase, true), lifeSignMs);
+    const heartbeat = setInterval(() => this.#enter(this.#phase, true), heartbeatMs);
     run.signal.addEventListener('abort', () => run.emit({ type: 'run_cancel_requested' }));
     run.emit({ type: 'typing', active: true });
     this.#enter('starting', true);
@@ -82,7 +82,7 @@ export class RunLoop {
     } catch (error) {
       outcome = { reason: 'error', error: toRunError(error) };
     }
-    clearInterval(lifeSign);
+    clearInterval(heartbeat);
     if (run.signal.aborted) outcome = { reason: 'aborted' };
     if (outcome.error) run.emit(errorEvent(outcome.error));
     run.emit({ type: 'typing', active: false });
@@ -91,27 +91,27 @@ export class RunLoop {
   }
 
   async #work(): Promise<Outcome> {
-    const { limits, run } = this.#settings;
+    const { limits, run, route } = this.#settings;
     const parkedAgain = await this.#takeMessage();
     if (parkedAgain) return parkedAgain;
 
     let continued = 0;
     for (let round = 1; round <= limits.rounds; round++) {
-      if (this.#talk.isTooLong(tokensOfText(this.#settings.instructions))) await this.#compact();
-      const step = await this.#think();
+      if (this.#conversation.isTooLong(tokensOfText(this.#settings.instructions)))
+        await this.#compact();
+      const step = await this.#callWithRetries();
       if (run.signal.aborted || step.error) {
-        await this.#keepBrokenOff(step);
+        await this.#savePartial(step);
         return { reason: 'error', ...(step.error && { error: step.error }) };
       }
-      if (step.content.length > 0)
-        await this.#talk.say({ role: 'assistant', content: step.content });
+      if (step.content.length > 0) await this.#conversation.add(assistantMessage(step, route));
       if (step.toolCalls.length > 0) {
         const waitingFor = await this.#useTools(step.toolCalls);
         if (run.signal.aborted) return { reason: 'aborted' };
         if (waitingFor) return { reason: 'completed', waitingFor };
-      } else if (step.wasTruncated && continued++ < mostContinued) {
+      } else if (step.wasTruncated && continued++ < maxContinuations) {
         run.emit({ type: 'warning', category: 'output_tokens_recovery', message: continueText });
-        await this.#talk.say({
+        await this.#conversation.add({
           role: 'user',
           content: [{ type: 'text', text: systemNote(continueText) }],
         });
@@ -126,32 +126,34 @@ export class RunLoop {
     return { reason: 'max_rounds', error: new ModelError('engine_error', message) };
   }
 
-  // -------------------------------------------------------------- the user's word
+  // -------------------------------------------------------------- the user's message
 
-  /** Joins the message to the talk, or answers with it the call that waits for it. */
+  /** Adds the message to the conversation, or uses it as the result of the pending tool call. */
   async #takeMessage(): Promise<Outcome | undefined> {
     const { message } = this.#settings.run.request;
-    const open = openCallsOf(this.#talk.messages);
+    const open = openCallsOf(this.#conversation.messages);
     const response = parseActionResponse(message);
     const answered = response && open.find((call) => call.toolCallId === response.id);
 
     const others = open.filter((call) => call !== answered);
     if (others.length > 0) {
       const content = 'Not finished. What the user says next comes first.';
-      await this.#talk.say(resultMessage(others.map((call) => ({ call, content, isError: true }))));
+      await this.#conversation.add(
+        resultMessage(others.map((call) => ({ call, content, isError: true }))),
+      );
     }
     if (!answered) {
-      await this.#talk.say({ role: 'user', content: this.#contentOf(message) });
+      await this.#conversation.add({ role: 'user', content: this.#contentOf(message) });
       return undefined;
     }
     if (!('grant' in response.answer)) {
       const content = describeAnswer(response);
-      await this.#talk.say(resultMessage([{ call: answered, content }]));
+      await this.#conversation.add(resultMessage([{ call: answered, content }]));
       return undefined;
     }
     if (response.answer.grant === 'deny') {
       const content = 'The user did not allow this.';
-      await this.#talk.say(resultMessage([{ call: answered, content, isError: true }]));
+      await this.#conversation.add(resultMessage([{ call: answered, content, isError: true }]));
       return undefined;
     }
     this.#tools.allow(answered.toolCallId, response.answer.grant as PermissionGrant);
@@ -164,45 +166,49 @@ export class RunLoop {
     const blocks =
       typeof message === 'string' ? [{ type: 'text' as const, text: message }] : message;
     const images = blocks.filter((block) => block.type === 'image');
-    const isBlind = images.length > 0 && !seesImages(route.model);
-    if (isBlind) {
+    const omitsImages = images.length > 0 && !seesImages(route.model);
+    if (omitsImages) {
       const { model, provider } = route;
       const omittedCount = images.length;
       run.emit({ type: 'image_omitted', reason: 'model_text_only', model, provider, omittedCount });
     }
-    const notes = [note, isBlind && 'The user sent images that you cannot see.'].filter(Boolean);
+    const notes = [note, omitsImages && 'The user sent images that you cannot see.'].filter(
+      Boolean,
+    );
     const content: Extract<Message, { role: 'user' }>['content'] = [];
     if (notes.length > 0) content.push({ type: 'text', text: systemNote(notes.join('\n\n')) });
     for (const block of blocks) {
       if (block.type === 'text') content.push(block);
-      else if (!isBlind) content.push(imagePart(block.source.mediaType, block.source.data));
+      else if (!omitsImages) content.push(imagePart(block.source.mediaType, block.source.data));
     }
     return content;
   }
 
   // -------------------------------------------------------------- the model
 
-  /** One answer of the model, asked for again while that can help. */
-  async #think(): Promise<ModelStep> {
+  /**
+   * Calls the model. Retries after transient errors, and compacts once after a context overflow.
+   */
+  async #callWithRetries(): Promise<ModelStep> {
     const { run, limits, route } = this.#settings;
     for (let attempt = 1; ; attempt++) {
       this.#enter('thinking');
-      const prompt = withoutOldThoughts(this.#talk.messages);
+      const prompt = withoutForeignReasoning(this.#conversation.messages, route);
       const step = await this.#call(seesImages(route.model) ? prompt : withoutImages(prompt), true);
-      if (step.tokens.input > 0) this.#talk.count(step.tokens.input);
+      if (step.tokens.input > 0) this.#conversation.count(step.tokens.input);
       const { error } = step;
-      // What the reader has seen cannot be taken back, so only a silent failure is tried again.
-      const isLost = !error?.isTransient || step.text !== '' || attempt > limits.retries;
-      if (isLost || run.signal.aborted) {
+      // Streamed text cannot be taken back, so retry only if none was emitted.
+      const isFinal = !error?.isTransient || step.text !== '' || attempt > limits.retries;
+      if (isFinal || run.signal.aborted) {
         if (error?.code !== 'context_length_exceeded' || attempt > 1) return step;
-        const message = 'The talk was too long for the model and was shortened.';
+        const message = 'The conversation was too long for the model and was shortened.';
         run.emit({ type: 'warning', category: 'context_overflow_recovery', message });
         await this.#compact();
         continue;
       }
       const waitMs =
-        error.retryAfterMs ?? Math.min(1000 * 2 ** (attempt - 1), limits.longestWaitMs);
-      if (waitMs > limits.longestWaitMs) return step;
+        error.retryAfterMs ?? Math.min(1000 * 2 ** (attempt - 1), limits.maxRetryWaitMs);
+      if (waitMs > limits.maxRetryWaitMs) return step;
       const { code, message } = error;
       const maxAttempts = limits.retries + 1;
       run.emit({ type: 'api_retry', attempt, maxAttempts, waitMs, code, error: message });
@@ -211,13 +217,14 @@ export class RunLoop {
     }
   }
 
-  async #call(prompt: Message[], isAloud: boolean): Promise<ModelStep> {
+  async #call(prompt: Message[], isVisible: boolean): Promise<ModelStep> {
     const { run, route, model, tools, instructions } = this.#settings;
     const offer = [...tools.values()].map(({ definition }) => {
       return { type: 'function' as const, ...definition };
     });
     const step = await callModel(
       model,
+      route.apiKey,
       {
         prompt: [
           { role: 'system', content: instructions, providerOptions: cached },
@@ -225,8 +232,8 @@ export class RunLoop {
           ...prompt.slice(-1).map((last) => ({ ...last, providerOptions: cached })),
         ],
         ...outputLimit(route),
-        ...(isAloud && { tools: offer }),
-        // Nothing of a talk stays with the provider.
+        ...(isVisible && { tools: offer }),
+        // Do not let the provider store the conversation.
         providerOptions: {
           openai: { store: false },
           // Older relays refuse requests with the newest fields.
@@ -234,15 +241,15 @@ export class RunLoop {
         },
         abortSignal: run.signal,
       },
-      isAloud ? this.#speaker() : () => {},
+      isVisible ? this.#textEmitter() : () => {},
     );
     if (!run.signal.aborted) this.#settings.onAnswered(step.error);
     this.#count(step);
     return step;
   }
 
-  /** Passes the answer on and keeps it whole. What follows a tool's work begins a paragraph. */
-  #speaker(): ToolRun['emit'] {
+  /** Emits and accumulates the answer text. Text from a later model call starts a new paragraph. */
+  #textEmitter(): ToolRun['emit'] {
     const { emit } = this.#settings.run;
     let gap = /\S$/.test(this.#text) ? '\n\n' : '';
     return (event) => {
@@ -280,7 +287,7 @@ export class RunLoop {
 
   async #compact() {
     this.#enter('compacting');
-    await this.#talk.compact(async (request) => {
+    await this.#conversation.compact(async (request) => {
       const step = await this.#call(
         [{ role: 'user', content: [{ type: 'text', text: request }] }],
         false,
@@ -290,21 +297,22 @@ export class RunLoop {
     });
   }
 
-  /** Keeps what the reader has seen of an answer that broke off. */
-  async #keepBrokenOff({ text }: ModelStep) {
-    if (text) await this.#talk.say({ role: 'assistant', content: [{ type: 'text', text }] }, true);
+  /** Saves the text that was streamed before the answer was interrupted. */
+  async #savePartial({ text }: ModelStep) {
+    if (text)
+      await this.#conversation.add({ role: 'assistant', content: [{ type: 'text', text }] }, true);
   }
 
   // -------------------------------------------------------------- the tools
 
-  /** Answers with the gate at which the run has to wait. */
+  /** Runs the calls and returns the gate that the run must wait for, if any. */
   async #useTools(calls: ModelToolCall[]): Promise<RunEndedEvent['waitingFor']> {
     const { results, images, gate } = await this.#tools.use(calls);
-    if (results.length > 0) await this.#talk.say(resultMessage(results));
-    // Not every protocol takes images inside a result; all take them from the user.
+    if (results.length > 0) await this.#conversation.add(resultMessage(results));
+    // Not every protocol allows images in a tool result, so send them as a user message.
     const visible = seesImages(this.#settings.route.model) ? images : [];
     const content = visible.map((image) => imagePart(image.mediaType, image.data));
-    if (content.length > 0) await this.#talk.say({ role: 'user', content });
+    if (content.length > 0) await this.#conversation.add({ role: 'user', content });
     if (!gate) return undefined;
     this.#enter('waiting-user');
     this.#settings.run.emit(gate);
@@ -314,7 +322,7 @@ export class RunLoop {
       : { kind: 'input', id: gate.inputId };
   }
 
-  // -------------------------------------------------------------- what the reader hears
+  // -------------------------------------------------------------- events
 
   #enter(phase: OpPhase, isRepeated = false) {
     if (phase === this.#phase && !isRepeated) return;
@@ -344,13 +352,13 @@ export class RunLoop {
   }
 }
 
-/** A provider knows its own limit better than we know that of a model we have never heard of. */
+/** For an unknown model use the provider's default limit, unless the protocol requires one. */
 function outputLimit(route: ModelRoute): { maxOutputTokens?: number } {
   if (!isKnownModel(route.model) && protocolOf(route) !== 'anthropic') return {};
   return { maxOutputTokens: getEffectiveMaxTokens(route.model, route.baseUrl) };
 }
 
-/** Only Anthropic's protocol wants to be told how far a prompt repeats itself. */
+/** Only Anthropic's protocol needs explicit prompt cache breakpoints. */
 const cached = { anthropic: { cacheControl: { type: 'ephemeral' } } };
 
 const imagePart = (mediaType: string, data: string) => ({

@@ -1,4 +1,4 @@
-// What the model wants done, done one after the other.
+// Runs the model's tool calls sequentially.
 import type { OpPhase, PermissionGrant } from '../events.ts';
 import { messageOf } from '../message-of.ts';
 import type { ModelToolCall } from '../model/model-step.ts';
@@ -21,7 +21,7 @@ export interface ToolRound {
 export class ToolCalls {
   readonly #settings: RunSettings;
   readonly #enter: (phase: OpPhase) => void;
-  /** What the user has just allowed one call. */
+  /** The permission that the user has just granted to one call. */
   #allowed: { toolCallId: string; grant: PermissionGrant } | undefined;
   count = 0;
 
@@ -103,12 +103,12 @@ export class ToolCalls {
   }
 }
 
-/** A tool's reply, whatever happens to it. */
+/** Runs a tool, turning an exception or an abort into an error result. */
 async function settle(tool: EngineTool, input: unknown, call: ToolCall) {
   const work = tool.run(input, call).catch((error: unknown) => {
     return failed(messageOf(error));
   });
-  // A stopped run waits for nothing but its own writing, which must not come after its end.
+  // After an abort, wait only for file writes: they must not land after the run has ended.
   const isWriting = tool.phase === 'writing' || tool.phase === 'editing';
   const reply = await (isWriting ? work : Promise.race([work, whenStopped(call.signal)]));
   return typeof reply === 'string' ? { content: reply } : reply;

@@ -1,9 +1,9 @@
-// One session on disk: a line for every message, and now and then a line that says what the model
-// gets to see in place of everything before it. Only the part from there on is ever in memory.
+// A session's JSONL log: one line per message. A context line replaces everything before it in the
+// model's view, so a run only loads the log from the last context line on.
 import { copyFileSync, existsSync, statSync } from 'node:fs';
 import { appendFile, open } from 'node:fs/promises';
 import type { LanguageModelV4Message } from '@ai-sdk/provider';
-import { asideName, writeWhole } from '../files/whole-file.ts';
+import { asideName, writeAtomic } from '../files/atomic-file.ts';
 
 export type Message = Exclude<LanguageModelV4Message, { role: 'system' }>;
 
@@ -17,7 +17,7 @@ export type StoredMessage = Extract<Line, { kind: 'message' }>;
 const header = (sessionId: string) =>
   `${JSON.stringify({ kind: 'session', sessionId, created: new Date().toISOString() })}\n`;
 
-export const startLog = (path: string, sessionId: string) => writeWhole(path, header(sessionId));
+export const startLog = (path: string, sessionId: string) => writeAtomic(path, header(sessionId));
 
 /** Adds messages in one write. */
 export async function appendMessages(path: string, messages: Message[], partial = false) {
@@ -28,14 +28,14 @@ export async function appendMessages(path: string, messages: Message[], partial 
   await appendFile(path, `${lines.join('\n')}\n`);
 }
 
-/** From now on the model sees these messages first. Returns where the line begins. */
+/** Appends a context line and returns its byte offset. */
 export async function appendContext(path: string, messages: Message[]): Promise<number> {
   const start = existsSync(path) ? statSync(path).size : 0;
   await appendFile(path, `${JSON.stringify({ kind: 'context', messages })}\n`);
   return start;
 }
 
-/** What the model sees of a session. `contextAt` is where its last context line begins. */
+/** Reads the messages that the model sees. `contextAt` is the offset of the last context line. */
 export async function readContext(path: string, sessionId: string, contextAt = 0) {
   const { lines, wasDamaged } = await readLines(path, sessionId, contextAt);
   if (contextAt > 0 && (wasDamaged || lines[0]?.kind !== 'context')) {
@@ -54,7 +54,7 @@ function contextOf(lines: Line[]): Message[] {
   return messages;
 }
 
-/** Everything that was ever said. */
+/** Reads all messages, including those replaced by compaction. */
 export async function readHistory(path: string, sessionId: string): Promise<StoredMessage[]> {
   const { lines } = await readLines(path, sessionId, 0);
   return lines.filter((line) => line.kind === 'message');
@@ -72,13 +72,13 @@ async function readLines(path: string, sessionId: string, start: number) {
       damaged += 1;
     }
   }
-  // A power cut can leave half a line; the whole file goes aside and the good lines stay.
+  // A crash can leave a partial line. Back up the file and rewrite it with the valid lines.
   if (damaged > 0 && start === 0) {
     copyFileSync(path, asideName(path));
     const kept = lines
       .filter((line) => line.kind !== 'session')
       .map((line) => JSON.stringify(line));
-    writeWhole(path, header(sessionId) + kept.map((line) => `${line}\n`).join(''));
+    writeAtomic(path, header(sessionId) + kept.map((line) => `${line}\n`).join(''));
   }
   return { lines, wasDamaged: damaged > 0 };
 }

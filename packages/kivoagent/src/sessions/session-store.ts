@@ -2,8 +2,9 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, existsSync, openSync, readdirSync, readSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { readJson, writeWhole } from '../files/whole-file.ts';
+import { readJson, writeAtomic } from '../files/atomic-file.ts';
 import type { HistoryMessage, SessionEntry } from '../interface.ts';
+import { displayHistory } from './display-history.ts';
 import {
   appendContext,
   appendMessages,
@@ -12,16 +13,15 @@ import {
   readHistory,
   startLog,
 } from './session-log.ts';
-import { shownHistory } from './shown-history.ts';
 
 interface StoredEntry extends SessionEntry {
   /** Where the log's last context line begins. */
   contextAt?: number;
-  /** Belongs to a caller that names its own sessions; it never becomes the active one. */
+  /** Created with an id chosen by the caller; it is never made active automatically. */
   isNamed?: true;
-  /** The last operation that was more than talk. */
+  /** The last operation other than `chat`. */
   work?: string;
-  /** A run is at work, or was when it broke off. */
+  /** A run is in progress, or the last one did not complete. */
   isOpen?: boolean;
 }
 
@@ -34,8 +34,8 @@ interface SessionList {
 
 export const safeName = (id: string) => id.replace(/[^A-Za-z0-9_.-]/g, '_');
 
-// The list files are small and change in one step, so that runs of one app never overwrite each
-// other's entries.
+// List files are updated synchronously, so concurrent runs of one app cannot overwrite each other's
+// entries.
 export class SessionStore {
   readonly #dir: string;
 
@@ -55,7 +55,7 @@ export class SessionStore {
     return this.#read(appId).activeSessionId ?? undefined;
   }
 
-  /** Makes a session and, unless a caller gives it a name of its own, the active one. */
+  /** Creates a session, and makes it active unless the caller supplies its id. */
   create(appId: string, title = '', name?: string): string {
     const sessionId = name ?? randomUUID();
     const now = new Date().toISOString();
@@ -75,7 +75,7 @@ export class SessionStore {
     return sessionId;
   }
 
-  /** The session that a run works in. */
+  /** Returns the named or active session, creating it if needed. */
   open(appId: string, name?: string): string {
     const sessionId = name ?? this.activeId(appId);
     return sessionId && this.has(appId, sessionId) ? sessionId : this.create(appId, '', name);
@@ -120,13 +120,16 @@ export class SessionStore {
   }
 
   /**
-   * A run begins. It goes on with the work before it when it is mere talk (`chat`), and it may
-   * find that the last run never came to a good end.
+   * Records the start of a run. Returns the effective operation (`chat` continues the previous one)
+   * and whether the last run was interrupted.
    */
   begin(appId: string, sessionId: string, op: string) {
-    let begun = { work: op, didBreakOff: false };
+    let begun = { work: op, wasInterrupted: false };
     this.#changeEntry(appId, sessionId, (entry) => {
-      begun = { work: op === 'chat' ? (entry.work ?? op) : op, didBreakOff: entry.isOpen ?? false };
+      begun = {
+        work: op === 'chat' ? (entry.work ?? op) : op,
+        wasInterrupted: entry.isOpen ?? false,
+      };
       if (op !== 'chat') entry.work = op;
       entry.isOpen = true;
     });
@@ -149,7 +152,7 @@ export class SessionStore {
   }
 
   async history(appId: string, sessionId: string): Promise<HistoryMessage[]> {
-    return shownHistory(await readHistory(this.#logPath(appId, sessionId), sessionId));
+    return displayHistory(await readHistory(this.#logPath(appId, sessionId), sessionId));
   }
 
   async append(appId: string, sessionId: string, messages: Message[], partial = false) {
@@ -161,7 +164,7 @@ export class SessionStore {
     });
   }
 
-  /** The model now sees these messages in place of all that the session holds. */
+  /** Replaces the messages that the model sees; the full history stays in the log. */
   async replaceContext(appId: string, sessionId: string, messages: Message[]) {
     const contextAt = await appendContext(this.#logPath(appId, sessionId), messages);
     this.#changeEntry(appId, sessionId, (entry) => {
@@ -186,7 +189,7 @@ export class SessionStore {
     return join(this.#dir, `${safeName(appId)}.json`);
   }
 
-  /** The list as the logs tell it, when its file is missing or was damaged. */
+  /** Rebuilds a missing or corrupt list file from the session logs. */
   #rebuild(appId: string): SessionList {
     const dir = this.#logDir(appId);
     const names = existsSync(dir) ? readdirSync(dir).filter((name) => name.endsWith('.jsonl')) : [];
@@ -206,7 +209,7 @@ export class SessionStore {
   #change(appId: string, change: (list: SessionList) => void) {
     const list = this.#read(appId);
     change(list);
-    writeWhole(this.#listPath(appId), JSON.stringify(list));
+    writeAtomic(this.#listPath(appId), JSON.stringify(list));
   }
 
   #changeEntry(
@@ -222,7 +225,7 @@ export class SessionStore {
   }
 }
 
-/** The active session goes away: the one used last takes its place. */
+/** If this session was active, activates the most recently used one instead. */
 function leave(list: SessionList, sessionId: string) {
   if (list.activeSessionId !== sessionId) return;
   const others = list.sessions.filter((entry) => !entry.archived && !entry.isNamed);

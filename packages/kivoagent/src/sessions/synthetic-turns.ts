@@ -1,11 +1,11 @@
-// Tool calls that happened elsewhere and join a session, after its run when one is speaking.
+// Adds externally made tool calls to a session. They are queued while a run is in progress.
 import { randomUUID } from 'node:crypto';
 import type { SyntheticToolTurn, SyntheticToolTurnReply } from '../interface.ts';
 import { resultMessage } from '../run/open-calls.ts';
 import type { Message } from './session-log.ts';
 import type { SessionStore } from './session-store.ts';
 
-const mostWaiting = 20;
+const maxQueued = 20;
 
 export class SyntheticTurns {
   readonly #sessions: SessionStore;
@@ -19,7 +19,7 @@ export class SyntheticTurns {
     appId: string,
     sessionId: string,
     { toolName, input, result }: SyntheticToolTurn,
-    isSpeaking: boolean,
+    isRunning: boolean,
   ): Promise<SyntheticToolTurnReply> {
     const toolCallId = `synthetic-${randomUUID()}`;
     const messageUids: [string, string] = [randomUUID(), randomUUID()];
@@ -32,20 +32,20 @@ export class SyntheticTurns {
       { role: 'assistant', content: [{ type: 'tool-call', ...call }] },
       resultMessage([{ call, content: result }]),
     ];
-    if (!isSpeaking) {
+    if (!isRunning) {
       await this.#sessions.append(appId, sessionId, turn);
       return { ...reply, status: 'applied' };
     }
     const key = JSON.stringify([appId, sessionId]);
     const waiting = this.#waiting.get(key) ?? [];
-    if (waiting.length >= mostWaiting) {
+    if (waiting.length >= maxQueued) {
       return { ...reply, status: 'rejected', reason: 'injection_queue_full' };
     }
     this.#waiting.set(key, [...waiting, turn]);
     return { ...reply, status: 'queued' };
   }
 
-  /** The session's run is over. */
+  /** Appends the queued turns once the session's run has ended. */
   async release(appId: string, sessionId: string): Promise<void> {
     const key = JSON.stringify([appId, sessionId]);
     const turns = this.#waiting.get(key) ?? [];

@@ -1,4 +1,5 @@
-// Questions and plans: the run ends with them, and the user's next message goes on from there.
+// Tools that ask a question or propose a plan. They end the run; the user's next message resumes
+// it.
 import { z } from 'zod';
 import { defineTool } from './tool.ts';
 
@@ -67,7 +68,7 @@ export const askTools = [
   }),
 ];
 
-/** What people have read of such a call, as markdown; nothing for any other tool. */
+/** The question or plan as Markdown for the history; undefined for any other tool. */
 export function askedText(toolName: string, input: unknown): string | undefined {
   if (toolName === 'ask_user') {
     const { data } = question.safeParse(input);

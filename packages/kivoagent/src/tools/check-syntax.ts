@@ -1,5 +1,4 @@
-// Finds what no browser could run before a person does: broken scripts and JSON, files that are not
-// there.
+// Checks an app for syntax errors in scripts and JSON, and for references to missing files.
 import { existsSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -9,7 +8,7 @@ import { findFiles } from './file-search.ts';
 import { locate, mainChatId, mayRead } from './places.ts';
 import { defineTool, failed, shorten } from './tool.ts';
 
-const largestFile = 2_000_000;
+const maxFileBytes = 2_000_000;
 
 export const syntaxTool = defineTool({
   name: 'check_syntax',
@@ -27,36 +26,39 @@ export const syntaxTool = defineTool({
     const matches = (file: string) =>
       /\.(?:m?js|json|html?)$/.test(file) && (found.isDirectory() || file === basename(target));
     const { files } = await findFiles(dir, { limit: 500, matches });
-    const checked = files.filter(({ size }) => size <= largestFile);
-    const faults: string[] = [];
+    const checked = files.filter(({ size }) => size <= maxFileBytes);
+    const errors: string[] = [];
     for (const file of checked) {
       const text = await readFile(join(dir, file.path), 'utf8');
-      faults.push(...faultsOf(file.path, text, dir));
+      errors.push(...errorsOf(file.path, text, dir));
     }
-    // The files of an app belong together only as a whole.
+    // Package validation only applies when the whole app is checked.
     const isApp = place.app?.relativePath === '' && place.app.appId !== mainChatId;
-    if (isApp) faults.push(...((await call.host.findAppErrors?.(target)) ?? []));
-    if (faults.length > 0) return failed(shorten(faults.join('\n')));
-    return `No faults in ${checked.map((file) => file.path).join(', ') || 'no files'}.`;
+    if (isApp) errors.push(...((await call.host.findAppErrors?.(target)) ?? []));
+    if (errors.length > 0) return failed(shorten(errors.join('\n')));
+    if (checked.length === 0) {
+      return failed(`Nothing was checked: ${path} has no script, JSON or HTML file of up to 2 MB.`);
+    }
+    return `No errors in ${checked.map((file) => file.path).join(', ')}.`;
   },
 });
 
-function faultsOf(path: string, text: string, dir: string): string[] {
-  if (path.endsWith('.json')) return named(path, 1, jsonFault(text));
-  if (/js$/.test(path)) return named(path, 1, scriptFault(text, ['module', 'script']));
-  return [...pageScriptFaults(path, text), ...missingFiles(path, text, dir)];
+function errorsOf(path: string, text: string, dir: string): string[] {
+  if (path.endsWith('.json')) return located(path, 1, jsonError(text));
+  if (/js$/.test(path)) return located(path, 1, scriptError(text, ['module', 'script']));
+  return [...pageScriptErrors(path, text), ...missingFiles(path, text, dir)];
 }
 
-interface Fault {
+interface SyntaxProblem {
   message: string;
-  /** From the start of the checked text, from 1. */
+  /** One-based, relative to the checked text. */
   line?: number;
 }
 
-const named = (path: string, firstLine: number, fault: Fault | undefined): string[] =>
-  fault ? [`${path}:${firstLine + (fault.line ?? 1) - 1} ${fault.message}`] : [];
+const located = (path: string, firstLine: number, problem: SyntaxProblem | undefined): string[] =>
+  problem ? [`${path}:${firstLine + (problem.line ?? 1) - 1} ${problem.message}`] : [];
 
-function jsonFault(text: string): Fault | undefined {
+function jsonError(text: string): SyntaxProblem | undefined {
   try {
     JSON.parse(text);
     return undefined;
@@ -67,21 +69,21 @@ function jsonFault(text: string): Fault | undefined {
 
 type SourceType = 'module' | 'script';
 
-/** Nothing when one of the types can be read. */
-function scriptFault(code: string, [type, ...others]: [SourceType, ...SourceType[]]) {
+/** Returns undefined if the code parses as any of the source types. */
+function scriptError(code: string, [type, ...others]: [SourceType, ...SourceType[]]) {
   try {
     parse(code, { ecmaVersion: 'latest', sourceType: type });
     return undefined;
   } catch (error) {
     const [other] = others;
-    if (other && !scriptFault(code, [other])) return undefined;
+    if (other && !scriptError(code, [other])) return undefined;
     const { message, loc } = error as Error & { loc?: { line: number } };
     return { message: message.replace(/ \(\d+:\d+\)$/, ''), ...(loc && { line: loc.line }) };
   }
 }
 
-function pageScriptFaults(path: string, page: string): string[] {
-  const faults: string[] = [];
+function pageScriptErrors(path: string, page: string): string[] {
+  const errors: string[] = [];
   const opening = /<script\b([^<>]*)>/gi;
   const closing = /<\/script\s*>/gi;
   let line = 1;
@@ -91,17 +93,17 @@ function pageScriptFaults(path: string, page: string): string[] {
     const end = closing.exec(page)?.index;
     line += page.slice(counted, opening.lastIndex).split('\n').length - 1;
     counted = opening.lastIndex;
-    if (end === undefined) return [...faults, `${path}:${line} This script has no end.`];
+    if (end === undefined) return [...errors, `${path}:${line} This script has no end.`];
     const code = page.slice(opening.lastIndex, end);
     const type = /\btype\s*=\s*["']?([^\s"'>]+)/i.exec(tag[1] ?? '')?.[1] ?? '';
-    if (/json|importmap/.test(type)) faults.push(...named(path, line, jsonFault(code)));
-    else if (type === 'module') faults.push(...named(path, line, scriptFault(code, ['module'])));
+    if (/json|importmap/.test(type)) errors.push(...located(path, line, jsonError(code)));
+    else if (type === 'module') errors.push(...located(path, line, scriptError(code, ['module'])));
     else if (/^$|javascript/.test(type)) {
-      faults.push(...named(path, line, scriptFault(code, ['script'])));
+      errors.push(...located(path, line, scriptError(code, ['script'])));
     }
     opening.lastIndex = end;
   }
-  return faults;
+  return errors;
 }
 
 function missingFiles(path: string, page: string, dir: string): string[] {
@@ -109,7 +111,7 @@ function missingFiles(path: string, page: string, dir: string): string[] {
     /<(?:script|link|img)\b[^<>]*?\s(?:src|href)\s*=\s*["']([^"'<>?#]+)/gi,
   );
   const names = new Set([...references].map(([, name = '']) => name));
-  // Not the page's own: what has a scheme or starts at the root, and what a script puts together.
+  // Skip URLs, root-relative paths and template placeholders.
   const own = [...names].filter((name) => !/^(?:[a-z][a-z0-9+.-]*:|\/)|[${}%]/i.test(name));
   return own
     .filter((name) => !existsSync(join(dir, dirname(path), name)))

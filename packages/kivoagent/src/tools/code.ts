@@ -1,4 +1,4 @@
-// Runs code that the model writes, with an interpreter of the machine or one of our own.
+// Runs scripts that the model writes, with a managed interpreter or one from the PATH.
 import { existsSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -10,7 +10,7 @@ import { defineTool, failed } from './tool.ts';
 
 export type CodeLanguage = 'python' | 'node';
 
-/** What makes office documents readable and writable; installed with our own Python. */
+/** Packages for reading and writing office documents, installed with the managed Python. */
 export const RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE: readonly string[] = [
   'openpyxl',
   'python-docx',
@@ -19,7 +19,7 @@ export const RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE: readonly string[] = [
   'reportlab',
 ];
 
-/** Where an installer puts our own interpreter, `bin` or the Windows program at its top. */
+/** The install folder of a managed interpreter. It contains `bin`, or the executable on Windows. */
 export const codeRuntimeDir = (workspaceDir: string, language: CodeLanguage) =>
   join(workspaceDir, 'code-runtimes', language);
 
@@ -63,7 +63,10 @@ export const codeTool = defineTool({
   },
 });
 
-/** The shell knows this by its beginning and offers to install the runtime: keep the keys' order. */
+/**
+ * The shell detects this result by its prefix and offers to install the runtime: keep the key
+ * order.
+ */
 const missingRuntime = (workspaceDir: string, language: CodeLanguage) =>
   JSON.stringify({
     status: 'runtime_not_found',

@@ -1,12 +1,12 @@
-// Programs and command lines, run by the host's objects.
+// Tools that run programs and command lines through the host's providers.
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import type { ExecResult } from '../interface.ts';
-import { judgeCommandLine } from './command-policy.ts';
+import { judgeCommandLine, leavesAppFolder } from './command-policy.ts';
 import { locate } from './places.ts';
 import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
-const longestMs = 600_000;
+const maxTimeoutMs = 600_000;
 
 export const execTool = defineTool({
   name: 'exec',
@@ -16,7 +16,7 @@ export const execTool = defineTool({
     command: z.string().min(1),
     args: z.array(z.string()).default([]),
     cwd: z.string().optional(),
-    timeout_ms: z.int().min(1).max(longestMs).optional(),
+    timeout_ms: z.int().min(1).max(maxTimeoutMs).optional(),
   }),
   async run({ command, args, cwd, timeout_ms }, call) {
     const { execProvider } = call.host;
@@ -38,13 +38,13 @@ export const terminalTools = [
     input: z.object({
       command: z.string().min(1),
       cwd: z.string().optional(),
-      timeout_ms: z.int().min(1).max(longestMs).optional(),
+      timeout_ms: z.int().min(1).max(maxTimeoutMs).optional(),
       background: z.boolean().default(false),
     }),
     async run({ command, cwd, timeout_ms, background }, call) {
       const terminal = call.host.terminalProvider;
       if (!terminal) return failed('Command lines cannot be run here.');
-      const refusal = await whyNot(command, call);
+      const refusal = await findRefusal(command, cwd, call);
       if (refusal) return failed(refusal);
 
       const workdir = await findFolder(cwd, call);
@@ -92,15 +92,23 @@ export const terminalTools = [
   }),
 ];
 
-/** Throws for a folder that is not there: a program would only fail to start. */
+/** Throws for a missing folder, which would otherwise show up as an obscure spawn error. */
 async function findFolder(path = '.', call: ToolCall): Promise<string> {
   const { absolutePath } = await locate(path, call);
   if (!existsSync(absolutePath)) throw new Error(`There is no folder ${path}.`);
   return absolutePath;
 }
 
-async function whyNot(command: string, call: ToolCall): Promise<string | undefined> {
-  const verdict = judgeCommandLine(command, call.request.op === 'chat');
+async function findRefusal(
+  command: string,
+  cwd: string | undefined,
+  call: ToolCall,
+): Promise<string | undefined> {
+  const isChat = call.request.op === 'chat';
+  let verdict = judgeCommandLine(command, isChat);
+  if (verdict.kind === 'allow' && !isChat && cwd && !(await locate(cwd, call)).app) {
+    verdict = leavesAppFolder;
+  }
   if (verdict.kind === 'allow') return undefined;
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
   const [title, why] = inLocale(

@@ -1,4 +1,4 @@
-// Tools over what the desktop offers: its browser, the apps' data, and looking into running apps.
+// Tools backed by the desktop: the browser, app data and the inspection of running apps.
 import { z } from 'zod';
 import type { AppDataProvider, BrowserProvider } from '../interface.ts';
 import {
@@ -66,7 +66,7 @@ export const browserTools = [
   }),
 ];
 
-/** Each tool under the operation that it needs. */
+/** Keyed by the provider operation that each tool needs. */
 export const appDataTools = {
   listApps: defineTool({
     name: 'app_list',
@@ -126,7 +126,7 @@ export const debugTools = [
   }),
   defineTool({
     name: 'debug_simulate',
-    description: 'Uses a running app as a person would: clicks, typing, scrolling.',
+    description: 'Uses a running app as a user would: clicks, typing, scrolling.',
     phase: 'probing',
     input: z.object({
       app_id: appId,

@@ -1,4 +1,4 @@
-// The guides of the workspace, under the names by which prompts speak of them.
+// Reads the workspace's guides by the names that the prompts use.
 import { readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { z } from 'zod';

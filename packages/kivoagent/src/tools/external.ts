@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { A2ADelegateHandler, ToolRouter, ToolRouterContext } from '../interface.ts';
 import { defineTool, type EngineTool, failed, shorten } from './tool.ts';
 
-const usualTimeoutMs = 30_000;
+const defaultTimeoutMs = 30_000;
 
 export async function routedTools(
   router: ToolRouter | undefined,
@@ -14,7 +14,7 @@ export async function routedTools(
     definition,
     phase: 'executing',
     async run(input, { toolCallId, signal }) {
-      const timeoutMs = router?.timeoutMs ?? usualTimeoutMs;
+      const timeoutMs = router?.timeoutMs ?? defaultTimeoutMs;
       const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
       const call = { ...context, signal: limit, toolCallId, name: definition.name, args: input };
       const result = await Promise.race([router?.invokeTool(call), whenAborted(limit)]);
@@ -30,8 +30,8 @@ const whenAborted = (signal: AbortSignal) =>
     signal.addEventListener('abort', () => resolve(undefined), { once: true });
   });
 
-const longestDelegationMs = 3_600_000;
-const leastIdleMs = 30_000;
+const maxDelegationMs = 3_600_000;
+const minIdleMs = 30_000;
 
 export async function delegateTools(
   handler: A2ADelegateHandler | undefined,
@@ -52,12 +52,12 @@ export async function delegateTools(
       if (!target) return failed(`There is no agent of ${app_id}.`);
       const idle = new AbortController();
       const idleMs = Math.max(
-        leastIdleMs,
+        minIdleMs,
         Number(process.env.KIVOAGENT_A2A_DELEGATE_IDLE_TIMEOUT_MS) || 180_000,
       );
       const timer = setTimeout(() => idle.abort(), idleMs);
       try {
-        const limits = [signal, idle.signal, AbortSignal.timeout(longestDelegationMs)];
+        const limits = [signal, idle.signal, AbortSignal.timeout(maxDelegationMs)];
         const { text, error } = await handler.delegate({
           appId: target.appId,
           appName: target.appName,

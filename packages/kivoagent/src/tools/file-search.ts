@@ -11,7 +11,7 @@ interface FoundFile {
   size: number;
 }
 
-/** The files below a folder, in the order of their names; links are not followed. */
+/** Lists the files below a folder, breadth first and sorted by name. Symlinks are not followed. */
 export async function findFiles(
   root: string,
   { limit, matches }: { limit: number; matches?: (path: string) => boolean },
@@ -36,8 +36,8 @@ export async function findFiles(
   return { files, isComplete: true };
 }
 
-const longestLine = 300;
-const mostLines = 200;
+const maxLineLength = 300;
+const maxLines = 200;
 
 /** `path:line: text` for every matching line, or why the search failed. */
 export async function searchFiles(
@@ -59,16 +59,16 @@ export async function searchFiles(
     const lines = match(text);
     if (typeof lines === 'string') return lines;
     for (const [number, line] of lines) {
-      found.push(`${file.path}:${number}: ${line.trim().slice(0, longestLine)}`);
-      if (found.length === mostLines) return [...found, '… and more'];
+      found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
+      if (found.length === maxLines) return [...found, '… and more'];
     }
   }
   return found;
 }
 
 /**
- * Matches a text line by line. The pattern comes from a model and may never come to an end, so it
- * runs under a limit: this process has a window to serve.
+ * Matches a text line by line. The model's pattern may backtrack catastrophically, so it runs with
+ * a timeout to keep the main process responsive.
  */
 function createMatcher(pattern: string) {
   const context = createContext({ pattern, text: '' });

@@ -20,10 +20,10 @@ import {
 
 const pathRule =
   'Relative paths start in your folder; `apps/<app id>/…` names a file of an app in full.';
-const longestRead = 100_000;
-const longestFile = 20_000_000;
+const maxReadLength = 100_000;
+const maxFileBytes = 20_000_000;
 
-/** Text of a place, or the reply that says why there is none. */
+/** Resolves a path for reading. Returns its place, a permission gate or an error result. */
 async function open(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
   const place = await locate(path, call);
   const target = place.absolutePath;
@@ -69,7 +69,7 @@ const readFileTool = defineTool({
     const found = statSync(opened.absolutePath, { throwIfNoEntry: false });
     if (!found) return failed(`There is no file ${path}.`);
     if (found.isDirectory()) return failed(`${path} is a folder: use list_files.`);
-    if (found.size > longestFile)
+    if (found.size > maxFileBytes)
       return failed(`${path} is too large to read: ${found.size} bytes.`);
 
     const bytes = await readFile(opened.absolutePath);
@@ -84,9 +84,9 @@ const readFileTool = defineTool({
     }
     const lines = bytes.toString('utf8').split('\n');
     const text = lines.slice(offset - 1, limit && offset - 1 + limit).join('\n');
-    if (text.length <= longestRead) return text || '(empty)';
-    const shown = text.slice(0, longestRead).split('\n').length;
-    return `${text.slice(0, longestRead)}\n… cut here. Go on with offset ${offset + shown - 1}.`;
+    if (text.length <= maxReadLength) return text || '(empty)';
+    const shown = text.slice(0, maxReadLength).split('\n').length;
+    return `${text.slice(0, maxReadLength)}\n… cut here. Go on with offset ${offset + shown - 1}.`;
   },
 });
 
@@ -201,7 +201,7 @@ const sendFileTool = defineTool({
 });
 
 export const fileTools = [readFileTool, listFilesTool, searchFilesTool, sendFileTool];
-/** Need a broker. */
+/** Offered only when the host has a file broker. */
 export const writingTools = [writeFileTool, editFileTool, deleteFileTool];
 
 async function writable(path: string, call: ToolCall) {
@@ -223,7 +223,7 @@ async function change(
   return commit(place.broker, appId, async (expectedAppRev) => {
     const content = await contentFor(place);
     if (typeof content !== 'string') return content;
-    // A stopped run writes nothing more, however far it had come.
+    // Do not start a write after the run has been aborted.
     call.signal.throwIfAborted();
     const { bytesWritten } = await place.broker.writeAppFile({
       appId,
@@ -235,7 +235,7 @@ async function change(
   });
 }
 
-/** Does a change at the app's current revision, and again when somebody else was faster. */
+/** Applies a change at the app's current revision, and retries after a concurrent change. */
 async function commit<T>(broker: FileBroker, appId: string, act: (revision: number) => Promise<T>) {
   let revision = await broker.getAppRev(appId).catch(messageOf);
   for (let attempt = 1; typeof revision === 'number'; attempt++) {

@@ -1,4 +1,4 @@
-// The tools that installed apps export. The desktop tells which there are; a call goes back to it.
+// Tools exported by installed apps. The desktop lists them and executes the calls.
 import { randomUUID } from 'node:crypto';
 import type { EngineOptions, McpMessage, McpToolEntry } from '../interface.ts';
 import { type EngineTool, failed, shorten, type ToolCall, type ToolReply } from './tool.ts';
@@ -31,7 +31,7 @@ export class InstalledAppTools {
     };
   }
 
-  /** All of them, or those of one app. */
+  /** Lists the tools of all apps, or of one app. */
   list(appId?: string): EngineTool[] {
     const tools = appId ? (this.#tools.get(appId) ?? []) : [...this.#tools.values()].flat();
     return tools.map((tool) => ({
@@ -64,7 +64,7 @@ export class InstalledAppTools {
   }
 
   async #call(tool: AppTool, input: unknown, call: ToolCall): Promise<ToolReply> {
-    const refusal = await this.#whyNot(tool, input, call);
+    const refusal = await this.#findRefusal(tool, input, call);
     if (refusal) return failed(refusal);
     const { invokeTransport, mcpIpcTransport } = this.#host;
     if (invokeTransport) {
@@ -92,8 +92,10 @@ export class InstalledAppTools {
       : failed(reply?.error?.message ?? 'The app gave no answer.');
   }
 
-  /** The user is asked before an app writes or runs something. */
-  async #whyNot(tool: AppTool, input: unknown, call: ToolCall): Promise<string | undefined> {
+  /**
+   * Asks for approval before an app tool writes or executes. Returns the reason if it is refused.
+   */
+  async #findRefusal(tool: AppTool, input: unknown, call: ToolCall): Promise<string | undefined> {
     const kind = tool.kind ?? 'write';
     if (kind === 'read') return undefined;
     const handle = this.#host.inlineConfirmHandle;
@@ -120,7 +122,7 @@ export class InstalledAppTools {
   }
 }
 
-/** Providers take at most 64 letters, digits, `_` and `-`. */
+/** Providers accept at most 64 letters, digits, `_` and `-` in a tool name. */
 function toolName({ appId, tool_name }: AppTool): string {
   const owner = appId.split('.').at(-1) ?? appId;
   return `${owner}__${tool_name}`.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 64);

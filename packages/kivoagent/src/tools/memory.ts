@@ -7,7 +7,7 @@ export const memoryTools = [
   defineTool({
     name: 'memory_save',
     description:
-      'Remembers something for later talks: a fact, something about the user, a decision, something you have learned, or a correction of yours. Never passwords or keys.',
+      'Remembers something for later conversations: a fact, something about the user, a decision, something you have learned, or a correction of yours. Never passwords or keys.',
     phase: 'indexing',
     input: z.object({
       text: z.string().min(1).max(2_000),
@@ -21,7 +21,7 @@ export const memoryTools = [
   }),
   defineTool({
     name: 'memory_search',
-    description: 'Searches what you remember of earlier talks.',
+    description: 'Searches what you remember of earlier conversations.',
     phase: 'reading',
     input: z.object({ query: z.string().min(1), limit: z.int().min(1).max(50).default(10) }),
     run({ query, limit }, { memory, request }) {
@@ -32,5 +32,5 @@ export const memoryTools = [
   }),
 ];
 
-/** Whose memories a run may see: an app’s own and those of the main chat. */
+/** A run may see its own app's memories and those of the main chat. */
 export const memoryOwners = (appId: string) => [appId, mainChatId];

@@ -1,7 +1,8 @@
-// Where a path of the model leads: into the app that the run works on, or somewhere else.
-import { existsSync, realpathSync } from 'node:fs';
+// Resolves the model's paths to a file of an app or to a location outside it.
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
 import type { ToolRun } from './tool.ts';
 
 export interface Place {
@@ -10,14 +11,14 @@ export interface Place {
   app?: { appId: string; relativePath: string; appDir: string };
 }
 
-/** Stands for the main chat, which is no app. */
+/** The app id used for the main chat, which is not an app. */
 export const mainChatId = 'main-chat';
 
 export async function locate(path: string, run: ToolRun): Promise<Place> {
   const { appId, appDir, workspaceDir } = run.request;
   const asked = path.trim().replace(/^~(?=$|[/\\])/, homedir());
 
-  // The agent knows an app's folder as `apps/<app id>` of its workspace.
+  // The agent addresses an app's folder as `apps/<app id>`.
   const named = /^(?:\.\/)?apps\/([^/\\]+)(?:[/\\](.*))?$/.exec(asked);
   if (named?.[1] === appId) return inApp(appDir, appId, named[2] ?? '');
   if (named?.[1] && appId === mainChatId) {
@@ -45,23 +46,9 @@ function inApp(appDir: string, appId: string, path: string): Place {
   return { absolutePath, app: { appId, relativePath, appDir } };
 }
 
-/** Chats may read what their user may read; work on an app stays with the app and the workspace. */
+/** A chat may read anything the user can; other runs only the app and the workspace. */
 export function mayRead({ absolutePath, app }: Place, run: ToolRun): boolean {
   const { op, appDir, workspaceDir } = run.request;
   if (op === 'chat') return true;
-  const real = realPath(absolutePath);
-  const readable = [app?.appDir ?? appDir, workspaceDir];
-  return readable.some((dir) => isWithin(realPath(dir), real));
-}
-
-/** The path with its links followed, as far as it exists. */
-function realPath(path: string): string {
-  if (existsSync(path)) return realpathSync(path);
-  const parent = dirname(path);
-  return parent === path ? path : join(realPath(parent), path.slice(parent.length));
-}
-
-export function isWithin(dir: string, path: string): boolean {
-  const way = relative(dir, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  return [app?.appDir ?? appDir, workspaceDir].some((dir) => isReallyWithin(dir, absolutePath));
 }

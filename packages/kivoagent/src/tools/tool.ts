@@ -1,4 +1,4 @@
-// What a tool of the engine is, and what it may use of the run that calls it.
+// The tool interface, and the run context that tools receive.
 import { z } from 'zod';
 import type { KivoAgentEvent, OpPhase } from '../events.ts';
 import type { EngineOptions, LLMToolDefinition, RunRequest } from '../interface.ts';
@@ -11,20 +11,20 @@ export interface ToolOutput {
   images?: { mediaType: string; data: string }[];
 }
 
-/** The call waits for the user: the run ends, and the answer continues it. */
+/** The call needs the user's input: the run ends, and the answer resumes it. */
 export interface Parked {
   gate: Extract<KivoAgentEvent, { type: 'permission_request' | 'input_request' | 'plan' }>;
 }
 
 export type ToolReply = string | ToolOutput | Parked;
 
-export interface ConfirmAsk {
+export interface ConfirmPrompt {
   title: string;
   description: string;
   risk: 'medium' | 'high';
 }
 
-/** One run as its tools see it. */
+/** The run context available to tools. */
 export interface ToolRun {
   request: RunRequest;
   sessionId: string;
@@ -32,16 +32,16 @@ export interface ToolRun {
   host: EngineOptions;
   memory: MemoryStore;
   emit(event: KivoAgentEvent): void;
-  /** Files for the user, named at the end of the answer. */
+  /** Files for the user, listed at the end of the answer. */
   outbox: { filePath: string; fileName: string }[];
 }
 
 export interface ToolCall extends ToolRun {
   toolCallId: string;
-  /** Whether the user has allowed this call, or all such calls, to touch a target. */
+  /** Whether the user has granted access to the target, for this call or permanently. */
   isGranted(scope: string, target: string): boolean;
-  /** False without a question when nobody can answer. */
-  confirm(ask: ConfirmAsk): Promise<boolean>;
+  /** Asks for approval. Resolves to false if no user can answer. */
+  confirm(ask: ConfirmPrompt): Promise<boolean>;
 }
 
 export interface EngineTool {
@@ -60,7 +60,7 @@ export function defineTool<Input extends z.ZodObject>(tool: {
   const { $schema, ...inputSchema } = z.toJSONSchema(tool.input, {
     io: 'input',
     override: ({ jsonSchema }) => {
-      // Every whole number has this bound, and the model pays for reading it.
+      // Zod adds this bound to every integer, which only wastes tokens.
       if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
     },
   });
@@ -77,11 +77,11 @@ export function defineTool<Input extends z.ZodObject>(tool: {
 
 export const failed = (content: string): ToolOutput => ({ content, isError: true });
 
-/** What people read, in the language of their window. */
+/** Picks the texts for the request's locale. */
 export const inLocale = <Texts>({ locale }: RunRequest, english: Texts, chinese: Texts): Texts =>
   locale?.startsWith('zh') ? chinese : english;
 
-/** Long results cost the model's memory: the start and the end say the most. */
+/** Truncates the middle of a long result to save context; its start and end matter most. */
 export function shorten(text: string, limit = 30_000): string {
   if (text.length <= limit) return text;
   const head = Math.floor(limit * 0.7);

@@ -1,4 +1,4 @@
-// Which tools a run has: those whose host objects are there, and what comes from outside.
+// Assembles a run's tools: the built-in ones that the host supports, plus external ones.
 import type { EngineOptions, ToolRouterContext } from '../interface.ts';
 import { askTools } from './ask.ts';
 import { syntaxTool } from './check-syntax.ts';
@@ -14,7 +14,7 @@ import type { EngineTool } from './tool.ts';
 
 const dataOperations = Object.keys(appDataTools) as (keyof typeof appDataTools)[];
 
-/** The engine's own tools, each group with what its host must have for it. */
+/** The built-in tools, grouped by the host object that they require. */
 const groups: readonly [isOffered: (host: EngineOptions) => unknown, tools: EngineTool[]][] = [
   [() => true, [...fileTools, docsTool, syntaxTool, ...askTools, ...memoryTools]],
   [(host) => host.fileBroker, writingTools],
@@ -36,7 +36,7 @@ export async function toolsFor(
   installedApps: InstalledAppTools,
   context: ToolRouterContext,
 ): Promise<Map<string, EngineTool>> {
-  // What an app's own chat asks for comes from the app's page: it gets the app's tools and no more.
+  // `app-chat` requests come from the app's page, so they only get that app's tools.
   const isAppChat = context.op === 'app-chat';
   const outside = await Promise.all([
     settled('tool router', routedTools(host.toolRouter, context)),
@@ -47,7 +47,7 @@ export async function toolsFor(
     : groups.flatMap(([isOffered, tools]) => (isOffered(host) ? tools : []));
   const tools = new Map<string, EngineTool>();
   const exported = installedApps.list(isAppChat ? context.appId : undefined);
-  // The first tool of a name stays: nothing from outside takes the place of our own.
+  // The first tool with a name wins, so external tools cannot shadow built-in ones.
   for (const tool of [...own, ...outside.flat(), ...exported]) {
     const { name } = tool.definition;
     if (!tools.has(name)) tools.set(name, tool);
@@ -55,7 +55,7 @@ export async function toolsFor(
   return tools;
 }
 
-/** Tools that cannot be listed are missing; the run goes on without them. */
+/** If a source fails to list its tools, the run continues without them. */
 async function settled(source: string, tools: Promise<EngineTool[]>): Promise<EngineTool[]> {
   try {
     return await tools;

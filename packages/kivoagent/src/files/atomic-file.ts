@@ -1,4 +1,4 @@
-// Files that are always whole: replaced in one step, and set aside when they are damaged.
+// Atomic file writes, and backups of corrupt files.
 import {
   closeSync,
   existsSync,
@@ -14,7 +14,7 @@ import { dirname } from 'node:path';
 
 let writes = 0;
 
-export function writeWhole(path: string, content: string): void {
+export function writeAtomic(path: string, content: string): void {
   const temporary = `${path}.${process.pid}-${Date.now()}-${writes++}.tmp`;
   mkdirSync(dirname(path), { recursive: true });
   try {
@@ -32,7 +32,7 @@ export function writeWhole(path: string, content: string): void {
   }
 }
 
-/** Undefined: there is no such file, or it was damaged and now stands aside under another name. */
+/** Returns undefined if the file is missing or corrupt. A corrupt file is renamed and kept. */
 export function readJson<T>(path: string): T | undefined {
   if (!existsSync(path)) return undefined;
   const text = readFileSync(path, 'utf8');
@@ -46,7 +46,7 @@ export function readJson<T>(path: string): T | undefined {
 
 export const asideName = (path: string) => `${path}.damaged-${Date.now()}-${writes++}`;
 
-/** Keeps a damaged file, with those that belong to it, under another name. */
+/** Renames a corrupt file and its companion files, so that they are kept as a backup. */
 export function setAside(path: string, ...suffixes: string[]): void {
   const aside = asideName(path);
   for (const suffix of ['', ...suffixes]) {

@@ -1,10 +1,9 @@
-// A stored session as people have read it: what was said, and the questions and plans that stopped a
-// run with the answers to them.
+// Converts a stored session for display: its text, plus questions, plans and the user's answers.
 import type { HistoryMessage } from '../interface.ts';
 import { askedText } from '../tools/ask.ts';
 import type { StoredMessage } from './session-log.ts';
 
-export function shownHistory(lines: readonly StoredMessage[]): HistoryMessage[] {
+export function displayHistory(lines: readonly StoredMessage[]): HistoryMessage[] {
   return lines.flatMap(({ message, partial }): HistoryMessage[] => {
     const texts = message.content.flatMap((part) => {
       if (part.type === 'text') return part.text;

@@ -1,32 +1,36 @@
-// Tool calls that stand still until somebody says yes or no.
+// Pauses tool calls until the user approves or denies them.
 import { randomUUID } from 'node:crypto';
 import type { KivoAgentEvent } from '../events.ts';
 import type { RunRequest } from '../interface.ts';
-import { type ConfirmAsk, inLocale } from '../tools/tool.ts';
+import { type ConfirmPrompt, inLocale } from '../tools/tool.ts';
 
-export class Confirms {
+export class Confirmations {
   readonly #waiting = new Map<string, (approved: boolean) => void>();
+  readonly #issuedIds = new Set<string>();
 
-  /** False without a question when nobody can answer, and when the run is stopped. */
+  /** Resolves to false if no user can answer or the run is aborted. */
   ask(
     request: RunRequest,
     signal: AbortSignal,
     emit: (event: KivoAgentEvent) => void,
-    { toolCallId, toolName, ask }: { toolCallId: string; toolName: string; ask: ConfirmAsk },
+    { toolCallId, toolName, ask }: { toolCallId: string; toolName: string; ask: ConfirmPrompt },
   ): Promise<boolean> {
     if (!request.canConfirm || signal.aborted) return Promise.resolve(false);
+    // Tool-call ids repeat across conversations, and an answer must never approve another call.
+    const toolUseId = this.#issuedIds.has(toolCallId) ? randomUUID() : toolCallId;
+    this.#issuedIds.add(toolUseId);
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const settle = (approved: boolean) => {
-      this.#waiting.delete(toolCallId);
+      this.#waiting.delete(toolUseId);
       resolve(approved);
     };
-    this.#waiting.set(toolCallId, settle);
+    this.#waiting.set(toolUseId, settle);
     signal.addEventListener('abort', () => settle(false), { once: true });
     const [allow, deny] = inLocale(request, ['Allow', 'Deny'], ['允许', '拒绝']);
     emit({
       type: 'confirm_request',
       confirmationId: randomUUID(),
-      toolUseId: toolCallId,
+      toolUseId,
       toolName,
       title: ask.title,
       description: ask.description,
@@ -40,9 +44,9 @@ export class Confirms {
     return promise;
   }
 
-  /** False: nothing waits under this id. */
-  answer(toolCallId: string, approved: boolean): boolean {
-    const settle = this.#waiting.get(toolCallId);
+  /** Returns false if no confirmation is pending under this id. */
+  answer(toolUseId: string, approved: boolean): boolean {
+    const settle = this.#waiting.get(toolUseId);
     settle?.(approved);
     return settle !== undefined;
   }
