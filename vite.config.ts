@@ -49,6 +49,8 @@ export default defineConfig({
     chunkSizeWarningLimit: 800,
     rolldownOptions: {
       input: { index: path('src/index.html') },
+      // On a busy machine this report appears with every build.
+      checks: { bundlerTimings: false },
       output: {
         codeSplitting: {
           groups: [

@@ -1,4 +1,4 @@
-// Talks to the agent engine by hand, with a scripted model in place of a provider:
+// Runs the agent engine from the command line, with a scripted model in place of a provider:
 // node testing/conversation.ts script.json "Make me a counter" [folder]
 import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

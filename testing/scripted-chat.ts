@@ -1,4 +1,4 @@
-// Talks to the agent in the real window, with a scripted model behind it.
+// Opens a chat in the real window, with a scripted model behind it.
 import type { Page } from 'playwright-core';
 import { type OpenDesktop, openDesktop } from './desktop-driver.ts';
 import type { ModelServer } from './model-server.ts';
