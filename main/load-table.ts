@@ -80,7 +80,7 @@ export const readySteps: readonly Row[] = [
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'migrations of older app folders' },
   { name: 'recovery of interrupted merges and discards', start: appLifecycle.recoverBranches },
-  { name: 'rollback of interrupted agent runs', start: engineBridge.undoRunsOfLastProcess },
+  { name: 'rollback of interrupted agent runs', start: engineBridge.rollBackInterruptedRuns },
   { name: 'app trash', start: appLifecycle.collectTrash },
   { name: 'recovery of an interrupted update' },
   { name: 'app content', start: appContent.start },

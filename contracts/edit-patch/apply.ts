@@ -30,7 +30,7 @@ export function applyEditPatch(html: string, { operations }: KivoEditPatch): Edi
       continue;
     }
     const status = element ? 'error' : 'skipped';
-    const message = edited?.fault ?? `No element matches selector "${operation.target}".`;
+    const message = edited?.problem ?? `No element matches selector "${operation.target}".`;
     results.push({ index, status, message });
     for (let later = index + 1; later < operations.length; later++) {
       const reason = 'Skipped due to earlier operation failure (atomic rollback).';
@@ -47,7 +47,7 @@ export function applyEditPatch(html: string, { operations }: KivoEditPatch): Edi
   };
 }
 
-type Edited = { html: string; fault?: undefined } | { html?: undefined; fault: string };
+type Edited = { html: string; problem?: undefined } | { html?: undefined; problem: string };
 
 function edit(
   html: string,
@@ -60,17 +60,17 @@ function edit(
   switch (action) {
     case 'replace':
       if (outer) return put(outerStart, outerEnd, content);
-      if (isVoid) return { fault: `Cannot replace innerHTML of void element <${tagName}>.` };
+      if (isVoid) return { problem: `Cannot replace innerHTML of void element <${tagName}>.` };
       return put(innerStart, innerEnd, content);
     case 'append':
-      if (isVoid) return { fault: `Cannot append to void element <${tagName}>.` };
+      if (isVoid) return { problem: `Cannot append to void element <${tagName}>.` };
       return put(innerEnd, innerEnd, content);
     case 'prepend':
-      if (isVoid) return { fault: `Cannot prepend to void element <${tagName}>.` };
+      if (isVoid) return { problem: `Cannot prepend to void element <${tagName}>.` };
       return put(innerStart, innerStart, content);
     case 'delete':
       return put(outerStart, outerEnd, '');
     default:
-      return { fault: `Unknown action "${action}".` };
+      return { problem: `Unknown action "${action}".` };
   }
 }

@@ -62,10 +62,10 @@ test('each validation error of a patch is reported with its operation', () => {
       ['too_many_operations Patch has 51 operations, max is 50.'],
     ],
   ];
-  for (const [given, faults] of cases) {
+  for (const [given, expectedErrors] of cases) {
     const { valid, errors } = validateEditPatch(given, page);
-    expect(errors.map(({ type, message }) => `${type} ${message}`)).toEqual(faults);
-    expect(valid).toBe(faults.length === 0);
+    expect(errors.map(({ type, message }) => `${type} ${message}`)).toEqual(expectedErrors);
+    expect(valid).toBe(expectedErrors.length === 0);
   }
   const stale = validateEditPatch(patch({ action: 'remove' }), `${page} `);
   expect(stale.errors.map(({ type }) => type)).toEqual(['revision_mismatch']);

@@ -152,8 +152,10 @@ test('a tool schema is limited to the supported subset of JSON Schema', () => {
       ],
     ],
   ];
-  for (const [schema, faults] of cases) {
-    expect(faultsOf((issues) => validateToolInputSchema(schema, '', issues))).toEqual(faults);
+  for (const [schema, expectedErrors] of cases) {
+    expect(collectIssues((issues) => validateToolInputSchema(schema, '', issues))).toEqual(
+      expectedErrors,
+    );
   }
 });
 
@@ -186,12 +188,14 @@ test('a value is validated against its schema', () => {
       ['.toString required property missing: toString', '.b additional property not allowed: b'],
     ],
   ];
-  for (const [schema, value, faults] of cases) {
-    expect(faultsOf((issues) => validateToolInput(schema, value, '', issues))).toEqual(faults);
+  for (const [schema, value, expectedErrors] of cases) {
+    expect(collectIssues((issues) => validateToolInput(schema, value, '', issues))).toEqual(
+      expectedErrors,
+    );
   }
 });
 
-function faultsOf(check: (issues: ToolSchemaIssue[]) => void): string[] {
+function collectIssues(check: (issues: ToolSchemaIssue[]) => void): string[] {
   const issues: ToolSchemaIssue[] = [];
   check(issues);
   return issues.map(({ field, message }) => `${field} ${message}`);

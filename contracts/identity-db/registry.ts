@@ -77,8 +77,8 @@ export function writeDnaRegistry(
 ): DnaResult {
   const adapter = getDnaAdapter();
   if (!adapter) return refuse({ code: 'E_IO', reason: 'no_adapter' });
-  const fault = findToolFault(tools, 'capabilities');
-  if (fault) return refuse(fault);
+  const problem = findToolError(tools, 'capabilities');
+  if (problem) return refuse(problem);
   // An existing file is never overwritten, nor removed after a failure.
   if (adapter.exists(path)) return refuse({ code: 'E_IO', reason: 'db_exists' });
   try {
@@ -106,8 +106,8 @@ export function applyDnaRegistryDelta(
   const adapter = getDnaAdapter();
   if (!adapter) return refuse({ code: 'E_IO', reason: 'no_adapter' });
   if (!adapter.exists(path)) return refuse({ code: 'E_IO', reason: 'db_not_found' });
-  const fault = findToolFault(added, 'added') ?? findSchemaFault(updated, 'updated');
-  if (fault) return refuse(fault);
+  const problem = findToolError(added, 'added') ?? findSchemaError(updated, 'updated');
+  if (problem) return refuse(problem);
   try {
     return inTransaction(adapter, path, 'IMMEDIATE', (database) => {
       const known = new Set(
@@ -166,7 +166,7 @@ class DuplicateToolError extends Error {
   }
 }
 
-function findToolFault(
+function findToolError(
   tools: readonly DnaCapabilityRow[],
   section: string,
 ): DnaErrorDetail | undefined {
@@ -174,21 +174,21 @@ function findToolFault(
   for (const tool of tools) {
     if (seen.has(tool.tool_name)) return { code: 'E_DUPLICATE_TOOL', tool_name: tool.tool_name };
     seen.add(tool.tool_name);
-    const fault = findSchemaFault([tool], section);
-    if (fault) return fault;
+    const problem = findSchemaError([tool], section);
+    if (problem) return problem;
   }
   return undefined;
 }
 
-function findSchemaFault(
+function findSchemaError(
   tools: readonly DnaCapabilityRow[],
   section: string,
 ): DnaErrorDetail | undefined {
-  const faulty = tools.find(({ input_schema }) => !isToolSchema(input_schema));
+  const invalid = tools.find(({ input_schema }) => !isToolSchema(input_schema));
   return (
-    faulty && {
+    invalid && {
       code: 'E_SCHEMA_VIOLATION',
-      field: `${section}.${faulty.tool_name}.input_schema`,
+      field: `${section}.${invalid.tool_name}.input_schema`,
     }
   );
 }

@@ -28,7 +28,7 @@ export function checkRuntimes({ runtimes }: Manifest): void {
   }
 }
 
-export interface BinarySurroundings {
+export interface BinaryContext {
   capabilities: string[];
   /** The runtime kinds that the manifest declares. */
   runtimeKinds: Set<unknown>;
@@ -36,7 +36,7 @@ export interface BinarySurroundings {
 }
 
 /** An app may only start the programs listed here, so the list is required if it starts any. */
-export function checkBinaries({ binaries }: Manifest, around: BinarySurroundings): void {
+export function checkBinaries({ binaries }: Manifest, around: BinaryContext): void {
   if (binaries !== undefined) {
     if (!Array.isArray(binaries)) refuse('binaries must be an array if present');
     const names = new Set<unknown>();
@@ -57,7 +57,7 @@ function checkBinary(
   binary: unknown,
   field: string,
   names: Set<unknown>,
-  { runtimeKinds, entryPaths }: BinarySurroundings,
+  { runtimeKinds, entryPaths }: BinaryContext,
 ): void {
   if (!isRecord(binary)) refuse(`${field} must be an object`);
   const { name, source, path, runtime } = binary;

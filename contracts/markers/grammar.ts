@@ -30,7 +30,7 @@ export function readMarkerPayload(text: string, name: string): unknown {
 
 /** Undefined for invalid JSON, or for JSON so complex that parsing it would freeze the window. */
 export function parseJson(json: string): unknown {
-  if (json.length > alwaysShort && countContainers(json) > mostContainers) return undefined;
+  if (json.length > alwaysShort && countContainers(json) > maxContainers) return undefined;
   try {
     return JSON.parse(json);
   } catch {
@@ -40,7 +40,7 @@ export function parseJson(json: string): unknown {
 
 const alwaysShort = 500_000;
 /** Arrays and objects dominate parsing time; no real package or patch has this many. */
-const mostContainers = 250_000;
+const maxContainers = 250_000;
 
 function countContainers(json: string): number {
   let count = 0;

@@ -54,19 +54,19 @@ test('agent markers parse into records, or to undefined when the first one is in
 });
 
 test('probe markers require the fields of their action', () => {
-  const ask = { action: 'script', requestId: 'r', appId: 'a', payload: { script: '1' } };
+  const probe = { action: 'script', requestId: 'r', appId: 'a', payload: { script: '1' } };
   const cases: [object, unknown][] = [
-    [{}, ask],
+    [{}, probe],
     [{ payload: {} }, undefined],
     [{ action: 'query', payload: { selectors: 'p' } }, undefined],
     [
       { action: 'launch', payload: null },
-      { ...ask, action: 'launch', payload: {} },
+      { ...probe, action: 'launch', payload: {} },
     ],
     [{ action: 'format-disk' }, undefined],
   ];
   for (const [change, wanted] of cases) {
-    expect(parseProbeRequestMarker(marker('KIVO_PROBE', { ...ask, ...change }))).toEqual(wanted);
+    expect(parseProbeRequestMarker(marker('KIVO_PROBE', { ...probe, ...change }))).toEqual(wanted);
   }
   const result = { action: 'launch', requestId: 'r', appId: 'a', success: true, durationMs: '12' };
   expect(parseProbeResultMarker(marker('KIVO_PROBE_RESULT', result))).toEqual({

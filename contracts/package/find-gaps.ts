@@ -10,7 +10,7 @@ export function findGaps({ files }: PackageFileMap, manifest: KivoManifestV2): P
   const balance = page?.kind === 'text' ? checkTagBalance(page.content) : undefined;
   return [
     ...findUnknownCapabilities(manifest).map((message) => manifestIssue('capabilities', message)),
-    ...findLibraryFaults(manifest).map((message) => manifestIssue('shared_libs', message)),
+    ...findLibraryErrors(manifest).map((message) => manifestIssue('shared_libs', message)),
     ...(balance?.detail
       ? [{ code: 'E_BAD_MANIFEST' as const, path: manifest.entry, message: balance.detail }]
       : []),
@@ -25,7 +25,7 @@ function findUnknownCapabilities({ capabilities = [] }: KivoManifestV2): string[
   );
 }
 
-function findLibraryFaults({ shared_libs }: KivoManifestV2): string[] {
+function findLibraryErrors({ shared_libs }: KivoManifestV2): string[] {
   if (!shared_libs) return [];
   const { unknown, errors } = validateSharedLibs(shared_libs);
   return [

@@ -173,7 +173,7 @@ const noEnds = new Int32Array();
  * cost.
  */
 function readName(text: string, start: number, end: number): string {
-  return usualNames.get(nameKey(text, start, end)) ?? text.slice(start, end).toLowerCase();
+  return commonNames.get(nameKey(text, start, end)) ?? text.slice(start, end).toLowerCase();
 }
 
 /** A key that is unique for names of up to eight letters and digits. */
@@ -184,7 +184,7 @@ function nameKey(text: string, start: number, end: number): number {
   return key;
 }
 
-const usualNames = new Map(
+const commonNames = new Map(
   (
     'a article aside b body br button canvas code dd div dl dt em fieldset figure footer form g ' +
     'h1 h2 h3 h4 head header hr html i img input label li link main meta nav ol option p path pre ' +

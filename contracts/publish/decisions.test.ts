@@ -27,13 +27,13 @@ test('a package of the same family replaces the app according to version order',
 });
 
 test('an unrelated app with the same id gets a unique id, even next to another such app', () => {
-  const strangers = ['lineage-2', 'lineage-3'].map((lineage) =>
+  const unrelated = ['lineage-2', 'lineage-3'].map((lineage) =>
     decideInstallAction({ ...installed, version: '9.0.0', lineage }, installed),
   );
-  const ids = strangers.map((decision) =>
+  const ids = unrelated.map((decision) =>
     decision.action === 'coexist' ? decision.new_app_id : '',
   );
-  expect(strangers[0]).toMatchObject({ action: 'coexist', suffix: '（来源 lineage-）' });
+  expect(unrelated[0]).toMatchObject({ action: 'coexist', suffix: '（来源 lineage-）' });
   expect(new Set([...ids, installed.id]).size).toBe(3);
   expect(ids.every(isReverseDnsAppId)).toBe(true);
 

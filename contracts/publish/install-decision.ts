@@ -30,7 +30,7 @@ export function decideInstallAction(
     return {
       action: 'coexist',
       suffix: `（来源 ${incoming.lineage.slice(0, 8)}）`,
-      new_app_id: idBeside(incoming),
+      new_app_id: coexistingId(incoming),
     };
   }
   const [from, to] = [installed.version, incoming.version];
@@ -46,7 +46,7 @@ function readVersion(version: string): string {
 }
 
 /** The id plus a hash of the whole lineage, so that two unrelated apps never collide. */
-function idBeside({ id, lineage }: InstallIdentity): string {
+function coexistingId({ id, lineage }: InstallIdentity): string {
   let hash = 0xcbf29ce484222325n;
   for (const char of lineage) {
     hash = BigInt.asUintN(64, (hash ^ BigInt(char.codePointAt(0) ?? 0)) * 0x100000001b3n);

@@ -18,13 +18,13 @@ export interface ScheduleVerdict {
 }
 
 export function validateAgentScheduleRequest(request: unknown): ScheduleVerdict {
-  const error = findFault(request);
+  const error = findRequestError(request);
   return error ? { valid: false, error } : { valid: true };
 }
 
 const isoWithZone = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d)$/;
 
-function findFault(request: unknown): string | undefined {
+function findRequestError(request: unknown): string | undefined {
   if (!isRecord(request)) return 'AgentScheduleRequest must be an object';
   const { cron, fireAt, prompt, responseMode, idempotencyKey, context, preauth } = request;
   if (typeof cron !== 'string' && typeof fireAt !== 'string') {
@@ -55,13 +55,13 @@ function findFault(request: unknown): string | undefined {
   if (preauth === undefined) return undefined;
   if (!Array.isArray(preauth)) return '"preauth" must be an array if provided';
   for (const [index, entry] of preauth.entries()) {
-    const fault = findPreauthFault(entry);
-    if (fault) return `"preauth[${index}]${fault}`;
+    const problem = findPreauthError(entry);
+    if (problem) return `"preauth[${index}]${problem}`;
   }
   return undefined;
 }
 
-function findPreauthFault(entry: unknown): string | undefined {
+function findPreauthError(entry: unknown): string | undefined {
   if (!isRecord(entry)) return '" must be an object';
   if (!isText(entry.tool_name)) return '.tool_name" must be a non-empty string';
   if (typeof entry.schema_hash !== 'string' || !/^[0-9a-f]{64}$/.test(entry.schema_hash)) {

@@ -33,10 +33,10 @@ export function validateCustomSharedLib(lib: unknown): string | undefined {
   }
   if (!matches(global, identifierPattern)) return `Global "${global}" is not a valid JS identifier`;
   if (!cdn || typeof cdn !== 'string') return 'cdn URL is required';
-  const fault =
-    addressFault('cdn', cdn, id, version) ??
-    (cdnFallback ? addressFault('cdnFallback', String(cdnFallback), id, version) : undefined);
-  if (fault) return fault;
+  const problem =
+    findUrlError('cdn', cdn, id, version) ??
+    (cdnFallback ? findUrlError('cdnFallback', String(cdnFallback), id, version) : undefined);
+  if (problem) return problem;
   if (sizeKb === undefined || sizeKb === null) return undefined;
   if (typeof sizeKb !== 'number' || !(sizeKb > 0 && sizeKb <= maxSizeKb)) {
     return `sizeKb must be 1-${maxSizeKb}, got ${sizeKb}`;
@@ -50,7 +50,7 @@ function matches(value: unknown, pattern: RegExp): value is string {
 
 // Downloads are cached by id and version for all apps. A URL that names another package would let
 // one app plant its code under a library that others load.
-function addressFault(
+function findUrlError(
   field: string,
   address: string,
   id: string,

@@ -37,7 +37,7 @@ test('a custom library is rejected with its first error, and its URL must name t
     [{ ...lib, cdnFallback: 'http://unpkg.com/x' }, 'cdnFallback URL must use HTTPS'],
     [{ ...lib, sizeKb: 0 }, 'sizeKb must be 1-50000, got 0'],
   ];
-  for (const [value, fault] of cases) expect(validateCustomSharedLib(value)).toBe(fault);
+  for (const [value, problem] of cases) expect(validateCustomSharedLib(value)).toBe(problem);
 });
 
 test('shared libraries are sorted into curated, custom, unknown and invalid, each id once', () => {

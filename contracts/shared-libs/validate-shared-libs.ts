@@ -38,8 +38,8 @@ export function validateSharedLibs(sharedLibs: unknown): SharedLibValidation {
     if (entry) {
       resolved.push(entry);
     } else if (isRecord(lib)) {
-      const fault = validateCustomSharedLib(lib);
-      if (fault) errors.push(`${id}: ${fault}`);
+      const problem = validateCustomSharedLib(lib);
+      if (problem) errors.push(`${id}: ${problem}`);
       else custom.push(lib as unknown as CustomSharedLib);
     } else {
       unknown.push(String(id));

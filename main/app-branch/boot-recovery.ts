@@ -48,9 +48,9 @@ async function recoverApp(
   // Must come first: a half-applied batch of writes must not be merged.
   await settleFiles(appId);
   await removeUnfinished(layout.trashPath);
-  await removeHalfWrittenRecords(layout.appPath);
+  await removeTemporaryMetaFiles(layout.appPath);
   const meta = await loadMeta(layout.appPath);
-  if (!meta) return rebuildRecord(appId, layout);
+  if (!meta) return rebuildMeta(appId, layout);
 
   const decision = await planBootRecovery(layout);
   if (decision.kind === 'idle') return undefined;
@@ -62,18 +62,18 @@ async function recoverApp(
 }
 
 /** Safe because `meta.json` is only written under the container lock, which the caller holds. */
-async function removeHalfWrittenRecords(appPath: string): Promise<void> {
+async function removeTemporaryMetaFiles(appPath: string): Promise<void> {
   for (const name of await readdir(appPath)) {
-    const isHalf = name.startsWith(META_FILENAME) && isTemporaryName(name);
-    if (isHalf) await rm(join(appPath, name), { force: true });
+    const isTemporary = name.startsWith(META_FILENAME) && isTemporaryName(name);
+    if (isTemporary) await rm(join(appPath, name), { force: true });
   }
 }
 
 /** Rebuilds a missing `meta.json` from the app's folders. Legacy layouts are left alone. */
-async function rebuildRecord(appId: string, layout: BranchOpsLayout): Promise<string | undefined> {
+async function rebuildMeta(appId: string, layout: BranchOpsLayout): Promise<string | undefined> {
   const { hasMainIndex, hasBranchIndex } = inspectAppLayout(appId);
   if (!hasMainIndex && !hasBranchIndex) return undefined;
-  const hasMain = hasMainIndex || (await takeMainFromTrash(layout));
+  const hasMain = hasMainIndex || (await restoreMainFromTrash(layout));
   await writeMeta(layout.appPath, {
     schemaVersion: META_SCHEMA_VERSION,
     hasMain,
@@ -86,7 +86,7 @@ async function rebuildRecord(appId: string, layout: BranchOpsLayout): Promise<st
 }
 
 /** The stable copy is only ever missing while a merge replaces it. */
-async function takeMainFromTrash({ mainPath, trashPath }: BranchOpsLayout): Promise<boolean> {
+async function restoreMainFromTrash({ mainPath, trashPath }: BranchOpsLayout): Promise<boolean> {
   const stable = (await listTrashEntries(trashPath)).find(({ kind }) => kind === 'main');
   if (stable) await retryableMv(stable.path, mainPath);
   return stable !== undefined;

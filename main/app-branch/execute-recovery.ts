@@ -9,7 +9,7 @@ import {
   isSetAside,
   type RecoveryDecision,
 } from './recovery.ts';
-import { reforkBranch, setAsideIfThere } from './refork.ts';
+import { reforkBranch, setAsideIfExists } from './refork.ts';
 
 export class RecoveryManualError extends Error {
   override name = 'RecoveryManualError';
@@ -73,7 +73,7 @@ async function moveBranchToMain(layout: BranchOpsLayout, move: AtomicMvFn): Prom
     if (op?.type === 'merge' && op.step === 1) {
       await setInProgressOp(appPath, { ...op, step: 2 }, { fsyncParent: fsyncDir });
     }
-    await setAsideIfThere(mainPath, 'main', layout, move);
+    await setAsideIfExists(mainPath, 'main', layout, move);
     await move(branchPath, mainPath);
   } else if (!hasMain) {
     throw new RecoveryManualError(

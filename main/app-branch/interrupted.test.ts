@@ -53,7 +53,7 @@ async function makeApp({ withMain = true } = {}): Promise<void> {
 }
 
 /** The container's contents, including the trash entries by kind. */
-async function look() {
+async function snapshot() {
   const { appPath, mainPath, branchPath, trashPath } = layout();
   const trash: [string, Record<string, string>][] = [];
   for (const name of await readdir(trashPath).catch(() => [])) {
@@ -96,7 +96,7 @@ test('an interrupted merge or discard is completed or rolled back at the next st
       run,
       check: async () => {
         await recoverInterruptedBranchOperations();
-        const state = await look();
+        const state = await snapshot();
         const isDone = state.main?.['index.html'] === state.branch?.['index.html'];
         expect(state).toEqual(isDone ? after : before);
         seen.add(isDone);
@@ -119,12 +119,12 @@ test('after a failure the user can continue without a restart, and no work is lo
       run,
       check: async () => {
         await ensureAppBranchDir(appId);
-        const { branch } = await look();
+        const { branch } = await snapshot();
         expect(branch).toBeOneOf([edited, stable]);
         await writeFiles(layout().branchPath, later);
         expect(await goesOn()).toMatchObject({ ok: true });
 
-        const { main, branch: final, trash, record } = await look();
+        const { main, branch: final, trash, record } = await snapshot();
         const expected = goesOn === merge ? { ...branch, ...later } : main;
         expect(main).toEqual(final);
         expect(final).toEqual(expected);

@@ -159,8 +159,8 @@ test('the folders show how far an interrupted operation got', async () => {
 
     const decision = await planBootRecovery(layout);
     const { kind, fromStep, reason } = decision as Record<string, string>;
-    const told = reason ?? [kind, fromStep].join(' ').trim();
-    expect(told, `${JSON.stringify(op)} ${folders}`).toContain(expected);
+    const outcome = reason ?? [kind, fromStep].join(' ').trim();
+    expect(outcome, `${JSON.stringify(op)} ${folders}`).toContain(expected);
     if (kind === 'manual') {
       await expect(executeRecovery(layout, decision)).rejects.toThrow('Manual recovery required: ');
     } else {

@@ -127,7 +127,7 @@ async function discard(
 ): Promise<void> {
   const { appPath, mainPath, branchPath, trashPath } = layout;
   const move = deps.retryableMv ?? atomicMv;
-  await takeMainBack(layout, move);
+  await restoreStableCopy(layout, move);
   const lastMeta = await finishInterrupted(layout, deps);
   if (!(await isThere(mainPath))) throw codedError(noMain.code, noMain.message);
 
@@ -176,7 +176,7 @@ async function findMainSetAside(layout: BranchOpsLayout) {
 }
 
 /** A discard should return to the last stable copy instead of completing the interrupted merge. */
-async function takeMainBack(layout: BranchOpsLayout, move: AtomicMvFn): Promise<void> {
+async function restoreStableCopy(layout: BranchOpsLayout, move: AtomicMvFn): Promise<void> {
   const op = await findMainSetAside(layout);
   if (!op?.oldMainTrashName) return;
   await record(layout.appPath, { ...op, step: 1 });

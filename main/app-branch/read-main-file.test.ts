@@ -80,8 +80,8 @@ test('the rate limit counts calls in a sliding window', () => {
 });
 
 test('a system message gets the tool text once', () => {
-  const told = appendReadMainFilePrompt(' One.\n\nTwo: NO_MAIN \n');
-  expect(told).toBe(` One.\n\nTwo: NO_MAIN\n\n${READ_MAIN_FILE_TOOL_PROMPT}`);
-  expect(appendReadMainFilePrompt(told)).toBe(told);
+  const prompt = appendReadMainFilePrompt(' One.\n\nTwo: NO_MAIN \n');
+  expect(prompt).toBe(` One.\n\nTwo: NO_MAIN\n\n${READ_MAIN_FILE_TOOL_PROMPT}`);
+  expect(appendReadMainFilePrompt(prompt)).toBe(prompt);
   expect(appendReadMainFilePrompt(' \n')).toBe(READ_MAIN_FILE_TOOL_PROMPT);
 });

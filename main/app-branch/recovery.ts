@@ -99,10 +99,10 @@ function decideMerge(
   } else if (op.step === 1) {
     if (found.main || (isFirst && !hasMain && found.branch)) return { kind: 'clear' };
   }
-  return manual(`merge step=${op.step} ${whatMergeLacks(op, found, layout)}`);
+  return manual(`merge step=${op.step} ${findMergeBlocker(op, found, layout)}`);
 }
 
-function whatMergeLacks(
+function findMergeBlocker(
   { step, oldMainTrashName: name }: InProgressOp & { type: 'merge' },
   found: Found,
   { mainPath, branchPath, trashPath }: BranchOpsLayout,

@@ -21,8 +21,8 @@ export interface Refork {
 /** Clears the marker as its last step. */
 export async function reforkBranch(layout: BranchOpsLayout, refork: Refork): Promise<void> {
   refork.onPhase?.('clone_main_to_branch');
-  if (!(await hasWholeBranch(layout))) {
-    await setAsideIfThere(layout.branchPath, 'branch', layout, refork.move);
+  if (!(await hasCompleteBranch(layout))) {
+    await setAsideIfExists(layout.branchPath, 'branch', layout, refork.move);
     await cloneMainToBranch(layout, refork.move);
   }
   refork.onPhase?.('fsync_container');
@@ -35,14 +35,14 @@ export async function reforkBranch(layout: BranchOpsLayout, refork: Refork): Pro
  * An operation that failed at its very end left a fresh branch copy, and the user may have worked on
  * it since.
  */
-async function hasWholeBranch({ mainPath, branchPath }: BranchOpsLayout): Promise<boolean> {
+async function hasCompleteBranch({ mainPath, branchPath }: BranchOpsLayout): Promise<boolean> {
   if (!(await exists(branchPath))) return false;
   const branchNames = new Set(await readdir(branchPath));
   const mainNames = (await readdir(mainPath)).filter((name) => !isIgnoredFile(name));
   return branchNames.size > 0 && mainNames.every((name) => branchNames.has(name));
 }
 
-export async function setAsideIfThere(
+export async function setAsideIfExists(
   path: string,
   kind: TrashKind,
   { trashPath }: BranchOpsLayout,

@@ -13,8 +13,8 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 test('databases are found down to three folders deep, outside trash and dependencies', async () => {
   const found = ['a b.sqlite', 'data/x.sqlite', '1/2/3/x.sqlite'];
-  const passedOver = ['1/2/3/4/x.sqlite', '.trash/x.sqlite', 'data/node_modules/x.sqlite', 'x.db'];
-  for (const path of [...found, ...passedOver]) {
+  const skipped = ['1/2/3/4/x.sqlite', '.trash/x.sqlite', 'data/node_modules/x.sqlite', 'x.db'];
+  for (const path of [...found, ...skipped]) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), '');
   }

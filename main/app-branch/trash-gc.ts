@@ -70,7 +70,7 @@ export async function chooseTrashName(kind: TrashKind, trashPath: string): Promi
   const baseName = `${kind}-${isoToSafeName(new Date())}`;
   for (let number = 0; number <= MAX_COLLISION_RETRIES; number++) {
     const name = number === 0 ? baseName : `${baseName}-${number}`;
-    if (!(await lstatOrNothing(join(trashPath, name)))) return name;
+    if (!(await lstatIfExists(join(trashPath, name)))) return name;
   }
   throw new CollisionRetryExhaustedError(baseName, MAX_COLLISION_RETRIES);
 }
@@ -104,7 +104,7 @@ async function readTrashEntry(trashPath: string, name: string): Promise<TrashEnt
   const ts = safeNameToDate(stamp);
   if (!ts) return undefined;
   const path = join(trashPath, name);
-  if (!(await lstatOrNothing(path))?.isDirectory()) return undefined;
+  if (!(await lstatIfExists(path))?.isDirectory()) return undefined;
   return { name, kind: kind as TrashKind, ts, path, bytes: await computeDirSize(path) };
 }
 
@@ -121,7 +121,7 @@ export async function computeDirSize(folder: string): Promise<number> {
     entries.map(async (entry) => {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) return computeDirSize(path);
-      return entry.isFile() ? ((await lstatOrNothing(path))?.size ?? 0) : 0;
+      return entry.isFile() ? ((await lstatIfExists(path))?.size ?? 0) : 0;
     }),
   );
   return sizes.reduce((total, size) => total + size, 0);
@@ -133,12 +133,12 @@ export async function runTrashGC(
   options: TrashGCOptions = {},
 ): Promise<TrashEntry[]> {
   await removeUnfinished(trashPath);
-  const doomed = chooseDoomed(await listTrashEntries(trashPath), options).reverse();
-  for (const entry of doomed) await removeEntry(trashPath, entry);
-  return doomed;
+  const evicted = selectEvictions(await listTrashEntries(trashPath), options).reverse();
+  for (const entry of evicted) await removeEntry(trashPath, entry);
+  return evicted;
 }
 
-function chooseDoomed(entries: TrashEntry[], options: TrashGCOptions): TrashEntry[] {
+function selectEvictions(entries: TrashEntry[], options: TrashGCOptions): TrashEntry[] {
   const { maxEntries = DEFAULT_MAX_ENTRIES, maxBytes = DEFAULT_MAX_BYTES } = options;
   const newest = entries[0];
   if (newest && newest.bytes > maxBytes) {
@@ -147,11 +147,11 @@ function chooseDoomed(entries: TrashEntry[], options: TrashGCOptions): TrashEntr
     );
   }
   let total = 0;
-  const firstDoomed = entries.findIndex((entry, position) => {
+  const firstEvicted = entries.findIndex((entry, position) => {
     total += entry.bytes;
     return position > 0 && (position >= maxEntries || total > maxBytes);
   });
-  return firstDoomed === -1 ? [] : entries.slice(firstDoomed);
+  return firstEvicted === -1 ? [] : entries.slice(firstEvicted);
 }
 
 async function removeEntry(trashPath: string, entry: TrashEntry): Promise<void> {
@@ -181,14 +181,14 @@ export async function runTrashGCForAllApps(
   appsRoot: string,
   options: TrashGCOptions = {},
 ): Promise<RunTrashGCForAppsResult[]> {
-  if (!(await lstatOrNothing(appsRoot))?.isDirectory()) return [];
+  if (!(await lstatIfExists(appsRoot))?.isDirectory()) return [];
   const results: RunTrashGCForAppsResult[] = [];
   for (const appId of await readdir(appsRoot).catch(emptyWhenNoFolder)) {
     if (appId.startsWith('.')) continue;
     const containerDir = join(appsRoot, appId);
     const trashPath = join(containerDir, TRASH_DIR_NAME);
-    if (!(await lstatOrNothing(containerDir))?.isDirectory()) continue;
-    if (!(await lstatOrNothing(trashPath))?.isDirectory()) continue;
+    if (!(await lstatIfExists(containerDir))?.isDirectory()) continue;
+    if (!(await lstatIfExists(trashPath))?.isDirectory()) continue;
     try {
       const deleted = await withFolderLock(containerDir, () => runTrashGC(trashPath, options));
       results.push({ appId, deleted });
@@ -242,7 +242,7 @@ function emptyWhenNoFolder(error: NodeJS.ErrnoException): never[] {
   throw error;
 }
 
-async function lstatOrNothing(path: string) {
+async function lstatIfExists(path: string) {
   return lstat(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return undefined;
     throw error;

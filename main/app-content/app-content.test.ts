@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { buildRuntimeBindings } from '../../contracts/shared-libs/runtime-bindings.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { answerAppContent, serveAppContent } from './app-content.ts';
+import { handleAppContentRequest, serveAppContent } from './app-content.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 
 const notes = 'app.local.notes';
@@ -86,9 +86,9 @@ test("a page cannot access another app's files", async () => {
 });
 
 test('no URL escapes the folder that it names', async () => {
-  const ask = async (path: string) =>
-    (await answerAppContent(new Request(`kivostrell://${path}`))).status;
-  expect(await ask(`apps/${notes}/js/a%20b.js`)).toBe(200);
+  const statusOf = async (path: string) =>
+    (await handleAppContentRequest(new Request(`kivostrell://${path}`))).status;
+  expect(await statusOf(`apps/${notes}/js/a%20b.js`)).toBe(200);
   const refused = [
     `apps/${notes}/link.js`,
     `apps/${notes}/../${other}/secret.js%00`,
@@ -103,14 +103,14 @@ test('no URL escapes the folder that it names', async () => {
     'libs/custom/',
     'else/x',
   ];
-  for (const path of refused) expect(await ask(path), path).toBe(404);
+  for (const path of refused) expect(await statusOf(path), path).toBe(404);
 });
 
 test('a large file is streamed, whole or in ranges', async () => {
   const size = 20 * 1024 * 1024;
   write(notes, 'film.mp4', Buffer.alloc(size, 'abcd'));
-  const ask = (range?: string) =>
-    answerAppContent(
+  const statusOf = (range?: string) =>
+    handleAppContentRequest(
       new Request(`kivostrell://apps/${notes}/film.mp4`, { headers: range ? { range } : {} }),
     );
   const cases: [string, number, string, string][] = [
@@ -120,13 +120,13 @@ test('a large file is streamed, whole or in ranges', async () => {
     [`bytes=${size}-`, 416, `bytes */${size}`, ''],
   ];
   for (const [range, status, part, text] of cases) {
-    const answer = await ask(range);
+    const answer = await statusOf(range);
     expect([answer.status, answer.headers.get('content-range')], range).toEqual([status, part]);
     expect(await answer.text()).toBe(text);
   }
 
   const before = process.memoryUsage().arrayBuffers;
-  const whole = (await ask()).body?.getReader();
+  const whole = (await statusOf()).body?.getReader();
   await whole?.read();
   // This round trip gives the server time to read ahead, were there no backpressure.
   await page.run('fetch("js/a%20b.js").then((answer) => answer.text())');

@@ -8,7 +8,7 @@ import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 import { getSharedLibrary, sharedLibraryFolder } from '../host-services/shared-libraries.ts';
 import { parseContentAddress } from './address.ts';
 import { assembleAppHtml } from './app-page.ts';
-import { answerWithFile, contentTypeOf, findFileInside } from './files.ts';
+import { contentTypeOf, findFileInside, serveFile } from './files.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 
 const appHeaders = {
@@ -23,23 +23,23 @@ const libraryHeaders = {
 };
 
 export function serveAppContent(session: Session): void {
-  for (const { name } of APP_CONTENT_SCHEMES) session.handleScheme(name, answerAppContent);
+  for (const { name } of APP_CONTENT_SCHEMES) session.handleScheme(name, handleAppContentRequest);
 }
 
-export async function answerAppContent(request: Request): Promise<Response> {
+export async function handleAppContentRequest(request: Request): Promise<Response> {
   if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405);
   const address = parseContentAddress(request.url);
   if (!address) return refuse(404);
   return address.host === 'libs'
-    ? answerLibrary(address.path, request)
-    : answerApp(address.appId, address.path, request);
+    ? serveLibrary(address.path, request)
+    : serveAppFile(address.appId, address.path, request);
 }
 
-async function answerApp(appId: string, path: string[], request: Request): Promise<Response> {
+async function serveAppFile(appId: string, path: string[], request: Request): Promise<Response> {
   const folder = resolveIncomingPreview(appId) ?? resolveAppRuntimeDirPath(appId);
   const file = folder && (await findFileInside(folder, path));
   if (!file) return refuse(404);
-  if (path.join('/') !== 'index.html') return answerWithFile(file, request, appHeaders);
+  if (path.join('/') !== 'index.html') return serveFile(file, request, appHeaders);
   const page = await assembleAppHtml(await readFile(file, 'utf8'), folder);
   return new Response(page, {
     headers: {
@@ -50,11 +50,11 @@ async function answerApp(appId: string, path: string[], request: Request): Promi
   });
 }
 
-async function answerLibrary(path: string[], request: Request): Promise<Response> {
+async function serveLibrary(path: string[], request: Request): Promise<Response> {
   const [first = '', ...rest] = path;
   if (first === 'custom') {
     const file = await findFileInside(getCustomLibrariesFolder(), rest);
-    return file ? answerWithFile(file, request, libraryHeaders) : refuse(404);
+    return file ? serveFile(file, request, libraryHeaders) : refuse(404);
   }
   const loaded = rest.length === 0 ? await getSharedLibrary(first) : undefined;
   if (loaded) {
@@ -68,7 +68,7 @@ async function answerLibrary(path: string[], request: Request): Promise<Response
     });
   }
   const file = await findFileInside(sharedLibraryFolder, path);
-  return file ? answerWithFile(file, request, libraryHeaders) : refuse(404);
+  return file ? serveFile(file, request, libraryHeaders) : refuse(404);
 }
 
 function refuse(status: number): Response {

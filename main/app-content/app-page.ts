@@ -39,8 +39,8 @@ export async function assembleAppHtml(html: string, appFolder: string): Promise<
 
 async function loadLibraries(html: string, appFolder: string): Promise<string[]> {
   const { resolved, custom, unknown, errors } = validateSharedLibs(await readSharedLibs(appFolder));
-  for (const fault of [...unknown.map((id) => `there is no library ${id}`), ...errors]) {
-    console.warn(`[app-content] ${appFolder}: ${fault}`);
+  for (const problem of [...unknown.map((id) => `there is no library ${id}`), ...errors]) {
+    console.warn(`[app-content] ${appFolder}: ${problem}`);
   }
   // Pages from older versions have their libraries inlined.
   const missing = resolved.filter(({ id }) => !html.includes(`/* shared_lib: ${id} v`));

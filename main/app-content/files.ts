@@ -46,7 +46,7 @@ export async function findFileInside(
 }
 
 /** Streams a file, or the part of it that the request asks for. */
-export async function answerWithFile(
+export async function serveFile(
   file: string,
   request: Request,
   headers: Record<string, string>,

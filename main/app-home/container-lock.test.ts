@@ -21,14 +21,16 @@ test('work on one app runs in request order, continues after failures, and never
 test('work left behind by a lock holder queues like any other, and other apps never wait', async () => {
   const { promise: gate, resolve: open } = Promise.withResolvers<void>();
   const events: string[] = [];
-  let leftBehind: Promise<unknown> = Promise.resolve();
+  let orphanedGroups: Promise<unknown> = Promise.resolve();
   await withContainerLock('app', () => {
-    leftBehind = nextTurn().then(() => withContainerLock('app', () => events.push('left behind')));
+    orphanedGroups = nextTurn().then(() =>
+      withContainerLock('app', () => events.push('left behind')),
+    );
   });
   const second = withContainerLock('app', () => gate.then(() => events.push('second')));
   await withContainerLock('other', () => events.push('other'));
   await nextTurn();
   open();
-  await Promise.all([second, leftBehind]);
+  await Promise.all([second, orphanedGroups]);
   expect(events).toEqual(['other', 'second', 'left behind']);
 });

@@ -7,7 +7,7 @@ export type SkipRule = (name: string, isAtTop: boolean) => boolean;
 
 export type Work = () => Promise<void>;
 
-const mostAtOnce = 64;
+const maxConcurrency = 64;
 
 /**
  * Copies a folder to a target that does not exist yet, each file with `copyFile`. Links keep their
@@ -36,7 +36,7 @@ export async function copyFolder(
       else if (kind === 'file') files.push(() => copyFile(from, to));
     }
   }
-  await doSideBySide(files);
+  await runConcurrently(files);
   return folders;
 }
 
@@ -44,9 +44,9 @@ export async function copyFolder(
  * Runs tasks concurrently, since the disk flushes many files almost as fast as one. After a failure
  * it waits for the running tasks, so that nothing is still writing when it throws.
  */
-export async function doSideBySide(works: Work[]): Promise<void> {
+export async function runConcurrently(works: Work[]): Promise<void> {
   const left = works.values();
-  const workers = Array.from({ length: mostAtOnce }, async () => {
+  const workers = Array.from({ length: maxConcurrency }, async () => {
     for (const work of left) await work();
   });
   const outcomes = await Promise.allSettled(workers);

@@ -9,14 +9,14 @@ import {
 const fail = () => Promise.reject(new Error('gone'));
 
 test('the flush waits for the worker, saves its reply and never fails', async () => {
-  const told: string[] = [];
+  const emitted: string[] = [];
   let polls = 0;
   const working: GracefulFlushDeps = {
     abortWorker: async () => {},
     // Fails, is busy, then idle.
     isWorkerIdle: async () => (++polls === 1 ? fail() : polls > 2),
     getPartialMessage: async () => 'hello <partial>',
-    notifyUiPartialMessage: async (appId, text) => told.push(appId, text),
+    notifyUiPartialMessage: async (appId, text) => emitted.push(appId, text),
   };
   const failing = { abortWorker: fail, isWorkerIdle: async () => false, getPartialMessage: fail };
   const cases: [GracefulFlushDeps, [idle: boolean, partial: boolean], string][] = [
@@ -45,7 +45,7 @@ test('the flush waits for the worker, saves its reply and never fails', async ()
     expect(result.elapsedMs).toBeGreaterThanOrEqual(idleReached ? 20 : 60);
     expect(events.join(' ')).toBe(expected);
   }
-  expect(told).toEqual(['app', 'hello <partial>']);
+  expect(emitted).toEqual(['app', 'hello <partial>']);
 });
 
 test('a saved partial reply is marked and its markup is escaped', () => {

@@ -1,5 +1,7 @@
 // Stops an app's agent before the app's copies are moved, and saves the reply it was writing.
+
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 
 export interface GracefulFlushDeps {
   abortWorker(appId: string): Promise<unknown>;
@@ -89,12 +91,16 @@ async function savePartialMessage(
   return true;
 }
 
+const flushTexts = defineTexts({
+  interrupted: {
+    en: '(session interrupted by merge; the reply so far)',
+    zh: '（会话因合并中断，以下为已生成的部分）',
+  },
+});
+
 /** Formats a reply that was interrupted by a merge for storage in the conversation. */
-export function wrapPartialAsInterrupted(text: string, locale: 'zh' | 'en' = 'zh'): string {
-  const note =
-    locale === 'zh'
-      ? '（会话因合并中断，以下为已生成的部分）'
-      : '(session interrupted by merge; the reply so far)';
+export function wrapPartialAsInterrupted(text: string, locale: Locale = 'zh'): string {
+  const note = createTranslator({ flush: flushTexts }, () => locale)('flush.interrupted');
   return `${INTERRUPTED_BY_MERGE_MARKER}\n${note}\n\n${escapeMarkup(text)}`;
 }
 

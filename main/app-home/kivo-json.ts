@@ -24,7 +24,9 @@ export async function buildUpdatedKivoJsonPayload(appId: string, text: string): 
     manifest[field] = [...new Set([...known, ...given])];
   }
   const isWrapped = [present, incoming].some((record) => isRecord(record.manifest));
-  const record = isWrapped ? { ...factsOf(present), ...factsOf(incoming), manifest } : manifest;
+  const record = isWrapped
+    ? { ...siblingFieldsOf(present), ...siblingFieldsOf(incoming), manifest }
+    : manifest;
   return JSON.stringify(record, null, 2);
 }
 
@@ -33,7 +35,7 @@ export function manifestOf(record: JsonRecord): JsonRecord {
 }
 
 /** The fields next to a wrapped manifest. */
-function factsOf(record: JsonRecord): JsonRecord {
+function siblingFieldsOf(record: JsonRecord): JsonRecord {
   return isRecord(record.manifest) ? record : {};
 }
 

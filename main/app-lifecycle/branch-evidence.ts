@@ -26,9 +26,9 @@ export async function appendAppBranchEvidenceEvent(
   try {
     const { appPath, mainPath, branchPath } = buildAppLayoutForBranchOps(id);
     const runs = join(getDotFolder(), 'sdk-iframe', 'authoring-runs');
-    const lastingDir = join(runs, 'evidence-capsules', 'app-branch', id);
+    const persistentDir = join(runs, 'evidence-capsules', 'app-branch', id);
     const ownDir = join(appPath, 'evidence');
-    await Promise.all([lastingDir, ownDir].map((dir) => mkdir(dir, { recursive: true })));
+    await Promise.all([persistentDir, ownDir].map((dir) => mkdir(dir, { recursive: true })));
 
     const [mainHash, branchHash, meta] = await Promise.all([
       hashComparableAppFiles(mainPath),
@@ -37,7 +37,7 @@ export async function appendAppBranchEvidenceEvent(
     ]);
     const ts = new Date().toISOString();
     const fileName = `${type}-${ts.replace(/[:.]/g, '-')}.json`;
-    const evidenceRef = join(lastingDir, fileName);
+    const evidenceRef = join(persistentDir, fileName);
     const record = {
       schemaVersion: 1,
       source: 'desktop-main',

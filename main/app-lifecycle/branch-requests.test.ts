@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { callAsShell as ask } from '../../testing/shell-caller.ts';
+import { callAsShell as invoke } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getActiveAppMode, getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { beginAppWork } from '../app-home/app-work.ts';
@@ -53,36 +53,36 @@ const pages = async () => [
 ];
 
 test('an app is written, merged, edited, and its edits discarded', async () => {
-  expect(await ask('app:get-mode', appId)).toMatchObject({
+  expect(await invoke('app:get-mode', appId)).toMatchObject({
     hasMain: false,
     branchStatus: 'unknown',
   });
-  expect(await ask('app-html:write', appId, 'A', '{"id":"a"}')).toEqual({ ok: true });
-  const states: unknown[] = [await ask('app:get-mode', appId)];
-  expect(await ask('app:discard-branch', appId)).toEqual({
+  expect(await invoke('app-html:write', appId, 'A', '{"id":"a"}')).toEqual({ ok: true });
+  const states: unknown[] = [await invoke('app:get-mode', appId)];
+  expect(await invoke('app:discard-branch', appId)).toEqual({
     ok: false,
     reason: 'cannot discard branch: main/ does not exist (nothing to fork from)',
   });
 
-  const merged = await ask('app:merge-branch', appId);
+  const merged = await invoke('app:merge-branch', appId);
   expect(merged).toEqual({ ok: true, evidenceRef: expect.any(String), reloadedWebContents: 1 });
   expect(loaded).toEqual([`kivostrell://apps/${appId}/index.html`]);
   expect(await pages()).toEqual(['A', 'A']);
-  states.push(await ask('app:get-mode', appId));
+  states.push(await invoke('app:get-mode', appId));
 
-  await ask('app-html:write', appId, 'B');
-  states.push(await ask('app:get-mode', appId));
-  expect(await ask('app:switch-mode', appId, 'branch')).toEqual({
+  await invoke('app-html:write', appId, 'B');
+  states.push(await invoke('app:get-mode', appId));
+  expect(await invoke('app:switch-mode', appId, 'branch')).toEqual({
     ok: true,
     clearedIncomingPreview: false,
   });
-  expect(await ask('app:switch-mode', appId, 'branch')).toEqual({ ok: true, noop: true });
-  states.push(await ask('app:get-mode', appId));
-  expect(await ask('app-html:read', appId)).toBe('B');
+  expect(await invoke('app:switch-mode', appId, 'branch')).toEqual({ ok: true, noop: true });
+  states.push(await invoke('app:get-mode', appId));
+  expect(await invoke('app-html:read', appId)).toBe('B');
 
-  expect(await ask('app:discard-branch', appId)).toMatchObject({ ok: true });
+  expect(await invoke('app:discard-branch', appId)).toMatchObject({ ok: true });
   expect(await pages()).toEqual(['A', 'A']);
-  expect(await ask('app-html:read', appId)).toBe('A');
+  expect(await invoke('app-html:read', appId)).toBe('A');
   expect(states).toEqual([
     { mode: 'branch', hasMain: false, hasBranchChanges: true, branchStatus: 'branch-only' },
     { mode: 'main', hasMain: true, hasBranchChanges: false, branchStatus: 'clean' },
@@ -103,30 +103,30 @@ test('an app is written, merged, edited, and its edits discarded', async () => {
 });
 
 test('an incomplete write of the agent is never merged', async () => {
-  await ask('app-html:write', appId, 'A');
+  await invoke('app-html:write', appId, 'A');
   const nonce = '1-2-3';
   const journal = { appRev: 1, nonce, replaced: ['index.html'], made: ['new.js'], madeFolders: [] };
   await writeFile(join(resolveAppDir(appId), `.pre-v2patch-${nonce}-index.html`), 'A');
   await writeFile(join(resolveAppDir(appId), 'index.html'), 'half');
   await writeFile(join(resolveAppDir(appId), 'new.js'), 'half');
   await writeFile(join(resolveAppDir(appId), '.pre-v2patch-journal.json'), JSON.stringify(journal));
-  expect(await ask('app:merge-branch', appId)).toMatchObject({ ok: true });
+  expect(await invoke('app:merge-branch', appId)).toMatchObject({ ok: true });
   expect(await readdir(resolveAppDir(appId, 'main'))).toEqual(['index.html']);
   expect(await pages()).toEqual(['A', 'A']);
 });
 
 test('invalid requests are rejected with a reason', async () => {
-  for (const id of ['', '..']) expect(await ask('app:get-mode', id)).toBeNull();
+  for (const id of ['', '..']) expect(await invoke('app:get-mode', id)).toBeNull();
   for (const channel of ['app:switch-mode', 'app:merge-branch', 'app:discard-branch']) {
-    expect(await ask(channel, 7)).toEqual({ ok: false, reason: 'invalid appId' });
+    expect(await invoke(channel, 7)).toEqual({ ok: false, reason: 'invalid appId' });
   }
-  expect(await ask('app:switch-mode', appId, 'trash')).toEqual({
+  expect(await invoke('app:switch-mode', appId, 'trash')).toEqual({
     ok: false,
     reason: 'invalid mode',
   });
-  expect(await ask('app-html:delete', '..')).toMatchObject({ ok: false });
-  expect(await ask('app-html:write', appId, 'A', '{')).toMatchObject({ ok: false });
-  expect(await ask('app-html:read', appId)).toBeNull();
+  expect(await invoke('app-html:delete', '..')).toMatchObject({ ok: false });
+  expect(await invoke('app-html:write', appId, 'A', '{')).toMatchObject({ ok: false });
+  expect(await invoke('app-html:read', appId)).toBeNull();
 });
 
 test("a manifest from the shell preserves sibling fields and the agent's capabilities", async () => {
@@ -134,7 +134,7 @@ test("a manifest from the shell preserves sibling fields and the agent's capabil
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, '{"manifest":{"name":"Old","capabilities":["a","b"]},"lifecycle":{"x":1}}');
   const domain_seed = { inline: 'facts', reingest_on_update: true };
-  await ask(
+  await invoke(
     'app-manifest:write',
     appId,
     JSON.stringify({ name: 'New', domain_seed, capabilities: ['c'] }),
@@ -147,7 +147,7 @@ test("a manifest from the shell preserves sibling fields and the agent's capabil
 });
 
 test('work on an app is stopped before its copies move, and may take the lock to finish', async () => {
-  await ask('app-html:write', appId, 'A');
+  await invoke('app-html:write', appId, 'A');
   const work = () => {
     const write = (text: string) =>
       withContainerLock(appId, () => writeFile(join(resolveAppDir(appId), 'index.html'), text));
@@ -155,25 +155,25 @@ test('work on an app is stopped before its copies move, and may take the lock to
     return write('half');
   };
   await work();
-  expect(await ask('app:merge-branch', appId)).toMatchObject({ ok: true });
+  expect(await invoke('app:merge-branch', appId)).toMatchObject({ ok: true });
   expect(await pages()).toEqual(['undone', 'undone']);
   await work();
-  expect(await ask('app-html:delete', appId)).toEqual({ ok: true });
+  expect(await invoke('app-html:delete', appId)).toEqual({ ok: true });
   expect(existsSync(getAppContainerDir(appId))).toBe(false);
 });
 
 test('an app is deleted completely, even if its view fails to close', async () => {
-  await ask('app-html:write', appId, 'A');
-  await ask('app-session:write', appId, '{"a":1}');
-  expect(await ask('app-session:read', appId)).toBe('{"a":1}');
+  await invoke('app-html:write', appId, 'A');
+  await invoke('app-session:write', appId, '{"a":1}');
+  expect(await invoke('app-session:read', appId)).toBe('{"a":1}');
   const run = vi.fn(() => Promise.reject(new Error('busy')));
   const disconnect = connectPorts(appLifecyclePorts, { beforeDelete: [{ name: 'app view', run }] });
-  expect(await ask('app-html:delete', appId)).toEqual({ ok: true });
+  expect(await invoke('app-html:delete', appId)).toEqual({ ok: true });
   disconnect();
   expect(run).toHaveBeenCalledWith(appId);
   expect(existsSync(getAppContainerDir(appId))).toBe(false);
   expect(await readdir(join(getAppContainerDir(appId), '../../deleted-apps'))).toEqual([]);
-  expect(await ask('app-session:read', appId)).toBeNull();
+  expect(await invoke('app-session:read', appId)).toBeNull();
 });
 
 test('an app whose run has passed all gates gets its stable copy at the next start', async () => {

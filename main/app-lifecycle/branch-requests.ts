@@ -47,7 +47,7 @@ export function getAppBranchState(appId: string): Promise<AppBranchState> {
     const { layout, hasMainIndex } = inspectAppLayout(id);
     const meta = await readMainState(id);
     const hasMain = meta?.hasMain === true || hasMainIndex || layout === 'legacy-root';
-    const freshness = hasMain ? await compareWithMain(id, meta) : await lookAtBranch(id);
+    const freshness = hasMain ? await compareWithMain(id, meta) : await inspectBranch(id);
 
     const active = getActiveAppMode(id);
     const shown = freshness.branchStatus === 'dirty' ? active : 'main';
@@ -142,7 +142,7 @@ async function compareWithMain(id: string, meta: MainState | undefined): Promise
   }
 }
 
-async function lookAtBranch(id: string): Promise<Omit<AppBranchState, 'mode' | 'hasMain'>> {
+async function inspectBranch(id: string): Promise<Omit<AppBranchState, 'mode' | 'hasMain'>> {
   try {
     if (await hashComparableAppFiles(resolveAppDir(id))) {
       return { hasBranchChanges: true, branchStatus: 'branch-only' };

@@ -13,7 +13,7 @@ const shell: Caller = {
   onGone: () => () => {},
 };
 registerAgentFiles();
-const ask = (channel: string, ...args: unknown[]) =>
+const invoke = (channel: string, ...args: unknown[]) =>
   dispatchCall(shell, `kivoagent:${channel}`, args);
 
 test('the shell can access single files of an app and of the workspace, and nothing outside them', async () => {
@@ -34,11 +34,11 @@ test('the shell can access single files of an app and of the workspace, and noth
     ['', 'index.html', null],
   ];
   for (const [appId, name, text] of read) {
-    expect(await ask('read-app-file', appId, name), `${appId} ${name}`).toBe(text);
+    expect(await invoke('read-app-file', appId, name), `${appId} ${name}`).toBe(text);
   }
 
-  expect(await ask('write-workspace-file', 'notes/a.md', 'A')).toEqual({ ok: true });
-  expect(await ask('workspace-file-exists', 'notes/a.md')).toBe(true);
+  expect(await invoke('write-workspace-file', 'notes/a.md', 'A')).toEqual({ ok: true });
+  expect(await invoke('workspace-file-exists', 'notes/a.md')).toBe(true);
   expect(readFileSync(join(home, 'kivoagent', 'notes', 'a.md'), 'utf8')).toBe('A');
   symlinkSync(home, join(home, 'kivoagent', 'link'));
   const refused: [string, string][] = [
@@ -49,25 +49,25 @@ test('the shell can access single files of an app and of the workspace, and noth
     [join(home, 'secret'), 'Path traversal'],
   ];
   for (const [name, error] of refused) {
-    expect(await ask('write-workspace-file', name, 'x'), name).toEqual({ ok: false, error });
-    expect(await ask('workspace-file-exists', name), name).toBe(false);
+    expect(await invoke('write-workspace-file', name, 'x'), name).toEqual({ ok: false, error });
+    expect(await invoke('workspace-file-exists', name), name).toBe(false);
   }
 });
 
 test("an app's guide bundle is stored, and never written through a symbolic link", async () => {
   const home = await useTemporaryUserData();
-  expect(await ask('get-app-bundle', 'app.a')).toBeNull();
-  expect(await ask('set-app-bundle', 'app.a', ' experimental\n')).toEqual({ ok: true });
-  expect(await ask('get-app-bundle', 'app.a')).toBe('experimental');
-  expect(await ask('set-app-bundle', 'app.a', '../x')).toMatchObject({
+  expect(await invoke('get-app-bundle', 'app.a')).toBeNull();
+  expect(await invoke('set-app-bundle', 'app.a', ' experimental\n')).toEqual({ ok: true });
+  expect(await invoke('get-app-bundle', 'app.a')).toBe('experimental');
+  expect(await invoke('set-app-bundle', 'app.a', '../x')).toMatchObject({
     error: 'Invalid bundle name',
   });
-  expect(await ask('set-app-bundle', '..', 'stable')).toMatchObject({ error: 'Invalid appId' });
+  expect(await invoke('set-app-bundle', '..', 'stable')).toMatchObject({ error: 'Invalid appId' });
 
   const elsewhere = join(home, 'elsewhere');
   mkdirSync(elsewhere);
   symlinkSync(elsewhere, join(home, 'kivoagent', 'app-bundles', 'app.b'));
-  expect(await ask('set-app-bundle', 'app.b', 'stable')).toMatchObject({
+  expect(await invoke('set-app-bundle', 'app.b', 'stable')).toMatchObject({
     error: 'Refusing to follow symlinked path component',
   });
   expect(existsSync(join(elsewhere, 'bundle'))).toBe(false);
@@ -79,9 +79,9 @@ test("deleting an app's files removes only its legacy folder, whatever the id", 
   vi.stubEnv('KIVOSTRELL_FLAGS', 'KIVOAGENT_APPDIR_REDIRECT=false');
   const old = join(home, 'kivoagent', 'apps', 'app.a');
   mkdirSync(old, { recursive: true });
-  expect(await ask('delete-app-files', '')).toEqual({ ok: false });
-  expect(await ask('delete-app-files', '..')).toMatchObject({ ok: false });
+  expect(await invoke('delete-app-files', '')).toEqual({ ok: false });
+  expect(await invoke('delete-app-files', '..')).toMatchObject({ ok: false });
   expect(existsSync(old)).toBe(true);
-  expect(await ask('delete-app-files', 'app.a')).toEqual({ ok: true });
+  expect(await invoke('delete-app-files', 'app.a')).toEqual({ ok: true });
   expect(existsSync(old)).toBe(false);
 });

@@ -6,7 +6,7 @@ import { type PackageBlob, toPackageBlob } from '../../contracts/package/files.t
 import { findPackageProblems } from '../../contracts/package/find-problems.ts';
 import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
 
-const largestText = 5_000_000;
+const maxTextBytes = 5_000_000;
 
 export async function findAppErrors(folder: string): Promise<string[]> {
   const files = new Map<string, PackageBlob>();
@@ -14,16 +14,16 @@ export async function findAppErrors(folder: string): Promise<string[]> {
   // Legacy apps use another manifest format, and migrating it is not the agent's job.
   const isOlder = parseManifest(files.get('manifest.json'))?.schema_version !== 2;
   if (isOlder && files.has('kivo.json')) return [];
-  const problems = findPackageProblems(withFileList({ files }, sameHash), sameHash);
+  const problems = findPackageProblems(withFileList({ files }, dummyHash), dummyHash);
   return problems.map(({ path, message }) => `${path}: ${message}`);
 }
 
 /** For binary files only their presence matters. */
 async function readBlob(path: string): Promise<PackageBlob> {
   const { size } = await stat(path);
-  if (size > largestText) return { kind: 'binary', content: new Uint8Array() };
+  if (size > maxTextBytes) return { kind: 'binary', content: new Uint8Array() };
   return toPackageBlob(path, await readFile(path));
 }
 
 /** The file list is generated from the files themselves, so a dummy hash always matches. */
-const sameHash = () => '0'.repeat(64);
+const dummyHash = () => '0'.repeat(64);

@@ -10,16 +10,16 @@ import { listAppIds, sanitizeAppId } from '../app-home/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 
 const MAX_APPS_SCAN = 500;
-const largestManifestBytes = 262_144;
+const maxManifestBytes = 262_144;
 
-type Learner = Pick<KivoAgentEngine, 'upsertDomainSeed'>;
+type SeedConsumer = Pick<KivoAgentEngine, 'upsertDomainSeed'>;
 
 /** Seeds that arrived while no engine was running; the latest one per app wins. */
 const waiting = new Map<string, string>();
 
 /** Fire and forget: never throws or blocks. */
 export function notifyAppManifestChanged(
-  engine: Learner | undefined,
+  engine: SeedConsumer | undefined,
   appId: string,
   seed?: Record<string, unknown>,
 ): void {
@@ -35,7 +35,7 @@ export function notifyAppManifestChanged(
 }
 
 /** Gives a new engine the queued seeds and those of the installed apps. */
-export async function drainAndScanDomainSeeds(engine: Learner): Promise<void> {
+export async function drainAndScanDomainSeeds(engine: SeedConsumer): Promise<void> {
   for (const [appId, inline] of waiting) void ingest(engine, appId, inline);
   waiting.clear();
   const folders = await listAppIds();
@@ -51,7 +51,7 @@ export async function drainAndScanDomainSeeds(engine: Learner): Promise<void> {
   }
 }
 
-async function ingest(engine: Learner, appId: string, inline: string): Promise<void> {
+async function ingest(engine: SeedConsumer, appId: string, inline: string): Promise<void> {
   try {
     const reply = await engine.upsertDomainSeed({ appId, inline });
     if (reply.ok) log(appId, `ingest ok — ${reply.topicsIngested} topics`);
@@ -63,7 +63,7 @@ async function ingest(engine: Learner, appId: string, inline: string): Promise<v
 
 async function readManifest(folder: string): Promise<Record<string, unknown> | undefined> {
   const path = join(resolveAppRuntimeDirPath(folder) ?? '', KIVO_JSON);
-  if ((await stat(path)).size > largestManifestBytes) return undefined;
+  if ((await stat(path)).size > maxManifestBytes) return undefined;
   const record: unknown = JSON.parse(await readFile(path, 'utf8'));
   return isRecord(record) ? manifestOf(record) : undefined;
 }

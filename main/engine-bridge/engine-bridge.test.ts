@@ -50,9 +50,9 @@ const run = (runId: string, op = 'update', from = shellFrame()) => {
   return dispatchCall(from, 'kivoagent:run', [request]);
 };
 /** A generous timeout for busy machines. */
-const until = <T>(look: () => T) => vi.waitFor(look, { timeout: 10_000 });
-const textOf = (heard: RoutedAgentEvent[]) =>
-  heard.map((event) => (event.type === 'delta' ? event.text : '')).join('');
+const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 10_000 });
+const textOf = (received: RoutedAgentEvent[]) =>
+  received.map((event) => (event.type === 'delta' ? event.text : '')).join('');
 
 test('an app is created while the response streams in, and its usage is recorded', async () => {
   const ready = `<!--KIVO_APP_READY:{"appId":"${appId}","op":"create"}-->`;
@@ -150,7 +150,7 @@ test('the main chat works in its own folder, which is not an app', async () => {
 test('the main chat creates and changes apps, and an abort rolls that back too', async () => {
   const id = 'app.local.app-shopping';
   const page = join(resolveAppDir(id), 'index.html');
-  const talk = (runId: string) =>
+  const sendChat = (runId: string) =>
     call('kivoagent:run', { message: 'Go', appId: 'main-chat', op: 'chat', runId, locale: 'en' });
   turns = [
     { tools: [write(`apps/${id}/index.html`, 'new')] },
@@ -162,12 +162,12 @@ test('the main chat creates and changes apps, and an abort rolls that back too',
     },
     { text: 'Made.' },
   ];
-  await talk('m1');
+  await sendChat('m1');
   expect(readFileSync(page, 'utf8')).toBe('new');
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('\\"name\\": \\"Shopping\\"');
 
   turns = [{ tools: [write(`apps/${id}/index.html`, 'half')] }, { text: 'thinking', end: 'stall' }];
-  const stopped = talk('m2');
+  const stopped = sendChat('m2');
   await until(() => expect(textOf(events)).toContain('thinking'));
   expect(readFileSync(page, 'utf8')).toBe('half');
   await call('kivoagent:abort');
@@ -176,8 +176,8 @@ test('the main chat creates and changes apps, and an abort rolls that back too',
 });
 
 test("an app's agent can read the stable copy, and gets the tool instructions once", async () => {
-  const ask = { name: 'readMainFile', input: { relativePath: 'index.html' } };
-  turns = [{ tools: [ask] }, { text: 'None yet.' }, { tools: [ask] }, { text: 'Tea.' }];
+  const toolCall = { name: 'readMainFile', input: { relativePath: 'index.html' } };
+  turns = [{ tools: [toolCall] }, { text: 'None yet.' }, { tools: [toolCall] }, { text: 'Tea.' }];
   await run('r4');
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('NO_MAIN: This app has no');
 

@@ -35,9 +35,9 @@ export function getEngineHost(): EngineHost {
 export const getKivoAgentEngine = (): KivoAgentEngine | undefined => getEngineHost().engine;
 
 /** The current engine; throws if there is none. */
-export function requireEngine(whyNot = 'Engine not started'): KivoAgentEngine {
+export function requireEngine(errorMessage = 'Engine not started'): KivoAgentEngine {
   const engine = getKivoAgentEngine();
-  if (!engine) throw new Error(whyNot);
+  if (!engine) throw new Error(errorMessage);
   return engine;
 }
 

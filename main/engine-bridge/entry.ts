@@ -4,7 +4,7 @@ import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-ipc.ts';
 import { cleanupKivoAgentUploads } from './uploads/uploads.ts';
 
-export { undoRunsOfLastProcess } from './runs/writing-run.ts';
+export { rollBackInterruptedRuns } from './runs/writing-run.ts';
 
 /** Registers the channels. The engine itself loads when the shell first starts it. */
 export function start(): Disposer {

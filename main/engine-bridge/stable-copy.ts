@@ -5,13 +5,13 @@ import { isRecord } from '../../contracts/records.ts';
 import { appendReadMainFilePrompt } from '../app-branch/read-main-file-prompt.ts';
 import { readMainFileForAgent } from '../app-branch/read-main-file-tool.ts';
 
-interface RunPlace {
+interface RunTarget {
   appId: string;
   op: string;
 }
 
 /** The main chat has no app, and an app's own chat does not work on its files. */
-const hasStableCopy = ({ appId, op }: RunPlace) => appId !== MAIN_CHAT_APP_ID && op !== 'app-chat';
+const hasStableCopy = ({ appId, op }: RunTarget) => appId !== MAIN_CHAT_APP_ID && op !== 'app-chat';
 
 export const stableCopyTools: ToolRouter = {
   listTools: (run) =>
@@ -41,6 +41,6 @@ export const stableCopyTools: ToolRouter = {
 };
 
 /** The run's instructions, plus those for the tool if the run has it. */
-export function instructionsFor(run: RunPlace, instructions = ''): string {
+export function instructionsFor(run: RunTarget, instructions = ''): string {
   return hasStableCopy(run) ? appendReadMainFilePrompt(instructions) : instructions;
 }

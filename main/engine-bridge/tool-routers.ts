@@ -1,7 +1,7 @@
 // Two subsystems provide external tools to the engine, which accepts only one router.
 import type { ToolRouter } from '@kivostrell/kivoagent';
 
-const usualTimeoutMs = 30_000;
+const defaultTimeoutMs = 30_000;
 
 /** Combines two routers; the first wins if both offer the same tool name. */
 export function composeToolRouters(
@@ -11,7 +11,7 @@ export function composeToolRouters(
   if (!first || !second) return first ?? second;
   const routers = [first, second];
   return {
-    timeoutMs: Math.max(...routers.map((router) => router.timeoutMs ?? usualTimeoutMs)),
+    timeoutMs: Math.max(...routers.map((router) => router.timeoutMs ?? defaultTimeoutMs)),
     async listTools(context) {
       return (await Promise.all(routers.map((router) => router.listTools(context)))).flat();
     },

@@ -82,7 +82,7 @@ async function undo(
 ): Promise<boolean> {
   const at = (path: string) => join(copyDir, path);
   const steps = [
-    ...replaced.map((path) => () => renameIfThere(at(backupName(path, nonce)), at(path))),
+    ...replaced.map((path) => () => renameIfExists(at(backupName(path, nonce)), at(path))),
     ...made.map((path) => () => removeFile(at(path))),
     ...[...replaced, ...made].map((path) => () => removeFile(at(stagedName(path, nonce)))),
   ];
@@ -152,7 +152,7 @@ function backupName(path: string, nonce: string): string {
   return join(dirname(path), `.pre-v2patch-${nonce}-${basename(path)}`);
 }
 
-async function renameIfThere(from: string, to: string): Promise<void> {
+async function renameIfExists(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);
   } catch (error) {

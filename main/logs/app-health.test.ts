@@ -50,12 +50,12 @@ test('a burst of errors causes one recompute, and only status changes are report
   await useTemporaryUserData();
   vi.useFakeTimers({ now, toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const monitor = new AppHealthMonitor();
-  const told: string[] = [];
+  const emitted: string[] = [];
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   monitor.onStatusChange(() => {
     throw new Error('broken listener');
   });
-  monitor.onStatusChange(({ previous, current }) => told.push(`${previous} → ${current}`));
+  monitor.onStatusChange(({ previous, current }) => emitted.push(`${previous} → ${current}`));
 
   // Without a log there is no health record, and no container is created.
   expect(await monitor.recomputeNow('app')).toBeNull();
@@ -72,7 +72,7 @@ test('a burst of errors causes one recompute, and only status changes are report
     await monitor.flushAll();
     expect(vi.getTimerCount()).toBe(0);
   }
-  expect(told).toEqual(['healthy → degraded', 'degraded → crashed', 'crashed → healthy']);
+  expect(emitted).toEqual(['healthy → degraded', 'degraded → crashed', 'crashed → healthy']);
   const stored = await readFile(join(resolveAppDir('app'), 'app-health.json'), 'utf8');
   expect(stored).toBe(JSON.stringify(await monitor.read('app'), null, 2));
   warn.mockRestore();

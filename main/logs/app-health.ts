@@ -38,7 +38,7 @@ export class AppHealthMonitor {
   async recomputeNow(appId: string): Promise<AppHealth | null> {
     const id = sanitizeAppId(appId);
     const health = await withContainerLock(id, () => computeAndStore(id));
-    if (health) this.tellChange(id, health);
+    if (health) this.notifyStatusChange(id, health);
     return health;
   }
 
@@ -62,7 +62,7 @@ export class AppHealthMonitor {
     }
   }
 
-  private tellChange(appId: string, snapshot: AppHealth): void {
+  private notifyStatusChange(appId: string, snapshot: AppHealth): void {
     const previous = this.lastStatuses.get(appId) ?? 'unknown';
     const current = snapshot.status;
     this.lastStatuses.set(appId, current);

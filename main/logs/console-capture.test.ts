@@ -21,18 +21,18 @@ test('a page’s console is kept from the threshold level on, cut to a bounded l
       return () => void listeners.delete(listener);
     },
   };
-  const say = (level: number, message: string) => {
+  const emit = (level: number, message: string) => {
     for (const listener of listeners) listener({ level, message, line: 42, sourceId: 'main.js' });
   };
   const dispose = attachRendererConsoleCapture(page, { writer, source: 'main-window' });
-  say(1, 'info is below the threshold');
-  say(Number.NaN, 'no level');
-  say(3, 'boom');
-  say(2, 'a'.repeat(4096));
-  say(2, 'a'.repeat(4097));
+  emit(1, 'info is below the threshold');
+  emit(Number.NaN, 'no level');
+  emit(3, 'boom');
+  emit(2, 'a'.repeat(4096));
+  emit(2, 'a'.repeat(4097));
   dispose();
   dispose();
-  say(3, 'after dispose');
+  emit(3, 'after dispose');
 
   expect(writer.lines[0]).toEqual({
     ts: expect.stringMatching(/Z$/),

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
-import { callAsShell as ask, shellFrame } from '../../testing/shell-caller.ts';
+import { callAsShell as invoke, shellFrame } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { resolveAppDir, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { dispatchSend } from '../ipc/registry.ts';
@@ -37,7 +37,9 @@ registerAppHealthIPC(health);
 registerFlagsIPC();
 
 /** A fake diagnostics service that sends these responses in order, and hangs once they run out. */
-async function startIntake(...answers: [status: number, body: string][]): Promise<unknown[]> {
+async function startDiagnosticsServer(
+  ...answers: [status: number, body: string][]
+): Promise<unknown[]> {
   const reports: unknown[] = [];
   const server = createServer(async (request, response) => {
     reports.push(await json(request));
@@ -54,9 +56,9 @@ async function startIntake(...answers: [status: number, body: string][]): Promis
 
 test('a runtime error is classified, logged unchanged, and reported without secrets', async () => {
   await useTemporaryUserData();
-  const reports = await startIntake();
+  const reports = await startDiagnosticsServer();
   const report = (sample: Partial<ErrorSample>) =>
-    ask('log:runtime-error', appId, { kind: 'js_error', ...sample });
+    invoke('log:runtime-error', appId, { kind: 'js_error', ...sample });
   const message = 'fetch failed for ann@example.com';
   expect(await report({ message })).toEqual({ ok: true });
   expect(await report({ message, category: 'own', severity: 'error', url: 'x' })).toEqual({
@@ -66,8 +68,8 @@ test('a runtime error is classified, logged unchanged, and reported without secr
     message: 'Failed to fetch dynamically imported module: http://localhost:5173/src/a.ts',
   });
   await report({});
-  expect(await ask('log:runtime-error', appId)).toMatchObject({ ok: false });
-  await ask('log:flush-errors');
+  expect(await invoke('log:runtime-error', appId)).toMatchObject({ ok: false });
+  await invoke('log:flush-errors');
 
   const logged = await readJsonlTail(appId, 'runtime-errors');
   expect(logged.map(({ count, sample }) => ({ count, sample }))).toMatchObject([
@@ -88,8 +90,8 @@ test('a runtime error is classified, logged unchanged, and reported without secr
 
 test("an uploaded report returns the service's response", async () => {
   vi.stubEnv('KIVOSTRELL_DIAGNOSTIC_URL', '');
-  expect(await ask('diagnostic:upload', {})).toMatchObject({ ok: false });
-  const reports = await startIntake(
+  expect(await invoke('diagnostic:upload', {})).toMatchObject({ ok: false });
+  const reports = await startDiagnosticsServer(
     [200, '{"report_id":"r1"}'],
     [201, '{"report_id":7}'],
     [500, '{"message":"full"}'],
@@ -97,7 +99,7 @@ test("an uploaded report returns the service's response", async () => {
   );
   const report = { appId: 'a', code: 7, message: 'ann@example.com' };
   const replies = [];
-  for (let i = 0; i < 4; i++) replies.push(await ask('diagnostic:upload', report));
+  for (let i = 0; i < 4; i++) replies.push(await invoke('diagnostic:upload', report));
   expect(replies).toEqual([
     { ok: true, status: 200, reportId: 'r1' },
     { ok: true, status: 201 },
@@ -126,9 +128,9 @@ test("an error's message determines its category", () => {
 
 test('the shell reads revision, health and flags, and gets changes pushed only with the monitor on', async () => {
   await useTemporaryUserData();
-  expect(await ask('log:app-rev', appId)).toBe(0);
-  expect(await ask('app-health:read', appId)).toBeNull();
-  expect(await ask('flags:get')).toEqual(flags);
+  expect(await invoke('log:app-rev', appId)).toBe(0);
+  expect(await invoke('app-health:read', appId)).toBeNull();
+  expect(await invoke('flags:get')).toEqual(flags);
 
   await mkdir(resolveAppDir(appId), { recursive: true });
   for (const [isOn, count] of [
@@ -144,7 +146,7 @@ test('the shell reads revision, health and flags, and gets changes pushed only w
     await health.recomputeNow(appId);
     expect(pushToShell).toHaveBeenCalledTimes(isOn ? 1 : 0);
   }
-  const snapshot = await ask('app-health:read', appId);
+  const snapshot = await invoke('app-health:read', appId);
   expect(pushToShell).toHaveBeenCalledWith('kivo:app-health-changed', {
     appId,
     previous: 'crashed',
@@ -154,14 +156,14 @@ test('the shell reads revision, health and flags, and gets changes pushed only w
 });
 
 test("the shell's console lines reach their subscribers", () => {
-  const heard: unknown[] = [];
-  const stop = followShellConsole((call) => heard.push(call));
+  const received: unknown[] = [];
+  const stop = followShellConsole((call) => received.push(call));
   dispatchSend(shell, 'log:console-capture', [3, ['x']]);
   dispatchSend(shell, 'log:console-capture', ['warn', 'x']);
   dispatchSend(shell, 'log:console-capture', ['log', ['x']]);
   stop();
   dispatchSend(shell, 'log:console-capture', ['log', ['y']]);
-  expect(heard).toMatchObject([
+  expect(received).toMatchObject([
     { level: 'warn', args: [] },
     { level: 'log', args: ['x'] },
   ]);

@@ -17,14 +17,14 @@ export interface CapturedConsoleCall {
   ts: string;
 }
 
-export type ConsoleFollower = (call: CapturedConsoleCall) => void;
+export type ConsoleSubscriber = (call: CapturedConsoleCall) => void;
 
-const followers = new Set<ConsoleFollower>();
+const subscribers = new Set<ConsoleSubscriber>();
 
 /** Returns a function that unsubscribes. */
-export function followShellConsole(follower: ConsoleFollower): () => void {
-  followers.add(follower);
-  return () => followers.delete(follower);
+export function followShellConsole(follower: ConsoleSubscriber): () => void {
+  subscribers.add(follower);
+  return () => subscribers.delete(follower);
 }
 
 export function registerLogIPC(log: LogFacade): void {
@@ -53,7 +53,7 @@ export function registerLogIPC(log: LogFacade): void {
   receive('log:console-capture', (_caller, level, args) => {
     if (typeof level !== 'string') return;
     const ts = new Date().toISOString();
-    for (const follow of followers) follow({ level, args: Array.isArray(args) ? args : [], ts });
+    for (const follow of subscribers) follow({ level, args: Array.isArray(args) ? args : [], ts });
   });
 }
 

@@ -16,7 +16,7 @@ export interface RevLogEntry {
 }
 
 const eventType = 'APP_REV_COMMITTED';
-const usualTailBytes = 4096;
+const initialTailBytes = 4096;
 
 export function appendRevLog(allocator: AppSeqAllocator, entry: RevLogEntry): void {
   const { app_id, app_rev, ...payload } = entry;
@@ -37,7 +37,7 @@ export function readLastRevFromLog(appId: string): number | null {
   try {
     const { size } = fstatSync(log);
     // Read from the end: this runs on every write, and the log grows without bound.
-    for (let length = usualTailBytes; ; length *= 16) {
+    for (let length = initialTailBytes; ; length *= 16) {
       const start = Math.max(0, size - length);
       const tail = Buffer.alloc(size - start);
       readSync(log, tail, 0, tail.length, start);

@@ -23,13 +23,13 @@ test('newer catalogs of the service replace the shipped one, older or broken one
   });
   const bundlePath = join(folder, 'shipped.json');
   writeFileSync(bundlePath, publish({ data_version: 5 }));
-  const told: [string, number][] = [];
+  const emitted: [string, number][] = [];
   const create = () =>
     new CatalogService({
       bundlePath,
       userDataDir: folder,
       serviceUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-      onUpdate: ({ source, catalog }) => told.push([source, catalog.data_version]),
+      onUpdate: ({ source, catalog }) => emitted.push([source, catalog.data_version]),
     });
 
   const service = create();
@@ -48,7 +48,7 @@ test('newer catalogs of the service replace the shipped one, older or broken one
   published = publish({ data_version: 8 });
   expect(await create().refresh()).toEqual({ ok: true, status: 'fresh' });
   expect(getCatalog()?.data_version).toBe(7);
-  expect(told).toEqual([
+  expect(emitted).toEqual([
     ['bundle', 5],
     ['cloud', 7],
   ]);

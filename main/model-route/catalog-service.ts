@@ -46,7 +46,7 @@ export class CatalogService {
   async refresh({ force = false } = {}): Promise<CatalogRefreshResult> {
     await this.#loaded;
     if (!force && Date.now() - this.#askedAt < freshMs) return { ok: true, status: 'fresh' };
-    this.#refreshing ??= this.#ask().finally(() => {
+    this.#refreshing ??= this.#fetchCatalog().finally(() => {
       this.#refreshing = undefined;
     });
     return this.#refreshing;
@@ -95,7 +95,7 @@ export class CatalogService {
     return isNewer;
   }
 
-  async #ask(): Promise<CatalogRefreshResult> {
+  async #fetchCatalog(): Promise<CatalogRefreshResult> {
     const { serviceUrl } = this.#options;
     if (!serviceUrl) return refused('NO_SERVICE', 'No service publishes a provider catalog');
     try {

@@ -13,18 +13,18 @@ const key = 'sk-0123456789abcdef';
 const check = (request: unknown) => dispatchCall(shell, 'protocol-probe:check', [request]);
 const latencyMs = expect.any(Number);
 
-async function serve(answer: (request: IncomingMessage, response: ServerResponse) => void) {
-  const asked: string[] = [];
+async function serve(respond: (request: IncomingMessage, response: ServerResponse) => void) {
+  const methods: string[] = [];
   const server = createServer((request, response) => {
-    asked.push(request.method ?? '');
-    answer(request, response);
+    methods.push(request.method ?? '');
+    respond(request, response);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => {
     server.close();
     server.closeAllConnections();
   });
-  return { asked, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  return { methods, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
 test("the chat probe uses each protocol's endpoint and token limit", async () => {
@@ -83,14 +83,14 @@ test('a failed chat is explained, and no result contains the key', async () => {
     ],
   ];
   for (const [status, body, result, apiKey = key] of cases) {
-    const { asked, baseUrl } = await serve(({ method }, response) => {
+    const { methods, baseUrl } = await serve(({ method }, response) => {
       response.writeHead(method === 'HEAD' ? 405 : status).end(method === 'HEAD' ? '' : body);
     });
     expect(await check({ baseUrl, apiKey, protocol: 'openai-chat', model: 'm' })).toEqual({
       ok: true,
       data: { endpointReachable: true, chatWorked: false, status, latencyMs, ...result },
     });
-    expect(asked).toEqual(['HEAD', 'POST']);
+    expect(methods).toEqual(['HEAD', 'POST']);
   }
 });
 
@@ -107,7 +107,7 @@ test('a probe times out both before and in the middle of a response', async () =
     ok: true,
     data: { endpointReachable: false, chatWorked: false, latencyMs, error },
   });
-  expect(silent.asked).toEqual(['HEAD']);
+  expect(silent.methods).toEqual(['HEAD']);
   expect(await check({ ...request, baseUrl: stalled.baseUrl })).toEqual({
     ok: true,
     data: { endpointReachable: true, chatWorked: false, latencyMs, error },

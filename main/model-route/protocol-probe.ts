@@ -23,12 +23,12 @@ const DEFAULT_TIMEOUT_MS = 8000;
 const SNIPPET_MAX = 500;
 
 export function registerProtocolProbeIPC(): void {
-  handleOrReject('protocol-probe:check', answerProbe);
+  handleOrReject('protocol-probe:check', handleProbe);
 }
 
-async function answerProbe(request: unknown): Promise<Envelope<ProbeCheckResult>> {
-  const fault = faultOf(request);
-  if (fault) return { ok: false, error: { code: 'BAD_INPUT', message: fault } };
+async function handleProbe(request: unknown): Promise<Envelope<ProbeCheckResult>> {
+  const problem = validateProbeRequest(request);
+  if (problem) return { ok: false, error: { code: 'BAD_INPUT', message: problem } };
   const { apiKey } = request as ProbeCheckRequest;
   try {
     return { ok: true, data: await probe(request as ProbeCheckRequest) };
@@ -38,7 +38,7 @@ async function answerProbe(request: unknown): Promise<Envelope<ProbeCheckResult>
   }
 }
 
-function faultOf(request: unknown): string | undefined {
+function validateProbeRequest(request: unknown): string | undefined {
   if (!isRecord(request)) return 'params required';
   if (!isText(request.baseUrl)) return 'baseUrl required';
   if (typeof request.apiKey !== 'string') return 'apiKey required';
@@ -62,14 +62,14 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   }
   if (!model) return done({ endpointReachable: true, chatWorked: false, status: reached });
 
-  let answer: ProviderResponse;
+  let response: ProviderResponse;
   try {
-    answer = await chat(url, protocol, model, apiKey, timeoutMs);
+    response = await chat(url, protocol, model, apiKey, timeoutMs);
   } catch (error) {
     const reason = scrub(humanizeNetworkError(error, timeoutMs), apiKey);
     return done({ endpointReachable: true, chatWorked: false, error: reason });
   }
-  return done({ endpointReachable: true, ...judgeChat(answer, protocol, apiKey) });
+  return done({ endpointReachable: true, ...evaluateChatResponse(response, protocol, apiKey) });
 }
 
 /** The HTTP status of any response, or the reason why none came. */
@@ -100,7 +100,7 @@ function chat(
   return sendRequest(url, init, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 1_000_000 });
 }
 
-function judgeChat(
+function evaluateChatResponse(
   { status, text, json }: ProviderResponse,
   protocol: ConcreteProtocol,
   apiKey: string,

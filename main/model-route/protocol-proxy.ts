@@ -12,16 +12,18 @@ import { handleOrReject } from '../ipc/registry.ts';
  */
 export function registerProtocolProxyIPC(): void {
   const fetch = fetchThroughProxy;
-  handleOrReject('protocol-proxy:normalize-url', (url) => answer(() => normalizeBaseUrl(url)));
+  handleOrReject('protocol-proxy:normalize-url', (url) => toEnvelope(() => normalizeBaseUrl(url)));
   handleOrReject('protocol-proxy:detect-protocol', ({ baseUrl, apiKey, timeoutMs }) =>
-    answer(() => detectProtocol(baseUrl, apiKey, { timeoutMs, fetch })),
+    toEnvelope(() => detectProtocol(baseUrl, apiKey, { timeoutMs, fetch })),
   );
   handleOrReject('protocol-proxy:fetch-models', ({ baseUrl, apiKey, protocol, timeoutMs }) =>
-    answer(() => fetchModels(baseUrl, apiKey, protocol, { timeoutMs, fetch })),
+    toEnvelope(() => fetchModels(baseUrl, apiKey, protocol, { timeoutMs, fetch })),
   );
 }
 
-async function answer<T>(work: () => T | Promise<T>): Promise<Envelope<T, ProtocolProxyErrorCode>> {
+async function toEnvelope<T>(
+  work: () => T | Promise<T>,
+): Promise<Envelope<T, ProtocolProxyErrorCode>> {
   try {
     return { ok: true, data: await work() };
   } catch (error) {

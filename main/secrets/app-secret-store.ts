@@ -180,14 +180,14 @@ function replaceOwnerOnly(file: string, text: string): void {
   }
 }
 
-let hasToldOfWindows = false;
+let hasWarnedOnWindows = false;
 
 function chmodOwnerOnly(file: string): void {
   try {
     chmodSync(file, 0o600);
   } catch {
-    if (process.platform !== 'win32' || hasToldOfWindows) return;
-    hasToldOfWindows = true;
+    if (process.platform !== 'win32' || hasWarnedOnWindows) return;
+    hasWarnedOnWindows = true;
     console.warn(
       '[app-secret-store] chmod 0o600 unsupported on Windows; secret file inherits parent ACL',
     );

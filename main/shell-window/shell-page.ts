@@ -1,12 +1,12 @@
 // Serves our own pages to the shell window, from the page build or from the development server.
 import { fileURLToPath } from 'node:url';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
-import { answerWithFile, findFileInside } from '../app-content/files.ts';
+import { findFileInside, serveFile } from '../app-content/files.ts';
 import { SHELL_SCHEME } from '../core/shell-address.ts';
 
 const buildFolder = fileURLToPath(new URL('../../build/pages/', import.meta.url));
 
-/** Set by `npm run dev`: pages then come from there and renew themselves as their sources change. */
+/** Set by `npm run dev`: pages are then served from there, with hot reload. */
 export const getDevServerUrl = () => process.env.KIVOSTRELL_DEV_SERVER_URL || undefined;
 
 export function serveShellPages(session: Session): void {
@@ -24,7 +24,7 @@ async function answerFromBuild(pathname: string, request: Request): Promise<Resp
   if (!file) return new Response('Not found', { status: 404 });
   // The build puts a hash of the content into the names of all assets.
   const isAsset = pathname.startsWith('/assets/');
-  return answerWithFile(
+  return serveFile(
     file,
     request,
     isAsset ? { 'cache-control': 'max-age=31536000, immutable' } : {},

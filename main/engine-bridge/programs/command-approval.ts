@@ -10,18 +10,18 @@ import { handle } from '../../ipc/registry.ts';
 
 const decisions: readonly CommandApprovalDecision[] = ['once', 'session', 'deny'];
 const pending = new Map<string, (decision: CommandApprovalDecision) => void>();
-let lastQuestion: Promise<unknown> = Promise.resolve();
+let lastPrompt: Promise<unknown> = Promise.resolve();
 
 /** Never throws: any error counts as denial. */
 export function requestCommandApprovalFromRenderer(
   displayLine: string,
 ): Promise<CommandApprovalDecision> {
-  const answer = lastQuestion.then(() => ask(displayLine));
-  lastQuestion = answer;
+  const answer = lastPrompt.then(() => promptUser(displayLine));
+  lastPrompt = answer;
   return answer;
 }
 
-async function ask(displayLine: string): Promise<CommandApprovalDecision> {
+async function promptUser(displayLine: string): Promise<CommandApprovalDecision> {
   const window = getMainWindow();
   if (!window) return 'deny';
   const reqId = `cmd-approval-${randomUUID()}`;

@@ -10,9 +10,9 @@ import { runOpContext } from '../runs/run-scope.ts';
 import { requestCommandApprovalFromRenderer } from './command-approval.ts';
 import { blockedArgumentRule, hasChatHardDeny, withoutDangerousVariables } from './exec-rules.ts';
 
-const usualTimeoutMs = 30_000;
-const longestOutputBytes = 10 * 1024 * 1024;
-const longestDisplayLine = 500;
+const defaultTimeoutMs = 30_000;
+const maxOutputBytes = 10 * 1024 * 1024;
+const maxDisplayLength = 500;
 
 export function createExecProvider(): ExecProvider {
   /** Extended by every program that the user allows for the session. */
@@ -36,9 +36,9 @@ export function createExecProvider(): ExecProvider {
         if (decision === 'session') allowedCommands.add(program);
       }
       const all = { ...process.env, ...env };
-      const surroundings = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };
+      const spawnOptions = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };
       // `spawn` throws instead of emitting "error" for some input: a NUL byte, a file as `cwd`.
-      return runProgram(command, args, surroundings, timeout || usualTimeoutMs).catch((error) =>
+      return runProgram(command, args, spawnOptions, timeout || defaultTimeoutMs).catch((error) =>
         refusal(messageOf(error)),
       );
     },
@@ -56,26 +56,24 @@ function displayLine(command: string, args: readonly string[]): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it replaces
   const shown = args.map((arg) => arg.replace(/[\0-\x1f\x7f]/g, '\ufffd'));
   const line = [command, ...shown].join(' ');
-  return line.length > longestDisplayLine
-    ? `${line.slice(0, longestDisplayLine)}… [truncated]`
-    : line;
+  return line.length > maxDisplayLength ? `${line.slice(0, maxDisplayLength)}… [truncated]` : line;
 }
 
 function runProgram(
   command: string,
   args: readonly string[],
-  surroundings: { cwd: string | undefined; env: NodeJS.ProcessEnv },
+  spawnOptions: { cwd: string | undefined; env: NodeJS.ProcessEnv },
   timeoutMs: number,
 ): Promise<ExecResult> {
   return new Promise((resolve) => {
-    const child = startTree(command, args, surroundings);
+    const child = startTree(command, args, spawnOptions);
     runOpContext.getStore()?.work?.hold(child);
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
-    const settle = (exitCode: number, fault = '') => {
+    const settle = (exitCode: number, problem = '') => {
       clearTimeout(timer);
       resolve({
         stdout: Buffer.concat(output.stdout).toString(),
-        stderr: Buffer.concat(output.stderr).toString() + fault,
+        stderr: Buffer.concat(output.stderr).toString() + problem,
         exitCode,
       });
     };
@@ -88,10 +86,10 @@ function runProgram(
     for (const name of ['stdout', 'stderr'] as const) {
       let bytes = 0;
       child[name].on('data', (piece: Buffer) => {
-        const room = longestOutputBytes - bytes;
+        const room = maxOutputBytes - bytes;
         bytes += piece.length;
         if (room > 0) output[name].push(piece.subarray(0, room));
-        if (room > 0 && bytes > longestOutputBytes) stop();
+        if (room > 0 && bytes > maxOutputBytes) stop();
       });
     }
     child.stdin.end();

@@ -1,6 +1,6 @@
 import { StringDecoder } from 'node:string_decoder';
 
-const longestBytes = 4 * 1024 * 1024;
+const maxBufferedBytes = 4 * 1024 * 1024;
 
 /** Buffers the last 4 MiB of a stream's output and tracks how much has been read. */
 export class OutputLog {
@@ -8,15 +8,15 @@ export class OutputLog {
   #pieces: { text: string; bytes: number }[] = [];
   #keptBytes = 0;
   /** The total number of characters received, including those already dropped. */
-  #saidLength = 0;
+  #totalLength = 0;
   #takenLength = 0;
 
   append(bytes: Buffer): void {
     const text = this.#decoder.write(bytes);
     this.#pieces.push({ text, bytes: bytes.length });
-    this.#saidLength += text.length;
+    this.#totalLength += text.length;
     this.#keptBytes += bytes.length;
-    while (this.#keptBytes > longestBytes) this.#keptBytes -= this.#pieces.shift()?.bytes ?? 0;
+    while (this.#keptBytes > maxBufferedBytes) this.#keptBytes -= this.#pieces.shift()?.bytes ?? 0;
   }
 
   get text(): string {
@@ -26,9 +26,9 @@ export class OutputLog {
   /** The output since the last call, as far as it is still buffered. */
   takeNew(): string {
     const text = this.text;
-    const firstKept = this.#saidLength - text.length;
+    const firstKept = this.#totalLength - text.length;
     const fresh = text.slice(Math.max(0, this.#takenLength - firstKept));
-    this.#takenLength = this.#saidLength;
+    this.#takenLength = this.#totalLength;
     return fresh;
   }
 }

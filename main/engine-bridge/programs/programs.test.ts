@@ -77,30 +77,32 @@ test('in a chat any program runs without code-injecting variables, and spawn err
 });
 
 test('work on an app prompts for unknown programs, one at a time', async () => {
-  const asked: { reqId: string; displayLine: string }[] = [];
+  const requests: { reqId: string; displayLine: string }[] = [];
   vi.spyOn(mainWindow, 'getMainWindow').mockReturnValue({
     on: () => () => {},
-    page: { send: (_channel: string, request: (typeof asked)[number]) => asked.push(request) },
+    page: {
+      send: (_channel: string, request: (typeof requests)[number]) => requests.push(request),
+    },
   } as never);
   onTestFinished(() => void vi.restoreAllMocks());
   registerCommandApprovalIPC();
   const answer = (decision: string) =>
-    callAsShell('command-approval:respond', { reqId: asked.at(-1)?.reqId, decision });
+    callAsShell('command-approval:respond', { reqId: requests.at(-1)?.reqId, decision });
 
   const { exec } = createExecProvider();
   const first = exec('/bin/echo', ['a\nb']);
   const second = exec('expr', ['1']);
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
-  expect(asked[0]?.displayLine).toBe('/bin/echo a\ufffdb');
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  expect(requests[0]?.displayLine).toBe('/bin/echo a\ufffdb');
   await answer('session');
   expect(await first).toMatchObject({ stdout: 'a\nb\n', exitCode: 0 });
 
-  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  await vi.waitFor(() => expect(requests).toHaveLength(2));
   await answer('always');
   expect(await second).toMatchObject({ stderr: 'Command denied by user', exitCode: 1 });
   expect(await answer('once')).toEqual({ ok: false, error: 'unknown reqId' });
   expect(await exec('echo', ['again'])).toMatchObject({ stdout: 'again\n' });
-  expect(asked).toHaveLength(2);
+  expect(requests).toHaveLength(2);
 });
 
 test('a program that ignores SIGTERM does not delay the result and is killed anyway', async () => {
@@ -123,15 +125,15 @@ test('background output is delivered once, in whole characters, and the process 
   const { sessionId, pid } = await terminal.spawn(
     `printf '\\344\\270'; sleep 0.1; printf '\\255'; echo err >&2; read line; echo "got $line"; sleep 60`,
   );
-  let heard = '';
-  const hear = async () => {
-    heard += (await terminal.poll(sessionId)).newOutput;
-    return heard;
+  let received = '';
+  const collect = async () => {
+    received += (await terminal.poll(sessionId)).newOutput;
+    return received;
   };
-  await vi.waitFor(async () => expect(await hear()).toContain('err'));
+  await vi.waitFor(async () => expect(await collect()).toContain('err'));
   await terminal.writeStdin(sessionId, 'it\n');
-  await vi.waitFor(async () => expect(await hear()).toContain('got it'));
-  expect(heard.replace('err\n', '')).toBe('中got it\n');
+  await vi.waitFor(async () => expect(await collect()).toContain('got it'));
+  expect(received.replace('err\n', '')).toBe('中got it\n');
   expect(await terminal.readLog(sessionId)).toEqual({
     output: '中got it\n\n[stderr]\nerr\n',
     totalLines: 5,

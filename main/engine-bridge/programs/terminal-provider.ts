@@ -7,10 +7,10 @@ import { runOpContext } from '../runs/run-scope.ts';
 import { withoutDangerousVariables } from './exec-rules.ts';
 import { OutputLog } from './output-log.ts';
 
-const usualTimeoutMs = 30_000;
+const defaultTimeoutMs = 30_000;
 const timeoutExitCode = 124;
 const finishedTtlMs = 10 * 60_000;
-const mostProcesses = 500;
+const maxProcesses = 500;
 
 interface TrackedProcess {
   command: string;
@@ -43,7 +43,7 @@ export function createTerminalProvider(
   };
 
   return {
-    execute(commandLine, { timeout = usualTimeoutMs, workdir } = {}) {
+    execute(commandLine, { timeout = defaultTimeoutMs, workdir } = {}) {
       const startedAt = Date.now();
       const { child, stdout, stderr } = start(commandLine, workdir);
       runOpContext.getStore()?.work?.hold(child);
@@ -149,12 +149,12 @@ export function buildShellInvocation(
 /** Evicts finished processes, oldest first, to make room for new ones. */
 function makeRoom(processes: Map<string, TrackedProcess>): void {
   for (const [sessionId, { status }] of processes) {
-    if (processes.size < mostProcesses) return;
+    if (processes.size < maxProcesses) return;
     if (status !== 'running') processes.delete(sessionId);
   }
-  if (processes.size >= mostProcesses) {
+  if (processes.size >= maxProcesses) {
     throw new Error(
-      `Terminal session limit reached (max ${mostProcesses} concurrent). Kill some running sessions first.`,
+      `Terminal session limit reached (max ${maxProcesses} concurrent). Kill some running sessions first.`,
     );
   }
 }

@@ -14,7 +14,7 @@ export interface AppChatRequest {
   appData?: Record<string, unknown>;
 }
 
-export interface AppChatAnswer {
+export interface AppChatResponse {
   text: string;
   usage?: { inputTokens: number; outputTokens: number };
 }
@@ -23,9 +23,9 @@ export interface AppChatAnswer {
 export async function runAppChat(
   engine: KivoAgentEngine | undefined,
   request: AppChatRequest,
-): Promise<AppChatAnswer> {
+): Promise<AppChatResponse> {
   if (!engine) throw new Error('KivoAgent engine not running');
-  const answer: AppChatAnswer = { text: '' };
+  const response: AppChatResponse = { text: '' };
   let failure: string | undefined;
   const events = engine.run({
     ...request,
@@ -34,15 +34,15 @@ export async function runAppChat(
     workspaceDir: getKivoAgentWorkspaceDir(),
   });
   for await (const event of events) {
-    if (event.type === 'delta') answer.text += event.text;
+    if (event.type === 'delta') response.text += event.text;
     else if (event.type === 'error') failure = event.error;
     else if (event.type === 'run_ended') recordRunEndedToLedger(event, { appId: request.appId });
     else if (event.type === 'usage_update') {
-      answer.usage = { inputTokens: event.inputTokens, outputTokens: event.outputTokens };
+      response.usage = { inputTokens: event.inputTokens, outputTokens: event.outputTokens };
     }
   }
-  if (!answer.text && failure) throw new Error(failure);
-  return answer;
+  if (!response.text && failure) throw new Error(failure);
+  return response;
 }
 
 export interface AppUpdateRequest {

@@ -4,7 +4,7 @@ import type { EngineEventRoute, RoutedAgentEvent } from '../../../contracts/ipc/
 /**
  * Text deltas are batched for this long: they are tiny, and each push costs work in every frame.
  */
-const gatherMs = 33;
+const batchDelayMs = 33;
 
 type TextEvent = Extract<KivoAgentEvent, { type: 'delta' | 'thinking' }>;
 
@@ -59,7 +59,7 @@ export class EventForwarder {
       if (!this.#text) return;
       this.flush();
       this.#waitForMore();
-    }, gatherMs);
+    }, batchDelayMs);
   }
 
   #sendNow(event: KivoAgentEvent): void {

@@ -25,12 +25,12 @@ test('each of two concurrent runs sees its own scope, including during clean-up'
   const engine = new Engine();
   const wrapped = wrapEngineForSdkRunScope(engine);
   const take = async (op: string | undefined) => {
-    const heard: string[] = [];
+    const received: string[] = [];
     for await (const event of wrapped.run(op === undefined ? {} : { op })) {
-      heard.push(`${event}, reader:${runOpContext.getStore()?.op}`);
-      if (heard.length === 2) break;
+      received.push(`${event}, reader:${runOpContext.getStore()?.op}`);
+      if (received.length === 2) break;
     }
-    return heard;
+    return received;
   };
   expect(await Promise.all([take('update'), take(undefined)])).toEqual([
     ['1:update, reader:undefined', '2:update, reader:undefined'],

@@ -12,22 +12,25 @@ import { rejoinRun, runForShell } from './shell-runs.ts';
 
 const appId = 'app.local.notes';
 const made = () => join(resolveAppDir(appId), 'made.txt');
-const heard: RoutedAgentEvent[] = [];
+const received: RoutedAgentEvent[] = [];
 beforeEach(async () => {
   await useTemporaryUserData();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  heard.length = 0;
+  received.length = 0;
 });
 
 const ended = { type: 'run_ended', reason: 'completed', stats: {} } as KivoAgentEvent;
 
 /** Runs a fake engine that writes a file and then emits these events. */
-async function hear(say: (signal?: AbortSignal) => Iterable<KivoAgentEvent>, onEvent = () => {}) {
+async function collect(
+  emit: (signal?: AbortSignal) => Iterable<KivoAgentEvent>,
+  onEvent = () => {},
+) {
   const engine = {
     async *run({ signal }: { signal: AbortSignal }) {
       await writeFile(made(), 'x');
-      yield* say(signal);
+      yield* emit(signal);
     },
   } as unknown as KivoAgentEngine;
   const request = {
@@ -38,33 +41,33 @@ async function hear(say: (signal?: AbortSignal) => Iterable<KivoAgentEvent>, onE
     locale: 'en' as const,
   };
   await runForShell(engine, { frameId: 'top' } as Caller, request, (event) => {
-    heard.push(event);
+    received.push(event);
     onEvent();
   });
 }
 
 test('a response of very many deltas arrives complete and in order', async () => {
   const count = MAX_EVENTS + 10_000;
-  await hear(function* () {
+  await collect(function* () {
     for (let i = 0; i < count; i++) yield { type: 'delta', text: `${i % 10}` };
     yield { type: 'typing', active: false };
     yield ended;
   });
-  const text = heard.map((event) => (event.type === 'delta' ? event.text : '')).join('');
+  const text = received.map((event) => (event.type === 'delta' ? event.text : '')).join('');
   expect(text).toBe('0123456789'.repeat(count / 10));
-  expect(heard.slice(-2).map(({ type }) => type)).toEqual(['typing', 'run_ended']);
+  expect(received.slice(-2).map(({ type }) => type)).toEqual(['typing', 'run_ended']);
   expect(existsSync(made())).toBe(true);
 });
 
 test('a run that never stops emitting events is aborted and rolled back', async () => {
   let signal: AbortSignal | undefined;
-  await hear(function* (given) {
+  await collect(function* (given) {
     signal = given;
     for (;;) yield { type: 'typing', active: true };
   });
   expect(signal?.aborted).toBe(true);
-  expect(heard).toHaveLength(MAX_EVENTS + 1);
-  expect(heard.at(-1)).toMatchObject({
+  expect(received).toHaveLength(MAX_EVENTS + 1);
+  expect(received.at(-1)).toMatchObject({
     type: 'error',
     error: 'Response too long — stopped to prevent flooding',
     recoverable: true,
@@ -77,23 +80,23 @@ test('a run that never stops emitting events is aborted and rolled back', async 
 test('a run is settled before the shell sees its end, and emits nothing afterwards', async () => {
   const failure = { type: 'error', error: 'no key', recoverable: false } as KivoAgentEvent;
   const wasThere: boolean[] = [];
-  await hear(
+  await collect(
     () => [failure, ended, { type: 'typing', active: true }],
     () => wasThere.push(existsSync(made())),
   );
-  expect(heard.map(({ type }) => type)).toEqual(['error', 'run_ended']);
+  expect(received.map(({ type }) => type)).toEqual(['error', 'run_ended']);
   expect(wasThere).toEqual([true, false]);
 });
 
 test('a reloaded page gets its run replayed from the first event', async () => {
-  await hear(() => [{ type: 'delta', text: 'Hello' }, ended]);
-  const told: unknown[] = [];
+  await collect(() => [{ type: 'delta', text: 'Hello' }, ended]);
+  const emitted: unknown[] = [];
   const page = {
     frameId: 'reloaded',
-    send: (_channel: string, event: unknown) => told.push(event) > 0,
+    send: (_channel: string, event: unknown) => emitted.push(event) > 0,
   } as unknown as Caller;
   await rejoinRun(page, 'r');
-  expect(told).toEqual(heard);
-  expect(heard.map(({ seq }) => seq)).toEqual([1, 2]);
+  expect(emitted).toEqual(received);
+  expect(received.map(({ seq }) => seq)).toEqual([1, 2]);
   await expect(rejoinRun(page, 'of the last start')).rejects.toThrow('RUN_GONE');
 });

@@ -23,7 +23,7 @@ interface ShellRun {
   caller: Caller;
   stop: AbortController;
   /** All events sent so far, for replay after a page reload. */
-  told: RoutedAgentEvent[];
+  emitted: RoutedAgentEvent[];
   over: Promise<void>;
 }
 const liveRuns = new Set<ShellRun>();
@@ -38,12 +38,12 @@ export async function runForShell(
   send: (event: RoutedAgentEvent) => void,
 ): Promise<void> {
   const stop = new AbortController();
-  const told: RoutedAgentEvent[] = [];
+  const emitted: RoutedAgentEvent[] = [];
   const over = run(engine, request, stop, (event) => {
-    told.push(event);
+    emitted.push(event);
     send(event);
   });
-  const live: ShellRun = { runId: request.runId, caller, stop, told, over };
+  const live: ShellRun = { runId: request.runId, caller, stop, emitted, over };
   liveRuns.add(live);
   try {
     await over;
@@ -58,7 +58,7 @@ export async function rejoinRun(caller: Caller, runId: string): Promise<void> {
   const joined = [...liveRuns, lastEnded].find((one) => one?.runId === runId);
   if (!joined) throw new Error(`RUN_GONE: nothing is known of run ${runId}`);
   joined.caller = caller;
-  for (const event of joined.told) caller.send('kivoagent:event', event);
+  for (const event of joined.emitted) caller.send('kivoagent:event', event);
   await joined.over;
 }
 

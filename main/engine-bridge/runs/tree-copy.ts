@@ -15,8 +15,8 @@ import {
 import { join } from 'node:path';
 import {
   copyFolder,
-  doSideBySide,
   kindOf,
+  runConcurrently,
   type SkipRule,
   type Work,
 } from '../../app-home/copy-folder.ts';
@@ -41,7 +41,7 @@ export async function restoreTree(
   const changes: TreeChanges = { written: [], deleted: [] };
   const files: Work[] = [];
   await restoreFolder(saved, live, '', skips, changes, files);
-  await doSideBySide(files);
+  await runConcurrently(files);
   const written = new Set(changes.written);
   return { ...changes, deleted: changes.deleted.filter((name) => !written.has(name)) };
 }

@@ -66,7 +66,7 @@ export class WritingRun {
     }
     // Register the run, so that it is aborted before the app's copies are moved or deleted.
     const endWork = beginAppWork(appId, () => stop.abort());
-    await undoRunsOfLastProcess();
+    await rollBackInterruptedRuns();
     await snapshotBegin(appId, this.#runId);
     return () => {
       endWork();
@@ -100,7 +100,7 @@ export class WritingRun {
 let recovery: Promise<void> | undefined;
 
 /** Once per process: rolls back runs interrupted by a crash before anything new is written. */
-export function undoRunsOfLastProcess(): Promise<void> {
+export function rollBackInterruptedRuns(): Promise<void> {
   recovery ??= scanAndRollbackOrphans();
   return recovery;
 }

@@ -36,11 +36,11 @@ export async function readImages(request: {
   maxRawBytes?: number;
 }): Promise<ImageToBase64Entry[]> {
   const { paths, mediaTypes, maxRawBytes = 0 } = request;
-  const mostBytes = maxRawBytes > 0 ? maxRawBytes : MAX_UPLOAD_SIZE;
+  const maxImageBytes = maxRawBytes > 0 ? maxRawBytes : MAX_UPLOAD_SIZE;
   const entries: ImageToBase64Entry[] = [];
   // Sequential, because twenty large images at once would use too much memory.
   for (const [index, path] of paths.entries()) {
-    entries.push(await readImage(path, mediaTypes[index] ?? 'image/png', mostBytes));
+    entries.push(await readImage(path, mediaTypes[index] ?? 'image/png', maxImageBytes));
   }
   return entries;
 }
@@ -48,13 +48,13 @@ export async function readImages(request: {
 async function readImage(
   requested: string,
   mediaType: string,
-  mostBytes: number,
+  maxImageBytes: number,
 ): Promise<ImageToBase64Entry> {
   try {
     const path = await validateImageIpcPath(requested);
     const { size } = await stat(path);
-    if (size > mostBytes) {
-      return { error: `image too large: ${size} > ${mostBytes}`, reason: 'too_large' };
+    if (size > maxImageBytes) {
+      return { error: `image too large: ${size} > ${maxImageBytes}`, reason: 'too_large' };
     }
     const bytes = await readFile(path);
     return { base64: bytes.toString('base64'), mediaType, size_bytes: bytes.length };

@@ -6,8 +6,8 @@ import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getUploadsDir } from './uploads.ts';
 
-const mostFiles = 20;
-const longestRecordBytes = 1024 * 1024;
+const maxFiles = 20;
+const maxRecordBytes = 1024 * 1024;
 
 /** Never fails: a file that cannot be copied keeps its old path in the message. */
 export async function relocateUploadedFiles(message: string, appDir: string): Promise<string> {
@@ -16,7 +16,7 @@ export async function relocateUploadedFiles(message: string, appDir: string): Pr
   if (!(await lstat(uploadsDir).catch(() => undefined))?.isDirectory()) return message;
   const names = (await readdir(uploadsDir).catch(() => []))
     .filter((name) => !name.includes('\\') && message.includes(join(uploadsDir, name)))
-    .slice(0, mostFiles)
+    .slice(0, maxFiles)
     // Longest first, since one name can be a prefix of another.
     .sort((one, other) => other.length - one.length);
 
@@ -29,11 +29,9 @@ export async function relocateUploadedFiles(message: string, appDir: string): Pr
       await mkdir(targetDir, { recursive: true });
       if (!(await copyPlainFile(source, join(targetDir, name), MAX_UPLOAD_SIZE))) continue;
       const record = `${name}.upload.json`;
-      await copyPlainFile(
-        join(uploadsDir, record),
-        join(targetDir, record),
-        longestRecordBytes,
-      ).catch(() => {});
+      await copyPlainFile(join(uploadsDir, record), join(targetDir, record), maxRecordBytes).catch(
+        () => {},
+      );
       relocated = relocated.replaceAll(source, () => `uploads/${name}`);
     } catch (error) {
       console.warn(`[upload-relocate] relocate failed for ${name}: ${messageOf(error)}`);
@@ -43,10 +41,14 @@ export async function relocateUploadedFiles(message: string, appDir: string): Pr
 }
 
 /** Follows no link, neither at the source nor at the target. */
-async function copyPlainFile(source: string, target: string, mostBytes: number): Promise<boolean> {
+async function copyPlainFile(
+  source: string,
+  target: string,
+  maxTotalBytes: number,
+): Promise<boolean> {
   const file = await lstat(source);
   const present = await lstat(target).catch(() => undefined);
-  if (!file.isFile() || file.size > mostBytes || present?.isSymbolicLink()) return false;
+  if (!file.isFile() || file.size > maxTotalBytes || present?.isSymbolicLink()) return false;
   await copyFile(await realpath(source), target);
   return true;
 }

@@ -18,7 +18,7 @@ import { canonicalUploadFileName } from './upload-names.ts';
 
 const recordEnd = '.upload.json';
 const mebibyte = 1024 * 1024;
-const keptMs = 24 * 60 * 60_000;
+const retentionMs = 24 * 60 * 60_000;
 
 export const getUploadsDir = () => join(getKivoAgentWorkspaceDir(), 'uploads');
 
@@ -98,6 +98,6 @@ export async function cleanupKivoAgentUploads(): Promise<void> {
   for (const name of await readdir(uploadsDir).catch(() => [])) {
     const path = join(uploadsDir, name);
     const file = await stat(path).catch(() => undefined);
-    if (file && now - file.mtimeMs > keptMs) await rm(path).catch(() => {});
+    if (file && now - file.mtimeMs > retentionMs) await rm(path).catch(() => {});
   }
 }

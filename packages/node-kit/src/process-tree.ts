@@ -14,7 +14,7 @@ export interface ChildOptions {
 
 const running = new Set<ChildProcessWithoutNullStreams>();
 /** Process groups that outlived their leader, as after `server > log &`. */
-const leftBehind = new Set<number>();
+const orphanedGroups = new Set<number>();
 const killGraceMs = 3000;
 
 export function startTree(
@@ -31,8 +31,8 @@ export function startTree(
   running.add(child);
   child.on('close', () => {
     running.delete(child);
-    forgetEndedGroups();
-    if (child.pid && isGroupAlive(child.pid)) leftBehind.add(child.pid);
+    pruneExitedGroups();
+    if (child.pid && isGroupAlive(child.pid)) orphanedGroups.add(child.pid);
   });
   child.on('error', () => running.delete(child));
   // Ignore EPIPE: a program may exit before reading its input.
@@ -60,13 +60,13 @@ export async function endTreeNow(child: ChildProcess): Promise<void> {
 /** Kills every tree started here; call it on shutdown. */
 export function endAllTrees(): void {
   for (const child of running) killProcessTree(child, true);
-  forgetEndedGroups();
-  for (const group of leftBehind) signalGroup(group, 'SIGKILL');
+  pruneExitedGroups();
+  for (const group of orphanedGroups) signalGroup(group, 'SIGKILL');
 }
 
 /** Drops exited groups, since the system reuses their ids. */
-function forgetEndedGroups(): void {
-  for (const group of leftBehind) if (!isGroupAlive(group)) leftBehind.delete(group);
+function pruneExitedGroups(): void {
+  for (const group of orphanedGroups) if (!isGroupAlive(group)) orphanedGroups.delete(group);
 }
 
 const isGroupAlive = (group: number) => process.platform !== 'win32' && signalGroup(group, 0);
