@@ -1,5 +1,7 @@
 // Probes a model endpoint: is it reachable, and does a chat request work?
+
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
+import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import {
   type ConcreteProtocol,
@@ -33,7 +35,7 @@ async function handleProbe(request: unknown): Promise<Envelope<ProbeCheckResult>
   try {
     return { ok: true, data: await probe(request as ProbeCheckRequest) };
   } catch (error) {
-    const message = scrub(messageOf(error), apiKey);
+    const message = maskKeyInText(messageOf(error), apiKey);
     return { ok: false, error: { code: 'UNKNOWN', message } };
   }
 }
@@ -58,7 +60,11 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   const url = endpointUrl(baseUrl, protocol, endpointPath);
   const reached = await tryReachability(url, timeoutMs);
   if (typeof reached === 'string') {
-    return done({ endpointReachable: false, chatWorked: false, error: scrub(reached, apiKey) });
+    return done({
+      endpointReachable: false,
+      chatWorked: false,
+      error: maskKeyInText(reached, apiKey),
+    });
   }
   if (!model) return done({ endpointReachable: true, chatWorked: false, status: reached });
 
@@ -66,7 +72,7 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   try {
     response = await chat(url, protocol, model, apiKey, timeoutMs);
   } catch (error) {
-    const reason = scrub(humanizeNetworkError(error, timeoutMs), apiKey);
+    const reason = maskKeyInText(humanizeNetworkError(error, timeoutMs), apiKey);
     return done({ endpointReachable: true, chatWorked: false, error: reason });
   }
   return done({ endpointReachable: true, ...evaluateChatResponse(response, protocol, apiKey) });
@@ -111,11 +117,11 @@ function evaluateChatResponse(
     return { chatWorked: true, status, hasContentResponse, ...(!hasContentResponse && { error }) };
   }
   // Mask before truncating, or part of the key could survive.
-  const snippet = scrub(text, apiKey).slice(0, SNIPPET_MAX);
+  const snippet = maskKeyInText(text, apiKey).slice(0, SNIPPET_MAX);
   return {
     chatWorked: false,
     status,
-    error: scrub(humanizeChatStatus(status, snippet, json), apiKey),
+    error: maskKeyInText(humanizeChatStatus(status, snippet, json), apiKey),
     ...(status >= 500 && snippet && { responseSnippet: snippet }),
   };
 }
@@ -138,12 +144,4 @@ function humanizeNetworkError(error: unknown, timeoutMs: number): string {
   if (Object.hasOwn(networkReasons, code))
     return networkReasons[code as keyof typeof networkReasons];
   return cause instanceof Error && cause.message ? cause.message : 'no connection';
-}
-
-/** Masks the key. A short one is matched only as a whole word, so that other words stay readable. */
-function scrub(text: string, apiKey: string): string {
-  if (apiKey === '') return text;
-  if (apiKey.length >= 6) return text.replaceAll(apiKey, '[key]');
-  const escaped = apiKey.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-  return text.replace(new RegExp(`(?<![A-Za-z0-9])${escaped}(?![A-Za-z0-9])`, 'g'), '[key]');
 }

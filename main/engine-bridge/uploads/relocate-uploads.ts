@@ -41,14 +41,10 @@ export async function relocateUploadedFiles(message: string, appDir: string): Pr
 }
 
 /** Follows no link, neither at the source nor at the target. */
-async function copyPlainFile(
-  source: string,
-  target: string,
-  maxTotalBytes: number,
-): Promise<boolean> {
+async function copyPlainFile(source: string, target: string, maxBytes: number): Promise<boolean> {
   const file = await lstat(source);
   const present = await lstat(target).catch(() => undefined);
-  if (!file.isFile() || file.size > maxTotalBytes || present?.isSymbolicLink()) return false;
+  if (!file.isFile() || file.size > maxBytes || present?.isSymbolicLink()) return false;
   await copyFile(await realpath(source), target);
   return true;
 }

@@ -1,3 +1,4 @@
+import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import type { EngineErrorCode, ErrorEvent } from '../events.ts';
 import { messageOf } from '../message-of.ts';
 
@@ -30,11 +31,7 @@ const maxMessageLength = 2_000;
 
 /** Providers may echo the API key. Every model error passes through here before it is reported. */
 export function maskKey(error: ModelError, apiKey: string): ModelError {
-  const key = apiKey.trim();
-  const literal = key.replace(/[^\w]/g, '\\$&');
-  // A short placeholder key such as "x" also occurs inside ordinary words.
-  const pattern = new RegExp(key.length < 6 ? `(?<!\\w)${literal}(?!\\w)` : literal, 'g');
-  const message = key ? error.message.replace(pattern, '[key]') : error.message;
+  const message = maskKeyInText(error.message, apiKey);
   // Truncate after masking, or the start of the key could remain.
   return new ModelError(error.code, message.slice(0, maxMessageLength), error);
 }

@@ -1,0 +1,9 @@
+/** Replaces an API key in a text, such as a provider's error message, with "[key]". */
+export function maskKeyInText(text: string, apiKey: string): string {
+  const key = apiKey.trim();
+  if (key === '') return text;
+  const literal = key.replace(/\W/g, '\\$&');
+  // A short placeholder key such as "x" also occurs inside ordinary words.
+  const pattern = key.length < 6 ? `(?<!\\w)${literal}(?!\\w)` : literal;
+  return text.replace(new RegExp(pattern, 'g'), '[key]');
+}
