@@ -13,7 +13,7 @@ test('a transcript becomes a chat without machine text', () => {
         role: 'assistant',
         content: [
           { type: 'thinking', text: 'hm' },
-          { type: 'text', text: 'One<!--KIVO_STEP:{"a":1}-->' },
+          { type: 'text', text: '\n    One<!--KIVO_STEP:{"a":1}-->' },
           { type: 'text', text: 'Two <!--KIVO_STEP:{"a' },
         ],
         partial: true,
@@ -26,7 +26,7 @@ test('a transcript becomes a chat without machine text', () => {
     {
       id: 'hist-s-1',
       role: 'assistant',
-      content: 'One\n\nTwo <!--KIVO_STEP:{"a',
+      content: '    One\n\nTwo <!--KIVO_STEP:{"a',
       timestamp: '',
       badges: { partial: true },
     },
@@ -60,7 +60,7 @@ test('a chat that has lost its start gets it back from the transcript', () => {
   }
 });
 
-test('a damaged transcript of 5 MB takes no time', () => {
+test('a corrupt 5 MB transcript converts quickly', () => {
   const content = '<!--KIVO_STEP:a<!--KIVOSTRELL_REQUEST:b'.repeat(130_000);
   const start = performance.now();
   mapLLMMessagesToChatMessages([{ role: 'user', content }], 's');

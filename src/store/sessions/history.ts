@@ -1,6 +1,7 @@
-// A session's stored transcript as messages of the chat.
+// Converts a session's stored transcript into chat messages.
 import { stripStreamingMarkers } from '../chat/hidden-markers.ts';
 import type { ChatMessage } from '../chat/message.ts';
+import { trimMarkdown } from '../chat/trim-markdown.ts';
 
 export interface RawLLMMessage {
   role: string;
@@ -16,7 +17,7 @@ export function mapLLMMessagesToChatMessages(
   const mapped: ChatMessage[] = [];
   for (const message of messages) {
     if (message?.role !== 'user' && message?.role !== 'assistant') continue;
-    const content = stripStreamingMarkers(textOf(message.content)).trim();
+    const content = trimMarkdown(stripStreamingMarkers(textOf(message.content)));
     if (!content) continue;
     mapped.push({
       id: `hist-${sessionId}-${mapped.length}`,
@@ -30,7 +31,7 @@ export function mapLLMMessagesToChatMessages(
   return mapped;
 }
 
-/** The chat with what its transcript knows from before; nothing when that is nothing. */
+/** Prepends the transcript's older messages to the chat. Undefined when there are none. */
 export function withEarlierMessages(
   chat: readonly ChatMessage[],
   transcript: readonly ChatMessage[],
@@ -39,7 +40,7 @@ export function withEarlierMessages(
   const first = chat.findIndex((message) => isQuestion(message) && asked.has(message.content));
   const isSame = (message: ChatMessage) =>
     isQuestion(message) && message.content === chat[first]?.content;
-  // A question may come several times: as often from here to the end as in the transcript.
+  // The same question may occur several times, so match its occurrences from the end.
   const place = transcript.flatMap((message, index) => (isSame(message) ? [index] : []));
   const start = place.at(-chat.filter(isSame).length);
   return first >= 0 && start ? [...transcript.slice(0, start), ...chat.slice(first)] : undefined;
@@ -47,7 +48,7 @@ export function withEarlierMessages(
 
 const isQuestion = ({ role }: ChatMessage) => role === 'user';
 
-/** What was said last to this question, if it was the last one. */
+/** The answer to `question` if that is the last user message, else an empty string. */
 export function lastAnswer(messages: readonly ChatMessage[], question: string): string {
   const asked = messages.findLastIndex(isQuestion);
   if (messages[asked]?.content !== question.trim()) return '';
@@ -63,6 +64,5 @@ function textOf(content: unknown): string {
   return content
     .filter((block) => block?.type === 'text' && typeof block.text === 'string')
     .map((block) => block.text as string)
-    .join('\n\n')
-    .trim();
+    .join('\n\n');
 }

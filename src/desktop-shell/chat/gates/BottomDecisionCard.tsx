@@ -1,7 +1,7 @@
 // The decision that the agent is waiting for, shown in place of the message input.
 import { Button, Input } from '@kivostrell/ui';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
 import { focusComposer, isComposerFocused } from '../composer/focus.ts';
@@ -15,6 +15,7 @@ export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
 
 function Decision({ gate }: { gate: ActiveGateData }) {
   const { title, detail = [], options, defaultIndex = 0 } = gate;
+  const toolName = gate.meta?.toolName;
   const t = useT();
   const isAgentWorking = useKivoAgentBridge((state) => state.sending);
   const [selected, select] = useState(defaultIndex);
@@ -60,9 +61,14 @@ function Decision({ gate }: { gate: ActiveGateData }) {
         submit();
       }}
     >
-      <p id={`${ids}title`} role="alert" className="font-semibold">
-        {title}
-      </p>
+      <div className="flex items-baseline justify-between gap-3">
+        <p id={`${ids}title`} role="alert" className="font-semibold">
+          {title}
+        </p>
+        {typeof toolName === 'string' && (
+          <span className="shrink-0 text-xs text-muted">{t('gates.tool', { name: toolName })}</span>
+        )}
+      </div>
       {detail.length > 0 && (
         <pre
           id={`${ids}detail`}

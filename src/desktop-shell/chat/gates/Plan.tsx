@@ -53,7 +53,7 @@ export function Plan({ plan }: { plan: PlanData }) {
   return (
     <PlanText plan={plan}>
       {isOpen && (
-        <div className="mt-4 flex justify-end gap-2 border-t border-line pt-3">
+        <div className="mt-4 flex justify-end gap-2 border-t border-line pt-3 text-[13px]">
           {choices.map((choice) => (
             <Button key={choice.decision} {...choice.look} onClick={() => decide(choice)}>
               {t(choice.name)}

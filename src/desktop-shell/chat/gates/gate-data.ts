@@ -60,15 +60,15 @@ export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData 
     type: 'confirm',
     title: `⚠️ ${title}`,
     ...(description && {
-      detail: [description, ...(toolName ? [t('gates.tool', { name: toolName })] : [])],
+      detail: [description] }),
     }),
     options,
     defaultIndex: Math.max(
       0,
-      options.findIndex(({ id }) => id === 'approve'),
+      options.findIndex((id ) => id === 'approve'),
     ),
     ...countdownOf(data),
-    meta: { toolUseId, agentId },
+    meta: toolUseId, toolName, agentId ,
   };
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { KivoAgentRunRequest } from '../../../../contracts/ipc/engine.ts';
-import { startEngine } from '../../../bridge/engine-start.ts';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
+import { startEngine } from '../../../model-config/engine-start.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { answerGate } from './answer-gate.ts';
@@ -41,7 +41,7 @@ test('confirm and permission requests become gates with their danger options fla
     id: 't1',
     type: 'confirm',
     title: '⚠️ Run it?',
-    detail: ['rm -r old', 'Tool: terminal'],
+    detail: ['rm -r old'],
     options: [
       { id: 'reject', label: 'No', variant: 'danger' },
       { id: 'approve', label: 'Yes', variant: 'default' },
@@ -49,7 +49,7 @@ test('confirm and permission requests become gates with their danger options fla
     ],
     defaultIndex: 1,
     countdown: 46,
-    meta: { toolUseId: 't1', agentId: 'kivoagent-1' },
+    meta: { toolUseId: 't1', toolName: 'terminal', agentId: 'kivoagent-1' },
   });
   const permission = {
     permissionId: 'p1',

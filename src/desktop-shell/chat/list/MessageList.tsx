@@ -1,6 +1,6 @@
 // The message list. It is virtualised, so its cost does not depend on the conversation's length.
 import { useState } from 'react';
-import type { ToolUseEntry } from '../../../bridge/bridge-store.ts';
+import type { ToolUseEntry } from '../../../store/bridge-store.ts';
 import { RENDER_WINDOW_DEFAULT, useChatStore } from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { loadEarlierMessages } from '../../../store/sessions/session-store.ts';

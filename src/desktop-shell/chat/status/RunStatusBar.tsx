@@ -1,6 +1,6 @@
 // The elapsed time of the current run, shown above the composer.
 import { useEffect, useState } from 'react';
-import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 
 export function RunStatusBar({ agentId }: { agentId: string }) {

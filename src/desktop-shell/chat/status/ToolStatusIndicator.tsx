@@ -1,5 +1,6 @@
 // The agent's current activity: the active tool, or a typing indicator.
-import { type ToolUseEntry, useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { Pause } from 'lucide-react';
+import { type ToolUseEntry, useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { Translate } from '../../../texts/catalog.ts';
 
@@ -47,7 +48,10 @@ function describeTools(tools: ToolUse, waitingCallId: string | null, t: Translat
   const waiting = waitingCallId ? tools?.[waitingCallId] : undefined;
   if (waiting) {
     const target = waiting.detail || waiting.name;
-    return { icon: '⏸', text: t('messages.toolAwaitingApproval', { target }) };
+    return {
+      icon: <Pause className="size-3.5" />,
+      text: t('messages.toolAwaitingApproval', { target }),
+    };
   }
   const [first, ...others] = Object.values(tools ?? {});
   if (!first) return undefined;
