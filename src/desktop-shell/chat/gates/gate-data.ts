@@ -59,16 +59,14 @@ export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData 
     id: toolUseId,
     type: 'confirm',
     title: `⚠️ ${title}`,
-    ...(description && {
-      detail: [description] }),
-    }),
+    ...(description && { detail: [description] }),
     options,
     defaultIndex: Math.max(
       0,
-      options.findIndex((id ) => id === 'approve'),
+      options.findIndex((id) => id === 'approve'),
     ),
     ...countdownOf(data),
-    meta: toolUseId, toolName, agentId ,
+    meta: { toolUseId, toolName, agentId },
   };
 }
 
