@@ -1,4 +1,4 @@
-// Starts the browser that draws the windows, so that it comes up while the program is loaded.
+// Launches the browser early, so that it starts up while the rest of the program loads.
 import { join } from 'node:path';
 import { launchBrowser } from '@kivostrell/desktop-runtime/launch';
 import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';

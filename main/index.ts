@@ -3,8 +3,8 @@ import { bootLog, describeError } from './core/boot-diagnostics.ts';
 
 try {
   const { browserLaunch } = await import('./browser.ts');
-  // Loading the rest leaves no room for anything else, and takes as long as the browser needs to
-  // come up: so the browser must run before. When it cannot, the rest tells the person.
+  // Loading the rest blocks the event loop for about as long as the browser needs to start, so
+  // spawn the browser first. A failed launch is reported by start.ts.
   await browserLaunch.browser.catch(() => {});
   await import('./start.ts');
 } catch (error) {

@@ -1,4 +1,4 @@
-// The way in. Plain JavaScript, so that the cache of compiled code is open before the first
+// The entry point. Plain JavaScript, so that the compile cache is enabled before the first
 // TypeScript file is read: with it the program loads in half the time.
 import { enableCompileCache } from 'node:module';
 import { fileURLToPath } from 'node:url';

@@ -1,4 +1,4 @@
-// Brings up the desktop and, beside it, everything of the load table.
+// Starts the desktop runtime and runs the load table.
 import { fileURLToPath } from 'node:url';
 import { StartFailure, startDesktop } from '@kivostrell/desktop-runtime';
 import { browserLaunch } from './browser.ts';
@@ -36,7 +36,7 @@ desktop.on('child-process-gone', ({ type, reason, exitCode }) => {
   if (type !== 'browser') return;
   bootLog(`the browser that draws the windows is gone: ${reason}, exit code ${exitCode}`, 'ERROR');
 });
-// Tests and the watcher of `npm run dev` hold a channel to us: without them nobody would end us.
+// Tests and the `npm run dev` watcher hold an IPC channel to this process: quit when they go away.
 process.once('disconnect', () => void desktop.quit());
 
 const [{ loadSteps, readySteps, shutdownOrder }, { connectSubsystems }] = await Promise.all([

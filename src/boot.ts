@@ -11,6 +11,7 @@ const earlySteps: (() => unknown)[] = [
   () => useCatalogStore.getState().init(),
   () => useUIStore.getState().syncPrivacyConsent(),
   resetZoom,
+  storeZoomChanges,
 ];
 
 /** Steps that run in a later task, in this order, so that they don't delay the first paint. */
@@ -44,4 +45,8 @@ function startEngineAfterOnboarding(): void {
     ui.setOnboardingPhase('working');
   }
   if (useUIStore.getState().onboardingPhase === 'working') void startEngine();
+}
+
+function storeZoomChanges(): void {
+  desktopAPI()?.onZoomLevel?.((level) => localStorage.setItem('kivostrell:zoom-level', `${level}`));
 }

@@ -8,7 +8,7 @@ export interface AgentFileCalls {
   /** In the engine's own folder; `/` names subfolders. */
   'kivoagent:write-workspace-file': (fileName: string, content: string) => { ok: true } | Failure;
   'kivoagent:workspace-file-exists': (fileName: string) => boolean;
-  /** The set of guides that the agent makes the app by; null when none was chosen. */
+  /** The bundle of guides that the agent builds the app with; null when none was chosen. */
   'kivoagent:get-app-bundle': (appId: string) => string | null;
   'kivoagent:set-app-bundle': (appId: string, bundle: string) => { ok: true } | Failure;
   /** After the app itself has been deleted. */

@@ -10,7 +10,7 @@ export interface AppFileCalls {
   'app-manifest:write': (appId: string, manifest: string) => Ok;
   /** Null for an app without a page. */
   'app-html:read': (appId: string) => string | null;
-  /** What the shell keeps about the app's making, as JSON text. */
+  /** The app's authoring session, as JSON text. */
   'app-session:read': (appId: string) => string | null;
   'app-session:write': (appId: string, session: string) => Ok;
   /** Deletes the whole app. */

@@ -36,7 +36,7 @@ export interface BranchCalls {
   'app:switch-mode': (appId: string, mode: AppMode) => SwitchModeReply;
   /** Makes the branch copy the stable one. */
   'app:merge-branch': (appId: string) => BranchOperationReply;
-  /** Makes the branch copy anew from the stable one. */
+  /** Recreates the branch copy from the stable one. */
   'app:discard-branch': (appId: string) => BranchOperationReply;
 }
 

@@ -1,7 +1,7 @@
 import type { Failure } from './index.ts';
 import { call, on } from './rows.ts';
 
-/** A question that nobody answers in this time is denied. */
+/** An approval request is denied when it goes unanswered for this long. */
 export const APPROVAL_TIMEOUT_MS = 60_000;
 
 /** `once` for this call, `session` also for later calls of the same program. */

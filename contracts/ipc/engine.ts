@@ -17,7 +17,7 @@ export interface StartConfig {
   endpointPath?: string;
 }
 
-/** The route that the environment names; its key stays in the main process. */
+/** The model route set by environment variables. Its key stays in the main process. */
 export interface PublicEnvModelConfig extends Omit<StartConfig, 'apiKey'> {
   hasApiKey: boolean;
 }
@@ -25,18 +25,18 @@ export interface PublicEnvModelConfig extends Omit<StartConfig, 'apiKey'> {
 export interface ModelListRequest {
   baseUrl: string;
   apiKey: string;
-  /** Speaks to the provider as Anthropic's protocol wants it. */
+  /** Use the Anthropic protocol for this request. */
   isAnthropic: boolean;
-  /** Where the provider catalog says that the list is. */
+  /** The model list's location, from the provider catalog. */
   modelsUrl?: string;
 }
 
 export interface RuntimeMetadata {
   provider: string;
   model: string;
-  /** The working context, at which the engine compacts. */
+  /** The context size at which the engine compacts the conversation. */
   maxContextTokens: number;
-  /** What the model itself could take. */
+  /** The model's own context window. */
   modelContextTokens: number;
   maxOutputTokens: number;
 }
@@ -53,7 +53,7 @@ export interface KivoAgentRunRequest {
   runContext?: unknown;
 }
 
-/** Where an event belongs: as the request said, whatever the engine's record holds. */
+/** An event's routing, taken from the run request and not from the engine's own record. */
 export interface EngineEventRoute {
   runId: string | null;
   routeAgentId: string | null;
@@ -62,7 +62,7 @@ export interface EngineEventRoute {
 }
 
 interface EventTags extends EngineEventRoute {
-  /** The event's place in its run, from 1. */
+  /** The event's sequence number in its run, from 1. */
   seq: number;
 }
 
@@ -81,14 +81,14 @@ export interface EngineCalls {
   /** Ids of the models that suit a chat with tools; empty when the provider gives none. */
   'kivoagent:fetch-models': (request: ModelListRequest) => string[];
 
-  /** Answers when the run is over; a run that could not begin or broke off fails the request. */
+  /** Resolves when the run is over; rejects when it could not start or broke off. */
   'kivoagent:run': (request: KivoAgentRunRequest) => { isOver: boolean };
   /**
-   * For a page that was reloaded: tells it the run from the first event on, and then answers as
+   * For a page that was reloaded: replays the run from its first event, then resolves as
    * `kivoagent:run` does. It fails when the run is not known any more.
    */
   'kivoagent:rejoin-run': (runId: string) => { isOver: boolean };
-  /** Ends the run of the asking frame. */
+  /** Aborts the calling frame's run. */
   'kivoagent:abort': () => void;
   'kivoagent:confirm-action': (toolCallId: string, approved: boolean) => Ok;
 

@@ -1,4 +1,4 @@
-// What the shell page has the main process do on the computer: files, links, databases, clipboard.
+// Operating system services for the shell page: files, links, databases, clipboard.
 
 import type { ClipboardWriteInput } from '../requests/clipboard.ts';
 import type { Failure } from './index.ts';
@@ -51,7 +51,7 @@ export type QueriedRows = { rows: Record<string, unknown>[]; truncated?: true; t
 
 export interface HostServiceCalls {
   'show-item-in-folder': (path: string) => void;
-  /** Answers an empty text or what went wrong; nothing for a path that is out of bounds. */
+  /** An empty string on success, else the error message; undefined for a path that is not allowed. */
   'open-path': (path: string) => string | undefined;
   'open-external': (url: string) => void;
   /** A small JPEG of that part of the shell page, as base64. */

@@ -1,4 +1,4 @@
-// The way to a model: which providers there are, what an address speaks, and whether a chat works.
+// Model routes: the provider catalog, protocol detection and the chat probe.
 
 import type { CatalogV1 } from '@kivostrell/model-catalog/types';
 import type { DetectionResult } from '@kivostrell/protocol-proxy/detect';
@@ -19,28 +19,28 @@ export interface ProbeCheckRequest {
   protocol: ConcreteProtocol;
   /** Absent: the protocol's own path below a base address that ends in its version. */
   endpointPath?: string | undefined;
-  /** Absent: only whether anything answers. */
+  /** When absent, the probe only checks that the host is reachable. */
   model?: string | undefined;
   /** For each request of the probe. */
   timeoutMs?: number | undefined;
 }
 
 export interface ProbeCheckResult {
-  /** Any answer over HTTP, errors too. */
+  /** True for any HTTP response, including errors. */
   endpointReachable: boolean;
   /** The chat was answered with status 200. */
   chatWorked: boolean;
-  /** That answer holds text of an assistant, in the form of the protocol. */
+  /** The response holds assistant text in the protocol's format. */
   hasContentResponse?: boolean;
   status?: number;
   latencyMs: number;
-  /** One line for the person, without the key. */
+  /** One line for the user, without the key. */
   error?: string;
-  /** Only of answers with status 500 and above: others may repeat what was sent. */
+  /** Only for responses with status 500 and above: others may echo the request. */
   responseSnippet?: string;
 }
 
-/** Why no answer came, by the system's code. The shell says it in the person's language. */
+/** The system error code when no response came. The shell translates it. */
 export const networkReasons = {
   ENOTFOUND: 'the host name does not exist',
   EAI_AGAIN: 'the host name could not be looked up; check the network',
@@ -50,7 +50,7 @@ export const networkReasons = {
   ENETUNREACH: 'the network cannot be reached',
 } as const;
 
-/** The one answer about money, whatever the provider's own words were. */
+/** The normalized message for an insufficient balance, whatever the provider's wording. */
 export const balanceReason = '接口余额不足，请先在服务商处充值后再试。';
 
 export interface CatalogRefreshResult {

@@ -1,6 +1,6 @@
 import { call, on, send, value } from './rows.ts';
 
-/** Who this desktop process is, for development tooling. */
+/** Identifies this desktop process to development tooling. */
 export interface RuntimeInstancePayload {
   dev_instance: boolean;
   instance_id: string | null;
@@ -16,7 +16,7 @@ export interface ShellWindowCalls {
 }
 
 export interface ShellWindowSends {
-  /** What lies around the page follows its theme. */
+  /** Applies the page's theme to the window chrome. */
   'kivostrell:set-window-theme': (mode: 'dark' | 'light') => void;
   'kivostrell:quit': () => void;
 }

@@ -2,7 +2,7 @@ import type { ImageMediaType } from '@kivostrell/kivoagent';
 import type { Failure } from './index.ts';
 import { call } from './rows.ts';
 
-/** What people attach to a chat message: stored for the agent, and images read for the model. */
+/** Chat attachments: files stored for the agent, and images read for the model. */
 export interface UploadCalls {
   /** The content is base64. `filePath` is absolute. */
   'kivoagent:upload-file': (
@@ -24,7 +24,7 @@ export interface UploadCalls {
   }) => ImageToBase64Entry[];
 }
 
-/** What is known of an upload beside its bytes. */
+/** An upload's metadata. */
 export interface UploadRecord {
   originalName: string;
   safeFileName: string;

@@ -26,9 +26,9 @@ export function initializeBootDiagnostics(): void {
   if (initialized) return;
   initialized = true;
   startLogger();
-  // Once the terminal is gone every line fails; unheard, each failure would be logged as a new fault.
+  // Writes to a closed terminal fail; unhandled, each failure would be logged and fail again.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
-  // With these two listeners a fault is recorded and the process lives on.
+  // These two listeners log the error and keep the process running.
   process.on('uncaughtException', (error) => reportUncaught('uncaughtException', error));
   process.on('unhandledRejection', (reason) => reportUncaught('unhandledRejection', reason));
   process.on('exit', (code) => bootLog(`process exit, code ${code}`, 'ERROR'));
@@ -39,7 +39,7 @@ export function initializeBootDiagnostics(): void {
     osRelease: release(),
     node: process.versions.node,
     desktopRuntime: readRuntimeVersion(),
-    // Only known once the browser answers: the line about the ready desktop tells it.
+    // Unknown until the browser is up; the "desktop ready" line has it.
     browserEngine: null,
     execPath: process.execPath,
     cwd: process.cwd(),
@@ -152,7 +152,7 @@ export function describeError(value: unknown): string {
   }
 }
 
-/** The stack from the traced request on; the first two lines are the title and this function. */
+/** The caller's stack, without the error message and this function's frame. */
 function callerStack(): string {
   return (new Error().stack ?? '').split('\n').slice(2, 12).join('\n');
 }

@@ -1,4 +1,4 @@
-// The one running desktop: windows, dialogs, clipboard, sessions. `main/index.ts` starts it.
+// The running desktop: windows, dialogs, clipboard, sessions. `main/start.ts` starts it.
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 
 let desktop: Desktop | undefined;

@@ -10,7 +10,7 @@ export interface DevInstanceInfo {
 
 const instanceIdPattern = /^[a-z0-9][a-z0-9._-]{1,62}$/;
 
-/** Reads the environment anew at each call; throws when a developer instance is half configured. */
+/** Reads the environment again at each call; throws when a developer instance is half configured. */
 export function readDevInstanceInfo(userDataDir: string): DevInstanceInfo {
   const rawId = process.env.KIVOSTRELL_INSTANCE ?? '';
   const rawManifest = process.env.KIVOSTRELL_INSTANCE_MANIFEST ?? '';

@@ -17,7 +17,7 @@ const defaults: Readonly<FeatureFlags> = {
 
 let flags: Readonly<FeatureFlags> | undefined;
 
-/** The process's flags; the environment counts as it was at the first call. */
+/** The feature flags. The environment is read once, at the first call. */
 export function getFlags(): Readonly<FeatureFlags> {
   flags ??= flagsFrom(process.env.KIVOSTRELL_FLAGS);
   return flags;

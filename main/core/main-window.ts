@@ -1,4 +1,4 @@
-// Which window is the shell's. Ask at the moment of use: it can close and come back.
+// The shell window. Look it up at each use: it can be closed and created again.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 
 let mainWindow: DesktopWindow | undefined;

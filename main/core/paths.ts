@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-/** Read anew at each call, so that a test can set its own folder. */
+/** Read again at each call, so that a test can set its own folder. */
 export function getUserDataDir(): string {
   return process.env.KIVOSTRELL_USER_DATA_DIR || join(applicationDataFolder(), 'KivoStrell');
 }

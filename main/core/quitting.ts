@@ -1,4 +1,4 @@
-// Set first thing when the program is about to end, and never taken back.
+// Set when quitting begins, and never cleared.
 let quitting = false;
 
 export const isQuitting = () => quitting;

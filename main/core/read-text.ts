@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 
-/** Undefined without such a file. Throws when the disk fails: what cannot be read may still be there. */
+/** Undefined when the file doesn't exist. Other errors throw: an unreadable file is not a missing one. */
 export async function readTextIfThere(path: string): Promise<string | undefined> {
   try {
     return await readFile(path, 'utf8');

@@ -1,8 +1,8 @@
-// Where our own pages lie. Loaded before the browser starts, so it needs nothing else.
+// URLs of the shell's pages. Loaded before the browser starts, so keep it free of imports.
 export const SHELL_SCHEME = 'kivoshell';
 const origin = `${SHELL_SCHEME}://desktop`;
 export const SHELL_PAGE = `${origin}/index.html`;
-/** Our own pages that may lie in the shell page as frames. Only these reach the main process. */
+/** Pages that the shell may embed as frames. No other frame can reach the main process. */
 export const SHELL_SUB_FRAMES: readonly string[] = [`${origin}/chat.html`];
 
 export function isShellAddress(url: string): boolean {

@@ -28,7 +28,7 @@ export function createShutdown(disposals: readonly Disposal[]): Shutdown {
       return;
     }
     for (const { dispose } of disposals) {
-      // Nobody waits for these; what fails must not keep the next one from running.
+      // Not awaited, and a failure must not stop the next disposal.
       Promise.try(() => dispose?.('before-quit')).catch(() => {});
     }
   }

@@ -52,7 +52,7 @@ export class AppDatabases {
     return { changes: Number(done.changes), lastInsertRowid: Number(done.lastInsertRowid) };
   }
 
-  /** Before an app's container is removed: an open file would hold it on some systems. */
+  /** Call before removing an app's container: on some systems an open file blocks the removal. */
   close(appId: string): void {
     const scope = getPersistentDataScopeAppId(appId);
     const database = this.#open.get(scope);
@@ -67,12 +67,18 @@ export class AppDatabases {
   }
 
   dispose(): void {
-    for (const scope of [...this.#open.keys()]) this.close(scope);
+    for (const scope of [...this.#open.keys()]) {
+      try {
+        this.close(scope);
+      } catch (error) {
+        console.warn(`[app-databases] ${scope} was not closed:`, error);
+      }
+    }
   }
 
   #prepare(appId: string, sql: string): StatementSync {
     const statement = this.#database(appId).prepare(sql);
-    // The engine runs the first statement and says nothing of the rest.
+    // SQLite would run the first statement and silently ignore the rest.
     if (skipSqlBlanks(sql, statement.sourceSQL.length) < sql.length) {
       throw new Error('The supplied SQL string contains more than one statement');
     }
@@ -107,7 +113,7 @@ function withPlainValues(row: Record<string, unknown>): Record<string, unknown> 
 function toPlainValue(value: unknown): unknown {
   // Numbers beyond what JavaScript holds exactly would otherwise fail the whole query.
   if (typeof value === 'bigint') return Number(value);
-  // A page gets a buffer as bytes.
+  // A Buffer reaches the page as bytes.
   return value instanceof Uint8Array ? Buffer.from(value) : value;
 }
 

@@ -1,4 +1,4 @@
-// Libraries that apps name themselves, fetched once and kept for all apps.
+// Libraries that apps request from a CDN, downloaded once and shared by all apps.
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -19,20 +19,20 @@ export function hasCustomLibrary(fileName: string): boolean {
   return isPlainFileName(fileName) && existsSync(join(getCustomLibrariesFolder(), fileName));
 }
 
-/** Answers how many bytes were written. */
+/** Returns the number of bytes written. */
 export async function downloadCustomLibrary(
   cdnUrl: string,
   fileName: string,
   fallbackUrl?: string,
 ): Promise<number> {
   if (!isPlainFileName(fileName)) throw new Error('Invalid filename');
-  const fault = findAddressFault(cdnUrl, fileName);
-  if (fault) throw new Error(fault);
+  const urlError = findUrlError(cdnUrl, fileName);
+  if (urlError) throw new Error(urlError);
   const folder = getCustomLibrariesFolder();
   await mkdir(folder, { recursive: true });
 
   let response = await fetch(cdnUrl);
-  if (!response.ok && fallbackUrl && !findAddressFault(fallbackUrl, fileName)) {
+  if (!response.ok && fallbackUrl && !findUrlError(fallbackUrl, fileName)) {
     response = await fetch(fallbackUrl);
   }
   if (!response.ok) throw new Error(`Download failed: ${response.status}`);
@@ -42,7 +42,7 @@ export async function downloadCustomLibrary(
   return content.length;
 }
 
-function findAddressFault(address: string, fileName: string): string | undefined {
+function findUrlError(address: string, fileName: string): string | undefined {
   const url = URL.parse(address);
   if (url?.protocol !== 'https:') return 'Invalid CDN URL';
   if (!ALLOWED_CDN_HOSTS.includes(url.hostname)) return `CDN host not allowed: ${url.hostname}`;

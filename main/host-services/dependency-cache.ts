@@ -22,7 +22,7 @@ export async function writeDependency(key: string, content: string, hash: string
   const { script, meta } = filesOf(key);
   await mkdir(getFolder(), { recursive: true });
   await atomicWrite(script, content);
-  // Comes last: without it the script counts as missing.
+  // Written last: without its metadata the script counts as missing.
   await atomicWrite(meta, JSON.stringify({ hash, cachedAt: Date.now() }));
 }
 

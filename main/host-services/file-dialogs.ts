@@ -1,4 +1,4 @@
-// A person chooses files and folders; the shell page then reads and writes just these.
+// The user picks files and folders; the shell page can then read and write only those.
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { FileFilter } from '@kivostrell/desktop-runtime/interface';
@@ -35,7 +35,7 @@ async function describeFolder(dirPath: string): Promise<PickedPath> {
   return { ok: true, cancelled: false, directory: true, name, dirPath, files, totalSize };
 }
 
-/** Stops at 500 files, or once what it lists is as large as one may read. */
+/** Stops at 500 files, or when their total size reaches the read limit. */
 async function listFiles(root: string): Promise<PickedFile[]> {
   const files: PickedFile[] = [];
   let listedBytes = 0;
@@ -103,7 +103,7 @@ export async function writeApprovedFile(
   await writeFile(path, content, encoding === 'base64' ? 'base64' : 'utf8');
 }
 
-/** About the size of what the text stands for. */
+/** The approximate decoded size. */
 export function bytesOfBase64(base64: string): number {
   return Math.ceil((base64.length * 3) / 4);
 }

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import type { Desktop, OpenDialogOptions } from '@kivostrell/desktop-runtime/interface';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { setDesktop } from '../core/desktop.ts';
@@ -22,7 +22,7 @@ const desktopFolder = join(home, 'Desktop');
 const shell = { kind: 'shell' } as Caller;
 const call = (channel: string, ...args: unknown[]) => dispatchCall(shell, channel, args);
 
-/** What the person chooses in the next dialog. */
+/** What the user chooses in the next dialog. */
 let choice: string | undefined;
 const asked: OpenDialogOptions[] = [];
 const opened: string[] = [];
@@ -90,7 +90,7 @@ test('the shell reads where people keep their files, and never beyond', async ()
   });
 });
 
-test('the shell writes only where the person chose to', async () => {
+test('the shell writes only where the user chose to', async () => {
   const chosen = join(home, 'export.bin');
   const write = (path: string) => call('dialog:write-file', path, 'w6k=', 'base64');
   expect(await write(join(desktopFolder, 'other.bin'))).toEqual(refused);
@@ -140,10 +140,14 @@ test('a chosen folder opens its files, without what is hidden or linked', async 
   ]);
 });
 
-test('bytes are opened from the temporary folder, whatever their name says', async () => {
+test('bytes are opened from a private temporary folder, whatever their name says', async () => {
+  const planted = join(home, 'kivostrell-files');
+  mkdirSync(planted);
+  symlinkSync(outside, join(planted, 'report.pdf'));
   await call('save-temp-and-open', '../../report.pdf', 'w6k=');
-  const path = join(home, 'kivostrell-files', 'report.pdf');
-  expect([opened.at(-1), readFileSync(path, 'utf8')]).toEqual([path, 'é']);
+  const path = opened.at(-1) ?? '';
+  expect(relative(home, path)).toMatch(/^kivostrell-files-\w+[/\\]report\.pdf$/);
+  expect([readFileSync(path, 'utf8'), readFileSync(outside, 'utf8')]).toEqual(['é', 'secret']);
   const count = opened.length;
   for (const name of ['', '.', 'folder/']) await call('save-temp-and-open', name, 'w6k=');
   expect(opened).toHaveLength(count);

@@ -1,11 +1,11 @@
-// Opening files and links with the person's own programs, and pictures of the shell page.
-import { mkdir, writeFile } from 'node:fs/promises';
+// Opens files and links in the user's own programs, and takes screenshots of the shell page.
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Rectangle } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { bytesOfBase64, MAX_FILE_READ_SIZE } from './file-dialogs.ts';
-import { getTemporaryFilesFolder, isAllowedPath } from './path-approvals.ts';
+import { createTemporaryFolder, isAllowedPath } from './path-approvals.ts';
 
 const captureWidth = 512;
 const captureQuality = 60;
@@ -22,13 +22,11 @@ export async function openExternal(url: string): Promise<void> {
   if (/^https?:\/\//.test(url)) await getDesktop().openExternal(url);
 }
 
-/** Opens a file of which the shell page only holds the bytes. */
+/** Saves the bytes to a temporary file and opens it. */
 export async function saveTemporarilyAndOpen(fileName: string, base64: string): Promise<string> {
   const name = String(fileName).split(/[/\\]/).at(-1)?.replaceAll('..', '_') ?? '';
   if (name === '' || name === '.' || bytesOfBase64(base64) > MAX_FILE_READ_SIZE) return '';
-  const folder = getTemporaryFilesFolder();
-  await mkdir(folder, { recursive: true });
-  const path = join(folder, name);
+  const path = join(await createTemporaryFolder(), name);
   await writeFile(path, base64, 'base64');
   return getDesktop().openPath(path);
 }
@@ -37,7 +35,7 @@ export async function captureRegion({ x, y, width, height }: Rectangle): Promise
   const window = getMainWindow();
   if (!window) return null;
   try {
-    const picture = await window.page.capture({
+    const screenshot = await window.page.capture({
       area: {
         x: Math.round(x),
         y: Math.round(y),
@@ -48,7 +46,7 @@ export async function captureRegion({ x, y, width, height }: Rectangle): Promise
       quality: captureQuality,
       maxWidth: captureWidth,
     });
-    return Buffer.from(picture).toString('base64');
+    return Buffer.from(screenshot).toString('base64');
   } catch (error) {
     console.error('[capture-region] Failed:', error);
     return null;

@@ -1,32 +1,41 @@
 // Which paths the shell page may open, read and write. Without this gate its channels would reach
-// every file of the person's account.
+// every file of the user's account.
 import { realpathSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
 import { getAppsRoot } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
-/** Where files go that the shell hands over as bytes to be opened. */
-export const getTemporaryFilesFolder = () => join(tmpdir(), 'kivostrell-files');
-
 const approved = new Set<string>();
+const temporaryFolders: string[] = [];
 
-/** For paths that a person chose in a dialog. Holds until the program ends. */
+/**
+ * Creates a folder that only this user can enter, for a file that the shell wants opened. Its name
+ * is random: in a shared temporary folder anyone can plant a link under a predictable one.
+ */
+export async function createTemporaryFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'kivostrell-files-'));
+  temporaryFolders.push(folder);
+  return folder;
+}
+
+/** For paths that the user picked in a dialog. The approval lasts until the program exits. */
 export function approvePath(path: string): void {
   approved.add(resolve(path));
 }
 
-/** Whether the path may be written: only what a person chose. */
+/** Whether the path may be written: only what the user chose. */
 export function isPathApproved(path: string): boolean {
   return typeof path === 'string' && path !== '' && approved.has(resolve(path));
 }
 
-/** Whether the path may be read, opened and shown. Links count as what they lead to. */
+/** Whether the path may be read, opened and revealed. Symbolic links are resolved first. */
 export function isAllowedPath(path: string): boolean {
   if (typeof path !== 'string' || path === '') return false;
   if (isPathApproved(path)) return true;
   const real = followLinks(resolve(path));
-  const own = [getTemporaryFilesFolder(), join(getUserDataDir(), 'kivoagent'), getAppsRoot()];
+  const own = [...temporaryFolders, join(getUserDataDir(), 'kivoagent'), getAppsRoot()];
   if (own.some((root) => real === followLinks(root) || isBelow(real, root))) return true;
   return ['Desktop', 'Downloads', 'Documents'].some((name) => isBelow(real, join(homedir(), name)));
 }

@@ -4,7 +4,7 @@ import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { PrivacyConsent } from '../../contracts/ipc/host-services.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
-/** Which terms a person accepted; raised when they change. */
+/** The version of the privacy terms. Increase it when they change. */
 const termsVersion = '1';
 const getFile = () => join(getUserDataDir(), 'privacy-consent.json');
 

@@ -1,4 +1,4 @@
-// The channels through which the shell page uses the computer.
+// The channels that give the shell page access to the operating system.
 
 import { getDesktop } from '../core/desktop.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';

@@ -1,4 +1,4 @@
-// Who sent a message: decided by the frame it came from, never by what it says.
+// Identifies a message's sender by its frame, never by its content.
 import type { Frame } from '@kivostrell/desktop-runtime/interface';
 import { getMainWindow } from '../core/main-window.ts';
 import { isShellAddress } from '../core/shell-address.ts';
@@ -6,7 +6,7 @@ import type { Caller } from './registry.ts';
 
 const appOfPage = new Map<number, string>();
 
-/** From now on, messages of this page come from this app. Returns the removal. */
+/** Attributes this page's messages to an app. Returns a function that undoes it. */
 export function assignPageToApp(pageId: number, appId: string): () => void {
   appOfPage.set(pageId, appId);
   return () => void appOfPage.delete(pageId);

@@ -1,7 +1,7 @@
 import type { Pushes } from '../../contracts/ipc/index.ts';
 import { getMainWindow } from '../core/main-window.ts';
 
-/** Tells every frame of the shell page. Without a window nobody is told; it never throws. */
+/** Sends to every frame of the shell page. Does nothing without a window, and never throws. */
 export function pushToShell<C extends keyof Pushes>(channel: C, payload: Pushes[C]): void {
   try {
     getMainWindow()?.page.sendToAllFrames(channel, payload);

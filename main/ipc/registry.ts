@@ -1,4 +1,4 @@
-// Where the handlers of all channels meet. The window runtime delivers messages to `dispatchCall`
+// The handler registry for all channels. The window runtime delivers messages to `dispatchCall`
 // and `dispatchSend`; tests may call these two without any window.
 import type { Calls, Failure, Sends } from '../../contracts/ipc/index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -14,7 +14,7 @@ export interface Caller {
   /** Sends to this frame only; false when it is gone. */
   send(channel: string, payload: unknown): boolean;
   isAlive(): boolean;
-  /** Calls the listener once when the frame goes away; returns its removal. */
+  /** Calls the listener once when the frame goes away. Returns an unsubscribe function. */
   onGone(listener: () => void): () => void;
 }
 
@@ -30,7 +30,7 @@ type HandlerOf = {
 type SendArguments<C extends keyof Sends> = Sends[C] extends (...args: infer A) => unknown
   ? A
   : never;
-/** The channels whose reply can say that it failed. */
+/** The channels whose reply type includes `Failure`. */
 type CanFail = {
   [C in keyof Calls]: Failure extends Awaited<Reply<C>> ? C : never;
 }[keyof Calls];
@@ -54,7 +54,7 @@ export function handle<C extends CanFail>(channel: C, handler: HandlerOf[C]): vo
   register(calls, channel, withoutCaller(handler), shellOnly, true);
 }
 
-/** Answers a channel whose reply has no failed half: a throw rejects the page's request. */
+/** Handles a channel whose reply has no error variant: a throw rejects the page's request. */
 export function handleOrReject<C extends keyof Calls>(channel: C, handler: HandlerOf[C]): void {
   register(calls, channel, withoutCaller(handler), shellOnly, false);
 }
@@ -68,7 +68,7 @@ export function handleFrom<C extends keyof Calls>(
   register(calls, channel, handler as unknown as Handler, from, false);
 }
 
-/** Takes the one-way messages of a channel. */
+/** Handles the one-way messages of a channel. */
 export function receive<C extends keyof Sends>(
   channel: C,
   handler: (caller: Caller, ...args: SendArguments<C>) => void,

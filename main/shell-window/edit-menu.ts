@@ -4,31 +4,35 @@ import type {
   DesktopWindow,
   MenuItem,
 } from '@kivostrell/desktop-runtime/interface';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 
-type Locale = 'zh' | 'en';
+const menu = defineTexts({
+  cut: { en: 'Cut', zh: '剪切' },
+  copy: { en: 'Copy', zh: '复制' },
+  paste: { en: 'Paste', zh: '粘贴' },
+  selectAll: { en: 'Select All', zh: '全选' },
+});
 
-const labels: Record<Locale, [cut: string, copy: string, paste: string, selectAll: string]> = {
-  zh: ['剪切', '复制', '粘贴', '全选'],
-  en: ['Cut', 'Copy', 'Paste', 'Select All'],
-};
-
-export async function showEditMenu(window: DesktopWindow, ask: ContextMenuRequest): Promise<void> {
+export async function showEditMenu(
+  window: DesktopWindow,
+  request: ContextMenuRequest,
+): Promise<void> {
   const locale = await readPageLocale(window);
-  if (!window.isDestroyed) await window.popUpMenu(buildEditMenu(locale, ask.can));
+  if (!window.isDestroyed) await window.popUpMenu(buildEditMenu(locale, request.can));
 }
 
 function buildEditMenu(locale: Locale, can: ContextMenuRequest['can']): MenuItem[] {
-  const [cut, copy, paste, selectAll] = labels[locale];
+  const t = createTranslator({ menu }, () => locale);
   return [
-    { role: 'cut', label: cut, isEnabled: can.cut },
-    { role: 'copy', label: copy, isEnabled: can.copy },
-    { role: 'paste', label: paste, isEnabled: can.paste },
+    { role: 'cut', label: t('menu.cut'), isEnabled: can.cut },
+    { role: 'copy', label: t('menu.copy'), isEnabled: can.copy },
+    { role: 'paste', label: t('menu.paste'), isEnabled: can.paste },
     { type: 'separator' },
-    { role: 'selectAll', label: selectAll, isEnabled: can.selectAll },
+    { role: 'selectAll', label: t('menu.selectAll'), isEnabled: can.selectAll },
   ];
 }
 
-/** What the person chose in the page wins; then the languages of the page. */
+/** The user's stored choice wins over the browser's languages. */
 export function chooseLocale(stored: unknown, languages: readonly unknown[]): Locale {
   if (stored === 'zh' || stored === 'en') return stored;
   return languages.some((language) => /^zh([-_]|$)/i.test(String(language))) ? 'zh' : 'en';

@@ -1,4 +1,4 @@
-// What happens when no window is left, and when the person comes back to the program.
+// What happens when no window is left, and when the user comes back to the program.
 import { bootLog } from '../core/boot-diagnostics.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow, wasMainWindowEverCreated } from '../core/main-window.ts';

@@ -1,11 +1,11 @@
 // Losing the GPU process, or waking up, can leave app views black while all seems well. These hooks
-// tell the app views when to look after themselves.
+// tell the app view manager when to check and rebuild them.
 import type { ChildProcessGone, Desktop } from '@kivostrell/desktop-runtime/interface';
 import { bootLog } from '../core/boot-diagnostics.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { shellWindowPorts } from './ports.ts';
 
-/** Focus alone says little; after this long without it, the system may have dropped our surfaces. */
+/** After this long without focus, the system may have dropped our GPU surfaces. */
 const AWAY_MS = 5 * 60_000;
 
 export function onChildProcessGone(gone: ChildProcessGone): void {

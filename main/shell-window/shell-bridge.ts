@@ -1,4 +1,4 @@
-// The script that puts `desktopAPI` and its two companions on the window of our own pages.
+// The preload script that exposes `desktopAPI`, the instance id and the agent channel to our pages.
 import { bridgeSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { desktopApiTable } from '../../contracts/ipc/desktop-api.ts';
@@ -24,10 +24,10 @@ export function buildShellBridge(): Bridge {
   };
 }
 
-/** Runs in the page's process, so it must not use anything outside itself. */
+/** Sent to the page as source text, so it must not use imports or outer variables. */
 export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): void {
   type Listener = (...args: unknown[]) => unknown;
-  // Whatever else comes to lie in this window, an app's page for one, gets nothing.
+  // Any other page loaded in this window, such as an app's, gets no bridge.
   if (!data.addresses.includes(bridge.address)) return;
 
   bridge.expose('desktopAPI', buildMembers(data.table, ''));
@@ -67,14 +67,14 @@ export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): 
     }
   }
 
-  /** Every announcement that a copy is being switched is followed by exactly one of the outcome. */
+  /** Every `switching` event is followed by exactly one `switched` event with the outcome. */
   async function switchMode(channel: string, appId: string, mode: string): Promise<unknown> {
     const announce = (event: string, outcome?: object) =>
       dispatchEvent(
         new CustomEvent(`kivostrell:app-branch-${event}`, { detail: { appId, mode, ...outcome } }),
       );
     announce('switching');
-    // The app's view starts its transition in a listener of that event, before the request.
+    // Yield so that the app's view can start its transition before the request goes out.
     await new Promise((resolve) => setTimeout(resolve, 0));
     try {
       const reply = await bridge.call(channel, appId, mode);
@@ -87,7 +87,7 @@ export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): 
     }
   }
 
-  /** The agent's transport passes on one channel and on no other. */
+  /** The agent transport is restricted to a single channel. */
   function buildAgentChannel() {
     const channel = 'kivostrell.agent';
     const removals = new WeakMap<Listener, () => void>();

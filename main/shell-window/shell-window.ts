@@ -1,4 +1,4 @@
-// The window of the shell page, with everything that belongs to it from its first show to its end.
+// Creates the shell window and attaches its listeners.
 import type { DesktopWindow, Page } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow, setMainWindow } from '../core/main-window.ts';
@@ -45,7 +45,7 @@ export function createShellWindow(): DesktopWindow {
   return window;
 }
 
-/** Brings the window back to the person, from the dock, a tray or another launch. */
+/** Restores and focuses the window, for the dock, a tray or a second launch. */
 export function showMainWindow(): void {
   const window = getMainWindow();
   if (!window) {
@@ -62,7 +62,7 @@ export function showMainWindow(): void {
 
 function attachListeners(window: DesktopWindow): void {
   const { page } = window;
-  // The page of this window stays ours: links out of it open in the person's browser.
+  // The shell never navigates away: external links open in the user's browser.
   page.decideNavigation(isShellAddress);
   page.handlePopup(({ url }) => {
     if (!/^(?:https?|mailto):/i.test(url)) return;
@@ -75,14 +75,14 @@ function attachListeners(window: DesktopWindow): void {
   );
   recordConsole(page);
   reviveAfterCrashes(page);
-  page.on('context-menu', (ask) => void showEditMenu(window, ask).catch(() => {}));
+  page.on('context-menu', (request) => void showEditMenu(window, request).catch(() => {}));
   page.on('key', (input) => {
     if (isDevToolsToggleInput(input)) toggleDevTools(window);
     const isAltF4 = input.type === 'keyDown' && input.alt && input.key.toLowerCase() === 'f4';
     if (process.platform === 'win32' && isAltF4) setQuitting();
   });
   window.once('ready-to-show', () => {
-    // Who types at once means the page, not the frame of the window.
+    // Keyboard input should go to the page, not to the window frame.
     page.focus();
     openDevToolsIfWanted(window);
   });
@@ -107,11 +107,11 @@ function attachListeners(window: DesktopWindow): void {
   });
 }
 
-/** At once; one that crashes again soon has to wait, so that it never keeps the computer busy. */
+/** Reloads a crashed page at once. A repeated crash delays the reload, to avoid a busy loop. */
 function reviveAfterCrashes(page: Page): void {
   let lastMs = Number.NEGATIVE_INFINITY;
   page.on('crashed', ({ reason }) => {
-    console.error(`[main] the shell page is gone: ${reason}; it is loaded anew`);
+    console.error(`[main] the shell page is gone: ${reason}; reloading it`);
     const isRepeated = performance.now() - lastMs < REPEATED_CRASH_MS;
     lastMs = performance.now();
     const reload = () => {

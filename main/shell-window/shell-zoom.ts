@@ -9,7 +9,7 @@ const ZOOM_MIN = -3;
 const ZOOM_MAX = 3;
 export const ZOOM_STEP = 0.5;
 
-/** The page asks for this at each start. */
+/** Called by the shell page at start-up. */
 export function initializeZoom(level: unknown): boolean {
   const window = getMainWindow();
   if (!window || typeof level !== 'number' || !Number.isFinite(level)) return false;

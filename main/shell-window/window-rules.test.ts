@@ -24,7 +24,7 @@ test('the last window ends the program, installs an update, or leaves all as it 
   }
 });
 
-test('closing hides the window only where the person can bring it back', () => {
+test('closing hides the window only where the user can bring it back', () => {
   const usual = { hasTray: false, isQuitting: false, hasPendingUpdate: false };
   const cases: [Partial<Parameters<typeof closeHides>[0]>, boolean][] = [
     [{ platform: 'darwin' }, true],

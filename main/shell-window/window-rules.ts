@@ -1,6 +1,6 @@
 // What closing a window means, on each platform and with an update waiting.
 
-/** What a close request does, so that nobody loses the program or gets stuck in it. */
+/** Whether closing only hides the window: true where the user has a way to bring it back. */
 export function closeHides(facts: {
   platform: NodeJS.Platform;
   hasTray: boolean;

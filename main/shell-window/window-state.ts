@@ -1,4 +1,4 @@
-// Where the shell window was, kept from one start to the next.
+// Persists the shell window's bounds and theme between runs.
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { DesktopWindow, Rectangle } from '@kivostrell/desktop-runtime/interface';
@@ -12,7 +12,7 @@ export interface WindowState {
 
 const stateFile = () => join(getUserDataDir(), 'window-state.json');
 
-/** Undefined when there is none to use; a damaged file is put aside, never overwritten. */
+/** Undefined when there is no usable state. A damaged file is renamed, never overwritten. */
 export function readWindowState(): WindowState | undefined {
   const file = stateFile();
   if (!existsSync(file)) return undefined;

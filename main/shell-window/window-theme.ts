@@ -1,4 +1,4 @@
-// Colours of what lies around the shell page: title strip, menus and message boxes follow it.
+// Colours of the window chrome: title strip, menus and message boxes.
 import type { Theme } from '@kivostrell/desktop-runtime/interface';
 import { getIosSemanticColors } from '../../contracts/theme/colors.ts';
 import { getDesktop } from '../core/desktop.ts';
@@ -6,7 +6,7 @@ import { readWindowState } from './window-state.ts';
 
 let mode: Theme['mode'] | undefined;
 
-/** As the page had it when the window last closed, so that a start has the right colours at once. */
+/** Starts as the last saved theme, so that the first frame has the right colours. */
 export function getThemeMode(): Theme['mode'] {
   mode ??= readWindowState()?.theme ?? 'dark';
   return mode;

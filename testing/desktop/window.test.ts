@@ -33,6 +33,8 @@ test('the menu and its keys zoom the shell in steps, within limits', async () =>
   await desktop.frame.getByRole('menubar').getByText('View').click();
   await desktop.frame.getByText('Zoom Out').click();
   await expect.poll(zoom).toBeLessThan(full);
+  const stored = () => desktop.shell.evaluate(() => localStorage.getItem('kivostrell:zoom-level'));
+  await expect.poll(stored).toBe('-0.5');
   for (const key of ['Control+=', 'Control+=', 'Control+0'])
     await desktop.shell.keyboard.press(key);
   expect(await levels).toEqual([-0.5, 0, 0.5, 0]);
