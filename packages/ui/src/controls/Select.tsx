@@ -1,5 +1,6 @@
 import { Select as Base } from '@base-ui/react/select';
 import { Check, ChevronDown } from 'lucide-react';
+import { useState } from 'react';
 import { cx } from '../class-names.ts';
 import { trackPopup } from '../overlays/registry.ts';
 
@@ -19,9 +20,12 @@ export interface SelectProps<Value extends string> {
 /** A drop-down list for a handful of choices. */
 export function Select<Value extends string>(props: SelectProps<Value>) {
   const { label, items, value, onChange, size = 'md' } = props;
+  const [isOpen, setOpen] = useState(false);
   return (
     <Base.Root
       id={props.id}
+      open={isOpen}
+      onOpenChange={setOpen}
       items={items}
       value={value}
       onValueChange={(next) => next !== null && onChange(next)}
@@ -43,7 +47,8 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
           className="z-overlay"
         >
           <Base.Popup
-            ref={trackPopup}
+            // Unlike the other popups, this one stays mounted after it closes.
+            ref={isOpen ? trackPopup : undefined}
             aria-label={label}
             className="ui-popup min-w-(--anchor-width) p-1"
           >

@@ -1,0 +1,103 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium, type Locator, type Page } from 'playwright-core';
+import { build, type InlineConfig, preview } from 'vite';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { findBrowser } from '../../packages/desktop-runtime/src/browser/find-browser.ts';
+import { findAccessibilityViolations } from '../accessibility.ts';
+
+let page: Page;
+let address: string;
+
+beforeAll(async () => {
+  const outDir = mkdtempSync(join(tmpdir(), 'ui-kit-'));
+  const config: InlineConfig = {
+    root: import.meta.dirname,
+    logLevel: 'error',
+    build: { outDir },
+  };
+  await build(config);
+  const server = await preview({ ...config, preview: { host: '127.0.0.1', port: 0 } });
+  address = server.resolvedUrls?.local[0] ?? '';
+  const browser = await chromium.launch({ executablePath: findBrowser() });
+  page = await browser.newPage();
+  return async () => {
+    await browser.close();
+    await server.close();
+    rmSync(outDir, { recursive: true, force: true });
+  };
+});
+beforeEach(async () => void (await page.goto(address)));
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const result = () => page.locator('output').textContent();
+const overlays = async (): Promise<{ isModal: boolean; rect: unknown }[]> =>
+  JSON.parse((await page.locator('body').getAttribute('data-overlays')) ?? '[]');
+
+test('every overlay is listed with its rectangle while it is open', async () => {
+  const dialog = page.getByRole('dialog');
+  const menu = page.getByRole('menu');
+  const cases: [open: () => Promise<void>, popup: Locator, isModal: boolean][] = [
+    [() => button('Menu').click(), menu, false],
+    [() => page.getByText('Right-click').click({ button: 'right' }), menu, false],
+    [
+      () => page.getByRole('combobox', { name: 'Select' }).click(),
+      page.getByRole('listbox'),
+      false,
+    ],
+    [() => page.getByRole('combobox', { name: 'Search' }).click(), dialog, false],
+    [() => button('Cascade').click(), dialog, false],
+    [() => button('Popover').click(), dialog, false],
+    [() => button('Tooltip').hover(), page.getByRole('tooltip'), false],
+    [() => button('Dialog').click(), dialog, true],
+    [() => button('Drawer').click(), dialog, true],
+  ];
+  for (const [open, popup, isModal] of cases) {
+    await open();
+    await popup.waitFor();
+    await vi.waitFor(async () => {
+      expect(await overlays(), `${open}`).toEqual([{ isModal, rect: await popup.boundingBox() }]);
+    });
+    await page.keyboard.press('Escape');
+    await expect.poll(overlays, { message: `${open}` }).toEqual([]);
+  }
+});
+
+test('overlays stack inside a dialog, and Escape closes only the top one', async () => {
+  const modality = async () => (await overlays()).map(({ isModal }) => isModal);
+  await button('Dialog').click();
+  await page.getByRole('dialog').getByRole('combobox').click();
+  await expect.poll(modality).toEqual([true, false]);
+  await page.getByRole('option', { name: 'Pear' }).click();
+  await expect.poll(result).toBe('Pear');
+
+  await button('Discard').click();
+  await expect.poll(modality).toEqual([true, true]);
+  await button('No').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(modality).toEqual([true]);
+  expect(await result()).toBe('Confirmed: false');
+  await button('Discard').and(page.locator(':focus')).waitFor();
+});
+
+test('a busy button neither clicks nor submits, and a cascade is picked by keyboard', async () => {
+  await button('Busy').press('Enter');
+  expect(await result()).toBe('');
+  await button('Cascade').press('Enter');
+  await button('Fruit').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await expect.poll(result).toBe('fig');
+});
+
+test('the controls and a dialog have no accessibility violations in either theme', async () => {
+  for (const theme of ['dark', 'light']) {
+    await page.goto(`${address}?${theme}`);
+    await button('Dialog').waitFor();
+    expect(await findAccessibilityViolations(page), theme).toEqual([]);
+    await button('Dialog').click();
+    await button('Discard').waitFor();
+    expect(await findAccessibilityViolations(page), theme).toEqual([]);
+  }
+});
