@@ -10,7 +10,7 @@ export function App() {
   const locale = useUIStore((state) => state.locale);
   useEffect(startShell, []);
   useEffect(() => {
-    // Readers of the screen and the window's own dialogs follow it.
+    // Screen readers and the window's own dialogs use this language.
     document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
   }, [locale]);
   useEffect(() => desktopAPI()?.setWindowTheme?.(theme.isDark ? 'dark' : 'light'), [theme]);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { forwardedItems } from './console-capture.ts';
 
-test('console arguments are cut down before they leave the page', () => {
+test('console arguments are truncated before they leave the page', () => {
   const loop: Record<string, unknown> = { a: 1 };
   loop.self = loop;
   const manyKeys = Object.fromEntries(Array.from({ length: 25 }, (_, key) => [`k${key}`, key]));

@@ -1,4 +1,4 @@
-// Forwards the shell's own console to the main process, cut down so that no object floods it.
+// Forwards the shell's own console to the main process, truncated so that no object floods it.
 import { desktopAPI } from './desktop-api.ts';
 
 type ConsoleMethod = 'log' | 'info' | 'warn' | 'error' | 'debug';
@@ -28,7 +28,7 @@ export async function installConsoleCapture(): Promise<void> {
       try {
         forward(method, forwardedItems(args));
       } catch {
-        // The line stands in the console all the same.
+        // The line has been written to the console anyway.
       }
     };
   }
@@ -44,7 +44,7 @@ async function readLevel(): Promise<string> {
 }
 
 export function forwardedItems(args: readonly unknown[]): unknown[] {
-  const items = args.slice(0, MAX_ARGS).map((arg) => cutDown(arg, 0, new Set()));
+  const items = args.slice(0, MAX_ARGS).map((arg) => truncate(arg, 0, new Set()));
   if (args.length > MAX_ARGS) items.push(`[truncated:${args.length - MAX_ARGS} more args]`);
   let total = 0;
   const overflow = items.findIndex((item) => {
@@ -54,7 +54,7 @@ export function forwardedItems(args: readonly unknown[]): unknown[] {
   return overflow < 0 ? items : [...items.slice(0, overflow), '[truncated:total-size]'];
 }
 
-function cutDown(value: unknown, depth: number, met: Set<object>): unknown {
+function truncate(value: unknown, depth: number, seen: Set<object>): unknown {
   if (typeof value === 'string') {
     return value.length > MAX_ARG_SIZE_BYTES
       ? `${value.slice(0, MAX_ARG_SIZE_BYTES)}…[truncated:${value.length} bytes]`
@@ -66,20 +66,20 @@ function cutDown(value: unknown, depth: number, met: Set<object>): unknown {
     const { name, message, stack } = value;
     return {
       name,
-      message: cutDown(message, depth + 1, met),
-      stack: stack && cutDown(stack, depth + 1, met),
+      message: truncate(message, depth + 1, seen),
+      stack: stack && truncate(stack, depth + 1, seen),
     };
   }
   if (depth >= MAX_DEPTH) return '[truncated:max-depth]';
-  if (met.has(value)) return '[truncated:cycle]';
-  met.add(value);
+  if (seen.has(value)) return '[truncated:cycle]';
+  seen.add(value);
   if (Array.isArray(value)) {
-    return value.slice(0, MAX_ENTRIES).map((entry) => cutDown(entry, depth + 1, met));
+    return value.slice(0, MAX_ENTRIES).map((entry) => truncate(entry, depth + 1, seen));
   }
   const record: Record<string, unknown> = {};
   const keys = Object.keys(value);
   for (const key of keys.slice(0, MAX_ENTRIES)) {
-    record[key] = cutDown((value as Record<string, unknown>)[key], depth + 1, met);
+    record[key] = truncate((value as Record<string, unknown>)[key], depth + 1, seen);
   }
   if (keys.length > MAX_ENTRIES) record['…'] = '[truncated:max-keys]';
   return record;

@@ -1,4 +1,4 @@
-// For whoever drives the shell from the console or a script; only development builds load this.
+// Exposes the stores to the console and to scripts. Only development builds load this.
 import { useChatStore } from './store/chat/chat-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 import type { ShellTheme } from './tokens/index.ts';

@@ -1,4 +1,4 @@
-// Tells the main process of every failure that the shell's own code didn't handle.
+// Reports the shell's unhandled errors to the main process.
 import type { RootOptions } from 'react-dom/client';
 import { messageOf } from '../contracts/message-of.ts';
 import { desktopAPI } from './desktop-api.ts';

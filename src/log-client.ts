@@ -1,4 +1,4 @@
-// What the shell writes into the logs of apps. A lost line is accepted: nobody waits, nobody fails.
+// Writes to the apps' logs, fire and forget: a failed write is ignored.
 import { sha256 as digest } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type {
@@ -24,7 +24,7 @@ export const logViolations = (
   violations: ViolationEntry[],
 ): void => write(() => desktopAPI()?.logViolations?.(appId, contentHash, violations));
 
-/** 0 when nobody can say. */
+/** 0 when the revision is unknown. */
 export async function getAppRev(appId: string): Promise<number> {
   try {
     return (await desktopAPI()?.logAppRev?.(appId)) || 0;
@@ -33,7 +33,7 @@ export async function getAppRev(appId: string): Promise<number> {
   }
 }
 
-/** For the content hashes of the records. */
+/** Hex digest, for the content hashes in log records. */
 export const sha256 = (text: string): string => bytesToHex(digest(utf8ToBytes(text)));
 
 function write(send: () => Promise<unknown> | undefined): void {

@@ -1,4 +1,4 @@
-// First of all: it sets the order in which the style sheets of all parts count.
+// Must be the first import: it declares the order of the CSS layers.
 import './styles.css';
 
 import { StrictMode } from 'react';
@@ -7,7 +7,7 @@ import { App } from './App.tsx';
 import { installConsoleCapture } from './console-capture.ts';
 import { catchGlobalErrors, rootErrorHandlers } from './global-errors.ts';
 
-// The main chat is drawn by this page itself; a page of its own for it isn't built yet.
+// This page renders the main chat itself rather than in an embedded page.
 globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
 
 void installConsoleCapture();

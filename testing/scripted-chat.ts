@@ -17,12 +17,21 @@ export function openScriptedChat(model: ModelServer, home?: string): Promise<Ope
   });
 }
 
-/** Sends a message and waits until it shows: one sent right after another is delayed. */
+/** Sends a message and waits until it shows. Retries, because sends are debounced. */
 export async function say(shell: Page, text: string): Promise<void> {
   const input = shell.getByRole('textbox', { name: 'Ask for an app' });
   await input.click();
   // A window that has just opened may not have focused the page yet.
   while ((await input.inputValue()) !== text) await input.fill(text);
-  await shell.keyboard.press('Enter');
-  await shell.getByRole('log').getByText(text).waitFor();
+  const message = shell.getByRole('log').getByText(text);
+  const isShown = () =>
+    message.waitFor({ timeout: 500 }).then(
+      () => true,
+      () => false,
+    );
+  for (let attempt = 0; attempt < 20; attempt++) {
+    await shell.keyboard.press('Enter');
+    if (await isShown()) return;
+  }
+  await message.waitFor();
 }

@@ -1,4 +1,4 @@
-// A person's answer to a card or a gate, sent to the agent as a hidden message.
+// The user's answer to a card or a gate, sent to the agent as a hidden message.
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';

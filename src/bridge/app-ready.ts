@@ -1,5 +1,4 @@
-// An agent says that an app is ready. Apps can't be installed from the shell yet, so the answer in
-// the chat is all that a person gets.
+// Handles the agent's app-ready marker. The shell can't install apps yet, so this only logs it.
 import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
 
 export async function handleKivoAgentAppReady(

@@ -26,7 +26,7 @@ const ipc = {
 };
 const files = (...paths: string[]) => paths.map((path) => ({ path, originalName: `my ${path}` }));
 
-test('images that models take go along, at most 20, and everything else is named', async () => {
+test('up to 20 supported images are sent inline, and other files are listed by path', async () => {
   const numbered = Array.from({ length: 22 }, (_, index) => `${index}.png`);
   const cases: [string[], Partial<typeof ipc>, images: number, others: string[], number, number][] =
     [
@@ -55,7 +55,7 @@ test('images that models take go along, at most 20, and everything else is named
   }
 });
 
-test('a message takes along what was attached since the last text', async () => {
+test('a message includes the files attached since the last text', async () => {
   const said = (fields: Partial<ChatMessage>) =>
     ({ role: 'user', content: '', ...fields }) as ChatMessage;
   const attached = (name: string, path?: string) =>

@@ -1,5 +1,5 @@
-// How attached files reach the agent: images that models can see go along with the message, every
-// other file is named in its text and read by the agent itself.
+// How attached files reach the agent: supported images are sent inline with the message; every
+// other file is listed by path in its text, for the agent to read.
 
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { DesktopLLMContentBlock } from '../../contracts/engine/vocabulary.ts';
@@ -16,16 +16,16 @@ export interface CollectedAttachments {
   nonImageFileRefs: FileReference[];
   /** Images that could not be read. */
   droppedCount: number;
-  /** Images beyond the most that one message takes; the agent gets them as files. */
+  /** Images over the per-message limit; the agent gets them as files. */
   truncatedCount: number;
 }
 
 type AttachmentIpc = Pick<DesktopApi, 'kivoagentImageSniff' | 'kivoagentImageToBase64'>;
 
 const imageTypes: readonly string[] = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
-const mostImages = 20;
+const MAX_IMAGES = 20;
 
-/** What was attached since the last text: files go out before the message that they belong to. */
+/** The files attached since the user's last text. They precede the message they belong to. */
 export function filesSinceLastText(messages: readonly ChatMessage[]): FileReference[] {
   const lastText = messages.findLastIndex(({ role, attachment }) => role === 'user' && !attachment);
   return messages
@@ -35,21 +35,21 @@ export function filesSinceLastText(messages: readonly ChatMessage[]): FileRefere
     );
 }
 
-/** The run's message. Plain text as long as there is no image. `hints` are for the agent alone. */
+/** The run's message. Plain text unless there is an image. Only the agent sees `hints`. */
 export function composeRunMessage(
   text: string,
   { imageBlocks, nonImageFileRefs, droppedCount }: CollectedAttachments,
   hints: readonly string[] = [],
 ): string | DesktopLLMContentBlock[] {
   const lines = nonImageFileRefs.map(({ path, originalName = '' }) => {
-    // A name must not end the note around it.
+    // A file name must not be able to close the enclosing comment.
     const name = originalName.replace(/[<>\r\n]/g, ' ').trim();
     return name ? `- ${name}: ${path}` : `- ${path}`;
   });
   if (lines.length > 0) lines.unshift('The user has attached these files:');
   if (droppedCount > 0) lines.push(`${droppedCount} attached image(s) could not be read.`);
   lines.push(...hints);
-  // The chat hides such a note; the agent reads it.
+  // The chat hides this block; only the agent reads it.
   const note =
     lines.length > 0
       ? `<!--KIVOSTRELL_SYSTEM-->\n${lines.join('\n')}\n<!--/KIVOSTRELL_SYSTEM-->\n`
@@ -58,7 +58,7 @@ export function composeRunMessage(
   return imageBlocks.length > 0 ? [{ type: 'text', text: message }, ...imageBlocks] : message;
 }
 
-/** Never fails: an image that can't go along goes as a file. */
+/** Never throws: when images can't be encoded, they are passed as files. */
 export async function classifyAndCollectAttachments(
   files: readonly FileReference[],
   ipc: AttachmentIpc,
@@ -70,14 +70,14 @@ export async function classifyAndCollectAttachments(
     if (mediaType && imageTypes.includes(mediaType)) images.push({ ...file, mediaType });
     else others.push(file);
   }
-  const kept = images.slice(0, mostImages);
+  const kept = images.slice(0, MAX_IMAGES);
   const truncatedCount = images.length - kept.length;
   if (truncatedCount > 0) {
     console.warn(
-      `[kivo-bridge] image count ${images.length} > ${mostImages} soft cap; truncating to ${mostImages}`,
+      `[kivo-bridge] image count ${images.length} > ${MAX_IMAGES} soft cap; truncating to ${MAX_IMAGES}`,
     );
   }
-  others.push(...images.slice(mostImages).map(asFile));
+  others.push(...images.slice(MAX_IMAGES).map(asFile));
 
   const entries = kept.length > 0 ? await encode(kept, ipc) : [];
   if (!entries) {
@@ -115,7 +115,7 @@ async function sniff(path: string, ipc: AttachmentIpc): Promise<string | undefin
   }
 }
 
-/** One request for all of them; nothing when none could be asked for. */
+/** Encodes all images in one request. Undefined when that request fails. */
 async function encode(images: (FileReference & { mediaType: string })[], ipc: AttachmentIpc) {
   if (!ipc.kivoagentImageToBase64) {
     console.warn(

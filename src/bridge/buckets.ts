@@ -2,7 +2,7 @@
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 
-// The UI store's own value is empty for a moment while the panel of an edit chat is rebuilt.
+// The UI store's `editingAppId` is briefly empty while an edit chat's panel remounts.
 let activeEditAppId: string | null = null;
 
 export const setActiveEditAppId = (appId: string) => {

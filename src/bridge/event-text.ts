@@ -1,6 +1,6 @@
-// Texts that are read out of engine events.
+// Extracts display text and markers from engine events.
 
-/** What a tool works on, in a few words. */
+/** A short description of a tool's target: a file name, query, URL or command. */
 export function extractToolDetail(input: unknown): string {
   if (typeof input === 'string') return input.slice(0, 100);
   if (!input || typeof input !== 'object') return '';
@@ -16,7 +16,7 @@ export function extractToolDetail(input: unknown): string {
   return '';
 }
 
-/** The language whose runtime a tool result misses. */
+/** The language whose runtime a tool result reports as not installed. */
 export function missingRuntime(summary: string): 'python' | 'node' | undefined {
   const start = summary.slice(0, 80);
   if (!start.startsWith('{"status":"runtime_not_found"')) return undefined;
@@ -29,7 +29,7 @@ export interface FoundMarker {
   payload: string;
 }
 
-/** The complete markers, and the end of the text where another one may have begun. */
+/** Returns the complete markers, and the tail of the text that may start another one. */
 export function findAppMarkers(text: string): { markers: FoundMarker[]; rest: string } {
   const markers: FoundMarker[] = [];
   let position = 0;

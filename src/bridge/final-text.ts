@@ -1,17 +1,20 @@
-// The whole answer of a turn as people read it.
+// Strips machine markers from a turn's final answer.
 import { stripInlineMarkers } from '../store/chat/hidden-markers.ts';
 import { trimMarkdown } from '../store/chat/trim-markdown.ts';
 
-const leftOvers = [
+const hiddenPatterns = [
   /<!--KIVO_PAUSE[^>]*-->/g,
   /<!--KIVO_(?:PLAN_APPROVED|ACTION_RESPONSE):\{[^{}]*\}-->/g,
-  // Files stand on messages of their own.
+  // Files are shown as separate messages.
   /<!--KIVOAGENT_FILE:(?:[^-]|-(?!->))*-->/g,
   /方案如上[，,].*(?:回复|输入)「继续」.*?[。.]/g,
 ];
 
 export function sanitizeVisibleAssistantText(content: string): string {
   return trimMarkdown(
-    leftOvers.reduce((text, pattern) => text.replace(pattern, ''), stripInlineMarkers(content)),
+    hiddenPatterns.reduce(
+      (text, pattern) => text.replace(pattern, ''),
+      stripInlineMarkers(content),
+    ),
   );
 }

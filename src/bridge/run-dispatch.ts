@@ -12,6 +12,3 @@ export const resetConversationState = () => runs.resetConversation();
 /** Queues an app's problem for the agent to repair unprompted. */
 export const sendKivoAgentFeedback = (text: string, appId: string, op?: KivoAgentOp) =>
   runs.feedback.add(text, appId, op);
-
-export { ensureEngine } from '../model-config/engine-start.ts';
-export { confirmAction } from './questions.ts';

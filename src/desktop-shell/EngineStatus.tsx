@@ -1,6 +1,6 @@
 import { Button, cx } from '@kivostrell/ui';
 import { useShallow } from 'zustand/react/shallow';
-import { useKivoAgentBridge } from '../bridge/bridge-store.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useT } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { statusMeta } from './engine-status.ts';

@@ -1,4 +1,4 @@
-import type { KivoAgentBridgeState } from '../bridge/bridge-store.ts';
+import type { KivoAgentBridgeState } from '../store/bridge-store.ts';
 import type { Translate } from '../texts/catalog.ts';
 
 type EngineState = Pick<

@@ -1,5 +1,5 @@
-// Switches the live route to a saved one, as one transaction: the engine runs on the new route
-// afterwards, or the old one is back.
+// Switches the live route to a saved one, as one transaction: afterwards the engine runs on the
+// new route, or the old one has been restored.
 import { messageOf } from '../../contracts/message-of.ts';
 import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../store/bridge-store.ts';
 import { startEngine } from './engine-start.ts';
@@ -29,7 +29,7 @@ export interface SavedFormValues {
   baseUrl: string;
   protocol: string;
   endpointPath: string;
-  /** Stays in memory. */
+  /** Held in memory only. */
   apiKey: string;
 }
 
@@ -55,7 +55,7 @@ export function buildFormValuesFromSaved(entry: SavedModelConfig, apiKey = ''): 
 export const SAVED_KEY_MISSING = 'Saved API key is missing';
 export const ENGINE_NOT_STARTED = 'KivoAgent engine did not start';
 
-/** Fails with a text that is fit to be shown. Never start a second switch while one is running. */
+/** Throws a redacted error that is safe to show. Never start a second switch while one is running. */
 export async function activateSavedConfig(
   entry: SavedModelConfig,
 ): Promise<ActivateSavedConfigResult> {
@@ -66,7 +66,7 @@ export async function activateSavedConfig(
   const values = buildFormValuesFromSaved(entry, apiKey);
   const snapshot = await snapshotLiveConfig(api, useKivoAgentBridge.getState().configured);
   const isReadable = snapshot.kivoagentApiKey.readable && snapshot.createCliApiKey.readable;
-  // A key that can't be put back is never overwritten.
+  // Never overwrite a key that could not be restored.
   if (entry.hasKey && !isReadable) throw new Error('Current API key could not be snapshotted');
 
   try {
@@ -121,7 +121,7 @@ async function handToEngine(
     ...engineRouteOf(values),
     apiKey: values.apiKey,
   });
-  // Without an engine there is nothing to change; the start that follows makes one.
+  // Without an engine there is nothing to change; the start that follows creates one.
   if (answer?.ok !== false || answer.error === 'Engine not started') return;
   throw new Error(answer.error || 'kivoagentSetConfig rejected saved config');
 }

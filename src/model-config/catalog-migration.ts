@@ -1,6 +1,5 @@
-// What screens ask of the provider catalog: whose address or key is this, which models are there,
-// and where may they be listed. An address off a provider's own hosts is a relay: nothing of the
-// provider applies to it.
+// Catalog lookups for the screens: the provider of a URL or key, its models and its model list URL.
+// A URL outside a provider's own hosts is a relay, to which none of the provider's settings apply.
 import {
   closestByPath,
   defaultEndpoint,
@@ -69,7 +68,7 @@ export function getLegacyDefaultEndpoint(
   return { baseUrl, protocol, endpointPath: endpointPath || path };
 }
 
-/** Ids of the provider's models, fit for a chat; empty when it doesn't tell. */
+/** The ids of the provider's chat models. Empty when the request fails. */
 export async function fetchProviderModelsLive(
   provider: ProviderEntry,
   apiKey: string,
@@ -85,7 +84,7 @@ export async function fetchProviderModelsLive(
   return filterModelIdsByProvider(provider, ids ?? [], { customBaseUrl: baseUrl });
 }
 
-/** None for a relay: its key is never sent to the provider's own list. */
+/** Undefined for a relay, whose key must never be sent to the provider's own host. */
 export function resolveModelListUrl(
   provider: ProviderEntry,
   baseUrl: string,
@@ -102,7 +101,7 @@ export interface ModelFetchEndpoint {
   modelsUrl: string | undefined;
 }
 
-/** Where a provider's models are listed, and in which protocol the key is shown there. */
+/** Where a provider's models are listed, and which protocol authenticates the request. */
 export function resolveModelFetchEndpoint(
   provider: ProviderEntry,
   customBaseUrl?: string,
@@ -119,7 +118,7 @@ export function resolveModelFetchEndpoint(
   return { protocol, baseUrl, modelsUrl };
 }
 
-/** Endpoints in the first protocol often have no list of models. */
+/** Prefers the OpenAI-style endpoints, since the others often have no model list. */
 export function listingEndpoint(provider: ProviderEntry): Endpoint {
   const { protocols } = provider;
   const endpoint =
@@ -143,7 +142,7 @@ function deepestAbove(url: string, endpoints: readonly Endpoint[]): Endpoint | u
 export function pickFetchedModelId(wanted: string, fetched: readonly string[]): string {
   if (fetched.includes(wanted)) return wanted;
   const stem = wanted.replaceAll('.', '-');
-  // A short name such as "gpt-4" begins the names of other models.
+  // A short name such as "gpt-4" is a prefix of other models' names.
   const isLong = stem.split('-').length >= 4;
   const successor = isLong && fetched.find((id) => id.startsWith(`${stem}-`));
   return successor || (fetched[0] ?? wanted);
@@ -168,7 +167,7 @@ function compile(filter: ModelFilter = {}): (id: string) => boolean {
     (allow.length === 0 || allow.some((pattern) => pattern.test(id)));
 }
 
-/** A pattern that is none must not cost the whole list. */
+/** Skips invalid patterns, so that one of them can't break the whole list. */
 function patternsOf(sources: readonly string[] = []): RegExp[] {
   return sources.flatMap((source) => {
     try {

@@ -11,7 +11,7 @@ interface CatalogState {
   initialized: boolean;
   /** Starts the mirror; later calls do nothing. */
   init(): void;
-  /** Asks the makers' service; what is new arrives by itself. */
+  /** Checks the catalog service. A newer catalog arrives through the update event. */
   refresh(options?: { force?: boolean }): Promise<CatalogRefreshResult>;
 }
 
@@ -66,7 +66,7 @@ export const getCatalogGlobalModelFilter = (): ModelFilter | undefined =>
 
 let filtered = { from: noProviders, wanted: noProviders };
 
-/** The same list while the catalog is the same, or views would redraw without end. */
+/** Memoized per catalog: a new array on each call would re-render subscribers endlessly. */
 export function getOnboardingProviders(): readonly ProviderEntry[] {
   const from = getProviders();
   if (from !== filtered.from) {

@@ -55,7 +55,7 @@ test("models are listed in the protocol of the list's address, and a relay only 
   expect(resolveModelListUrl(coding, 'https://relay.test', 'anthropic')).toBeUndefined();
 });
 
-test('a vanished model gives way to its dated successor, a short name to none', () => {
+test('a removed model falls back to its dated successor, unless its name is short', () => {
   const dated = 'doubao-seed-2-0-code-preview-260215';
   expect(pickFetchedModelId('doubao-seed-2.0-code', ['a', dated])).toBe(dated);
   expect(pickFetchedModelId('gpt-4', ['claude-sonnet-4-5', 'gpt-4-turbo'])).toBe(
@@ -64,7 +64,7 @@ test('a vanished model gives way to its dated successor, a short name to none', 
   expect(pickFetchedModelId('a', ['b', 'a'])).toBe('a');
 });
 
-test("filters drop models, a relay knows no provider's, and a broken pattern costs nothing", () => {
+test("filters drop models, a relay ignores the provider's filter, and an invalid pattern is skipped", () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const modelFilter = { allow: ['chat', 'code'], deny: ['-tts(-|$)', 'legacy', '('] };
   const provider = { ...shippedProvider('openai'), modelFilter };
@@ -83,7 +83,7 @@ test("filters drop models, a relay knows no provider's, and a broken pattern cos
   }
 });
 
-test('the mirror takes the newest catalog, whatever comes last', async () => {
+test('the mirror keeps the newest catalog, whatever the order of arrival', async () => {
   let answer = (_catalog: CatalogV1) => {};
   let push = (_update: CatalogUpdate) => {};
   const get = vi.fn(() => new Promise((resolve) => (answer = resolve)));

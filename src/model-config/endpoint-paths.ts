@@ -1,5 +1,5 @@
-// People see a base address that may be shorter than the catalog's: the paths of endpoints are
-// turned into ones below the address that is seen. Only paths are compared, hosts play no part.
+// The displayed base URL may be shorter than the catalog's, so endpoint paths are rebased onto it.
+// Only paths are compared; hosts are ignored.
 
 export interface EndpointPathSource {
   baseUrl: string;
@@ -22,7 +22,7 @@ export function endpointPathForDisplayBase(
   return display && startsWithPath(full, display) ? withSlash(full.slice(display.length)) : full;
 }
 
-/** Nothing for a text that is no address. */
+/** Undefined for an invalid URL. */
 function pathOf(url: string): string | undefined {
   const parsed = URL.parse(url);
   return parsed ? normalize(parsed.pathname) : undefined;
@@ -41,7 +41,7 @@ function join(prefix: string, suffix: string): string {
 const startsWithPath = (path: string, prefix: string) =>
   path === prefix || path.startsWith(`${prefix}/`);
 
-/** A path that climbs would leave the address that the person sees. */
+/** Dot segments could escape the displayed base URL. */
 const isUnsafe = (path: string) => path.split('/').some((part) => /^\.{1,2}$/.test(decode(part)));
 
 function decode(part: string): string {

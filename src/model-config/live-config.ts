@@ -1,5 +1,5 @@
-// The live route as one thing: taken down before it changes, and put back when the change fails.
-// Keys come back first: an old address must never meet a new key.
+// Snapshots the live route before a change and restores it when the change fails.
+// Keys are restored first, so that the new key is never sent to the old URL.
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -77,7 +77,7 @@ async function readSafeStringSnapshot(
   }
 }
 
-/** Nothing when the answer says that the slot can't be read. */
+/** Undefined when the reply says that the slot can't be read. */
 function readSafeStringValue(answer: unknown): string | undefined {
   if (answer === null || answer === undefined) return '';
   if (typeof answer === 'string') return answer;
@@ -86,7 +86,7 @@ function readSafeStringValue(answer: unknown): string | undefined {
   return 'value' in answer && typeof answer.value === 'string' ? answer.value : '';
 }
 
-/** `bridgeConfigured` of the result is the caller's step. */
+/** The caller restores `bridgeConfigured` and fills in that part of the result. */
 export async function restoreLiveConfigBestEffort(
   snapshot: LiveConfigSnapshot,
   api: KivoAgentRuntimeApi | undefined,
@@ -121,7 +121,7 @@ async function restoreSafeKeySnapshot(
   return { ok: false, error: failed.error || 'secure storage restore failed', details };
 }
 
-/** An empty slot becomes empty again, or the new key would stay with the old address. */
+/** A slot that was empty is emptied again, or the new key would be paired with the old URL. */
 async function restoreSafeKeySlot(
   api: KivoAgentRuntimeApi,
   slot: LiveSlot,
@@ -151,7 +151,7 @@ async function restoreMainProcess(
 
 type OptionalRouteField = 'baseUrl' | 'protocol' | 'endpointPath';
 
-/** Leaves out what has no value. */
+/** Omits empty fields. */
 export function engineRouteOf(
   route: { provider: string; model: string } & Partial<
     Record<OptionalRouteField, string | null | undefined>
@@ -189,7 +189,7 @@ export function writeLiveRoute(values: LiveRouteValues): void {
   }
 }
 
-/** The engine's slot first; a refusal is a failure. */
+/** Writes the engine's slot first, and throws when a write is rejected. */
 export async function writeLiveApiKey(
   api: KivoAgentRuntimeApi | undefined,
   apiKey: string,
@@ -202,7 +202,7 @@ export async function writeLiveApiKey(
 
 export const SWITCH_LAST_FAILURE_KEY = 'kivoagent-saved-config-switch-last-failure';
 
-/** For diagnosis only; never fails, so that it hides no failure of the switch. */
+/** For diagnostics only. Never throws, so that it can't mask the switch's own error. */
 export function recordSavedConfigSwitchFailure(
   entry: Pick<SavedModelConfig, 'id' | 'provider' | 'model'>,
   failure: unknown,

@@ -1,5 +1,5 @@
-// Which saved route is in use. Deleting that one takes the live route along, or the next start would
-// bring it back with its key.
+// Finds and deletes the saved route that is in use. Deleting it clears the live route too, or the
+// next start would save it again with its key.
 
 import { desktopAPI } from '../desktop-api.ts';
 import { bumpConfigVersion } from '../store/bridge-store.ts';
@@ -13,12 +13,12 @@ import { computeKeyFingerprint, computeRouteId, deleteSavedConfig } from './save
 export async function findLiveConfigId(): Promise<string | undefined> {
   const { route, apiKey } = await readLiveRouteAndKey();
   if (!route) return undefined;
-  // As the engine's start has saved it.
+  // The engine start saves the normalized route, so the id is computed from that.
   const started = apiKey ? normalizeEngineRouteConfig(route, getProviders()) : route;
   return computeRouteId({ ...started, keyFingerprint: computeKeyFingerprint(apiKey) });
 }
 
-/** The agent has no model afterwards, unless the environment names one. Fails with nothing changed. */
+/** The agent has no model afterwards, unless the environment names one. A failure changes nothing. */
 export async function deleteLiveConfig(id: string): Promise<void> {
   await withLiveRoute('exclusive', async () => {
     await writeLiveApiKey(getKivoAgentRuntimeApi(), '');

@@ -1,4 +1,4 @@
-// What the results of protocol probes mean: when to go on, what to offer, what to choose.
+// Decisions based on protocol probe results: whether to keep probing, what to offer and to select.
 import { type ProtocolKind, protocolKinds } from '@kivostrell/model-catalog/types';
 
 export type SetupProbeStatus =
@@ -6,7 +6,7 @@ export type SetupProbeStatus =
   | 'probing'
   /** Known from the catalog, not tried. */
   | 'catalog'
-  /** Something answers, but not as a chat. */
+  /** The endpoint responds, but not with a chat response. */
   | 'reachable-only'
   | 'ok'
   | 'fail';
@@ -27,7 +27,7 @@ export type FullProbeSnapshot = ProtocolChoiceSnapshot & {
 
 export const isConfirmedProbeStatus = (status: SetupProbeStatus): boolean => status === 'ok';
 
-/** A mere answer keeps the search for a better path of the same protocol going. */
+/** A path that is only reachable doesn't end the search for a better one of that protocol. */
 export const shouldSkipRemainingProtocolCandidates = isConfirmedProbeStatus;
 
 export const countConfirmedPrimaryProtocols = (probe: PrimaryProbeSnapshot): number =>
@@ -70,7 +70,7 @@ export function shouldShowNoUsableProtocolWarning(
   return isDue && !hasConfirmedProtocol(probe);
 }
 
-/** A choice among the catalog's protocols is the person's; otherwise the best result decides. */
+/** Keeps the user's choice among the catalog's protocols; otherwise the best result decides. */
 export function chooseSelectedProtocolAfterProbe(
   probe: FullProbeSnapshot,
   options: {

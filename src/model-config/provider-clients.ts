@@ -1,4 +1,4 @@
-// Calls to the main process about model addresses, as functions that throw.
+// Wrappers for the main process's probe and proxy channels that throw on failure.
 import type { DetectionResult } from '@kivostrell/protocol-proxy/detect';
 import type { ModelInfo } from '@kivostrell/protocol-proxy/model-list';
 import type { NormalizeResult } from '@kivostrell/protocol-proxy/normalize';

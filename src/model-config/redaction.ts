@@ -1,4 +1,4 @@
-// Failure texts are shown and stored, so what is secret in them goes first.
+// Redacts secrets from error messages before they are shown or stored.
 import { messageOf } from '../../contracts/message-of.ts';
 
 const redactions: readonly [RegExp, string][] = [
@@ -18,7 +18,7 @@ const redactions: readonly [RegExp, string][] = [
 export const sanitizeFailureDetail = (text: string): string =>
   redactions.reduce((left, [pattern, mark]) => left.replace(pattern, mark), text);
 
-/** Every `error` text inside a record, at any depth. */
+/** Redacts every `error` string inside a record, at any depth. */
 export function sanitizeErrorFields<T>(value: T): T {
   return JSON.parse(JSON.stringify(value), (name, part) =>
     name === 'error' && typeof part === 'string' ? sanitizeFailureDetail(part) : part,

@@ -1,8 +1,8 @@
-// From the base address that people see to the ones that the engine and the probes work with.
+// Converts the displayed base URL into those that the engine and the probes use.
 import { isLocalHost } from '@kivostrell/protocol-proxy/local-host';
 import { endpointSuffixes, type Protocol } from '@kivostrell/protocol-proxy/protocols';
 
-/** A bare public host serves its API below `/v1`; local servers stand where they are said to. */
+/** A bare public host serves its API below `/v1`; a local server's URL is used as given. */
 export function toRequestBaseUrl(visibleBaseUrl: string): string {
   const url = URL.parse(visibleBaseUrl);
   if (!url || isLocalAddress(visibleBaseUrl)) return visibleBaseUrl;
@@ -10,7 +10,7 @@ export function toRequestBaseUrl(visibleBaseUrl: string): string {
   return url.href.replace(/\/$/, '');
 }
 
-/** What the engine's client needs before the part of the path that it adds by itself. */
+/** The base URL for the engine's client, without the path suffix that the client appends. */
 export function deriveSdkBaseUrl(
   rootUrl: string,
   protocol: Protocol,
@@ -26,32 +26,32 @@ export function deriveSdkBaseUrl(
   return prefix && !prefix.startsWith('/') ? `${root}/${prefix}` : root + prefix;
 }
 
-/** Which client the engine takes. */
+/** The engine client that speaks a protocol. */
 export function protocolToKivoagentProvider(protocol: string): 'anthropic' | 'openai' | 'custom' {
   if (protocol === 'anthropic') return 'anthropic';
   return protocol === 'openai-chat' || protocol === 'openai-responses' ? 'openai' : 'custom';
 }
 
-/** The form that people see: a base address without its closing `/v1`. */
+/** The displayed form of a base URL, without its trailing `/v1`. */
 export const stripVersionPath = (baseUrl: string): string =>
   baseUrl
     .trim()
     .replace(/\/+$/, '')
     .replace(/(?<=[^/])\/v1$/i, '');
 
-/** A server on this machine or in the local network; it takes any text as its key. */
+/** A server on this machine or in the local network; it accepts any key. */
 export function isLocalAddress(address: string): boolean {
   const url = URL.parse(address.trim());
   return url !== null && isLocalHost(url.hostname);
 }
 
-/** The host with its port, as the owner of a key; empty for a text that is no address. */
+/** The host and port that a key belongs to. Empty for an invalid URL. */
 export const hostOf = (url: string | undefined): string => URL.parse(url ?? '')?.host ?? '';
 
-/** Also without its scheme: that is added when the field is left. */
+/** The scheme is optional, because it is added when the field loses focus. */
 export function isWebAddress(text: string): boolean {
   const address = text.trim();
-  // The browser takes blanks within a host.
+  // The browser's URL parser accepts spaces in a host.
   if (/\s/.test(address)) return false;
   return hostOf(address) !== '' || hostOf(`https://${address}`) !== '';
 }

@@ -17,7 +17,7 @@ export const CANONICAL_LS_KEYS = [
 
 export type EngineRouteConfig = Omit<StartConfig, 'apiKey'>;
 
-/** Nothing when no provider or model is stored. */
+/** Undefined when no provider or model is stored. */
 export function readLiveRoute(): EngineRouteConfig | undefined {
   const read = (key: (typeof CANONICAL_LS_KEYS)[number]) => readPreference(key) || undefined;
   const provider = read('kivoagent-provider');
@@ -42,8 +42,8 @@ export async function readLiveApiKey(): Promise<string> {
 }
 
 /**
- * An address must never meet the key of another, also when two frames of the shell write and read:
- * writers hold the route alone, and readers wait for them.
+ * A read/write lock on the live route, shared by all frames of the shell, so that a URL is never
+ * paired with another route's key.
  */
 export function withLiveRoute<T>(mode: 'exclusive' | 'shared', work: () => Promise<T>): Promise<T> {
   const locks = globalThis.navigator?.locks;

@@ -1,5 +1,5 @@
 // Repairs stored routes of shapes that no longer work, before the engine gets them. A protocol that
-// a person chose is never overridden.
+// the user chose is never overridden.
 import { detectProviderByRouteBaseUrl, findModel } from '@kivostrell/model-catalog/lookups';
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import type { EngineRouteConfig } from './route-keys.ts';
@@ -27,14 +27,14 @@ const isOpenAIShaped = ({ provider }: EngineRouteConfig) =>
 const hasOpenAIProtocol = ({ protocol }: EngineRouteConfig) =>
   protocol === 'openai-chat' || protocol === 'openai-responses';
 
-/** Nothing for another host. */
+/** Undefined for another host. */
 function deepSeekUrlOf(baseUrl: string | undefined): { origin: string; path: string } | undefined {
   const url = URL.parse(baseUrl ?? '');
   if (!url || !`.${url.hostname}`.endsWith(`.${deepSeekDomain}`)) return undefined;
   return { origin: url.origin, path: url.pathname.replace(/\/+$/, '') };
 }
 
-/** An address in one protocol that claims the other. */
+/** Fixes a route whose URL belongs to one protocol while it names the other. */
 function repairDrift(
   config: EngineRouteConfig,
   providers?: Providers,

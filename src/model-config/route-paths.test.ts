@@ -15,7 +15,7 @@ import {
   toRequestBaseUrl,
 } from './route-helpers.ts';
 
-test("an endpoint's path stands below the address that people see, and never climbs", () => {
+test("an endpoint's path is rebased onto the displayed URL and never escapes it", () => {
   const cases: [base: string, path: string, own: string | undefined, seen: string, is: string][] = [
     ['/compatible/v1', '/chat/completions', undefined, '/compatible', '/v1/chat/completions'],
     ['/compatible', '/compatible/v1/chat', undefined, '/compatible', '/v1/chat'],
@@ -111,7 +111,7 @@ test('probe results decide what is offered and chosen', () => {
   ]).toEqual([true, false, false]);
 });
 
-test('what people type as an address counts before its scheme is added', () => {
+test('a typed address is accepted without its scheme', () => {
   const texts = ['https://a.test/v1', 'localhost:11434', 'a.test/v1 ', 'hello world', ''];
   expect(texts.filter(isWebAddress)).toEqual(texts.slice(0, 3));
 });

@@ -1,4 +1,4 @@
-// Secrets lie in the main process, which answers a refusal instead of failing.
+// Secrets are stored by the main process, which reports a failure in its reply instead of throwing.
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 
 export async function safeEncryptStoreChecked(
@@ -11,7 +11,7 @@ export async function safeEncryptStoreChecked(
   if (answer?.ok === false) throw new Error(answer.error || 'secure storage rejected write');
 }
 
-/** A bare text, or the text in `value`. */
+/** Accepts a plain string or a `{ value }` reply. */
 export function unwrapDecrypted(answer: unknown): string | undefined {
   const value = answer && typeof answer === 'object' && 'value' in answer ? answer.value : answer;
   return typeof value === 'string' ? value : undefined;

@@ -1,7 +1,7 @@
-// Which saved routes are the same one, and how duplicates fold into one entry.
+// The identity of saved routes, and the merging of duplicates.
 import { sha256 } from '../log-client.ts';
 
-/** A route that has worked. Its key lies in a secret of its own, never here. */
+/** A route that has worked. Its key is stored as a separate secret, never here. */
 export interface SavedModelConfig {
   id: string;
   label: string;
@@ -38,7 +38,7 @@ function routeIdentityKey(fields: Identity, { omitProtocol = false } = {}): stri
   return JSON.stringify(omitProtocol ? shared : [protocol, ...shared]);
 }
 
-/** An entry without a protocol stands for the same route with any. */
+/** An entry without a protocol matches the same route with any protocol. */
 export function isRouteIdentityMatch(one: Identity, other: Identity): boolean {
   const omitProtocol = !one.protocol || !other.protocol;
   return routeIdentityKey(one, { omitProtocol }) === routeIdentityKey(other, { omitProtocol });
@@ -54,7 +54,7 @@ export function dedupeSavedConfigList(list: readonly SavedModelConfig[]): SavedM
   const groups: SavedConfigDedupeGroup[] = [];
   const byId = new Map<string, SavedConfigDedupeGroup>();
   const byRoute = new Map<string, SavedConfigDedupeGroup>();
-  /** By everything but the protocol: the latest entry that has none, and the first of all. */
+  /** Both keyed without the protocol: the latest group that has none, and the first group seen. */
   const withoutProtocol = new Map<string, SavedConfigDedupeGroup>();
   const firstSeen = new Map<string, SavedConfigDedupeGroup>();
 
@@ -84,7 +84,7 @@ export function dedupeSavedConfigList(list: readonly SavedModelConfig[]): SavedM
 const lastUse = ({ lastUsedAt }: SavedModelConfig) => lastUsedAt || 0;
 const fits = (one: string, other: string) => !one || !other || one === other;
 
-/** The newer entry's names, the route of the one that knows its protocol. */
+/** Takes the labels from the newer entry, and the route from the one that has a protocol. */
 function mergeSavedConfigEntry(newer: SavedModelConfig, older: SavedModelConfig): SavedModelConfig {
   const { id, provider, baseUrl, protocol, endpointPath } =
     older.protocol && !newer.protocol ? older : newer;

@@ -37,7 +37,7 @@ const writeList = (list: Partial<SavedModelConfig>[]) =>
 const entries = async () =>
   (await loadSavedConfigs()).map(({ model, label }) => `${model}: ${label}`);
 
-test('a route that worked is one entry, known by address, model and key, which it never holds', async () => {
+test('a route that worked is one entry per URL, model and key, and never contains the key', async () => {
   await upsertSavedConfig(route, 'secret-1');
   const [first] = await loadSavedConfigs();
   if (!first) throw new Error('nothing saved');
@@ -48,7 +48,7 @@ test('a route that worked is one entry, known by address, model and key, which i
   );
   const [again] = await loadSavedConfigs();
   expect(again).toMatchObject({ id: first.id, createdAt: first.createdAt, label: 'Mine' });
-  // All at once: none may get lost.
+  // Concurrent saves: none may be lost.
   await Promise.all([
     upsertSavedConfig(route, 'secret-2'),
     upsertSavedConfig({ ...route, protocol: 'anthropic' }, 'secret-1'),
@@ -63,7 +63,7 @@ test('a route that worked is one entry, known by address, model and key, which i
   expect(await loadSavedConfigs()).toHaveLength(3);
 });
 
-test('entries from before protocols were kept fold into their successors', async () => {
+test('old entries without a protocol merge into their successors', async () => {
   const old = { ...route, hasKey: true, label: 'Old', protocol: undefined };
   await writeList([
     { ...old, id: 'old', provider: 'custom', createdAt: 1, lastUsedAt: 3 },
@@ -75,12 +75,12 @@ test('entries from before protocols were kept fold into their successors', async
   const { provider, protocol, endpointPath } = route;
   const folded = { id: 'new', provider, protocol, endpointPath, createdAt: 1, lastUsedAt: 3 };
   expect(await loadSavedConfigs()).toMatchObject([folded, { id: 'lost' }]);
-  // Goes by the queue, so a save that comes meanwhile stays.
+  // The rewrite is queued, so a concurrent save is kept.
   await upsertSavedConfig({ ...route, model: 'n' }, 'k');
   expect(JSON.parse(await readList())).toHaveLength(3);
 });
 
-test('a history that cannot be read is not overwritten, a damaged one begins anew', async () => {
+test('a history that cannot be read is not overwritten, a corrupt one is reset', async () => {
   await upsertSavedConfig(route, 'k');
   const load = shell.api.safeDecryptLoad;
   const failures = [

@@ -1,5 +1,5 @@
-// The history of routes that have worked. The list lies in one secret, each key in one of its own.
-// Nothing here throws: a history that can't be read or kept stops nobody from working.
+// The history of routes that have worked. The list is one secret, and each key is another.
+// Nothing here throws: a failure to read or save the history must not block the user.
 import { isRecord } from '../../contracts/records.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { safeEncryptStoreChecked, unwrapDecrypted } from './safe-storage.ts';
@@ -40,7 +40,7 @@ export async function loadSavedConfigs(): Promise<SavedModelConfig[]> {
   const stored = (await readList()) ?? [];
   const entries = await normalize(stored);
   if (!areSavedConfigListsEqual(entries, stored)) {
-    // Reads again in its turn, so that it can't undo what was saved meanwhile.
+    // The queued step reads the list again, so that it can't undo a save made meanwhile.
     void serialize(() => changeList((list) => list));
   }
   return entries;
@@ -88,9 +88,9 @@ function entryOf(
 ): SavedModelConfig {
   const { provider, model, baseUrl, protocol, endpointPath } = fields;
   const { connectionMode, providerLabel } = fields;
-  // A look at the other tab stores its mode, although the route stays a provider's own.
-  const isOnlyLookedAt = connectionMode === 'direct' && fields.configMode === 'connection';
-  const configMode = isOnlyLookedAt ? 'official' : fields.configMode;
+  // Merely opening the connection tab stores its mode, although the route is still a direct one.
+  const isStaleTabMode = connectionMode === 'direct' && fields.configMode === 'connection';
+  const configMode = isStaleTabMode ? 'official' : fields.configMode;
   const now = Date.now();
   return {
     id,
@@ -134,10 +134,10 @@ async function doRenameSavedConfig(id: string, label: string): Promise<void> {
 
 let last: Promise<unknown> = Promise.resolve();
 
-/** When the changes that were asked for so far are done. */
+/** Resolves when all changes queued so far are done. */
 export const savedConfigsSettled = (): Promise<unknown> => last;
 
-/** One change after the other, whatever became of the one before. */
+/** Runs changes one at a time; a failed one doesn't stop the next. */
 function serialize(step: () => Promise<unknown>): Promise<void> {
   const turn = last.then(step).then(
     () => {},
@@ -165,7 +165,7 @@ const areSavedConfigListsEqual = (
   other: readonly SavedModelConfig[],
 ) => JSON.stringify(one) === JSON.stringify(other);
 
-/** Nothing when the secret can't be read; empty when there is none or it is damaged. */
+/** Undefined when the secret can't be read; empty when it is missing or corrupt. */
 async function readList(): Promise<SavedModelConfig[] | undefined> {
   const load = desktopAPI()?.safeDecryptLoad;
   if (!load) return [];
@@ -193,7 +193,7 @@ async function writeList(list: readonly SavedModelConfig[]): Promise<void> {
   );
 }
 
-/** Entries of earlier versions lack the fingerprint; equal routes are known by it. */
+/** Entries of earlier versions lack the fingerprint; it is needed to detect duplicates. */
 function hydrateKeyFingerprints(list: readonly SavedModelConfig[]): Promise<SavedModelConfig[]> {
   return mapWithConcurrency(list, KEY_FINGERPRINT_HYDRATE_CONCURRENCY, async (entry) => {
     if (entry.keyFingerprint || !entry.hasKey) return entry;
@@ -206,7 +206,7 @@ function hydrateKeyFingerprints(list: readonly SavedModelConfig[]): Promise<Save
   });
 }
 
-/** Holds the id, so that such an entry equals no other. */
+/** Includes the id, so that such an entry equals no other. */
 const syntheticKeyFingerprint = (id: string, kind: PresetKeySlot['kind']) =>
   (kind === 'error' ? 'unreadable-key:' : UNKNOWN_KEY_FINGERPRINT_PREFIX) + id;
 

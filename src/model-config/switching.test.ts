@@ -84,7 +84,7 @@ test('a click on a saved route makes it live, also before any engine runs', asyn
   expect(await talk()).toEqual(onOldRoute);
 });
 
-test('a switch that fails anywhere leaves the old route working, and tells no secret', async () => {
+test('a switch that fails anywhere leaves the old route working, and leaks no secret', async () => {
   const next = await save('next');
   const before = routeKeys();
   const refuse = async () => ({
@@ -129,14 +129,14 @@ test('a switch that fails anywhere leaves the old route working, and tells no se
   expect(JSON.stringify([...shell.storage, logged])).not.toMatch(/sk-key|t0p/);
 });
 
-test("a route without a key never gets another's, and gives it back when it can't start", async () => {
+test("a route without a key never gets another's, and the old key is restored when it can't start", async () => {
   const keyless = await save('next', '');
   await expect(activateSavedConfig(keyless)).rejects.toThrow('KivoAgent engine did not start');
   expect(await slots()).toEqual([keys.old, keys.old]);
   expect(await talk()).toEqual(onOldRoute);
 });
 
-test('an old key that cannot be put back keeps the new route dead instead of mixing the two', async () => {
+test('an old key that cannot be restored is never mixed with the other route', async () => {
   const next = await save('next');
   const store = shell.api.safeEncryptStore;
   shell.api.kivoagentSetConfig = async () => ({ ok: false, error: 'no' });
@@ -155,7 +155,7 @@ test('an old key that cannot be put back keeps the new route dead instead of mix
   expect(servers.next.requests).toEqual([]);
 });
 
-test('texts of failures lose their secrets', () => {
+test('secrets are redacted from error messages', () => {
   const cases = {
     'Authorization: Bearer abc.def, more':
       'Authorization: [redacted-secret] [redacted-secret], more',

@@ -1,8 +1,8 @@
-// Which routes lead to the makers' own model relay.
+// Recognises routes to the official model relay.
 
-/** A setting of the build. */
+/** A build-time setting. */
 export const OFFICIAL_API_HOST = 'api.kivostrell.example';
 
-/** Compares the host itself: another name may begin with it. */
+/** Compares the whole host name: a prefix match would accept look-alike hosts. */
 export const isOfficialChannelBaseUrl = (baseUrl: string | null | undefined): boolean =>
   URL.parse(baseUrl ?? '')?.hostname === OFFICIAL_API_HOST;

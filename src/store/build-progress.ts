@@ -1,5 +1,5 @@
 // The progress of the one app that is being built or changed. No app can be built from the shell
-// yet, so there is never a session; whoever reports progress may do so already.
+// yet, so there is never a session; the actions exist so that callers can report progress.
 import { create } from 'zustand';
 
 export type BuildPhase =

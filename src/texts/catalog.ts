@@ -1,7 +1,13 @@
 // The shell's texts: one file and one namespace per feature.
 
 import { STATUS_LABEL } from '@kivostrell/ui/narrative';
-import type { KeyOf, PlainKeyOf, Translator } from '../../contracts/texts/translator.ts';
+import {
+  createTranslator,
+  type KeyOf,
+  type Locale,
+  type PlainKeyOf,
+  type Translator,
+} from '../../contracts/texts/translator.ts';
 import { bridgeTexts } from './bridge.ts';
 import { chatTexts } from './chat.ts';
 import { composerTexts } from './composer.ts';
@@ -35,3 +41,9 @@ export type Translate = Translator<typeof catalog>;
 export type TextKey = KeyOf<typeof catalog>;
 /** The key of a text that takes no values, for tables of labels. */
 export type PlainTextKey = PlainKeyOf<typeof catalog>;
+
+/** One function per locale, so that a memo that depends on `t` is recomputed on a switch. */
+export const translators: Record<Locale, Translate> = {
+  en: createTranslator(catalog, () => 'en'),
+  zh: createTranslator(catalog, () => 'zh'),
+};

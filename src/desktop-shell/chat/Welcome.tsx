@@ -1,5 +1,5 @@
 import { Button } from '@kivostrell/ui';
-import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { Logo } from '../Logo.tsx';

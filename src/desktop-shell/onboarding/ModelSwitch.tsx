@@ -3,7 +3,6 @@ import { Button, Popover } from '@kivostrell/ui';
 import { ChevronUp } from 'lucide-react';
 import { type RefObject, useRef, useState } from 'react';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
 import {
   activateSavedConfig,
   ENGINE_NOT_STARTED,
@@ -11,6 +10,7 @@ import {
 } from '../../model-config/activate-saved-config.ts';
 import { readLiveRoute } from '../../model-config/route-keys.ts';
 import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import type { Translate } from '../../texts/catalog.ts';

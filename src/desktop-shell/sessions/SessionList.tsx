@@ -4,7 +4,7 @@ import { Button, ConfirmDialog, IconButton, Input } from '@kivostrell/ui';
 import { Plus } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
-import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';

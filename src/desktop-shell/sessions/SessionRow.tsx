@@ -1,13 +1,14 @@
 import { Button, IconButton, Input } from '@kivostrell/ui';
 import { Ellipsis } from 'lucide-react';
-import { type KeyboardEvent, memo, useRef, useState } from 'react';
+import { type KeyboardEvent, lazy, memo, Suspense, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
 import { focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { isComposing } from '../chat/composer/input-method.ts';
 import { openSession, removeSession } from './change-session.ts';
-import { RowMenu } from './RowMenu.tsx';
+
+const RowMenu = lazy(async () => ({ default: (await import('./RowMenu.tsx')).RowMenu }));
 
 interface SessionRowProps {
   sessionId: string;
@@ -95,14 +96,16 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         onClick={({ detail }) => setMenuOpenedBy(detail > 0 ? 'mouse' : 'keyboard')}
       />
       {menuOpenedBy && (
-        <RowMenu
-          anchor={menuButton}
-          onRename={() => setRenaming(true)}
-          onArchive={isArchived ? undefined : archive}
-          onDelete={() => onDelete(sessionId)}
-          isOpenedByKeyboard={menuOpenedBy === 'keyboard'}
-          onClose={() => setMenuOpenedBy(null)}
-        />
+        <Suspense>
+          <RowMenu
+            anchor={menuButton}
+            onRename={() => setRenaming(true)}
+            onArchive={isArchived ? undefined : archive}
+            onDelete={() => onDelete(sessionId)}
+            isOpenedByKeyboard={menuOpenedBy === 'keyboard'}
+            onClose={() => setMenuOpenedBy(null)}
+          />
+        </Suspense>
       )}
     </li>
   );

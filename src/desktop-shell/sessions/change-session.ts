@@ -2,8 +2,9 @@
 // first.
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
-import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
-import { ensureEngine, resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
+import { resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
+import { ensureEngine } from '../../model-config/engine-start.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';

@@ -1,9 +1,9 @@
 // Saves the form as the live route: tests it, writes it, and rolls back if any write fails.
 import { messageOf } from '../../../contracts/message-of.ts';
-import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../../bridge/bridge-store.ts';
-import { startEngine } from '../../bridge/engine-start.ts';
+import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { startEngine } from '../engine-start.ts';
 import {
   engineRouteOfLive,
   getKivoAgentRuntimeApi,

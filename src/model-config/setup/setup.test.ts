@@ -5,9 +5,9 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startModelServer } from '../../../testing/model-server.ts';
 import { openShellApi, type ShellApi } from '../../../testing/shell-api.ts';
 import { shippedCatalog, shippedProvider } from '../../../testing/shipped-catalog.ts';
-import { useKivoAgentBridge } from '../../bridge/bridge-store.ts';
-import { startEngine } from '../../bridge/engine-start.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useCatalogStore } from '../catalog-store.ts';
+import { startEngine } from '../engine-start.ts';
 import { loadSavedConfigs, savedConfigsSettled } from '../saved-configs.ts';
 import {
   handleBaseUrlChange,

@@ -9,7 +9,7 @@ const texts = () =>
     .getMessages(main)
     .map(({ content }) => content);
 
-test('whoever writes before the stored talk is there, or while a session loads, loses nothing', async () => {
+test('messages added before hydration or while a session loads are kept', async () => {
   const old = { id: 'a', role: 'user', content: 'Old', timestamp: '' };
   const storage = new Map([['kivostrell-chat-messages', JSON.stringify({ [main]: [old] })]]);
   vi.stubGlobal('localStorage', {

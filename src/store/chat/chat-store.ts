@@ -36,7 +36,7 @@ type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
 export interface MessageSlice {
   messagesByAgent: BucketMap;
   hydrated: boolean;
-  /** The stored chats lack what was said last; the agent's own transcript has it. */
+  /** The last save failed, so the engine's transcript is newer than the stored chats. */
   isBehind: boolean;
   isStorageFull: boolean;
   renderWindowByAgent: Record<string, number>;
@@ -49,7 +49,7 @@ export interface MessageSlice {
   appendDelta(bucketId: string, text: string): void;
   markNewTurn(bucketId: string): void;
   getTurn(bucketId: string): ChatTurn;
-  /** Goes on with a turn that began before the page was reloaded. */
+  /** Continues a turn that began before the page was reloaded. */
   resumeTurn(bucketId: string, turn: ChatTurn): void;
   /** The final text of a turn; it never overwrites a user's message or a card. */
   updateLastMessage(bucketId: string, text: string | null | undefined): void;
@@ -74,7 +74,7 @@ export interface MessageSlice {
   hydrateFromStorage(saveRunState?: SaveRunState): void;
   /** Stores all chats as they are now. */
   save(): void;
-  /** Lets go of older messages in the storage, not on the screen, until the rest fits. */
+  /** Drops older messages from storage, but not from the screen, until the rest fits. */
   saveNewest(): void;
 }
 
@@ -243,7 +243,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       saveRunState = saveWithChats;
       const stored = Object.entries(loadPersistedMessages()).filter(([, list]) => list.length > 0);
       const { messagesByAgent } = get();
-      // Whoever was faster than the storage keeps the message.
+      // Keep the messages that were added before hydration.
       const merged = stored.map(([bucketId, list]) => [
         bucketId,
         [...list, ...(messagesByAgent[bucketId] ?? [])],
@@ -260,7 +260,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
 
     save() {
       const { hydrated, messagesByAgent, isStorageFull } = get();
-      // Before that, almost nothing would take the place of everything.
+      // Saving before hydration would overwrite the stored chats with empty ones.
       if (!hydrated) return;
       const isSaved = persistMessages(messagesByAgent, saveRunState);
       if (isSaved === isStorageFull) set({ isStorageFull: !isSaved });

@@ -1,4 +1,4 @@
-// What belongs to the composer and to unread marks, and the agent's feedback before it is sent.
+// The composer's draft, unread flags, and the agent's feedback awaiting the user's approval.
 import type { StateCreator } from 'zustand';
 import type { ChatState } from './chat-store.ts';
 import { displayTime, newMessageId, type SelectedElementTag } from './message.ts';

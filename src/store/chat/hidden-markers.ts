@@ -1,11 +1,11 @@
-// Removes machine markers from text. Each rule passes the text once: a marker that a cut left
-// unfinished, thousands of times over, must not freeze the page.
+// Removes machine markers from text. Each rule scans the text once, so that thousands of
+// unterminated markers can't freeze the page.
 
 export interface MarkerRule {
   open: RegExp;
-  /** The first of these after the opening ends the marker … */
+  /** The first occurrence after the opening ends the marker. */
   close: string;
-  /** … if this holds; otherwise the marker stays as text. */
+  /** An extra check on that end. When it fails, the marker stays as text. */
   isEnd?: (text: string, closeStart: number) => boolean;
   newlineAfter?: boolean;
 }
@@ -35,7 +35,7 @@ const storedRules: MarkerRule[] = [
   { open: agentMarker, close: '--', isEnd: (text, closeStart) => text[closeStart + 2] === '>' },
 ];
 
-/** For text on its way into a bubble. */
+/** For streamed text. */
 export const stripInlineMarkers = (text: string) => streamedRules.reduce(removeMarkers, text);
 /** For a session's stored text. */
 export const stripStreamingMarkers = (text: string) => storedRules.reduce(removeMarkers, text);

@@ -4,7 +4,7 @@ import { trimMarkdown } from './trim-markdown.ts';
 export interface ChatMessage {
   id: string;
   role: 'user' | 'assistant';
-  /** Prose, or one whole-message marker that the chat view draws as a card. */
+  /** Prose, or one whole-message marker that the chat view renders as a card. */
   content: string;
   /** Display text of the wall-clock time; never parsed. */
   timestamp: string;
@@ -102,7 +102,7 @@ export const editChatAgentId = (appId: string) => `edit:${appId}:${MAIN_CHAT_BUC
 
 let messageCount = 0;
 export const newMessageId = () => `msg-${Date.now().toString(36)}-${++messageCount}`;
-/** In ms since 1970: a message's id holds the time. Nothing for one from elsewhere. */
+/** The epoch milliseconds encoded in a message id. Undefined for ids of another form. */
 export function creationTime(messageId: string): number | undefined {
   const [, time] = /^msg-([0-9a-z]+)-/.exec(messageId) ?? [];
   return time ? Number.parseInt(time, 36) : undefined;
@@ -121,7 +121,7 @@ const cardPrefixes = [
   '<!--IM_TIPS:',
 ];
 
-/** Streamed text never joins such a message, and a final text never overwrites one. */
+/** Streamed text is never appended to a card, and a final text never overwrites one. */
 export function isStructuredAssistantCard(content?: string): boolean {
   return cardPrefixes.some((prefix) => content?.startsWith(prefix));
 }
@@ -133,7 +133,7 @@ export function isNonInteractiveKivoAgentMessage(content: string): boolean {
 const cacheWarning = /^\s*(warning:)?\s*prompt cache break:/i;
 
 export function isPromptCacheWarningOnly(content: string): boolean {
-  // The first line settles it for nearly every text, also for one that grows with each frame.
+  // Fast path: this runs on every frame of a streaming text, and the first line usually decides.
   if (!cacheWarning.test(content)) return false;
   return content.split('\n').every((line) => !line.trim() || cacheWarning.test(line));
 }
@@ -143,7 +143,7 @@ export function stripPromptCacheWarningLines(content: string): string {
   return trimMarkdown(lines.join('\n'));
 }
 
-/** Messages that are neither shown nor kept. */
+/** Messages that are neither shown nor stored. */
 export function shouldDropStoredMessage({
   role,
   content,
@@ -157,7 +157,7 @@ export function shouldDropStoredMessage({
 export const updateDiffContent = (data: unknown) =>
   `${UPDATE_DIFF_PREFIX}${JSON.stringify(data)}-->`;
 
-/** The card's payload, or nothing for any other message and for a damaged payload. */
+/** The card's payload, or undefined for another message or a corrupt payload. */
 export function readUpdateDiff(content: string): Partial<UpdateDiffData> | undefined {
   if (!content.startsWith(UPDATE_DIFF_PREFIX)) return undefined;
   try {

@@ -1,4 +1,4 @@
-// Messages that the shell adds by itself: notices, summary cards and cards of other agents.
+// Messages that the shell adds itself: notices, summary cards and cards of other agents.
 import type { StateCreator } from 'zustand';
 import { t } from '../translate.ts';
 import type { ChatState } from './chat-store.ts';
@@ -37,7 +37,7 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     }));
     get().save();
   };
-  /** False when it was told a moment ago. */
+  /** False when the same notice was shown a moment ago. */
   const remember = (key: string) => {
     if (notifiedInstalls.has(key)) return false;
     notifiedInstalls.add(key);

@@ -20,13 +20,13 @@ beforeEach(() => {
   globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
 });
 
-test('a talk comes back without what is only for the screen', () => {
-  const picture = { kind: 'image' as const, path: '/a.png', preview_data_url: 'data:…' };
+test('a conversation is restored without its display-only parts', () => {
+  const image = { kind: 'image' as const, path: '/a.png', preview_data_url: 'data:…' };
   persistMessages({
     long: Array.from({ length: 250 }, (_, index) => message(`m${index}`)),
     setup: [message('<!--SETUP_WELCOME-->')],
     main: [
-      message('look', { role: 'user', attachments: [picture] }),
+      message('look', { role: 'user', attachments: [image] }),
       message('<!--KIVOAGENT_THOUGHT:{}-->'),
       message('Warning: Prompt cache break: prefix changed'),
       message('<!--UPDATE_DIFF:{"appId":"a","preview":"code"}-->'),
@@ -44,7 +44,7 @@ test('a talk comes back without what is only for the screen', () => {
   });
 });
 
-test('only the frame that draws the chat writes whole talks; a damaged value loads nothing', () => {
+test('only the frame that renders the chat writes transcripts; a corrupt value loads nothing', () => {
   globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = undefined;
   persistMessages({ main: [message('hi')] });
   expect(loadPersistedMessages()).toEqual({});

@@ -9,7 +9,7 @@ import {
 } from './message.ts';
 
 const STORAGE_KEY = 'kivostrell-chat-messages';
-/** Written with the chats and gone when they could not be: then they are behind the agent's. */
+/** Written with the chats and removed when a save fails, which marks the stored chats as stale. */
 export const RUN_STATE_KEY = 'kivoagent-work';
 export const MAX_PERSISTED_MESSAGES = 200;
 
@@ -32,7 +32,7 @@ let keptPerChat = MAX_PERSISTED_MESSAGES;
 /** Saves what must stay in step with the chats, and returns whether that succeeded. */
 export type SaveRunState = () => boolean;
 
-/** False when the storage takes no more; what it held before stays. */
+/** False when the storage is full; its previous value is then kept. */
 export function persistMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
   if (!shouldPersistMessagesInThisFrame()) return true;
   const stored: BucketMap = {};
@@ -45,7 +45,7 @@ export function persistMessages(buckets: BucketMap, saveRunState?: SaveRunState)
   return isSaved;
 }
 
-/** Stores only so many of each chat's newest messages that they fit. */
+/** Halves the number of messages stored per chat until they fit. */
 export function persistNewestMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
   while (keptPerChat > 1) {
     keptPerChat = Math.ceil(keptPerChat / 2);
@@ -54,7 +54,7 @@ export function persistNewestMessages(buckets: BucketMap, saveRunState?: SaveRun
   return false;
 }
 
-/** The agent knows of messages that are not stored here. */
+/** Whether the last save failed, so that the engine's transcript has newer messages. */
 export const areStoredMessagesBehind = () =>
   shouldPersistMessagesInThisFrame() &&
   readPreference(STORAGE_KEY) !== null &&
@@ -102,7 +102,7 @@ function isStored(message: ChatMessage): boolean {
   );
 }
 
-/** Without anything large: local storage holds a few megabytes for everything. */
+/** Strips large fields: local storage holds only a few megabytes in total. */
 function storedForm({ files: _inMemoryOnly, ...message }: ChatMessage): ChatMessage {
   const diff = readUpdateDiff(message.content);
   return {

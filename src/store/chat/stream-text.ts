@@ -1,5 +1,5 @@
-// How a piece of the agent's streamed text joins a conversation. The engine may send increments
-// or the whole text so far, and its machine markers may be cut anywhere.
+// Appends the agent's streamed text to a conversation. A chunk may be an increment or the whole
+// text so far, and a machine marker may be split anywhere.
 import { stripInlineMarkers } from './hidden-markers.ts';
 import {
   type ChatMessage,
@@ -8,13 +8,13 @@ import {
   newMessageId,
 } from './message.ts';
 
-/** How far the agent's turn has come in a chat. */
+/** The state of the agent's current turn in a chat. */
 export interface ChatTurn {
   /** Its first text starts a new bubble. */
   isNew: boolean;
-  /** The bubble that it has begun; notices and queued messages may stand below it. */
+  /** The turn's bubble. Notices and queued messages may follow it. */
   messageId?: string | undefined;
-  /** The unfinished start of a marker, waiting for its rest. */
+  /** The start of a marker, held back until the rest arrives. */
   pendingSuffix: string;
 }
 
@@ -37,7 +37,7 @@ export function appendStreamedText(state: StreamState, chunk: string): StreamSta
     stripInlineMarkers(turn.pendingSuffix + fresh),
   );
   const messages = text ? joinText(state, target, text) : state.messages;
-  // Many models begin with blank lines. The turn's first word must not join the answer before it.
+  // Many models begin with blank lines. The turn stays new until real text opens its bubble.
   const hasBegun = turn.isNew && messages !== state.messages;
   const begun = hasBegun && { isNew: false, messageId: messages.at(-1)?.id };
   return { messages, turn: { ...turn, ...begun, pendingSuffix } };
@@ -84,7 +84,7 @@ function joinText(
   return replaceMessage(messages, target, { content: target.content + fresh });
 }
 
-/** What `chunk` adds to the text before it; nothing when it only repeats it. */
+/** The part of `chunk` that is new. Undefined when it only repeats the text before it. */
 function withoutRepetition(before: string, chunk: string): string | undefined {
   if (chunk.length <= 20) return chunk;
   if (before.endsWith(chunk)) return undefined;

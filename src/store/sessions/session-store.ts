@@ -23,7 +23,7 @@ export interface SessionEntry {
 interface SessionState {
   /** Not archived, the most recently updated first. */
   sessions: SessionEntry[];
-  /** Put away; opening one brings it back. */
+  /** Opening an archived session unarchives it. */
   archivedSessions: SessionEntry[];
   activeSessionId: string | null;
   loading: boolean;
@@ -41,35 +41,36 @@ interface SessionState {
 
 const chat = () => useChatStore.getState();
 
-/** Chats that were left, with all that a transcript does not hold: files, cards, what tools did. */
+/** Recently left chats, cached because a transcript has no files, cards or tool activities. */
 const leftChats = new Map<string, { messages: ChatMessage[]; leftAt: number }>();
-const mostLeftChats = 20;
-/** A run that ends with its chat is written down a moment later. */
-const endingMs = 5_000;
+const MAX_LEFT_CHATS = 20;
+/** A run that is stopped by leaving its chat updates the session up to this much later. */
+const LEAVE_GRACE_MS = 5_000;
 
 export const useSessionStore = create<SessionState>()((set, get) => {
-  const keepChat = () => {
+  const cacheChat = () => {
     const { activeSessionId } = get();
     const messages = chat().getMessages(MAIN_CHAT_BUCKET);
     if (!activeSessionId || messages.length === 0) return;
     leftChats.delete(activeSessionId);
     leftChats.set(activeSessionId, { messages, leftAt: Date.now() });
     const [oldest = ''] = leftChats.keys();
-    if (leftChats.size > mostLeftChats) leftChats.delete(oldest);
+    if (leftChats.size > MAX_LEFT_CHATS) leftChats.delete(oldest);
   };
   const leaveChat = (nextId: string) => {
     const { activeSessionId } = get();
-    // A draft waits in the chat that it was begun in.
+    // Each session keeps its own draft.
     if (activeSessionId) chat().switchAppInput(activeSessionId, nextId);
-    keepChat();
+    cacheChat();
   };
-  /** False when the session is not known here, or has gone on without this chat. */
-  const comeBackToChat = (sessionId: string): boolean => {
+  /** False when the session isn't cached, or has changed since it was left. */
+  const restoreCachedChat = (sessionId: string): boolean => {
     const left = leftChats.get(sessionId);
     const session = [...get().sessions, ...get().archivedSessions].find(
       (one) => one.sessionId === sessionId,
     );
-    if (!left || !session || Date.parse(session.updated) > left.leftAt + endingMs) return false;
+    if (!left || !session || Date.parse(session.updated) > left.leftAt + LEAVE_GRACE_MS)
+      return false;
     chat().setMessages(MAIN_CHAT_BUCKET, left.messages);
     return true;
   };
@@ -83,7 +84,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     if (!answer?.ok) return;
     const isActive = get().activeSessionId === sessionId;
     if (isActive) {
-      keepChat();
+      cacheChat();
       set({ activeSessionId: null });
       chat().clearMessages(MAIN_CHAT_BUCKET);
     }
@@ -114,7 +115,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       const isEmpty = getMessages(MAIN_CHAT_BUCKET).length === 0;
       const isOutdated = appId !== previousAppId || isBehind || isEmpty;
       if (activeSessionId && isOutdated && !isAnswering()) {
-        if (isEmpty && comeBackToChat(activeSessionId)) return;
+        if (isEmpty && restoreCachedChat(activeSessionId)) return;
         useChatStore.setState({ isBehind: false });
         await loadHistoryIntoChat(appId, activeSessionId, () => {
           const now = get();
@@ -184,7 +185,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       const listed = await listSessions(appId).catch(() => undefined);
       if (!isStillActive()) return;
       if (listed) set({ ...listed, currentAppId: appId });
-      if (!comeBackToChat(sessionId)) await loadHistoryIntoChat(appId, sessionId, isStillActive);
+      if (!restoreCachedChat(sessionId)) await loadHistoryIntoChat(appId, sessionId, isStillActive);
     },
 
     async renameSession(appId, sessionId, title) {
@@ -203,29 +204,29 @@ export const useSessionStore = create<SessionState>()((set, get) => {
   };
 });
 
-/** For what reaches a message only after its chat was left. */
+/** Applies an update that arrives after the message's chat was left, such as a finished upload. */
 export function changeLeftChats(change: (message: ChatMessage) => ChatMessage): void {
   for (const left of leftChats.values()) left.messages = left.messages.map(change);
 }
 
-const wholeChats = new Set<string>();
+const fullyLoadedSessions = new Set<string>();
 
 /** After a restart a chat holds its newest messages only; the engine's transcript has the others. */
 export async function loadEarlierMessages(): Promise<void> {
   const { currentAppId, activeSessionId } = useSessionStore.getState();
-  if (!currentAppId || !activeSessionId || wholeChats.has(activeSessionId)) return;
-  wholeChats.add(activeSessionId);
+  if (!currentAppId || !activeSessionId || fullyLoadedSessions.has(activeSessionId)) return;
+  fullyLoadedSessions.add(activeSessionId);
   const answer = await desktopAPI()
     ?.kivoagentSessionHistory?.(currentAppId, activeSessionId)
     .catch(() => undefined);
-  if (!answer?.ok) wholeChats.delete(activeSessionId);
+  if (!answer?.ok) fullyLoadedSessions.delete(activeSessionId);
   if (!answer?.ok || useSessionStore.getState().activeSessionId !== activeSessionId) return;
   const transcript = mapLLMMessagesToChatMessages(answer.messages, activeSessionId);
   const messages = withEarlierMessages(chat().getMessages(MAIN_CHAT_BUCKET), transcript);
   if (messages) chat().setMessages(MAIN_CHAT_BUCKET, messages);
 }
 
-/** What the engine's transcript holds as the answer to the chat's last question. */
+/** Reads the answer to the chat's last user message from the engine's transcript. */
 export async function readLastAnswer(appId: string, agentId: string): Promise<string> {
   const { activeSessionId } = await listSessions(appId);
   if (!activeSessionId) return '';
@@ -271,7 +272,7 @@ async function loadHistoryIntoChat(
     // An unreadable history shows as an empty chat, like a missing one.
   }
   if (!isStillActive()) return;
-  // Whoever wrote in the meantime keeps the message.
+  // Keep the messages that were added while the history loaded.
   const added = chat()
     .getMessages(MAIN_CHAT_BUCKET)
     .filter(({ id }) => !replaced.has(id));
@@ -279,7 +280,7 @@ async function loadHistoryIntoChat(
   chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
 }
 
-/** The engine's transcript knows of a run's work only later. */
+/** While a run is in flight, the engine's transcript lags behind the chat. */
 function isAnswering(): boolean {
   const { sending, activeAgentId } = useKivoAgentBridge.getState();
   return sending && activeAgentId === MAIN_CHAT_BUCKET;

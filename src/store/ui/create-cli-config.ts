@@ -1,4 +1,4 @@
-// The stored choice of the program that creates apps, and its model.
+// The stored choice of the CLI that creates apps, and its model.
 import { readPreference, writePreference } from './preferences.ts';
 
 export interface CreateCliConfigMeta {

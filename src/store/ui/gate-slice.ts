@@ -1,6 +1,6 @@
-// The one decision that covers the chat's input, and the two questions that open a dialog.
+// The gate (the one decision shown in place of the chat's input) and the two consent dialogs.
 import type { StateCreator } from 'zustand';
-import { translations } from '../../texts/translations.ts';
+import { translators } from '../../texts/catalog.ts';
 import type { UIState } from './ui-store.ts';
 
 export interface ActiveGateOption {
@@ -18,7 +18,7 @@ export interface ActiveGateData {
   detail?: string[];
   options: ActiveGateOption[];
   defaultIndex?: number;
-  /** Seconds until the default option is answered by itself. */
+  /** Seconds until the default option is chosen automatically. */
   countdown?: number;
   meta?: Record<string, unknown>;
 }
@@ -54,7 +54,7 @@ type Pending<Request, Result> = (Request & { resolve: (result: Result) => void }
 
 export interface GateSlice {
   activeGate: ActiveGateData | null;
-  /** How each answered or cancelled decision reads once it is collapsed. */
+  /** The label that the chat shows for each answered or cancelled gate. */
   respondedGates: Record<string, string>;
   pendingCustomLibDownload: Pending<CustomLibRequest, boolean>;
   pendingCapabilityConsent: Pending<CapabilityConsentRequest, CapabilityConsentResult>;
@@ -114,5 +114,5 @@ export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, g
 
 function cancelledUnlessAnswered({ activeGate, respondedGates, locale }: UIState) {
   if (!activeGate || activeGate.id in respondedGates) return respondedGates;
-  return { ...respondedGates, [activeGate.id]: translations[locale].decisionCancelled };
+  return { ...respondedGates, [activeGate.id]: translators[locale]('bridge.decisionCancelled') };
 }

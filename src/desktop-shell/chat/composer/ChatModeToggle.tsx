@@ -1,5 +1,5 @@
 import { Button } from '@kivostrell/ui';
-import { setChatMode, useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { setChatMode, useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/translate.ts';
 

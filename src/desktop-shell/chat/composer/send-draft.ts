@@ -1,5 +1,5 @@
 // Sends the draft, either as a slash command or as a message to the agent.
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { sendMessage } from '../../../bridge/send-message.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { t } from '../../../store/translate.ts';
@@ -8,13 +8,9 @@ import { parseNewSessionCommand } from './slash-commands.ts';
 
 const SEND_DEBOUNCE_MS = 2000;
 
-/**
- * Each pane enforces a minimum interval between messages. An early message stays in the draft and
- * is sent when the interval ends, unless the user edits it.
- */
+/** A send within the debounce time of the pane's last one does nothing, and the draft stays. */
 export function useSendDraft(agentId: string, appId?: string): () => void {
   const lastSendAt = useRef(0);
-  const nextTry = useRef<ReturnType<typeof setTimeout>>(undefined);
   const isStartingSession = useRef(false);
 
   const startNewSession = async (title: string | undefined) => {
@@ -35,8 +31,7 @@ export function useSendDraft(agentId: string, appId?: string): () => void {
     }
   };
 
-  const sendDraft = () => {
-    clearTimeout(nextTry.current);
+  return () => {
     const { inputText, setInputText } = useChatStore.getState();
     const text = inputText.trim();
     if (!text || isStartingSession.current) return;
@@ -44,16 +39,9 @@ export function useSendDraft(agentId: string, appId?: string): () => void {
     if (command) return void startNewSession(command.title);
 
     const now = Date.now();
-    const pauseMs = lastSendAt.current + SEND_DEBOUNCE_MS - now;
-    if (pauseMs > 0) {
-      const isUnchanged = () => useChatStore.getState().inputText === inputText;
-      nextTry.current = setTimeout(() => isUnchanged() && sendDraft(), pauseMs);
-      return;
-    }
+    if (now - lastSendAt.current < SEND_DEBOUNCE_MS) return;
     lastSendAt.current = now;
     setInputText('');
     void sendMessage(text, agentId, appId);
   };
-  useEffect(() => () => clearTimeout(nextTry.current), []);
-  return sendDraft;
 }

@@ -2,10 +2,11 @@
 import { SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
 import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
-import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
 import { commentSafeJson } from '../../../bridge/markers.ts';
-import { confirmAction, dispatchRun } from '../../../bridge/run-dispatch.ts';
+import { confirmAction } from '../../../bridge/questions.ts';
+import { dispatchRun } from '../../../bridge/run-dispatch.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
+import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useBuildProgress } from '../../../store/build-progress.ts';
 import { editChatAgentId } from '../../../store/chat/message.ts';
 import { t } from '../../../store/translate.ts';

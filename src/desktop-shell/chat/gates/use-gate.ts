@@ -1,6 +1,6 @@
 // Which decision a chat pane shows in place of its input.
 import { useEffect } from 'react';
-import { useKivoAgentBridge } from '../../../bridge/bridge-store.ts';
+import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
@@ -48,14 +48,16 @@ function useGateFromMessages(agentId: string): void {
   }, [waitingCall, agentId]);
 
   const isRunning = useKivoAgentBridge((state) => state.sending);
+  // A request loaded from history is closed: its countdown must not grant it after a reload.
+  const liveId = useKivoAgentBridge((state) => state.livePermissionId);
   const last = useChatStore(({ messagesByAgent }) => {
     const content = messagesByAgent[agentId]?.at(-1)?.content;
     return content?.startsWith('<!--KIVOAGENT_PERMISSION:') ? content : undefined;
   });
   useEffect(() => {
     const data = isRunning ? undefined : readPayload<PermissionData>('PERMISSION', last);
-    if (data) openGate(permissionGate({ agentId, ...data }));
-  }, [last, isRunning, agentId]);
+    if (data && data.permissionId === liveId) openGate(permissionGate({ agentId, ...data }));
+  }, [last, liveId, isRunning, agentId]);
 }
 
 function openGate(gate: ActiveGateData): void {

@@ -1,1 +1,0 @@
-export * from '../store/bridge-store.ts';
