@@ -63,7 +63,7 @@ export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData 
     options,
     defaultIndex: Math.max(
       0,
-      options.findIndex((id) => id === 'approve'),
+      options.findIndex(({ id }) => id === 'approve'),
     ),
     ...countdownOf(data),
     meta: { toolUseId, toolName, agentId },
