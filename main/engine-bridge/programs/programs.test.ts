@@ -158,3 +158,12 @@ test('a server left running by a command line is killed on shutdown', async () =
   endAllTrees();
   await vi.waitFor(() => expect(isRunning(Number(stdout))).toBe(false));
 });
+
+test('allowlist names are case-sensitive', () => {
+  const { isAllowed } = createExecProvider();
+  const commands = ['/usr/bin/git', 'git.EXE', './Git.exe'];
+  expect(commands.filter((command) => isAllowed?.(command, { op: 'update' }))).toEqual([
+    '/usr/bin/git',
+    'git.EXE',
+  ]);
+});
