@@ -57,7 +57,7 @@ const slots = async () => {
 const routeKeys = () => [...shell.storage].filter(([key]) => key !== SWITCH_LAST_FAILURE_KEY);
 
 /** The keys and paths that each server has seen for one message. */
-async function talk() {
+async function sendOneMessage() {
   await shell.api.kivoagentRun?.({ message: 'Hi', appId: 'main-chat', op: 'chat', locale: 'en' });
   const seen = ({ requests }: ModelServer) => [
     ...new Set(requests.map(({ headers, path }) => `${headers.authorization} ${path}`)),
@@ -81,7 +81,7 @@ test('a click on a saved route makes it live, also before any engine runs', asyn
     'kivoagent-base-url': servers.old.url,
     'kivoagent-protocol': 'openai-chat',
   });
-  expect(await talk()).toEqual(onOldRoute);
+  expect(await sendOneMessage()).toEqual(onOldRoute);
 });
 
 test('a switch that fails anywhere leaves the old route working, and leaks no secret', async () => {
@@ -112,7 +112,7 @@ test('a switch that fails anywhere leaves the old route working, and leaks no se
     expect(routeKeys(), member).toEqual(before);
     expect(await slots(), member).toEqual([keys.old, keys.old]);
     expect(useKivoAgentBridge.getState().configured, member).toBe(true);
-    expect(await talk(), member).toEqual(onOldRoute);
+    expect(await sendOneMessage(), member).toEqual(onOldRoute);
     servers.old.requests.length = 0;
   }
   expect(JSON.parse(shell.storage.get(SWITCH_LAST_FAILURE_KEY) ?? '')).toMatchObject({
@@ -133,7 +133,7 @@ test("a route without a key never gets another's, and the old key is restored wh
   const keyless = await save('next', '');
   await expect(activateSavedConfig(keyless)).rejects.toThrow('KivoAgent engine did not start');
   expect(await slots()).toEqual([keys.old, keys.old]);
-  expect(await talk()).toEqual(onOldRoute);
+  expect(await sendOneMessage()).toEqual(onOldRoute);
 });
 
 test('an old key that cannot be restored is never mixed with the other route', async () => {

@@ -23,8 +23,6 @@ export const messageTexts = defineTexts({
   toolGeneric: { en: 'At work: {target}', zh: '处理中：{target}' },
   toolAwaitingApproval: { en: 'Waiting for your approval: {target}', zh: '等待你批准：{target}' },
   toolMultiple: { en: 'Working on {count} things at once', zh: '正在同时处理 {count} 项操作' },
-  statusCompacting: { en: 'Summing up the conversation so far', zh: '正在整理前面的对话' },
-  statusModelFallback: { en: 'Going on with another model', zh: '已切换到备用模型，继续处理' },
   cancelling: '取消中…',
   moreSteps: '+{count} 步操作',
   fewerSteps: '收起',

@@ -109,3 +109,35 @@ test('full storage is reported, loses no message, and can be freed', async () =>
   await see('Two.');
   expect(await transcript()).toEqual(['First', 'One.', 'Second', 'Two.']);
 });
+
+test('a repeated send stays in the draft, and a reload closes a permission request', async () => {
+  const readOutside = { name: 'read_file', input: { path: import.meta.filename } };
+  await open([{ tools: [sleep(3)] }, { text: 'Rested.' }, { tools: [readOutside] }]);
+  const { shell } = desktop;
+  const input = shell.getByRole('textbox', { name: 'Ask for an app' });
+  // With the clock stopped, both sends fall within the debounce time however slow the machine is.
+  await shell.clock.setFixedTime(Date.now());
+  await say(shell, 'Take a break');
+  await input.fill('Take a break');
+  await shell.keyboard.press('Enter');
+  await shell.clock.setSystemTime(Date.now() + 5_000);
+  await see('Rested.');
+  const sentMessages = shell.getByRole('log').getByText('Take a break');
+  expect([await sentMessages.count(), await input.inputValue()]).toEqual([1, 'Take a break']);
+
+  // Only an app's run has to ask before it reads outside its folder.
+  const run = {
+    message: 'Check',
+    appId: 'app.demo',
+    op: 'debug',
+    routeAgentId: 'kivoagent-1',
+  } as const;
+  await desktop.call('kivoagentRun', run);
+  await shell.getByRole('radio', { name: 'Allow Once' }).waitFor();
+  await shell.evaluate(() => location.reload());
+  await shell.getByRole('radio', { name: 'Allow Once' }).waitFor({ state: 'detached' });
+  await sentMessages.waitFor();
+  // The engine starts after the chats are restored, so a reopened request would show by now.
+  await see('Online');
+  expect(await shell.getByRole('radio').count()).toBe(0);
+});

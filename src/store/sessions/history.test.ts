@@ -34,14 +34,14 @@ test('a transcript becomes a chat without machine text', () => {
 });
 
 test('a chat that has lost its start gets it back from the transcript', () => {
-  const talk = (id: string, ...contents: string[]) =>
+  const conversation = (id: string, ...contents: string[]) =>
     contents.map((content, index) => ({
       id: `${id}${index}`,
       role: content.endsWith('?') ? ('user' as const) : ('assistant' as const),
       content,
       timestamp: '',
     }));
-  const transcript = talk('t', 'More?', 'One', 'More?', 'Two', 'More?', 'Three');
+  const transcript = conversation('t', 'More?', 'One', 'More?', 'Two', 'More?', 'Three');
   const cases: [chat: string[], ids: string[] | undefined][] = [
     [
       ['Two', 'More?', '<!--CARD-->', 'Three'],
@@ -52,7 +52,7 @@ test('a chat that has lost its start gets it back from the transcript', () => {
     [[], undefined],
   ];
   for (const [chat, ids] of cases) {
-    const whole = withEarlierMessages(talk('c', ...chat), transcript);
+    const whole = withEarlierMessages(conversation('c', ...chat), transcript);
     expect(
       whole?.map(({ id }) => id),
       chat.join(),
