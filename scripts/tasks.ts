@@ -37,6 +37,7 @@ const tasks: Record<string, () => unknown> = {
     run('biome', ['check', '--error-on-warnings', '.']);
     run('tsc', ['--project', 'tsconfig.json']);
     run('node', ['scripts/checks/imports.ts']);
+    run('node', ['--disable-warning=ExperimentalWarning', 'scripts/checks/page-functions.ts']);
     await build();
     run('vitest', ['run', ...rest]);
   },

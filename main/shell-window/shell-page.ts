@@ -13,9 +13,9 @@ export function serveShellPages(session: Session): void {
   session.handleScheme(SHELL_SCHEME, (request) => {
     const { pathname, search } = new URL(request.url);
     const devServer = getDevServerUrl();
-    return devServer
-      ? fetch(new URL(pathname + search, devServer), { headers: request.headers })
-      : answerFromBuild(pathname, request);
+    if (!devServer) return answerFromBuild(pathname, request);
+    // Appended, not resolved: as a relative URL, `//HOST/x` would name another server.
+    return fetch(new URL(devServer).origin + pathname + search, { headers: request.headers });
   });
 }
 

@@ -1,5 +1,5 @@
-// Pages of our own schemes are served by a local server under names that no real site can have.
-// This is where both forms of an address meet: `kivostrell://apps/ID/index.html` is
+// Custom schemes are served by a local server under reserved host names. This file maps between the
+// two forms: `kivostrell://apps/ID/index.html` is
 // `https://LABEL-OF-ID.apps.kivostrell.invalid/ID/index.html`.
 import { createHash } from 'node:crypto';
 import type { Scheme } from './interface.ts';
@@ -8,7 +8,7 @@ const TOP_NAME = 'invalid';
 
 export const domainOf = (scheme: string) => `${scheme}.${TOP_NAME}`;
 
-/** Any other address comes back unchanged. */
+/** Other URLs are returned unchanged. */
 export function toWebAddress(address: string, schemes: readonly Scheme[]): string {
   const scheme = schemes.find(({ name }) => address.startsWith(`${name}://`));
   if (!scheme) return address;
@@ -17,7 +17,7 @@ export function toWebAddress(address: string, schemes: readonly Scheme[]): strin
   return `https://${host}.${domainOf(scheme.name)}${url.pathname}${url.search}${url.hash}`;
 }
 
-/** Any other address comes back unchanged. */
+/** Other URLs are returned unchanged. */
 export function toOwnAddress(address: string, schemes: readonly Scheme[]): string {
   if (!address.startsWith('https://')) return address;
   const url = new URL(address);
@@ -26,7 +26,7 @@ export function toOwnAddress(address: string, schemes: readonly Scheme[]): strin
   const names = url.host.slice(0, -domainOf(scheme.name).length - 1).split('.');
   const host = names.at(-1) as string;
   const label = isApart(scheme, host) ? folderLabel(url.pathname) : undefined;
-  // A folder answers only under its own name, so no page can reach another's storage.
+  // A folder is only served from its own host name, so no page can reach another's storage.
   if (names.slice(0, -1).join('.') !== (label ?? '')) return address;
   return `${scheme.name}://${host}${url.pathname}${url.search}${url.hash}`;
 }
@@ -35,8 +35,8 @@ export function isOwnAddress(address: string, schemes: readonly Scheme[]): boole
   return schemes.some(({ name }) => address.startsWith(`${name}://`));
 }
 
-/** Whether the address lies in a folder that is an origin of its own. */
-export function standsApart(address: string, schemes: readonly Scheme[]): boolean {
+/** Whether the URL is in a folder that has its own origin. */
+export function hasFolderOrigin(address: string, schemes: readonly Scheme[]): boolean {
   const scheme = schemes.find(({ name }) => address.startsWith(`${name}://`));
   return scheme !== undefined && isApart(scheme, new URL(address).host);
 }
@@ -45,7 +45,7 @@ function isApart(scheme: Scheme, host: string): boolean {
   return scheme.foldersApart?.includes(host) ?? false;
 }
 
-/** One name of at most 63 letters, digits and dashes; the hash keeps similar folders apart. */
+/** A DNS label of at most 63 characters; the hash keeps similar folder names distinct. */
 function folderLabel(path: string): string {
   const folder = path.split('/')[1] ?? '';
   const readable = folder.toLowerCase().replace(/[^a-z0-9]+/g, '-');

@@ -1,4 +1,4 @@
-// The browser that carries the windows, with the two servers that it loads from.
+// Owns the browser process that hosts the windows, and the two servers that it loads from.
 import { readFileSync, writeFileSync } from 'node:fs';
 import type { BrowserExit, BrowserProcess } from './browser/browser-process.ts';
 import { NewTargets } from './browser/new-targets.ts';
@@ -18,10 +18,10 @@ export interface BrowserHostOptions {
   name: string;
   icon: string | URL;
   server: ServerHandlers;
-  firstCommands(windowId: number): Command[];
-  /** The browser has loaded the profile only now. */
+  firstCommands(token: string): Command[];
+  /** The browser loads the profile only when its first window opens. */
   onFirstWindow(browser: ProtocolSession): Promise<void>;
-  /** One of the browser's own processes; it has another one already. */
+  /** A helper process of the browser died; the browser has already replaced it. */
   onProcessGone(gone: ChildProcessGone): void;
   onExit(exit: BrowserExit): void;
 }
@@ -54,12 +54,12 @@ export class BrowserHost {
     return this.#browser.connection;
   }
 
-  /** What the browser calls itself on the web, seen or headless. */
+  /** The browser's user agent, without the headless marker. */
   get userAgent(): string {
     return this.#browser?.userAgent.replace('Headless', '') ?? '';
   }
 
-  /** Waits until the browser answers; after its loss it is started again. */
+  /** Resolves when the browser responds. Restarts it if it has exited. */
   async start(): Promise<void> {
     const { browser } = await this.#run();
     await browser.answered;
@@ -71,7 +71,7 @@ export class BrowserHost {
   }
 
   async #begin(): Promise<Running> {
-    // Another one only when a window needs it: after the last browser the program may be ending.
+    // Restart only on demand: after the browser exits, the program may be quitting.
     this.#browser = await (this.#browser ? this.#startAnother(false) : this.#launch.browser);
     const origin = `isolated-app://${this.#launch.siteId ?? (await this.#findSite())}`;
     const browser = this.#browser;
@@ -92,7 +92,9 @@ export class BrowserHost {
     return this.#launch.startBrowser(mustInstall);
   }
 
-  /** On the first start, or after the file with its name was lost. */
+  /**
+   * Looks up the compositor's app id: on the first start, or when the file that stores it is lost.
+   */
   async #findSite(): Promise<string> {
     const { isFresh, siteIdFile } = this.#launch;
     const find = async (isNew: boolean, timeoutMs: number) => {
@@ -106,21 +108,21 @@ export class BrowserHost {
       found = await find(true, 30_000);
     }
     if (!found) {
-      const reason = 'The browser did not take the page that draws the windows.';
+      const reason = 'The browser could not install the window compositor.';
       throw new StartFailure('BROWSER_FAILED', reason);
     }
     writeFileSync(siteIdFile, JSON.stringify({ appId: found }));
     return found;
   }
 
-  /** Opens the compositor's page in a window of its own and answers that page's target. */
+  /** Opens the compositor page in a new window and returns its target id. */
   async open(compositor: Compositor, bounds: Partial<Rectangle>): Promise<string> {
     const running = await this.#run();
     const { browser } = running.browser.connection;
-    const url = `${running.origin}/?window=${compositor.windowId}`;
+    const url = `${running.origin}/?window=${compositor.token}`;
     const { x: left, y: top, width, height } = bounds;
     running.targets.nextWindow(url).then((session) => compositor.open(session, running.targets));
-    // The browser answers before it knows its installed sites.
+    // The browser accepts commands before it has loaded its installed apps.
     const { targetId } = await retry(
       () => browser.send('Target.createTarget', { url, newWindow: true, left, top, width, height }),
       10_000,
@@ -150,10 +152,16 @@ export class BrowserHost {
   }
 }
 
-/** Of the page that draws the windows. Without the first the system adds a title bar of its own. */
+/**
+ * Granted to the compositor. Without `windowManagement` the system adds its own title bar; without
+ * the capture and location grants, requests of views never reach their session.
+ */
 const permissions = [
   'windowManagement',
   'clipboardReadWrite',
   'clipboardSanitizedWrite',
   'notifications',
+  'audioCapture',
+  'videoCapture',
+  'geolocation',
 ];

@@ -1,23 +1,22 @@
 import type { Params } from './browser/protocol.ts';
 import type { CaptureOptions, Rectangle } from './interface.ts';
+import { withTimeout } from './timeout.ts';
 
 type Send = (method: string, params?: Params) => Promise<Params>;
 
-/** A image of a page with everything that lies on it. */
+/** Takes a screenshot of a page, including embedded views. */
 export async function capturePage(
   send: Send,
   { area, format = 'png', quality, maxWidth }: CaptureOptions = {},
 ): Promise<Uint8Array> {
   const clip = area || maxWidth ? await readClip(send, area, maxWidth) : undefined;
-  // A page that does not draw never answers.
-  const limit = new Promise<never>((_, reject) => {
-    setTimeout(reject, 5000, new Error('CAPTURE_FAILED: the page does not draw')).unref();
-  });
-  const image = send('Page.captureScreenshot', { format, quality, clip });
-  return Buffer.from((await Promise.race([image, limit])).data, 'base64');
+  const screenshot = send('Page.captureScreenshot', { format, quality, clip });
+  // A page that does not render never answers.
+  const { data } = await withTimeout(screenshot, 5000, 'CAPTURE_FAILED: the page does not render');
+  return Buffer.from(data, 'base64');
 }
 
-/** The browser counts from the start of the document, in pixels that know no zoom. */
+/** The protocol's clip is relative to the document, in unzoomed pixels. */
 async function readClip(send: Send, area?: Rectangle, maxWidth = Number.POSITIVE_INFINITY) {
   const { cssVisualViewport: seen } = await send('Page.getLayoutMetrics');
   const { zoom = 1, pageX, pageY } = seen;

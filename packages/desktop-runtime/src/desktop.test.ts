@@ -11,6 +11,7 @@ import {
   startDesktop,
   type View,
 } from './index.ts';
+import { coloursAt } from './test-images.ts';
 import { type DesktopRemote, readRelay } from './testing.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-runtime-'));
@@ -84,7 +85,7 @@ const bridge = bridgeSource(
   { answer: 42 },
 );
 
-/** The page that draws the window: menus, message boxes and file dialogs lie there. */
+/** The compositor page, which shows menus, message boxes and file dialogs. */
 function surface(): TestPage {
   const pages = browser.contexts()[0]?.pages() ?? [];
   return pages.find((one) => one.url().startsWith('isolated-app:')) as TestPage;
@@ -120,7 +121,7 @@ test('what passes between a page and its bridge stays what it is', async () => {
     const values = [['a', 1, null], { a: true }, { a: undefined }, [undefined, 1], NaN, new Date(0), Uint8Array.of(7), undefined];
     return [values.map((value) => show(api.same(value))), values.map(show), api.same([(n) => n + 1])[0](1)];
   })()`;
-  // Old libraries do the latter.
+  // Some old libraries define `Array.prototype.toJSON`.
   for (const before of ['', "Array.prototype.toJSON = () => 'a text';"]) {
     const [passed, own, called] = await window.page.run<unknown[]>(`${before} ${passes}`);
     expect([passed, called], before).toEqual([own, 2]);
@@ -199,7 +200,7 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
   ]);
   const { keyboard } = surface();
   await surface().getByRole('button', { name: 'First' }).click();
-  // What this system lacks is left out, also the line below it.
+  // Unsupported roles are omitted, and so is the separator that would be left over.
   expect(await surface().getByRole('menu').ariaSnapshot()).toBe(
     '- menu:\n  - menuitem "About Test"',
   );
@@ -239,27 +240,7 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   });
 });
 
-/** The colours of a image at these places, and its size. */
-function look(image: Uint8Array, places: [x: number, y: number][]): Promise<unknown> {
-  const address = `data:image/png;base64,${Buffer.from(image).toString('base64')}`;
-  return surface().evaluate(
-    async ({ address, places }) => {
-      const image = new Image();
-      image.src = address;
-      await image.decode();
-      const { width, height } = image;
-      const canvas = new OffscreenCanvas(width, height).getContext('2d');
-      canvas?.drawImage(image, 0, 0);
-      const colours = places.map(([x, y]) =>
-        canvas?.getImageData(x, y, 1, 1).data.slice(0, 3).join(' '),
-      );
-      return { colours, size: [width, height] };
-    },
-    { address, places },
-  );
-}
-
-test('views lie where they are put, the last one on top, and pictures show them so', async () => {
+test('views lie where they are put, the last one on top, and screenshots show them so', async () => {
   const [red, blue] = ['255 0 0', '0 0 255'];
   const views = await Promise.all(
     [red, blue].map(async (colour, index) => {
@@ -272,7 +253,7 @@ test('views lie where they are put, the last one on top, and pictures show them 
   );
   const strip = 30;
   const places = [25, 75, 125].map((x): [number, number] => [x, x + strip]);
-  const shown = async () => look(await window.capture(), places);
+  const shown = async () => coloursAt(surface(), await window.capture(), places);
   await expect.poll(shown).toMatchObject({ colours: [red, blue, blue] });
   window.addView(views[0] as View);
   await expect.poll(shown).toMatchObject({ colours: [red, red, blue] });
@@ -285,7 +266,7 @@ test('views lie where they are put, the last one on top, and pictures show them 
   );
   const small = await page.capture({ maxWidth: 40 });
   expect(
-    await look(small, [
+    await coloursAt(surface(), small, [
       [5, 5],
       [35, 5],
     ]),
@@ -294,7 +275,7 @@ test('views lie where they are put, the last one on top, and pictures show them 
   expect(window.views).toEqual([]);
 });
 
-test('the window speaks the language of its page', async () => {
+test('dialogs use the language of the window page', async () => {
   const titled = new Promise((resolve) => window.page.once('title-changed', resolve));
   await window.page.run(
     "document.documentElement.lang = 'zh-CN'; setTimeout(() => { document.title = '中文'; }); 0",

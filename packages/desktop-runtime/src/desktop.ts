@@ -24,6 +24,7 @@ import type {
 import { type Launch, launchBrowser } from './launch.ts';
 import { Listeners } from './listeners.ts';
 import { acceptFrame, DesktopPage, type PageHost } from './page.ts';
+import { toPermissionRequest } from './permissions.ts';
 import { PowerWatch } from './power.ts';
 import { ProcessList, readGpuInfo } from './processes.ts';
 import { PartitionSession, type SessionHost } from './session.ts';
@@ -40,8 +41,8 @@ const DEFAULT_PARTITION = 'persist:main';
 const CLOSE_TIMEOUT_MS = 3000;
 
 /**
- * Answers at once, so that the caller's own start-up runs beside that of the windows; failures reach
- * `ready`.
+ * Returns immediately, so that the caller's start-up runs in parallel with the browser's. Failures
+ * reject `ready`.
  */
 export function startDesktop(options: DesktopOptions): Desktop {
   return new RunningDesktop(options);
@@ -66,6 +67,7 @@ class RunningDesktop
   #options: DesktopOptions;
   #sessions = new Map<string, PartitionSession>();
   #browserHost: BrowserHost;
+  #views = new Set<DesktopView>();
   #lastWindowId = 0;
   #menu: ApplicationMenu;
   #theme: Required<Theme>;
@@ -80,7 +82,7 @@ class RunningDesktop
     this.schemes = launch.schemes;
     this.crashFolder = launch.crashFolder;
     launch.onOtherLaunch = (other) => {
-      // After all who wait for `ready`: they may be about to open the window that is asked for.
+      // Emit after the other `ready` handlers, which may be about to open the requested window.
       const tell = () => setImmediate(() => this.emit('second-launch', other));
       this.ready.then(tell, () => {});
     };
@@ -103,8 +105,8 @@ class RunningDesktop
         answer: (request, partition) => this.session(partition).answer(request),
         acceptFrame: (hello, write) => acceptFrame(this, hello, write),
       },
-      firstCommands: (windowId) =>
-        this.windows.find(({ id }) => id === windowId)?.compositor.begin() ?? [],
+      firstCommands: (token) =>
+        this.windows.find(({ compositor }) => compositor.token === token)?.compositor.begin() ?? [],
       onFirstWindow: (browser) =>
         watchDownloads(browser, join(launch.options.profileFolder, 'downloads'), (frameId) =>
           [...this.pagesByToken.values()].find((page) => page.hasFrame(frameId)),
@@ -113,7 +115,7 @@ class RunningDesktop
       onExit: (exit) => this.#browserGone(exit),
     });
     this.ready = this.#start().catch((error) => {
-      // What a quit during the start breaks off is no failure.
+      // Errors caused by quitting during start-up are not failures.
       if (this.isQuitting) return new Promise(() => {});
       throw error;
     });
@@ -163,7 +165,7 @@ class RunningDesktop
   #processGone(gone: ChildProcessGone): void {
     if (this.isQuitting) return;
     if (gone.name === 'Network Service') {
-      // It held the cookies that last as long as the program.
+      // Session cookies, including our auth cookie, died with that process.
       for (const session of this.#sessions.values()) {
         if (session.pages.size > 0) session.restoreAuthCookies().catch(() => {});
         else this.#browserHost.server.forgetEntries(session.partition);
@@ -172,7 +174,7 @@ class RunningDesktop
     this.emit('child-process-gone', gone);
   }
 
-  /** All windows went with it. The next one starts it again. */
+  /** All windows died with the browser. Opening a new window restarts it. */
   #browserGone({ code, signal }: BrowserExit): void {
     if (!this.isQuitting) {
       const reason = signal === 'SIGKILL' || signal === 'SIGTERM' ? 'killed' : 'crashed';
@@ -187,7 +189,7 @@ class RunningDesktop
     return this.windows.find(({ isFocused }) => isFocused);
   }
 
-  /** What belongs to no window shows here. */
+  /** Hosts dialogs and clipboard access that name no window. */
   #frontWindow(): Window {
     const window = this.focusedWindow ?? this.windows[0];
     if (!window) throw new Error('NO_WINDOW: this needs an open window');
@@ -213,9 +215,7 @@ class RunningDesktop
       this.windows = this.windows.filter((other) => other !== window);
       if (this.windows.length === 0) this.emit('window-all-closed', undefined);
     });
-    const place = { bounds: 'all', layer: 0, background: options.page?.background } as const;
-    // The caller may name the first address right after this call.
-    queueMicrotask(() => page.begin(compositor, () => place));
+    window.beforeDestroy = () => this.#rescueViews(window);
     this.#open(window);
     return window;
   }
@@ -225,7 +225,7 @@ class RunningDesktop
       const targetId = await this.#browserHost.open(window.compositor, window.bounds);
       await window.opened(this.#browserHost.connection.browser, targetId);
     } catch (error) {
-      // A failed start has been told already.
+      // A start failure has already been reported through `ready`.
       if (!(error instanceof StartFailure) && !window.isClosing) {
         console.error('[desktop-runtime] a window could not open:', error);
       }
@@ -233,16 +233,30 @@ class RunningDesktop
     }
   }
 
+  /** Moves detached views out of a closing window, and waits for all views that are leaving. */
+  async #rescueViews(closing: Window): Promise<void> {
+    const remaining = this.windows.find(({ isClosing }) => !isClosing);
+    if (!remaining || this.isQuitting) return;
+    for (const view of this.#views) {
+      if (!view.window && view.compositor === closing.compositor) view.moveTo(remaining.compositor);
+    }
+    await Promise.all([...this.#views].map(({ page }) => page.moved));
+  }
+
   createView(options: PageOptions = {}): DesktopView {
     const [first] = this.windows;
-    if (!first) throw new Error('NO_WINDOW: a view needs a window that carries it');
-    return new DesktopView(this.#createPage(options), first.compositor, options.background);
+    if (!first) throw new Error('NO_WINDOW: a view needs an open window');
+    const view = new DesktopView(this.#createPage(options), first.compositor, options.background);
+    this.#views.add(view);
+    view.page.once('destroyed', () => this.#views.delete(view));
+    return view;
   }
 
   createHiddenPage(options: PageOptions & { width?: number; height?: number } = {}): DesktopPage {
     const view = this.createView(options);
     const { width = 1280, height = 800 } = options;
-    view.coverBehind({ x: 0, y: 0, width, height });
+    view.setBounds({ x: 0, y: 0, width, height });
+    view.park();
     return view.page;
   }
 
@@ -266,7 +280,10 @@ class RunningDesktop
     { id, request, permission, url }: Extract<Notice, { type: 'permission' }>,
   ): Promise<void> {
     const page = this.findPage(id);
-    const isAllowed = (await page?.session.decidePermission({ page, permission, url })) ?? false;
+    const isAllowed =
+      (await page?.session.decidePermission(
+        toPermissionRequest(page, permission, url, this.schemes),
+      )) ?? false;
     compositor.run({ do: 'answer-permission', request, isAllowed });
   }
 
@@ -310,7 +327,7 @@ class RunningDesktop
     return this.#browserHost.openDevTools(targetId, onClosed);
   }
 
-  // What is drawn around the pages
+  // Menu and theme
 
   setApplicationMenu(items: readonly MenuItem[]): void {
     this.#menu.set(items);
@@ -332,7 +349,7 @@ class RunningDesktop
     for (const { compositor } of this.windows) compositor.run({ do: 'theme', theme: this.#theme });
   }
 
-  // The system outside
+  // System integration
 
   notify({ title, body, onClick }: NotificationOptions): Remove {
     let isWanted = true;

@@ -20,7 +20,7 @@ class RunningDownload extends Listeners<DownloadEvents> implements Download {
   }
 }
 
-/** Files arrive in a folder of their own and move to their place when they are whole. */
+/** Files download into a staging folder and move to their destination when complete. */
 export async function watchDownloads(
   browser: ProtocolSession,
   folder: string,
@@ -47,7 +47,7 @@ export async function watchDownloads(
     running.delete(guid);
     const path = await targets.get(guid);
     targets.delete(guid);
-    // Whoever else steers the browser, a test for one, may have named another folder.
+    // Another protocol client, such as a test runner, may have changed the download folder.
     const arrived = filePath || join(folder, guid);
     if (state === 'completed' && path) {
       try {
@@ -74,7 +74,7 @@ async function move(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);
   } catch {
-    // The place may lie on another disk.
+    // The destination may be on another file system.
     await copyFile(from, to);
     await rm(from);
   }

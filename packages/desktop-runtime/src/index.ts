@@ -1,4 +1,4 @@
 export { startDesktop } from './desktop.ts';
 export { StartFailure } from './failure.ts';
 export type * from './interface.ts';
-export { bridgeSource } from './messages/page-script.ts';
+export { bridgeSource, callSource } from './messages/page-script.ts';

@@ -1,5 +1,5 @@
-// One running desktop for each profile. The first one listens under a name that only readers of the
-// profile know; a second launch hands its words over there and ends.
+// The single-instance lock of a profile. The first process listens on a socket named after a key in
+// the profile; a second one sends its arguments there and exits.
 import { createHash, randomBytes } from 'node:crypto';
 import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
@@ -11,7 +11,9 @@ export interface OtherLaunch {
   workingFolder: string;
 }
 
-/** Undefined when another desktop holds the profile; it has been told then. */
+/**
+ * Returns the release function, or undefined after notifying the process that holds the profile.
+ */
 export async function holdProfile(
   profileFolder: string,
   onLaunch: (launch: OtherLaunch) => void,
@@ -22,7 +24,7 @@ export async function holdProfile(
     if (server) return () => server.close();
     const launch: OtherLaunch = { args: process.argv.slice(2), workingFolder: process.cwd() };
     if (await notify(name, launch)) return undefined;
-    // Nobody answers: a crash has left the name behind, or its owner has just ended.
+    // No listener: the socket file is stale after a crash, or its owner has just exited.
     if (name.startsWith(tmpdir())) rmSync(name, { force: true });
   }
 }
@@ -31,19 +33,19 @@ function socketName(profileFolder: string): string {
   const keyFile = join(profileFolder, 'instance-key');
   if (!existsSync(keyFile)) writeKey(keyFile);
   const hash = createHash('sha256').update(readFileSync(keyFile)).digest('hex').slice(0, 32);
-  // These names vanish with their owner; only macOS keeps them as files.
+  // Named pipes and abstract sockets vanish with their owner; macOS needs a socket file.
   if (process.platform === 'win32') return `\\\\.\\pipe\\desktop-${hash}`;
   return process.platform === 'linux' ? `\0desktop-${hash}` : join(tmpdir(), `desktop-${hash}`);
 }
 
-/** Of two launches at once the first one's key serves both, so neither may see half of it. */
+/** Written atomically: two simultaneous launches must end up with the same, complete key. */
 function writeKey(keyFile: string): void {
   const own = `${keyFile}.${process.pid}`;
   writeFileSync(own, randomBytes(24).toString('hex'), { mode: 0o600 });
   try {
     linkSync(own, keyFile);
   } catch {
-    // Either another launch was faster, or this disk knows no links.
+    // Either another launch won the race, or the file system has no hard links.
     if (!existsSync(keyFile)) renameSync(own, keyFile);
   }
   rmSync(own, { force: true });

@@ -1,14 +1,14 @@
-// What a program sees of the desktop. Nothing here depends on what draws the windows.
+// The public interface of the runtime. Nothing here depends on the browser behind it.
 
 export type Remove = () => void;
 
-/** Whatever tells of events: `on` returns the listener's removal. */
+/** An event source. `on` returns a function that removes the listener. */
 export interface Listens<Events> {
   on<E extends keyof Events>(event: E, listener: (detail: Events[E]) => void): Remove;
   once<E extends keyof Events>(event: E, listener: (detail: Events[E]) => void): Remove;
 }
 
-/** Given to listeners that may stop what is about to happen. Only counts until the listener returns. */
+/** Passed to listeners that may prevent an action. `cancel` must be called synchronously. */
 export interface Cancellable {
   /** Whether an earlier listener has stopped it. */
   readonly isCancelled: boolean;
@@ -27,19 +27,19 @@ export interface Rectangle {
 
 /** What the browser needs to know before it starts. */
 export interface LaunchOptions {
-  /** Everything the pages store lives here. One running desktop holds it at a time. */
+  /** Holds all page storage. Only one running desktop can use it at a time. */
   profileFolder: string;
   /** Runs while this process holds the profile and before anything opens it. */
   prepareProfile?: () => void;
-  /** Schemes of our own that pages may load from. */
+  /** Custom URL schemes that pages may load from. */
   schemes?: readonly (Scheme | string)[];
-  /** Runs without anything on the screen. */
+  /** Runs without a display. */
   headless?: boolean;
-  /** The browser to draw with; found by itself when absent. */
+  /** The browser executable; detected automatically when absent. */
   browserPath?: string;
 }
 
-/** What `launchBrowser` of `launch.ts` answers: a browser that comes up while the program loads. */
+/** Returned by `launchBrowser`: a browser that starts while the program is still loading. */
 export interface BrowserLaunch {
   readonly options: LaunchOptions;
 }
@@ -65,22 +65,26 @@ export interface ProgramOptions {
 export interface Scheme {
   /** For example `kivostrell`, of `kivostrell://shell/index.html`. */
   name: string;
-  /** Hosts in which each first folder is an origin of its own, with its own storage and grants. */
+  /** Hosts in which each top-level folder is a separate origin, with its own storage and process. */
   foldersApart?: readonly string[];
 }
 
-/** Why a desktop could not start. The message is for people and says what to do. */
+/** Why a desktop could not start. The error's message tells the user what to do. */
 export type StartFailureCode =
   | 'NO_DISPLAY'
   | 'BROWSER_NOT_FOUND'
   | 'BROWSER_FAILED'
   | 'PROFILE_BUSY'
-  /** Not a fault: the running desktop was told of this launch; this process should end. */
+  /**
+   * Not an error: the running desktop was notified of this launch, and this process should exit.
+   */
   | 'ALREADY_RUNNING';
 
 export interface ApplicationEvents {
   ready: undefined;
-  /** `quit` was asked for. A listener that cancels asks again later. May come more than once. */
+  /**
+   * `quit` was called. A listener that cancels should call it again later. May fire more than once.
+   */
   'before-quit': Cancellable;
   /** The last event: windows are gone, the process ends after it. */
   'will-quit': undefined;
@@ -94,7 +98,7 @@ export interface ApplicationEvents {
 }
 
 export interface ChildProcessGone {
-  /** `browser`: what draws all windows is gone, and they with it. */
+  /** `browser`: the browser itself exited, and all windows with it. */
   type: 'browser' | 'gpu' | 'utility' | 'other';
   /** For example "Network Service". */
   name?: string;
@@ -114,9 +118,9 @@ export interface Desktop extends Listens<ApplicationEvents> {
   readonly power: Listens<PowerEvents>;
 
   createWindow(options: WindowOptions): DesktopWindow;
-  /** Makes a view that no window shows yet; its page lives and can load. */
+  /** Creates a view that is not attached to a window yet; its page can already load. */
   createView(options?: PageOptions): View;
-  /** A page that draws and never shows: for silent rendering and probing. */
+  /** A page that renders but is never shown: for silent rendering and probing. */
   createHiddenPage(options?: PageOptions & { width?: number; height?: number }): Page;
   /** `persist:NAME` stays on disk; any other name lives as long as the program. */
   session(partition: string): Session;
@@ -132,7 +136,7 @@ export interface Desktop extends Listens<ApplicationEvents> {
 
   /** Opens an address in the user's own browser. */
   openExternal(url: string): Promise<void>;
-  /** Opens a file with its program; answers an empty text or what went wrong. */
+  /** Opens a file with its default program. Returns an error message, or an empty string. */
   openPath(path: string): Promise<string>;
   showInFolder(path: string): void;
 
@@ -150,6 +154,7 @@ export interface ProcessInfo {
   type: 'browser' | 'gpu' | 'page' | 'utility' | 'other';
   /** Share of one processor since the last call, in percent. */
   cpuPercent: number;
+  /** On Linux shared pages are not counted in full, so the values can be summed. 0 on Windows. */
   memoryBytes: number;
 }
 
@@ -182,7 +187,7 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** The first image of the page is there. */
+  /** The page's DOM is ready for the first time. */
   'ready-to-show': undefined;
   /** The user or the program wants to close the window. */
   close: Cancellable;
@@ -219,10 +224,21 @@ export interface DesktopWindow extends Listens<WindowEvents> {
   close(): Promise<void>;
   destroy(): Promise<void>;
 
-  /** Shows the view above all others. Coming from another window, its page loads anew. */
+  /**
+   * Shows the view above all others. Coming from another window, its page reloads; address, session
+   * storage, history state, scroll positions and form values are restored.
+   */
   addView(view: View): void;
-  /** The view lives on headless, and its page stands still. */
+  /**
+   * The page stays alive but stops rendering. If this window closes later, the view moves to a
+   * remaining one; views that are still attached are destroyed with their window.
+   */
   removeView(view: View): void;
+  /**
+   * Raises the window's page above all views, for modal dialogs. It takes all input, and the views
+   * show wherever it paints a transparent background.
+   */
+  setPageOnTop(isOnTop: boolean): void;
 
   /** The window as the user sees it, with all its views. */
   capture(options?: CaptureOptions): Promise<Uint8Array>;
@@ -232,7 +248,7 @@ export interface DesktopWindow extends Listens<WindowEvents> {
   /** Where the system's buttons lie over the page, if they do. */
   readonly buttonArea: Rectangle | undefined;
 
-  /** Resolves when the menu has closed. Without a place it opens at the pointer. */
+  /** Resolves when the menu has closed. Without a position it opens at the pointer. */
   popUpMenu(items: readonly MenuItem[], at?: { x: number; y: number }): Promise<void>;
 }
 
@@ -242,10 +258,25 @@ export interface View {
   readonly bounds: Rectangle;
   readonly isVisible: boolean;
   setBounds(bounds: Rectangle): void;
-  /** An invisible view stands still; one that is only covered goes on drawing. */
+  /**
+   * A hidden view stops rendering, hands the keyboard focus to the window's page and cannot be
+   * reached by Tab. Its `alert`, `confirm` and `prompt` dialogs are dismissed silently.
+   */
   setVisible(isVisible: boolean): void;
   setBackground(colour: string): void;
+  /** Cuts holes through which the window's page shows and takes clicks, for popovers. */
+  setHoles(holes: readonly Hole[]): void;
+  /**
+   * Keeps a hidden or removed view rendering behind the window's page until the returned function
+   * is called, so that screenshots and synthetic input work. Calls nest; a shown view stays shown.
+   */
+  park(): Remove;
   destroy(): void;
+}
+
+/** In the same coordinates as the bounds of views. Holes may overlap. */
+export interface Hole extends Rectangle {
+  cornerRadius?: number;
 }
 
 // ---- Pages ----
@@ -258,7 +289,10 @@ export interface PageOptions {
 
 /** A script that runs before the page's own, in a world that the page cannot reach. */
 export interface Bridge {
-  /** JavaScript text in which `bridge` is a `BridgeWorld`; `bridgeSource` makes it of a function. */
+  /**
+   * JavaScript source in which `bridge` is a `BridgeWorld`; `bridgeSource` builds it from a
+   * function.
+   */
   source: string;
   /** Runs in the top frame, and in sub-frames at exactly these addresses (query and hash aside). */
   subFrames?: readonly string[];
@@ -290,13 +324,14 @@ export interface PageEvents {
   /** A bridge script threw. */
   'bridge-failed': { message: string; stack?: string };
   crashed: { reason: 'crashed' | 'killed' | 'oom' | 'abnormal-exit'; exitCode: number };
+  /** Only emitted while `watchForHangs` runs. */
   unresponsive: undefined;
   responsive: undefined;
-  /** Comes before the page sees the key. */
+  /** Emitted before the page sees the key. */
   key: KeyInput;
   'context-menu': ContextMenuRequest;
   'zoom-changed': number;
-  /** Comes while the page can still be told apart; nothing more follows. */
+  /** The last event, emitted while `findPage` still finds the page. */
   destroyed: undefined;
 }
 
@@ -341,7 +376,7 @@ export interface Page extends Listens<PageEvents> {
 
   /** Resolves when the page has loaded, rejects with `LOAD_FAILED: …`. */
   load(url: string): Promise<void>;
-  /** Shows this text as a page of its own. */
+  /** Loads this HTML as a data URL. */
   loadHtml(html: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
   stop(): void;
@@ -353,7 +388,7 @@ export interface Page extends Listens<PageEvents> {
   insertCss(css: string): Promise<void>;
   insertText(text: string): Promise<void>;
 
-  /** To the top frame; false when there is none that listens. */
+  /** Sends to the top frame; false if it has no bridge. */
   send(channel: string, payload: unknown): boolean;
   sendToAllFrames(channel: string, payload: unknown): void;
 
@@ -362,8 +397,22 @@ export interface Page extends Listens<PageEvents> {
   setZoomFactor(factor: number): Promise<void>;
   setMuted(isMuted: boolean): void;
   focus(): void;
+  /**
+   * Runs `sendInput` with the keyboard focus in this page, then gives the focus back. Wrap synthetic
+   * clicks and keys in it: keys go to whichever page has the focus, and a click takes it. Calls in
+   * one window run one at a time. A hidden view must be parked first.
+   */
+  withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
 
-  /** A image of the page or a part of it, in the page's own pixels. */
+  /**
+   * Polls the page, and emits `unresponsive` once it has not answered for `timeoutMs`, `responsive`
+   * when it answers again. Time spent in a dialog or with developer tools open does not count.
+   */
+  watchForHangs(timeoutMs: number): Remove;
+  /** The process of the top frame; also while it hangs. Undefined after a crash or a hang during load. */
+  process(): Promise<PageProcess | undefined>;
+
+  /** A screenshot of the page or a part of it, in CSS pixels. */
   capture(options?: CaptureOptions): Promise<Uint8Array>;
   printToPdf(): Promise<Uint8Array>;
   repaint(): void;
@@ -373,14 +422,16 @@ export interface Page extends Listens<PageEvents> {
   readonly isDevToolsOpen: boolean;
   readonly debugger: PageDebugger;
 
-  /** Decides over navigation that the page itself starts. Without one all is allowed. */
+  /** Vets navigation that the page itself starts. By default all is allowed. */
   decideNavigation(decide: (url: string) => boolean): void;
-  /** Hears of windows that the page wants to open. They never open by themselves. */
+  /** Receives the page's requests to open windows, which are never opened automatically. */
   handlePopup(handler: (popup: { url: string; features: string }) => void): void;
   /** Ends the page's process: for tests and for pages that hang. */
   crash(): Promise<void>;
   destroy(): void;
 }
+
+export type PageProcess = Pick<ProcessInfo, 'pid' | 'memoryBytes'>;
 
 export interface CaptureOptions {
   area?: Rectangle;
@@ -429,21 +480,22 @@ export interface Session {
   handleScheme(scheme: string, handler: SchemeHandler): void;
   /** Without one every request is refused. */
   handlePermissions(handler: (ask: PermissionRequest) => boolean | Promise<boolean>): void;
-  /** Answers where to save, or undefined to cancel. Without one downloads are cancelled. */
+  /** The handler returns the destination path, or undefined to cancel. The default is to cancel. */
   handleDownloads(
     handler: (download: Download) => string | undefined | Promise<string | undefined>,
   ): void;
   setUserAgent(userAgent: string, acceptLanguages?: string): void;
   readonly cookies: Cookies;
-  /** In the form of proxy scripts: `DIRECT` or `PROXY host:port; …`. */
+  /** In PAC syntax: `DIRECT` or `PROXY host:port; …`. */
   resolveProxy?(url: string): Promise<string>;
   clearData(): Promise<void>;
 }
 
 export interface PermissionRequest {
   page: Page;
-  /** For example `media`, `geolocation`, `notifications`, `clipboard-read`, `usb`, `hid`, `serial`. */
+  /** For example `media` (camera or microphone), `geolocation`, `clipboard-read`, `clipboard-write`. */
   permission: string;
+  /** The page's address, or the origin of the sub-frame that asks if that differs. */
   url: string;
 }
 
@@ -501,7 +553,7 @@ export type MenuRole =
 
 export interface MenuItem {
   type?: 'normal' | 'separator' | 'checkbox' | 'radio';
-  /** A role brings its label and its action. One that the system lacks is left out. */
+  /** A role supplies a label and an action. Roles that the platform lacks are omitted. */
   role?: MenuRole;
   label?: string;
   /** For example `CmdOrCtrl+Shift+=`. Works also for invisible items of the application menu. */
@@ -516,7 +568,7 @@ export interface MenuItem {
 export interface Dialogs {
   /** Over the window, or over the focused one. */
   message(options: MessageBoxOptions, over?: DesktopWindow): Promise<MessageBoxAnswer>;
-  /** Answers an empty list when cancelled. */
+  /** Returns an empty list when cancelled. */
   open(options: OpenDialogOptions, over?: DesktopWindow): Promise<string[]>;
   save(options: SaveDialogOptions, over?: DesktopWindow): Promise<string | undefined>;
 }
@@ -553,7 +605,7 @@ export interface OpenDialogOptions {
 
 export interface SaveDialogOptions {
   title?: string;
-  /** A whole path or only a name. */
+  /** An absolute path or just a file name. */
   defaultPath?: string;
   filters?: readonly FileFilter[];
 }

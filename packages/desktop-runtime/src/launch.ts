@@ -1,8 +1,9 @@
-// What must happen before the browser can start, and nothing more: the program may call this first
-// and load its other parts while the browser comes up.
+// The minimum needed to start the browser, so that the program can call this first and load its
+// other modules while the browser starts.
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { domainOf } from './addresses.ts';
 import { BrowserProcess } from './browser/browser-process.ts';
 import { findBrowser } from './browser/find-browser.ts';
 import { browserFlags } from './browser/flags.ts';
@@ -15,14 +16,14 @@ import { PortListener } from './server/port-listener.ts';
 export class Launch {
   readonly options: LaunchOptions;
   readonly schemes: readonly Scheme[];
-  /** For the page that draws the windows. */
+  /** Serves the compositor. */
   readonly compositorListener = new PortListener();
-  /** For the pages of our own schemes. */
+  /** Serves the custom schemes. */
   readonly pageListener = new PortListener();
   readonly certificate = createCertificate('desktop.invalid');
   /** The first browser. Rejects with a `StartFailure`. */
   readonly browser: Promise<BrowserProcess>;
-  /** What the page that draws the windows is called in this profile, once it is installed. */
+  /** Stores the compositor's app id in this profile, once it is installed. */
   readonly siteIdFile: string;
   /** No browser has used the profile yet. */
   readonly isFresh: boolean;
@@ -52,7 +53,7 @@ export class Launch {
     return this.startBrowser(!this.siteId && this.isFresh);
   }
 
-  /** What the pages store hangs on this name, so it must never be made anew for an old profile. */
+  /** All page storage is keyed by this id, so it must never change for an existing profile. */
   get siteId(): string | undefined {
     if (!existsSync(this.siteIdFile)) return undefined;
     try {
@@ -76,14 +77,15 @@ export class Launch {
     });
     return new BrowserProcess(findBrowser(browserPath), flags, {
       ...process.env,
+      ...proxyBypass(this.schemes),
       BREAKPAD_DUMP_LOCATION: this.crashFolder,
       ...(mustInstall ? { XDG_DATA_HOME: this.#makeMenuFolder() } : {}),
     });
   }
 
   /**
-   * The browser puts an icon and a start menu entry of its own there for what it installs; nobody
-   * needs them. Its tools break a path at each space, so it can't lie in the profile.
+   * Installing the compositor creates an unwanted icon and start menu entry; they go to this
+   * folder. The browser's tools split paths at spaces, so it cannot be inside the profile.
    */
   #makeMenuFolder(): string {
     this.#menuFolder ??= mkdtempSync(join(tmpdir(), 'desktop-menu-'));
@@ -104,6 +106,13 @@ export class Launch {
 
 /** Starts the browser at once; hand the result to `startDesktop`. */
 export const launchBrowser = (options: LaunchOptions): Launch => new Launch(options);
+
+/** A proxy cannot resolve our own host names. */
+function proxyBypass(schemes: readonly Scheme[]): NodeJS.ProcessEnv {
+  const existing = process.env.no_proxy ?? process.env.NO_PROXY;
+  const hosts = [existing, ...schemes.map(({ name }) => `.${domainOf(name)}`)];
+  return { no_proxy: hosts.filter(Boolean).join(',') };
+}
 
 function assertDisplay(isHeadless: boolean): void {
   if (isHeadless || process.platform !== 'linux') return;

@@ -1,11 +1,11 @@
 import type { Cancellable, Listens, Remove } from './interface.ts';
 
-/** Keeps listeners and tells them; one that throws does not disturb the others. */
+/** A typed event emitter. A listener that throws does not affect the others. */
 export class Listeners<Events> implements Listens<Events> {
   #listeners = new Map<keyof Events, Set<(detail: never) => void>>();
 
   on<E extends keyof Events>(event: E, listener: (detail: Events[E]) => void): Remove {
-    // A function of its own each time, so that the same listener can be added twice.
+    // Wrapped, so that the same listener can be added twice.
     const entry = (detail: Events[E]) => listener(detail);
     const entries = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, entries.add(entry));
@@ -32,7 +32,7 @@ export class Listeners<Events> implements Listens<Events> {
     }
   }
 
-  /** Tells listeners that may cancel; true when one did. */
+  /** Emits a cancellable event; true if a listener cancelled it. */
   ask<E extends keyof Events>(event: E): boolean {
     let isCancelled = false;
     const cancellable: Cancellable = {

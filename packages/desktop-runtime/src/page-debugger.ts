@@ -4,7 +4,7 @@ import { Listeners } from './listeners.ts';
 
 type Events = { message: { method: string; params: unknown }; detached: string };
 
-/** Apart from the runtime's own attachment, so that neither disturbs the other. */
+/** A protocol session separate from the runtime's own, so that neither disturbs the other. */
 export class DebuggerAttachment extends Listeners<Events> implements PageDebugger {
   #open: () => Promise<ProtocolSession>;
   #session: ProtocolSession | undefined;

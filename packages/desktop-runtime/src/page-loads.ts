@@ -1,5 +1,6 @@
 import { toOwnAddress, toWebAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
+import type { Notice } from './compositor/commands.ts';
 import type { PageEvents, Scheme } from './interface.ts';
 import type { Listeners } from './listeners.ts';
 import type { PageRequests } from './page-requests.ts';
@@ -9,7 +10,7 @@ interface History {
   entries: { id: number }[];
 }
 
-/** Where a page is, where it is going, and whether it has arrived. */
+/** Tracks a page's URL, history and load state. */
 export class PageLoads {
   url = '';
   isLoading = false;
@@ -20,8 +21,8 @@ export class PageLoads {
   #schemes: readonly Scheme[];
   #load: PromiseWithResolvers<void> | undefined;
   #hasFailed = false;
-  /** The browser is asked to load; it will answer whether it can. */
-  #isAsked = false;
+  /** `Page.navigate` is in flight; its response will report any failure. */
+  #isNavigating = false;
 
   constructor(page: Listeners<PageEvents>, requests: PageRequests, schemes: readonly Scheme[]) {
     this.#page = page;
@@ -38,39 +39,43 @@ export class PageLoads {
     return this.#load.promise;
   }
 
-  /** Breaks off what is expected. */
+  /** Rejects the pending load. */
   end(reason: string): void {
     this.isLoading = false;
     this.#load?.reject(new Error(`LOAD_FAILED: ${reason}`));
     this.#load = undefined;
   }
 
-  /** Asks the browser for what is expected. */
+  /** Starts the navigation for the pending load. */
   async begin(protocol: Promise<ProtocolSession>, url: string): Promise<void> {
     const load = this.#load;
     try {
       const session = await protocol;
-      this.#isAsked = true;
+      this.#isNavigating = true;
       const { errorText, loaderId, isDownload } = await session.send('Page.navigate', { url });
       if (load !== this.#load) return;
-      this.#isAsked = false;
+      this.#isNavigating = false;
       if (isDownload) this.end('the address is a download');
       else if (errorText) this.#fail(url, errorText);
       else if (!loaderId) {
-        // Only another place in the same document: nothing has to load.
+        // A same-document navigation: nothing loads.
         this.url = this.#own(url);
-        this.#arrive();
+        this.#finish();
       }
     } catch (error) {
       if (load === this.#load) this.end((error as Error).message);
     }
   }
 
-  /** The element of the page reports that a load has broken off. */
-  handleAborted(url: string, reason: string): void {
-    // Where the browser was asked, its answer tells.
+  /** The view element reports an aborted load. */
+  handleAborted({ url, reason, isTopFrame }: Extract<Notice, { type: 'load-aborted' }>): void {
+    if (!isTopFrame) {
+      this.#page.emit('load-failed', { url: this.#own(url), code: reason, isTopFrame });
+      return;
+    }
+    // While `Page.navigate` is in flight, its response reports the failure.
     const isExpected = this.#load && this.#requests.expectedAddress === url;
-    if (isExpected && !this.#isAsked) this.#fail(url, reason);
+    if (isExpected && !this.#isNavigating) this.#fail(url, reason);
   }
 
   watch(protocol: ProtocolSession): void {
@@ -94,18 +99,18 @@ export class PageLoads {
       if (!this.#hasFailed) this.#page.emit('dom-ready', undefined);
     });
     protocol.on('Page.loadEventFired', () => {
-      // The empty page that a view begins with is not what was asked for.
+      // Ignore the initial `about:blank` of a new view.
       const isEmptyStart =
         this.#load && this.url === 'about:blank' && this.#requests.expectedAddress !== this.url;
       if (this.#hasFailed || isEmptyStart) return;
-      this.#arrive();
+      this.#finish();
       this.#page.emit('loaded', { url: this.url });
     });
-    // Also comes where nothing was loaded: the page was not allowed to go there.
+    // Also fires when a navigation was blocked.
     protocol.on('Page.frameStoppedLoading', (event) => {
       if (!isTop(event)) return;
       if (!this.#load) this.isLoading = false;
-      // Only now the browser counts the new place.
+      // The history includes the new entry only from now on.
       this.#readHistory(protocol).catch(() => {});
     });
   }
@@ -113,10 +118,10 @@ export class PageLoads {
   #enter(protocol: ProtocolSession, { url, urlFragment = '', unreachableUrl }: Params): void {
     this.isCrashed = false;
     if (unreachableUrl) {
-      // Perhaps still the error page of the load before.
-      if (!this.#isAsked) this.#fail(unreachableUrl, 'ERR_FAILED');
+      // This may still be the error page of the previous load.
+      if (!this.#isNavigating) this.#fail(unreachableUrl, 'ERR_FAILED');
     } else if (url.startsWith('blob:') && !this.#requests.allows(url)) {
-      // Needs no request, so nobody was asked before.
+      // A blob URL makes no request, so the navigation could not be blocked earlier.
       protocol.post('Page.navigate', { url: toWebAddress(this.url, this.#schemes) });
     } else {
       this.#hasFailed = false;
@@ -134,6 +139,11 @@ export class PageLoads {
     return this.#history;
   }
 
+  /** A load that the program asked for has not finished yet. */
+  get isExpected(): boolean {
+    return this.#load !== undefined;
+  }
+
   get canGoBack(): boolean {
     return this.#history.currentIndex > 0;
   }
@@ -142,14 +152,14 @@ export class PageLoads {
     return this.#history.currentIndex < this.#history.entries.length - 1;
   }
 
-  /** Goes this many places forward, or back. */
+  /** Moves this many entries forward in the history, or back if negative. */
   async step(protocol: ProtocolSession, count: number): Promise<void> {
     const { currentIndex, entries } = await this.#readHistory(protocol);
     const entryId = entries[currentIndex + count]?.id;
     if (entryId !== undefined) await protocol.send('Page.navigateToHistoryEntry', { entryId });
   }
 
-  #arrive(): void {
+  #finish(): void {
     this.isLoading = false;
     this.#load?.resolve();
     this.#load = undefined;

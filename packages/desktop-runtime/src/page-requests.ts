@@ -3,12 +3,14 @@ import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { Scheme } from './interface.ts';
 import { siblingPath } from './server/sibling-path.ts';
 
-/** Stands between a page and the network: leads our own schemes home and asks before navigation. */
+/**
+ * Intercepts a page's requests: redirects custom schemes to the local server and vets navigation.
+ */
 export class PageRequests {
   #schemes: readonly Scheme[];
   #decide: ((url: string) => boolean) | undefined;
   #protocols = new Set<ProtocolSession>();
-  /** Where the program itself sends the page, which nobody needs to allow. */
+  /** The URL that the program itself is loading, which is always allowed. */
   expectedAddress = '';
 
   constructor(schemes: readonly Scheme[]) {

@@ -12,28 +12,36 @@ import type {
   Page,
   PageDebugger,
   PageEvents,
+  PageProcess,
+  Remove,
   Scheme,
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
 import { BINDING, installScripts } from './messages/install-scripts.ts';
-import { pageScripts } from './messages/page-script.ts';
+import { callSource, pageScripts } from './messages/page-script.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
+import { PageDialogs } from './page-dialogs.ts';
+import { watchForHangs } from './page-hangs.ts';
 import { PageLoads } from './page-loads.ts';
+import { findProcessId } from './page-process.ts';
 import { PageRequests } from './page-requests.ts';
+import { type PageState, readPageState, restorePageState } from './page-state.ts';
+import { readMemory } from './processes.ts';
 import type { PartitionSession } from './session.ts';
+import { withTimeout } from './timeout.ts';
 
 /** What all pages share. */
 export interface PageHost {
   schemes: readonly Scheme[];
   receiver: MessageReceiver;
-  /** By the token with which a page's frames say who they are. */
+  /** Keyed by the token with which a page's frames identify themselves. */
   pagesByToken: Map<string, DesktopPage>;
   entryUrl(address: string, partition: string): string;
-  /** The keys that the application menu takes. */
+  /** The application menu's shortcuts. */
   accelerators: readonly Accelerator[];
   useAccelerator(page: DesktopPage, id: number): void;
-  /** Answers what closes them again. */
+  /** Returns a function that closes them. */
   openDevTools(targetId: string, onClosed: () => void): Promise<() => void>;
   attach(sessionId: string): ProtocolSession;
   attachTo(targetId: string): Promise<ProtocolSession>;
@@ -41,8 +49,9 @@ export interface PageHost {
 
 let lastPageId = 0;
 
-/** How long a window that lost its own page may take to begin anew. */
+/** How long a crashed compositor may take to reload and restart its pages. */
 const RENEWAL_MS = 3000;
+const ANSWER_TIMEOUT_MS = 2000;
 
 export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwner {
   readonly id = ++lastPageId;
@@ -53,7 +62,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   isDevToolsOpen = false;
   title = '';
   zoomFactor = 1;
-  /** Told where in the page the user asked for a menu, before anybody else hears of it. */
+  /** Resolves when the page no longer needs the window that it is leaving. */
+  moved = Promise.resolve();
+  /** Receives the position of a context menu request, before the event is emitted. */
   onPointer: ((x: number, y: number) => void) | undefined;
   onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
   onLanguage: ((language: string) => void) | undefined;
@@ -66,8 +77,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #compositor: Compositor | undefined;
   #protocol = Promise.withResolvers<ProtocolSession>();
   #current: ProtocolSession | undefined;
-  /** The address of a page that has not begun yet. */
-  #firstAddress = 'about:blank';
+  /** What the page's next element loads first. */
+  #requestedUrl = 'about:blank';
+  /** State from the previous window, until the page has loaded with it. */
+  #unrestoredState: PageState | undefined;
+  #dialogs = new PageDialogs();
+  #processId = Promise.resolve<number | undefined>(undefined);
   #devTools: Promise<() => void> | undefined;
   #isMuted = false;
   #onPopup: ((popup: { url: string; features: string }) => void) | undefined;
@@ -108,29 +123,36 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     return this.#loads.canGoForward;
   }
 
-  /** Puts the page into a window. From there on it loads. */
-  async begin(compositor: Compositor, getPlace: () => Placement): Promise<void> {
+  /** Creates the page's element in a window and starts loading. */
+  async begin(
+    compositor: Compositor,
+    getPlacement: () => Placement,
+    state?: PageState,
+  ): Promise<void> {
     if (this.isDestroyed) return;
     this.#compositor = compositor;
-    const offRenewed = compositor.on('renewed', () => this.moveTo(compositor, getPlace));
+    const offRenewed = compositor.on('renewed', () => this.#restart(compositor, getPlacement));
     const offClosed = compositor.on('closed', () => this.forget());
     this.#leaveWindow = () => {
       offRenewed();
       offClosed();
     };
+    this.#unrestoredState = state;
     const expected = this.#protocol;
-    const address = this.#entryUrl(this.#firstAddress);
+    const address = this.#entryUrl(this.#requestedUrl);
     const { partition } = this.session;
     try {
-      const protocol = await compositor.addView(this.id, partition, address, getPlace());
+      const protocol = await compositor.addView(this.id, partition, address, getPlacement);
       if (this.isDestroyed || expected !== this.#protocol) {
-        // Only now: an element that goes before its page has come would never tell of it.
+        // Removed only now: an element removed before its target appears would block the queue.
         compositor.run({ do: 'remove-view', id: this.id });
         return;
       }
+      if (state) this.#restore(protocol, state);
+      this.#dialogs.watch(protocol, compositor, () => getPlacement().state === 'shown');
       this.#install(protocol);
       this.#current = protocol;
-      protocol.onEnd(() => this.#lose(protocol));
+      protocol.onEnd(() => this.#forgetUnlessRestarted(protocol));
       if (this.zoomFactor !== 1) this.#applyZoom();
       if (this.#isMuted) this.setMuted(true);
       expected.resolve(protocol);
@@ -140,23 +162,55 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     }
   }
 
-  /** Either the page is gone, or its window begins anew and takes it along. */
-  #lose(protocol: ProtocolSession): void {
+  /** The target ended: either the page is gone, or its compositor is reloading and restarts it. */
+  #forgetUnlessRestarted(protocol: ProtocolSession): void {
     const forget = () => {
       if (this.#current === protocol) this.forget();
     };
     setTimeout(forget, RENEWAL_MS).unref();
   }
 
-  /** Pages cannot change windows; this one begins anew there, at the same address. */
-  moveTo(compositor: Compositor, getPlace: () => Placement): void {
+  /** A live page cannot change windows, so it reloads there with its state restored. */
+  moveTo(compositor: Compositor, getPlacement: () => Placement): void {
+    this.#leaveWindow?.();
+    this.moved = this.moved.then(async () => {
+      const state = await this.#readState();
+      if (!this.isDestroyed) this.#restart(compositor, getPlacement, state);
+    });
+  }
+
+  async #readState(): Promise<PageState | undefined> {
+    if (this.#unrestoredState || !this.#current) return this.#unrestoredState;
+    const state = this.run<PageState>(callSource(readPageState));
+    // A hung or crashed page moves without its state.
+    return withTimeout(state, ANSWER_TIMEOUT_MS, 'no answer').catch(() => undefined);
+  }
+
+  #restore(protocol: ProtocolSession, state: PageState): void {
+    const source = callSource(restorePageState, state);
+    const added = protocol
+      .send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'restore' })
+      .catch(() => undefined);
+    // Only for the first load: a later reload must not bring the old state back.
+    const off = protocol.on('Page.loadEventFired', async () => {
+      if (this.url === 'about:blank') return;
+      off();
+      this.#unrestoredState = undefined;
+      protocol.post('Page.removeScriptToEvaluateOnNewDocument', await added);
+    });
+  }
+
+  #restart(compositor: Compositor, getPlacement: () => Placement, state?: PageState): void {
     this.#removeElement();
     this.#current = undefined;
+    const previous = this.#protocol;
     this.#protocol = Promise.withResolvers();
     this.#protocol.promise.catch(() => {});
+    // Commands that still wait for the previous element go to the new one.
+    previous.resolve(this.#protocol.promise);
     for (const frame of [...this.#frames]) frame.end();
-    if (this.url) this.#firstAddress = this.url;
-    this.begin(compositor, getPlace);
+    if (this.url && !this.#loads.isExpected) this.#requestedUrl = this.url;
+    this.begin(compositor, getPlacement, state);
   }
 
   #removeElement(): void {
@@ -168,7 +222,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#assertAlive();
     const loaded = this.#loads.expect();
     if (this.#compositor) this.#loads.begin(this.#protocol.promise, this.#entryUrl(url));
-    else this.#firstAddress = url;
+    this.#requestedUrl = url;
     return loaded;
   }
 
@@ -187,7 +241,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const disableCache = (cacheDisabled: boolean) =>
       ignoreCache ? this.#post('Network.setCacheDisabled', { cacheDisabled }) : undefined;
     disableCache(true);
-    // The protocol's own command would load the whole window anew.
+    // `Page.reload` on a view would reload the whole window.
     this.#compositor?.run({ do: 'reload', id: this.id });
     await loaded.finally(() => disableCache(false));
   }
@@ -229,7 +283,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     );
   }
 
-  /** Does what the keys of Copy, Paste and their like do, at the page's own selection. */
+  /** Runs an editing command on the page's selection. */
   async edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): Promise<void> {
     await this.#send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
@@ -265,6 +319,41 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   focus(): void {
     this.#compositor?.run({ do: 'focus-view', id: this.id });
+  }
+
+  async withFocus<T>(sendInput: () => Promise<T>): Promise<T> {
+    await this.moved;
+    await this.#protocol.promise;
+    this.#assertAlive();
+    return (this.#compositor as Compositor).lendFocus(this.id, async () => {
+      // Input takes another route to the page and could overtake the change of focus.
+      await withTimeout(this.run('0'), ANSWER_TIMEOUT_MS, 'no answer').catch(() => {});
+      return sendInput();
+    });
+  }
+
+  watchForHangs(timeoutMs: number): Remove {
+    const stop = watchForHangs(
+      {
+        ping: () => this.run('0'),
+        isPaused: () => this.#dialogs.isOpen || this.isDevToolsOpen,
+        report: (state) => this.emit(state, undefined),
+      },
+      timeoutMs,
+    );
+    const offDestroyed = this.once('destroyed', stop);
+    return () => {
+      stop();
+      offDestroyed();
+    };
+  }
+
+  async process(): Promise<PageProcess | undefined> {
+    if (this.isDestroyed || this.#loads.isCrashed) return undefined;
+    const pid = await withTimeout(this.#processId, ANSWER_TIMEOUT_MS, 'no answer').catch(
+      () => undefined,
+    );
+    return pid === undefined ? undefined : { pid, memoryBytes: await readMemory(pid) };
   }
 
   capture(options?: CaptureOptions): Promise<Uint8Array> {
@@ -315,7 +404,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.forget();
   }
 
-  /** The page is gone, whoever ended it. */
+  /** Marks the page as destroyed and releases everything that refers to it. */
   forget(): void {
     if (this.isDestroyed) return;
     this.emit('destroyed', undefined);
@@ -338,7 +427,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#frames.delete(frame);
   }
 
-  /** The keys of the application menu have changed. */
+  /** Sends the application menu's shortcuts to all frames. */
   sendAccelerators(): void {
     for (const frame of this.#frames) frame.notify(this.#host.accelerators);
   }
@@ -358,19 +447,17 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     }
   }
 
-  /** What the window's own page reports of this one. */
+  /** Handles what the compositor reports about this page. */
   handleNotice(notice: Notice): void {
     const own = (address: string) => toOwnAddress(address, this.#host.schemes);
     if (notice.type === 'popup') {
       this.#onPopup?.({ url: own(notice.url), features: notice.features });
-    } else if (notice.type === 'unresponsive' || notice.type === 'responsive') {
-      this.emit(notice.type, undefined);
     } else if (notice.type === 'console') {
       const { text, source, line } = notice;
       const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';
       this.emit('console', { level, text, source: own(source), line });
     } else if (notice.type === 'load-aborted') {
-      this.#loads.handleAborted(notice.url, notice.reason);
+      this.#loads.handleAborted(notice);
     } else if (notice.type === 'gone' && notice.reason !== 'normal') {
       const reason = (['crashed', 'killed', 'oom'] as const).find((known) =>
         notice.reason.includes(known),
@@ -379,7 +466,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     }
   }
 
-  /** Everything that must be there before the first script of any document. */
+  /** Installs everything that must be in place before any document's first script. */
   #install(protocol: ProtocolSession): void {
     this.#watch(protocol);
     const { userAgentOverride } = this.session;
@@ -401,6 +488,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   #watch(protocol: ProtocolSession): void {
     this.#loads.watch(protocol);
+    protocol.on('Page.frameNavigated', ({ frame }) => {
+      // A new document may live in another process. Ask now: a hung page would not answer later.
+      if (!frame.parentId) this.#processId = findProcessId(protocol);
+    });
     protocol.on('Inspector.targetCrashed', () => {
       for (const frame of [...this.#frames]) frame.end();
     });
@@ -438,7 +529,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 }
 
-/** Finds the page of a frame that says hello; undefined for anybody else. */
+/** Creates a frame from a handshake message; undefined if its token belongs to no page. */
 export function acceptFrame(
   host: PageHost,
   text: string,
@@ -451,7 +542,7 @@ export function acceptFrame(
   return new PageFrame(page, { url, isTop, isBridged }, write, host.receiver);
 }
 
-/** Any page may open a socket and say anything. */
+/** The handshake is untrusted: any page can open a socket. */
 function tokenOf(hello: string): string {
   try {
     return String(JSON.parse(hello)[0]);

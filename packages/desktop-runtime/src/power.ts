@@ -3,7 +3,7 @@ import { Listeners } from './listeners.ts';
 
 const STEP_MS = 5000;
 
-/** Notices sleep by the clock: it moves on while no timer runs. */
+/** Detects system sleep: the clock advances while no timer fires. */
 export class PowerWatch extends Listeners<PowerEvents> {
   #timer: NodeJS.Timeout | undefined;
 

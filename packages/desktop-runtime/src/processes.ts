@@ -9,10 +9,10 @@ const types: Record<string, ProcessInfo['type']> = {
   GPU: 'gpu',
   renderer: 'page',
 };
-/** The browser calls its helpers by what they serve: `network.mojom.NetworkService` for one. */
+/** Utility processes are named after their service, such as `network.mojom.NetworkService`. */
 const typeOf = (name: string) => types[name] ?? (name.includes('.mojom.') ? 'utility' : 'other');
 
-/** Remembers the last measurement of each process, since load is a difference. */
+/** Keeps each process's last sample, since CPU load is the difference between two. */
 export class ProcessList {
   #last = new Map<number, { cpuSeconds: number; atMs: number }>();
 
@@ -30,19 +30,31 @@ export class ProcessList {
       pid,
       type: typeOf(type),
       cpuPercent: load * 100,
-      memoryBytes: await readMemory(pid).catch(() => 0),
+      memoryBytes: await readMemory(pid),
     };
   }
 }
 
-async function readMemory(pid: number): Promise<number> {
+/** 0 when the process is gone. */
+export function readMemory(pid: number): Promise<number> {
+  return readKilobytes(pid).then(
+    (kilobytes) => kilobytes * 1024,
+    () => 0,
+  );
+}
+
+async function readKilobytes(pid: number): Promise<number> {
   if (process.platform === 'linux') {
-    const status = await readFile(`/proc/${pid}/status`, 'utf8');
-    return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1] ?? 0) * 1024;
+    // The resident size counts shared libraries in full for every process, so use the proportional
+    // one. Where the sandbox hides that, anonymous memory comes closest.
+    const report = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() =>
+      readFile(`/proc/${pid}/status`, 'utf8'),
+    );
+    return Number(/^(?:Pss|RssAnon):\s+(\d+)/m.exec(report)?.[1] ?? 0);
   }
   if (process.platform === 'win32') return 0;
   const { stdout } = await promisify(execFile)('ps', ['-o', 'rss=', '-p', String(pid)]);
-  return Number(stdout) * 1024;
+  return Number(stdout);
 }
 
 export async function readGpuInfo(browser: ProtocolSession): Promise<GpuInfo> {

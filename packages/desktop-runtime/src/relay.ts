@@ -1,5 +1,5 @@
-// For tests only: lets a test runner drive the pages over the browser's own protocol, and answer what
-// the desktop would otherwise show outside of its pages.
+// For tests only: lets a test runner drive the pages over the DevTools protocol and script the
+// native dialogs.
 import { randomBytes } from 'node:crypto';
 import { rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -14,7 +14,7 @@ export interface RelayHost {
 }
 
 export async function openRelay(file: string, host: RelayHost): Promise<() => void> {
-  // The whole profile lies open to whoever knows this address.
+  // The path is a secret: whoever knows it controls the whole profile.
   const path = `/${randomBytes(24).toString('base64url')}`;
   const server = createServer((request, response) => {
     if (request.url === `${path}/surfaces`) answerSurfaces(request, response, host.surfaces);
@@ -44,7 +44,7 @@ async function answerSurfaces(
   response.end(JSON.stringify(surfaces.asked));
 }
 
-/** A session of its own keeps what the runner switches on apart from ours. */
+/** A separate session keeps the runner's protocol settings apart from ours. */
 async function passOn(socket: WebSocket, connection: Connection): Promise<void> {
   const early: string[] = [];
   const keep = (text: unknown) => early.push(String(text));
@@ -77,7 +77,7 @@ async function passOn(socket: WebSocket, connection: Connection): Promise<void> 
   socket.on('close', () => root.detach().catch(() => {}));
 }
 
-/** Runners look for pages only, and a view is one. */
+/** Test runners only look for targets of type `page`. */
 function asPages(message: Params): Params {
   const rename = (info: Params) =>
     ['webview', 'app', 'other'].includes(info.type) ? { ...info, type: 'page' } : info;

@@ -1,4 +1,4 @@
-/** Tries until it works, is hopeless or the time is over; then the last failure stands. */
+/** Retries until success, the timeout or `shouldGiveUp`; then throws the last error. */
 export async function retry<T>(
   attempt: () => Promise<T>,
   timeoutMs: number,

@@ -13,11 +13,11 @@ type DownloadHandler = (download: Download) => string | undefined | Promise<stri
 type PermissionHandler = (ask: PermissionRequest) => boolean | Promise<boolean>;
 
 export interface SessionHost {
-  /** The browser's own name for itself. */
+  /** The browser's default user agent. */
   userAgent: string;
-  /** The cookies with which pages prove that they are ours. */
+  /** The cookies that authenticate a partition to the local server. */
   authCookies(partition: string): Params[];
-  /** A page that nobody sees, for a session that has none. */
+  /** Cookie and storage commands need a page, so a session without one creates it. */
   createHiddenPage(options: { session: Session }): DesktopPage;
 }
 
@@ -50,7 +50,7 @@ export class PartitionSession implements Session {
   }
 
   async decidePermission(ask: PermissionRequest): Promise<boolean> {
-    // Where a download goes is decided when it begins.
+    // The download handler decides once the download begins.
     if (ask.permission === 'download') return this.#placeDownload !== undefined;
     try {
       return (await this.#decidePermission?.(ask)) ?? false;
@@ -114,7 +114,7 @@ export class PartitionSession implements Session {
     await this.restoreAuthCookies();
   }
 
-  /** Without our own cookies the open pages would be strangers to us. */
+  /** Without the auth cookies, the local server would refuse the open pages. */
   async restoreAuthCookies(): Promise<void> {
     for (const cookie of this.#host.authCookies(this.partition)) {
       await this.#send('Network.setCookie', cookie);

@@ -5,11 +5,11 @@ import type { Asked, SurfaceName, Surfaces } from './surfaces/native-surfaces.ts
 export type { Asked, SurfaceName, Surfaces } from './surfaces/native-surfaces.ts';
 
 export interface DesktopRemote {
-  /** For `chromium.connectOverCDP`: the window pages, all views and the pages that draw the windows. */
+  /** For `chromium.connectOverCDP`: exposes the window pages, views and compositors. */
   address: string;
   /** Answers the next request for this surface in place of a user. */
   answer<S extends SurfaceName>(surface: S, answer: Surfaces[S]): Promise<void>;
-  /** Everything that was asked for outside of the pages so far. */
+  /** Every request for native UI so far. */
   asked(): Promise<Asked[]>;
 }
 

@@ -1,73 +1,90 @@
+import { clipPathFor } from './clip-path.ts';
 import type { Placement } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
-import type { Rectangle, View } from './interface.ts';
+import type { Hole, Rectangle, Remove, View } from './interface.ts';
 import type { DesktopPage } from './page.ts';
 import type { Window } from './window.ts';
+
+/** A parked view needs a size to render at, even if it was never placed. */
+const DEFAULT_PARKED_BOUNDS = { x: 0, y: 0, width: 1280, height: 800 };
 
 export class DesktopView implements View {
   readonly page: DesktopPage;
   window: Window | undefined;
   bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   isVisible = true;
-  #compositor: Compositor;
+  /** Holds the view's element, also while the view is attached to no window. */
+  compositor: Compositor;
   #background: string | undefined;
-  /** Draws although nobody sees it. */
-  #isBehind = false;
+  #holes: readonly Hole[] = [];
+  #parkings = new Set<object>();
+  #hasBegun = false;
 
   constructor(page: DesktopPage, compositor: Compositor, background: string | undefined) {
     this.page = page;
-    this.#compositor = compositor;
+    this.compositor = compositor;
     this.#background = background;
-    // The caller may name the first address and the place right after this call.
-    queueMicrotask(() => page.begin(this.#compositor, () => this.#place()));
+    // Deferred, so that the caller can set the first URL and the window before the element exists.
+    queueMicrotask(() => {
+      this.#hasBegun = true;
+      page.begin(this.compositor, () => this.#placement());
+    });
     page.once('destroyed', () => this.window?.removeView(this));
   }
 
-  /** Everything about its place, for an element that is new. */
-  #place(): Placement {
-    return {
-      bounds: this.bounds,
-      isVisible: this.#isBehind || (this.window !== undefined && this.isVisible),
-      layer: this.#isBehind ? -1 : (this.window?.views.indexOf(this) ?? 0) + 1,
-      background: this.#background,
-    };
+  #placement(): Placement {
+    const layer = (this.window?.views.indexOf(this) ?? 0) + 1;
+    const common = { bounds: this.bounds, layer, background: this.#background };
+    if (this.window && this.isVisible) {
+      return { ...common, state: 'shown', clipPath: clipPathFor(this.bounds, this.#holes) };
+    }
+    if (this.#parkings.size === 0) return { ...common, state: 'hidden' };
+    const hasSize = this.bounds.width > 0 && this.bounds.height > 0;
+    const bounds = hasSize ? { ...this.bounds, x: 0, y: 0 } : DEFAULT_PARKED_BOUNDS;
+    return { ...common, state: 'parked', bounds, layer: -1 };
   }
 
-  /** After a change of windows or of the order in one. */
   updatePlacement(): void {
-    const compositor = this.window?.compositor ?? this.#compositor;
-    const isMoved = compositor !== this.#compositor;
-    this.#compositor = compositor;
-    if (isMoved) this.page.moveTo(compositor, () => this.#place());
-    else this.#tell(this.#place());
+    this.compositor.run({ do: 'place-view', id: this.page.id, placement: this.#placement() });
   }
 
-  coverBehind(bounds: Rectangle): void {
-    this.#isBehind = true;
-    this.bounds = bounds;
+  moveTo(compositor: Compositor): void {
+    if (compositor === this.compositor) return;
+    this.compositor = compositor;
+    if (this.#hasBegun) this.page.moveTo(compositor, () => this.#placement());
   }
 
   setBounds(bounds: Rectangle): void {
     this.bounds = bounds;
-    this.#tell({ bounds });
+    this.updatePlacement();
   }
 
   setVisible(isVisible: boolean): void {
     this.isVisible = isVisible;
-    this.#tell({ isVisible: this.window !== undefined && isVisible });
+    this.updatePlacement();
   }
 
   setBackground(colour: string): void {
     this.#background = colour;
-    this.#tell({ background: colour });
+    this.updatePlacement();
+  }
+
+  setHoles(holes: readonly Hole[]): void {
+    this.#holes = holes;
+    this.updatePlacement();
+  }
+
+  park(): Remove {
+    const parking = {};
+    this.#parkings.add(parking);
+    this.updatePlacement();
+    return () => {
+      if (this.#parkings.delete(parking)) this.updatePlacement();
+    };
   }
 
   destroy(): void {
     this.window?.removeView(this);
     this.page.destroy();
-  }
-
-  #tell(place: Placement): void {
-    this.#compositor.run({ do: 'place-view', id: this.page.id, place });
   }
 }

@@ -1,6 +1,6 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
-import type { Notice } from './compositor/commands.ts';
+import type { Notice, Placement } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import { textsFor } from './compositor/texts.ts';
 import type {
@@ -8,7 +8,6 @@ import type {
   DesktopWindow,
   MenuItem,
   Rectangle,
-  View,
   WindowEvents,
   WindowOptions,
 } from './interface.ts';
@@ -17,6 +16,9 @@ import type { DesktopPage } from './page.ts';
 import type { ApplicationMenu } from './surfaces/application-menu.ts';
 import { readFolder } from './surfaces/read-folder.ts';
 import type { DesktopView } from './view.ts';
+
+/** Above all views, below the compositor's drag areas and menus. */
+const TOP_LAYER = 999;
 
 export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   readonly id: number;
@@ -30,7 +32,11 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   isFocused = false;
   isMaximized = false;
   isMinimized = false;
+  /** Awaited while the window's pages are still alive, once closing is certain. */
+  beforeDestroy: () => Promise<unknown> = async () => {};
   #browser: ProtocolSession | undefined;
+  #background: string | undefined;
+  #isPageOnTop = false;
   #menu: ApplicationMenu;
   #title: string;
   #hasTitleStrip: boolean;
@@ -61,6 +67,9 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.id = compositor.windowId;
     this.compositor = compositor;
     this.page = page;
+    this.#background = options.page?.background;
+    // Deferred, so that the caller can set the first URL before the element exists.
+    queueMicrotask(() => page.begin(compositor, () => this.#pagePlacement()));
     page.once('dom-ready', () => this.emit('ready-to-show', undefined));
     page.onLanguage = (language) => this.#setLanguage(language);
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
@@ -71,14 +80,15 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
       this.#isClosing = false;
       this.#decorate();
     });
-    compositor.mayClose = () => {
+    compositor.mayClose = async () => {
       this.#isClosing ||= !this.ask('close');
+      if (this.#isClosing) await this.beforeDestroy();
       return this.#isClosing;
     };
     compositor.on('closed', () => this.#end());
   }
 
-  /** What the page that draws the window must know from its beginning. */
+  /** Sends the state that a new or reloaded compositor needs. */
   #decorate(): void {
     this.setTitle(this.#title);
     this.#setLanguage('');
@@ -106,7 +116,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   #end(): void {
-    // Lost with the browser: nobody can cancel that.
+    // The window died with the browser: notify listeners, although they cannot cancel.
     if (!this.#isClosing) this.ask('close');
     this.isDestroyed = true;
     this.#windowId.reject(new Error('WINDOW_CLOSED: the window is gone'));
@@ -124,26 +134,41 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     if (this.#isMaximizedFirst) await this.maximize();
   }
 
-  /** Whether it is on its way to be closed, or gone. */
+  /** Whether the window is closing or already destroyed. */
   get isClosing(): boolean {
     return this.#isClosing || this.isDestroyed;
   }
 
-  addView(view: View): void {
-    const placed = view as DesktopView;
-    placed.window?.removeView(placed);
-    placed.window = this;
-    this.views.push(placed);
-    this.#listenTo(placed.page, () => placed.bounds);
+  addView(view: DesktopView): void {
+    // Detach without placing: hiding the view in between would take its keyboard focus.
+    if (view.window) view.window.#detach(view);
+    view.window = this;
+    this.views.push(view);
+    view.moveTo(this.compositor);
+    this.#listenTo(view.page, () => view.bounds);
     this.#placeAll();
   }
 
-  removeView(view: View): void {
+  removeView(view: DesktopView): void {
+    if (view.window !== this) return;
+    this.#detach(view);
+    view.updatePlacement();
+  }
+
+  #detach(view: DesktopView): void {
     this.views = this.views.filter((other) => other !== view);
-    const removed = view as DesktopView;
-    removed.window = undefined;
-    removed.updatePlacement();
+    view.window = undefined;
     this.#placeAll();
+  }
+
+  setPageOnTop(isOnTop: boolean): void {
+    this.#isPageOnTop = isOnTop;
+    this.compositor.run({ do: 'place-view', id: this.page.id, placement: this.#pagePlacement() });
+  }
+
+  #pagePlacement(): Placement {
+    if (this.#isPageOnTop) return { bounds: 'all', state: 'shown', layer: TOP_LAYER };
+    return { bounds: 'all', state: 'shown', layer: 0, background: this.#background };
   }
 
   shows(page: DesktopPage): boolean {
@@ -160,7 +185,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     };
   }
 
-  /** Between two pages of the window the focus is nowhere for a moment. */
+  /** Debounced: while the focus moves between two pages of the window, neither has it. */
   #focusMoved(holder: object, isFocused: boolean): void {
     if (isFocused) this.#focusHolders.add(holder);
     else this.#focusHolders.delete(holder);
@@ -182,7 +207,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.compositor.run({ do: 'title', text: title, hasStrip: this.#hasTitleStrip });
   }
 
-  /** The window says its own words in the language of its page. */
+  /** The runtime's dialogs follow the language of the window's page. */
   #setLanguage(language: string): void {
     this.compositor.run({ do: 'texts', texts: textsFor(language) });
   }
@@ -229,14 +254,15 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     if (this.isDestroyed) return;
     this.#isClosing = true;
     const closed = new Promise<void>((resolve) => this.once('closed', () => resolve()));
-    // One that is still opening closes as soon as it is there.
+    // A window that is still opening closes as soon as it exists.
     this.#windowId.promise
+      .then(() => this.beforeDestroy())
       .then(() => this.#browser?.send('Target.closeTarget', { targetId: this.compositor.targetId }))
       .catch(() => {});
     await closed;
   }
 
-  /** Emulated focus is none that anybody should hear of. */
+  /** Suppresses the focus events that focus emulation causes. */
   async runFocused<T>(expression: string): Promise<T> {
     this.#ignoresFocus = true;
     try {
@@ -289,7 +315,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     if (windowState === 'normal') this.#enforceMinSize();
   }
 
-  /** The browser knows no least size, so the window grows back once the user lets go of it. */
+  /** The browser has no minimum window size, so the window grows back after resizing stops. */
   #enforceMinSize(): void {
     clearTimeout(this.#sizeTimer);
     const width = Math.max(this.bounds.width, this.#minSize.width);

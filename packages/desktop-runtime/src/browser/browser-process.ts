@@ -11,11 +11,11 @@ export interface BrowserExit {
   signal: NodeJS.Signals | null;
 }
 
-/** The browser that draws everything, from its start to its end. */
+/** The browser's child process and the protocol connection to it. */
 export class BrowserProcess {
   readonly connection: Connection;
   readonly exited: Promise<BrowserExit>;
-  /** Rejects when the browser ends before it has ever answered. */
+  /** Rejects if the browser exits before its first response. */
   readonly answered: Promise<void>;
   userAgent = '';
   onProcessGone: (gone: ChildProcessGone) => void = () => {};
@@ -25,7 +25,8 @@ export class BrowserProcess {
   constructor(program: string, flags: readonly string[], env: NodeJS.ProcessEnv) {
     this.#child = spawn(program, flags, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // A group of its own: Ctrl+C reaches this process only, which then ends the browser in order.
+      // A separate process group: Ctrl+C reaches only this process, which then closes the browser
+      // cleanly.
       detached: process.platform !== 'win32',
       env,
     });
@@ -50,13 +51,13 @@ export class BrowserProcess {
       ),
       this.#failure(),
     ]);
-    // Not everybody who starts a browser waits for its answer.
+    // Avoids an unhandled rejection when no caller awaits it.
     this.answered.catch(() => {});
   }
 
   async #failure(): Promise<never> {
     const { code, signal } = await this.exited;
-    // It hands over to the browser that already runs on the profile, or refuses to start.
+    // With these codes the browser deferred to another instance on the profile, or found it locked.
     if (code === 0 || code === 21) {
       throw new StartFailure(
         'PROFILE_BUSY',
@@ -70,7 +71,7 @@ export class BrowserProcess {
     );
   }
 
-  /** Lets it write its files; after the time limit it is killed with all its processes. */
+  /** Closes the browser gracefully; after the timeout its whole process group is killed. */
   async end(timeoutMs = 5000): Promise<void> {
     this.connection.browser.post('Browser.close');
     const timer = setTimeout(() => this.kill(), timeoutMs);
@@ -82,7 +83,7 @@ export class BrowserProcess {
     const { pid } = this.#child;
     if (pid === undefined || this.#child.exitCode !== null) return;
     try {
-      // Its own group holds only what it started.
+      // The process group contains only the browser and its children.
       if (process.platform === 'win32') this.#child.kill('SIGKILL');
       else process.kill(-pid, 'SIGKILL');
     } catch {}

@@ -11,7 +11,7 @@ const names = [
 ];
 
 const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
-  // The program itself starts faster than the script of the same name on the search path.
+  // The binary starts faster than the wrapper script on the PATH.
   linux: [
     '/usr/lib/chromium/chromium',
     '/opt/google/chrome/chrome',

@@ -20,15 +20,15 @@ export function browserFlags(options: FlagOptions): string[] {
   ];
   return [
     `--user-data-dir=${options.profileFolder}`,
-    // Through this pipe only we can steer it; a port would be open to every program.
+    // A pipe is private to this process; a debugging port would be open to every local program.
     '--remote-debugging-pipe',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,UnframedIwa',
     '--enable-blink-features=ControlledFrame',
-    // A page that comes back from the first would have lost its bridge. With the second the browser
-    // compiles the scripts of a page anew at each start, though it has kept them compiled.
+    // A page restored from BackForwardCache would have lost its bridge. BackgroundResourceFetch
+    // makes the browser ignore its code cache and recompile scripts at every start.
     '--disable-features=BackForwardCache,BackgroundResourceFetch',
     `--host-resolver-rules=${rules.join(',')}`,
     `--ignore-certificate-errors-spki-list=${options.certificateHash}`,

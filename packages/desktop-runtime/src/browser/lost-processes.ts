@@ -1,9 +1,9 @@
 import type { ChildProcessGone } from '../interface.ts';
 
-/** The signals that end a process from outside; any other one means that it has crashed. */
+/** SIGINT, SIGKILL and SIGTERM; any other signal means a crash. */
 const KILLS = [2, 9, 15];
 
-/** What the browser replaces by itself it only mentions in its log. */
+/** The browser restarts its helper processes itself and reports that only in its log. */
 export function parseProcessLoss(line: string): ChildProcessGone | undefined {
   const gpuExit = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(line)?.[1];
   if (gpuExit !== undefined) {

@@ -8,8 +8,8 @@ interface NewView {
 }
 
 /**
- * Catches each new page before it runs anything. A view's page does not tell which element it
- * belongs to, so views are made one after the other.
+ * Attaches to each new page before it runs any script. A view's target does not identify its
+ * element, so views are created one at a time.
  */
 export class NewTargets {
   #connection: Connection;
@@ -20,7 +20,7 @@ export class NewTargets {
     this.#connection = connection;
     connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const session = connection.session(sessionId);
-      // A test runner that connects attaches to the browser itself, perhaps while a view is awaited.
+      // A test runner attaches to the browser target, possibly while a view is pending.
       if (targetInfo.type === 'browser') return;
       const window = this.#windows.get(targetInfo.url);
       if (window) {
@@ -44,7 +44,7 @@ export class NewTargets {
     });
   }
 
-  /** The session comes while the page still waits to run. */
+  /** Resolves while the page is still paused. */
   nextWindow(url: string): Promise<ProtocolSession> {
     return new Promise((resolve) => this.#windows.set(url, resolve));
   }
@@ -56,7 +56,7 @@ export class NewTargets {
     });
   }
 
-  /** The window's page is gone or begins anew: what it was still making never comes. */
+  /** Rejects the pending views of a compositor that has closed or is reloading. */
   forgetViews(windowTarget: string): void {
     const [first] = this.#views;
     const lost = this.#views.filter((view) => view.windowTarget === windowTarget);

@@ -1,4 +1,4 @@
-// Speaks with the browser over two pipes: JSON texts, each ended by a zero byte.
+// The DevTools protocol over two pipes: JSON messages, each terminated by a NUL byte.
 import type { Readable, Writable } from 'node:stream';
 import type { Remove } from '../interface.ts';
 
@@ -38,7 +38,10 @@ export class Connection {
     );
   }
 
-  /** Answers before any later message is read; a promise would let events overtake the answer. */
+  /**
+   * Calls back before any later message is read; with a promise, events could overtake the
+   * response.
+   */
   ask(waiting: Waiting, params: Params | undefined, sessionId?: string): void {
     const { method, reject } = waiting;
     if (this.isClosed) {
@@ -56,7 +59,7 @@ export class Connection {
     return session;
   }
 
-  /** A second voice to the browser itself, with switches of its own. */
+  /** A second session with the browser target, with independent settings. */
   async attachToBrowser(): Promise<ProtocolSession> {
     return this.session((await this.browser.send('Target.attachToBrowserTarget')).sessionId);
   }
@@ -80,7 +83,7 @@ export class Connection {
     this.#sessions.clear();
   }
 
-  /** The browser does not answer for a page that has gone or crashed. */
+  /** The browser never responds to commands for a page that has closed or crashed. */
   #rejectPending(sessionId: string): void {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;
@@ -128,7 +131,7 @@ export class Connection {
   }
 }
 
-/** One attachment: to the browser, a page or a frame. */
+/** A protocol session with the browser, a page or a frame. */
 export class ProtocolSession {
   readonly id: string | undefined;
   #connection: Connection;
@@ -148,7 +151,7 @@ export class ProtocolSession {
     return this.#connection.send(method, params, this.id);
   }
 
-  /** For commands whose failure changes nothing, such as to a page that is just closing. */
+  /** Fire and forget: for commands that may fail harmlessly, such as on a page that is closing. */
   post(method: string, params?: Params): void {
     this.send(method, params).catch(() => {});
   }

@@ -1,18 +1,20 @@
-// What the main process tells the page that draws one window, and what it hears back.
+// Commands from the main process to a window's compositor page, and the notices sent back.
 import type { KeyInput, MessageBoxOptions, Rectangle, Theme } from '../interface.ts';
 import type { FileDialogOptions, FolderListing } from './file-dialog.ts';
 import type { Texts } from './texts.ts';
 
 export interface Placement {
   /** `all` fills the stage whatever its size. */
-  bounds?: Rectangle | 'all';
-  isVisible?: boolean;
-  /** Position among the views; the window's own page is the lowest. */
-  layer?: number;
+  bounds: Rectangle | 'all';
+  /** A parked view renders behind the window's page; a hidden one does not render. */
+  state: 'shown' | 'parked' | 'hidden';
+  /** Stacking order; the window's own page is normally 0. */
+  layer: number;
   background?: string;
+  clipPath?: string;
 }
 
-/** A menu entry as it is drawn; its number names it when it is chosen. */
+/** A menu entry as rendered; its id is reported when it is chosen. */
 export type ShownItem =
   | { kind: 'separator' }
   | {
@@ -30,7 +32,7 @@ export interface ShownMenu {
   items: ShownItem[];
 }
 
-/** A key with its modifiers, in the words that key events use. */
+/** A key and its modifiers, named as in keyboard events. */
 export interface Accelerator {
   id: number;
   key: string;
@@ -41,10 +43,12 @@ export interface Accelerator {
 }
 
 export type Command =
-  | { do: 'add-view'; id: number; partition: string; address: string; place: Placement }
-  | { do: 'place-view'; id: number; place: Placement }
+  | { do: 'add-view'; id: number; partition: string; address: string; placement: Placement }
+  | { do: 'place-view'; id: number; placement: Placement }
   | { do: 'remove-view'; id: number }
   | { do: 'focus-view'; id: number }
+  | { do: 'borrow-focus'; id: number }
+  | { do: 'return-focus' }
   | { do: 'reload'; id: number }
   | { do: 'zoom'; id: number; factor: number }
   | { do: 'mute'; id: number; isMuted: boolean }
@@ -56,6 +60,15 @@ export type Command =
   | { do: 'open-menu-bar'; index: number }
   | { do: 'open-menu'; request: number; items: ShownItem[]; x: number; y: number }
   | { do: 'message-box'; request: number; options: MessageBoxOptions }
+  | {
+      do: 'page-dialog';
+      request: number;
+      type: 'alert' | 'confirm' | 'prompt';
+      message: string;
+      defaultPrompt: string;
+      offersBlock: boolean;
+    }
+  | { do: 'close-dialog'; request: number }
   | { do: 'file-dialog'; request: number; options: FileDialogOptions }
   | { do: 'notify'; request: number; title: string; body?: string }
   | { do: 'show-folder'; listing: FolderListing }
@@ -67,12 +80,11 @@ export type Notice =
   | { type: 'popup'; id: number; url: string; features: string }
   | { type: 'permission'; id: number; request: number; permission: string; url: string }
   | { type: 'console'; id: number; level: number; text: string; source: string; line: number }
-  | { type: 'load-aborted'; id: number; url: string; reason: string }
-  | { type: 'unresponsive' | 'responsive'; id: number }
+  | { type: 'load-aborted'; id: number; url: string; reason: string; isTopFrame: boolean }
   | { type: 'gone'; id: number; reason: string }
   /** `request` 0 is the menu bar; without an item the menu has closed. */
   | { type: 'menu'; request: number; item?: number; focusedView?: number }
-  | { type: 'message-box'; request: number; button: number; isChecked: boolean }
+  | { type: 'message-box'; request: number; button: number; isChecked: boolean; text: string }
   | { type: 'file-dialog'; request: number; paths: string[] }
   | { type: 'notification'; request: number; isClicked: boolean }
   | { type: 'system-theme'; mode: 'light' | 'dark' }

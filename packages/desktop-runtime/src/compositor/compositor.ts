@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import type { NewTargets } from '../browser/new-targets.ts';
 import type { Params, ProtocolSession } from '../browser/protocol.ts';
 import { Listeners } from '../listeners.ts';
@@ -6,22 +7,25 @@ import { BINDING, SITE_SCRIPT } from './site.ts';
 
 type Answer = Extract<Notice, { type: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
 
-/** The main process's end of the page that draws one window. */
+/** The main process's handle on the compositor page of one window. */
 export class Compositor extends Listeners<{
   notice: Notice;
-  /** The page was loaded anew, after a crash for one, and has forgotten everything. */
+  /** The compositor page reloaded, for example after a crash, and lost all its state. */
   renewed: undefined;
   closed: undefined;
 }> {
   readonly windowId: number;
+  /** Any local program can reach the compositor's port; only this secret yields the first commands. */
+  readonly token = randomBytes(24).toString('base64url');
   isClosed = false;
   /** Asked when the user wants to close the window. */
-  mayClose = () => true;
+  mayClose = async () => true;
   #session: ProtocolSession | undefined;
   #targets: NewTargets | undefined;
   #waiting: Command[] = [];
   #hasBegun = false;
   #lastRequest = 0;
+  #lastFocusLoan: Promise<unknown> = Promise.resolve();
   #opened = Promise.withResolvers<void>();
 
   constructor(windowId: number) {
@@ -34,7 +38,7 @@ export class Compositor extends Listeners<{
     return this.#session?.targetId;
   }
 
-  /** Takes the session of the window's page, which has not run anything yet. */
+  /** Takes over the session of the compositor page, which is still paused. */
   open(session: ProtocolSession, targets: NewTargets): void {
     this.#session = session;
     this.#targets = targets;
@@ -44,21 +48,21 @@ export class Compositor extends Listeners<{
     });
     session.post('Inspector.enable');
     session.on('Inspector.targetCrashed', () => session.post('Page.reload'));
-    // Without it the binding would not outlive the page's move into its own process.
+    // Without this the binding is lost when the page moves into its own process.
     session.post('Runtime.enable');
     session.post('Runtime.addBinding', { name: BINDING });
     session.post('Page.enable');
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: SITE_SCRIPT });
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
-      // The only dialog of this page is the browser's question whether it may go.
-      const accept = type === 'beforeunload' && this.mayClose();
+    session.on('Page.javascriptDialogOpening', async ({ type }) => {
+      // The compositor's only dialog is `beforeunload`, raised when the user closes the window.
+      const accept = type === 'beforeunload' && (await this.mayClose());
       session.post('Page.handleJavaScriptDialog', { accept });
     });
     session.post('Runtime.runIfWaitingForDebugger');
     this.#opened.resolve();
   }
 
-  /** What the page does first, handed out with it. */
+  /** Returns the queued commands, which are embedded in the compositor's HTML. */
   begin(): Command[] {
     if (this.#hasBegun) {
       this.#hasBegun = false;
@@ -74,7 +78,7 @@ export class Compositor extends Listeners<{
   run(command: Command): void {
     if (this.isClosed) return;
     if (!this.#hasBegun) this.#waiting.push(command);
-    // The page that was asked for may still be on its way.
+    // The page may still be loading; `runText` queues the command there.
     else this.#session?.post('Runtime.evaluate', { expression: runText(command) });
   }
 
@@ -82,12 +86,13 @@ export class Compositor extends Listeners<{
     id: number,
     partition: string,
     address: string,
-    place: Placement,
+    getPlacement: () => Placement,
   ): Promise<ProtocolSession> {
     await this.#opened.promise;
     const targets = this.#targets as NewTargets;
+    // Views are created one at a time, so the placement may change while this one waits.
     return targets.nextView(this.targetId as string, () =>
-      this.run({ do: 'add-view', id, partition, address, place }),
+      this.run({ do: 'add-view', id, partition, address, placement: getPlacement() }),
     );
   }
 
@@ -95,9 +100,12 @@ export class Compositor extends Listeners<{
     if (this.targetId) this.#targets?.forgetViews(this.targetId);
   }
 
-  /** For what waits for the user. Answers undefined when the window is lost under it. */
+  /**
+   * Shows a menu or dialog and waits for the user. Undefined if the window closes or reloads first.
+   */
   askUser<T extends Answer['type']>(
     make: (request: number) => Command,
+    signal?: AbortSignal,
   ): Promise<Extract<Answer, { type: T }> | undefined> {
     const request = ++this.#lastRequest;
     return new Promise((resolve) => {
@@ -114,9 +122,26 @@ export class Compositor extends Listeners<{
         this.on('renewed', () => end()),
         this.on('closed', () => end()),
       ];
+      signal?.addEventListener('abort', () => this.run({ do: 'close-dialog', request }));
       if (this.isClosed) end();
       else this.run(make(request));
     });
+  }
+
+  /** Gives a view the keyboard focus for the duration of the task; tasks run one at a time. */
+  lendFocus<T>(id: number, task: () => Promise<T>): Promise<T> {
+    const runAndWait = (command: Command) =>
+      this.command('Runtime.evaluate', { expression: runText(command), awaitPromise: true });
+    const result = this.#lastFocusLoan.then(async () => {
+      await runAndWait({ do: 'borrow-focus', id });
+      try {
+        return await task();
+      } finally {
+        await runAndWait({ do: 'return-focus' }).catch(() => {});
+      }
+    });
+    this.#lastFocusLoan = result.catch(() => {});
+    return result;
   }
 
   async command(method: string, params?: Params): Promise<Params> {
@@ -124,7 +149,7 @@ export class Compositor extends Listeners<{
     return (this.#session as ProtocolSession).send(method, params);
   }
 
-  /** Runs a script that the browser allows only to the page that has the focus. */
+  /** Evaluates a script that needs a focused page, such as clipboard access. */
   async runFocused<T>(expression: string): Promise<T> {
     await this.command('Emulation.setFocusEmulationEnabled', { enabled: true });
     try {

@@ -12,9 +12,9 @@ export interface FolderEntry {
 export interface FolderListing {
   path: string;
   entries: FolderEntry[];
-  /** The usual places, the same at every call. */
+  /** The standard folders for the sidebar; the same in every listing. */
   places: { name: keyof Texts; path: string }[];
-  /** When a file was asked for: its name in this folder. */
+  /** If the requested path was a file: its name. */
   selected?: string;
   error?: keyof Texts;
 }
@@ -25,14 +25,13 @@ export interface FileDialogOptions {
   filters: readonly FileFilter[];
   /** A folder or a file. */
   startPath: string;
-  /** Proposed when saving. */
+  /** The suggested file name when saving. */
   name: string;
   separator: string;
 }
 
 /**
- * Lets the user choose files. Answers whole paths, none when cancelled. Runs in the page that
- * draws the window; its text is sent there.
+ * Shows the file chooser and returns absolute paths, none when cancelled. Runs in the compositor.
  */
 export function showFileDialog(
   options: FileDialogOptions,
@@ -148,7 +147,9 @@ export function showFileDialog(
     updateAcceptButton();
   }
 
-  /** A folder is entered first, unless a folder is what is wanted. */
+  /**
+   * Saving needs a name and opening needs a selection; the current folder is always a valid choice.
+   */
   function updateAcceptButton(): void {
     accept.disabled = isSave ? !nameField.value.trim() : kind !== 'folder' && !selected().length;
   }
@@ -199,7 +200,7 @@ export function showFileDialog(
       }
       render();
       if (isSave) nameField.focus();
-      // The ending is seldom what changes.
+      // Select the name without its extension.
       nameField.setSelectionRange(0, nameField.value.replace(/\.[^.]*$/, '').length);
     });
     accept.addEventListener('click', choose);
@@ -211,7 +212,7 @@ export function showFileDialog(
     });
     nameField.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter') return;
-      // Else the same key would answer the question that may follow.
+      // Otherwise the same key press would confirm the overwrite prompt.
       event.preventDefault();
       choose();
     });

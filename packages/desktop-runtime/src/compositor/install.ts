@@ -2,15 +2,15 @@ import { COMPOSITOR_HOST } from '../browser/flags.ts';
 import type { Connection } from '../browser/protocol.ts';
 import { retry } from '../retry.ts';
 
-/** Reads the name of the installed site that draws windows; it is new in each profile. */
+/** Reads the app id of the installed compositor, which differs in each profile. */
 export async function findCompositor(
   connection: Connection,
   isFresh: boolean,
   timeoutMs: number,
 ): Promise<string | undefined> {
   const { browser } = connection;
-  // The list of installed sites stays out of sight while a fresh profile is being filled. Later it
-  // can't: only a window makes the browser load an old profile.
+  // The list of installed apps can stay hidden in a fresh profile. An existing profile is only
+  // loaded once a window opens.
   const { targetId } = await retry(async () => {
     const contexts = await browser.send('Target.getBrowserContexts');
     return browser.send('Target.createTarget', {
@@ -36,7 +36,7 @@ export async function findCompositor(
   }
 }
 
-/** All text of the page, also that inside of its components. */
+/** All text of the page, including shadow roots. */
 const READ_TEXT = `(function read(node) {
   const parts = [node.data ?? ''];
   if (node.shadowRoot) parts.push(read(node.shadowRoot));

@@ -6,10 +6,7 @@ export interface Menus {
   open(request: number, items: ShownItem[], x: number, y: number): void;
 }
 
-/**
- * Draws menus above everything else in the window. Runs in the page that draws the window; its text
- * is sent there.
- */
+/** Renders the menu bar and pop-up menus above all views. Runs in the compositor. */
 export function createMenus(
   bar: HTMLElement,
   notify: (request: number, item?: number) => void,
@@ -116,7 +113,7 @@ export function createMenus(
   function close(item?: number): void {
     begin();
     cover.hidden = true;
-    // Back to the page first, so that Copy finds its selection there.
+    // Restore the focus first, so that Copy finds the page's selection.
     focusedBefore?.focus();
     focusedBefore = undefined;
     notify(request, item);
@@ -209,7 +206,7 @@ export function createMenus(
             if (barButton === button) close();
             else openFromBar(button, items);
           });
-          // The cover lies below the strip, so an open menu follows the pointer along it.
+          // The backdrop does not cover the title strip, so hovering switches between open menus.
           button.addEventListener('pointerenter', () => {
             if (barButton && barButton !== button) openFromBar(button, items);
           });

@@ -6,12 +6,10 @@ export interface BoxAnswer {
   text: string;
 }
 
-/**
- * Asks the user something over the whole window. Runs in the page that draws the window; its text
- * is sent there.
- */
+/** Shows a modal message box over the whole window. Runs in the compositor. */
 export function showMessageBox(
   options: MessageBoxOptions & { buttons: readonly string[]; input?: string },
+  signal?: AbortSignal,
 ): Promise<BoxAnswer> {
   const { type = 'info', message, detail, buttons, checkbox, input } = options;
   const add = (parent: Element, tag: string, className = '', text = '') => {
@@ -66,6 +64,7 @@ export function showMessageBox(
       event.preventDefault();
       answer(options.cancelButton ?? buttons.length - 1);
     });
+    signal?.addEventListener('abort', () => dialog.dispatchEvent(new Event('cancel')));
     field?.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter') return;
       event.preventDefault();

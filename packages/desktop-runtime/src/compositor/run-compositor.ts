@@ -6,10 +6,11 @@ import type { showMessageBox } from './message-box.ts';
 import type { Texts } from './texts.ts';
 import type { watchKeys } from './watch-keys.ts';
 
-/** The element that embeds a page of its own process. */
+/** The `controlledframe` element, which embeds a page. */
 interface ViewElement extends HTMLElement {
   partition: string;
   src: string;
+  pendingDialog?: unknown;
   setZoomMode(mode: string): Promise<void>;
   setZoom(factor: number): Promise<void>;
   setAudioMuted(isMuted: boolean): void;
@@ -23,15 +24,15 @@ export interface CompositorParts {
   watchKeys: typeof watchKeys;
 }
 
-/**
- * Runs inside the page that draws a window. Its text is sent there, so it may use nothing from
- * outside of itself.
- */
+/** The compositor's main function: runs in the page and executes the main process's commands. */
 export function runCompositor(bindingName: string, parts: CompositorParts): void {
   let texts: Texts;
   const views = new Map<number, ViewElement>();
   const permissions = new Map<number, { allow(): void; deny(): void }>();
   let lastPermission = 0;
+  const pageDialogs = new Map<number, AbortController>();
+  let windowPage: ViewElement | undefined;
+  let focusLoan: { borrower: ViewElement; owner: HTMLElement | null } | undefined;
   const find = (selector: string) => document.querySelector(selector) as HTMLElement;
   const stage = find('#stage');
   const root = document.documentElement;
@@ -47,24 +48,72 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   const setAccelerators = parts.watchKeys(
     (input) => notify({ type: 'key', input }),
     (accelerator) => {
-      // A question comes before everything else.
+      // Shortcuts are disabled while a dialog is open.
       if (!document.querySelector('dialog[open]')) notify({ type: 'accelerator', accelerator });
     },
   );
-  // The browser's own menu would offer to look at the source of the window.
+  // Suppress the browser's context menu, which would offer to inspect the compositor.
   addEventListener('contextmenu', (event) => event.preventDefault());
 
-  function place(view: ViewElement, { bounds, isVisible, layer, background }: Placement): void {
+  function place(view: ViewElement, placement: Placement): void {
+    const { bounds, state, layer, background = '', clipPath = '' } = placement;
     const { style } = view;
     if (bounds === 'all') {
+      windowPage = view;
       style.inset = '0';
       style.width = style.height = '100%';
-    } else if (bounds) {
+      // Without it the element is opaque white wherever the page paints nothing.
+      view.toggleAttribute('allowtransparency', layer > 0);
+    } else {
       moveTo(view, bounds);
     }
-    if (isVisible !== undefined) style.visibility = isVisible ? 'visible' : 'hidden';
-    if (layer !== undefined) style.zIndex = String(layer);
-    if (background !== undefined) style.background = background;
+    view.dataset.state = state;
+    Object.assign(style, { zIndex: String(layer), background, clipPath });
+    updateInert(view);
+  }
+
+  /** Keeps Tab and the keyboard focus out of views that the user cannot see. */
+  function updateInert(view: ViewElement): void {
+    const isInert = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
+    if (isInert && view === document.activeElement) windowPage?.focus();
+    view.inert = isInert;
+  }
+
+  async function borrowFocus(view: ViewElement): Promise<void> {
+    focusLoan = { borrower: view, owner: document.activeElement as HTMLElement | null };
+    updateInert(view);
+    // The embedded page stays inert until the next frame has rendered. A minimised window has none.
+    await new Promise((resolve) => {
+      requestAnimationFrame(() => requestAnimationFrame(resolve));
+      setTimeout(resolve, 500);
+    });
+    view.focus();
+  }
+
+  function returnFocus(): void {
+    if (!focusLoan) return;
+    const { borrower, owner } = focusLoan;
+    focusLoan = undefined;
+    // Leave the focus alone if the user has moved it meanwhile.
+    if (document.activeElement === borrower) owner?.focus();
+    updateInert(borrower);
+  }
+
+  async function showPageDialog(command: Extract<Command, { do: 'page-dialog' }>): Promise<void> {
+    const { request, type, message, defaultPrompt, offersBlock } = command;
+    const controller = new AbortController();
+    pageDialogs.set(request, controller);
+    const options = {
+      message,
+      buttons: type === 'alert' ? [texts.ok] : [texts.cancel, texts.ok],
+      defaultButton: type === 'alert' ? 0 : 1,
+      cancelButton: 0,
+      input: type === 'prompt' ? defaultPrompt : undefined,
+      checkbox: offersBlock ? { label: texts.blockDialogs } : undefined,
+    };
+    const answer = await parts.showMessageBox(options, controller.signal);
+    pageDialogs.delete(request);
+    notify({ type: 'message-box', request, ...answer });
   }
 
   function moveTo({ style }: HTMLElement, { x, y, width, height }: Rectangle): void {
@@ -98,18 +147,10 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       const url = event.request.url ?? event.url ?? '';
       notify({ type: 'permission', id, request, permission: event.permission, url });
     });
-    on('dialog', async (event) => {
+    on('dialog', (event) => {
+      // The main process answers over the debugger. A dialog is cancelled if its event is collected.
       event.preventDefault();
-      const isPrompt = event.messageType === 'prompt';
-      const { button, text } = await parts.showMessageBox({
-        message: event.messageText,
-        buttons: event.messageType === 'alert' ? [texts.ok] : [texts.cancel, texts.ok],
-        defaultButton: event.messageType === 'alert' ? 0 : 1,
-        cancelButton: 0,
-        input: isPrompt ? (event.defaultPromptText ?? '') : undefined,
-      });
-      if (button === 0 && event.messageType !== 'alert') event.dialog.cancel();
-      else event.dialog.ok(text);
+      view.pendingDialog = event.dialog;
     });
     on('consolemessage', (event) => {
       const { level, message, sourceId, line } = event.consoleMessage ?? event;
@@ -117,12 +158,14 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     });
     on('loadabort', (event) => {
       const { isTopLevel, url, reason } = event;
-      if (isTopLevel) notify({ type: 'load-aborted', id, url, reason });
+      notify({ type: 'load-aborted', id, url, reason, isTopFrame: isTopLevel });
     });
-    on('unresponsive', () => notify({ type: 'unresponsive', id }));
-    on('responsive', () => notify({ type: 'responsive', id }));
+    on('loadcommit', () => {
+      // A new window gives the keyboard focus to no page.
+      if (view === windowPage && document.activeElement === document.body) view.focus();
+    });
     on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
-    // Else all views of one site would share it, and keep it for the next start.
+    // Otherwise all views of a site share one zoom level, which is also persisted.
     view.setZoomMode('per-view');
     view.src = address;
     views.set(id, view);
@@ -134,7 +177,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     root.dataset.mode = mode;
     for (const [name, colour] of Object.entries(colours))
       root.style.setProperty(`--${name}`, colour);
-    // The system draws its own buttons to match.
+    // The system colours its window buttons to match.
     find('meta[name=theme-color]').setAttribute('content', theme.surface);
   }
 
@@ -160,7 +203,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     switch (command.do) {
       case 'add-view': {
         const view = addView(command.id, command.partition, command.address);
-        place(view, command.place);
+        place(view, command.placement);
         return stage.append(view);
       }
       case 'answer-permission': {
@@ -190,10 +233,14 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         const { request, options } = command;
         return parts
           .showMessageBox({ buttons: [texts.ok], ...options })
-          .then(({ button, isChecked }) => {
-            notify({ type: 'message-box', request, button, isChecked });
-          });
+          .then((answer) => notify({ type: 'message-box', request, ...answer }));
       }
+      case 'page-dialog':
+        return showPageDialog(command);
+      case 'close-dialog':
+        return pageDialogs.get(command.request)?.abort();
+      case 'return-focus':
+        return returnFocus();
       case 'file-dialog': {
         const { request, options } = command;
         return parts
@@ -217,12 +264,15 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     if (!view) return;
     switch (command.do) {
       case 'place-view':
-        return place(view, command.place);
+        return place(view, command.placement);
       case 'remove-view':
         views.delete(command.id);
+        if (view === document.activeElement) windowPage?.focus();
         return view.remove();
       case 'focus-view':
         return view.focus();
+      case 'borrow-focus':
+        return borrowFocus(view);
       case 'reload':
         return view.reload();
       case 'zoom':
@@ -232,7 +282,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     }
   }
 
-  // The system's buttons lie over the page only where it has no title bar of its own.
+  // The system's window buttons overlay the page only when there is no native title bar.
   const isUnframed = matchMedia('(display-mode: unframed)').matches;
   root.classList.toggle('unframed', isUnframed);
   const reportSize = () => {
@@ -247,7 +297,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     });
   };
   const reportFocus = () => notify({ type: 'focus', isFocused: document.hasFocus() });
-  // Neither moving nor minimising the window tells of itself to the page.
+  // A page gets no resize event when its window is moved or minimised.
   document.addEventListener('visibilitychange', reportSize);
   let corner = '';
   setInterval(() => {

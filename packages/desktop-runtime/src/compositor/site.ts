@@ -1,4 +1,4 @@
-// The small site that draws windows, as the browser installs and opens it.
+// The compositor as a web site: the manifest and page that the browser installs and opens.
 import { readFileSync } from 'node:fs';
 import type { StaticResponse } from '../server/compositor-server.ts';
 import type { Command } from './commands.ts';
@@ -8,23 +8,23 @@ import { showMessageBox } from './message-box.ts';
 import { runCompositor } from './run-compositor.ts';
 import { watchKeys } from './watch-keys.ts';
 
-/** The function through which the page speaks to the main process. */
+/** The binding through which the compositor sends notices to the main process. */
 export const BINDING = 'tellMain';
 
 export interface Site {
   name: string;
   icon: Uint8Array;
   color: string;
-  /** What the page of a new window does first. */
-  firstCommands(windowId: number): Command[];
+  /** The initial commands for the window with this token; none for an unknown token. */
+  firstCommands(token: string): Command[];
 }
 
 export function respondForSite(site: Site, path: string): StaticResponse | undefined {
   const url = new URL(path, 'http://site');
-  const windowId = Number(url.searchParams.get('window'));
+  const token = url.searchParams.get('window') ?? '';
   switch (url.pathname) {
     case '/':
-      return { type: 'text/html; charset=utf-8', body: html(site, site.firstCommands(windowId)) };
+      return { type: 'text/html; charset=utf-8', body: html(site, site.firstCommands(token)) };
     case '/icon.png':
       return { type: 'image/png', body: site.icon };
     case '/.well-known/manifest.webmanifest':
@@ -36,8 +36,8 @@ export function respondForSite(site: Site, path: string): StaticResponse | undef
 const parts = `{ createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, showFileDialog: ${showFileDialog}, watchKeys: ${watchKeys} }`;
 
 /**
- * Runs the page. It comes over the pipe before the page does: a script that the page had to ask for
- * would hold up the first view.
+ * The compositor's script. It is injected over the debugger, because fetching it would delay the
+ * first view.
  */
 export const SITE_SCRIPT = `if (window === top) document.addEventListener('readystatechange', () => {
   if (document.querySelector('#stage')) (${runCompositor})(${JSON.stringify(BINDING)}, ${parts});
@@ -75,8 +75,12 @@ function manifest({ name, color }: Site) {
       'controlled-frame': ['self'],
       'cross-origin-isolated': ['self'],
       'window-management': ['self'],
-      'clipboard-read': ['self'],
-      'clipboard-write': ['self'],
+      // A view only gets to ask for what is delegated to every origin; its session then decides.
+      'clipboard-read': ['*'],
+      'clipboard-write': ['*'],
+      camera: ['*'],
+      microphone: ['*'],
+      geolocation: ['*'],
     },
   };
 }

@@ -1,10 +1,11 @@
 const en = {
   ok: 'OK',
   cancel: 'Cancel',
+  blockDialogs: 'Don’t let this page show more dialogs',
   open: 'Open',
   save: 'Save',
   replace: 'Replace',
-  /** `%` stands for the file. */
+  /** `%` is replaced by the file name. */
   askToReplace: '“%” already exists. Replace it?',
   openFile: 'Open File',
   openFiles: 'Open Files',
@@ -25,12 +26,13 @@ const en = {
   computer: 'Computer',
 };
 
-/** What the runtime itself says to a user. */
+/** The texts of the runtime's own dialogs. */
 export type Texts = typeof en;
 
 const zh: Texts = {
   ok: '确定',
   cancel: '取消',
+  blockDialogs: '不再允许此页面显示对话框',
   open: '打开',
   save: '保存',
   replace: '替换',
@@ -54,5 +56,5 @@ const zh: Texts = {
   computer: '计算机',
 };
 
-/** For the language of a page, as its `lang` attribute names it. */
+/** Takes the value of a page's `lang` attribute. */
 export const textsFor = (language: string): Texts => (/^zh\b/i.test(language) ? zh : en);

@@ -2,22 +2,21 @@ import type { KeyInput } from '../interface.ts';
 import type { Accelerator } from './commands.ts';
 
 /**
- * Tells of each key before anybody else sees it, takes those that belong to the menu, and keeps the
- * browser from acting on its own ones. Runs in every page; its text is sent there. Answers the
- * function that changes the menu's keys.
+ * Reports every key before the page sees it, consumes menu accelerators and blocks the browser's
+ * own shortcuts. Runs in every page. Returns a setter for the accelerators.
  */
 export function watchKeys(
   onKey: (input: KeyInput) => void,
   onAccelerator: (id: number) => void,
 ): (accelerators: Accelerator[]) => void {
   let accelerators: Accelerator[] = [];
-  // What a key would type without Shift, and on the numeric keypad.
+  // The character of a key without Shift, also on the numeric keypad.
   const plainKeys: Record<string, string> = { Equal: '=', Minus: '-', Comma: ',', Period: '.' };
   const plainKey = (code: string) =>
     plainKeys[code] ?? /^(?:Key|Digit|Numpad)(\w)$/.exec(code)?.[1]?.toLowerCase();
 
   const isMac = navigator.platform.startsWith('Mac');
-  /** Keys that open tabs, bars and dialogs of the browser, which nobody would look for here. */
+  /** Shortcuts that would open the browser's tabs, bars and dialogs. */
   const isBrowserShortcut = ({
     key,
     ctrlKey,
@@ -39,7 +38,7 @@ export function watchKeys(
     if (isBrowserShortcut(event)) event.preventDefault();
   };
 
-  /** Alt alone, pressed and let go, opens the menu. */
+  /** Pressing and releasing Alt alone opens the menu. */
   let isAltAlone = false;
   const watchAlt = ({ type, key }: KeyboardEvent) => {
     if (type === 'keyup' && key === 'Alt' && isAltAlone) {
@@ -74,7 +73,7 @@ export function watchKeys(
         (one.key === key.toLowerCase() || one.key === plainKey(code)),
     );
     if (!found) {
-      // Listening anew at each key puts this after all listeners of the page.
+      // Re-adding the listener for each key makes it run after the page's listeners.
       removeEventListener('keydown', blockBrowserShortcut);
       addEventListener('keydown', blockBrowserShortcut);
       return;
@@ -85,10 +84,10 @@ export function watchKeys(
   };
   addEventListener('keydown', handleKey, true);
   addEventListener('keyup', handleKey, true);
-  // With Ctrl it would enlarge the whole window with its title strip, for good.
+  // Ctrl+wheel would permanently zoom the whole window, including its title strip.
   const keepSize = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
   addEventListener('DOMContentLoaded', () => {
-    // Any earlier, the browser would not wait for this listener.
+    // If added earlier, the browser treats this listener as passive.
     addEventListener('wheel', keepSize, { passive: false });
   });
   return (changed) => {

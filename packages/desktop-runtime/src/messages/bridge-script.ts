@@ -2,27 +2,24 @@ import type { BridgeWorld, Remove } from '../interface.ts';
 import type { WorldLink } from './world-link.ts';
 
 export interface BridgeConfig {
-  /** Tells the main process which page speaks. Only the bridge's world knows it. */
+  /** Identifies the page to the main process. Only the bridge's world knows it. */
   token: string;
-  /** Pages from anywhere else speak through the debugger's pipe: they may not reach this computer. */
+  /** Pages from other domains use the debugger's pipe, because they may not connect to loopback. */
   ownDomains: string[];
-  /** Hosts of ours in which each folder has a name of its own in front. */
+  /** Hosts in which each top-level folder has its own subdomain. */
   hostsApart: string[];
-  /** The function that leads to the pipe. */
+  /** The debugger binding that sends over the pipe. */
   bindingName: string;
 }
 
-/** Tells what the runtime itself wants to know of the page, such as keys. */
+/** Reports an event that the runtime itself needs, such as a key press. */
 export type Notify = (kind: string, detail: unknown) => void;
 
 export interface BridgeCore extends BridgeWorld {
   notice: Notify;
 }
 
-/**
- * The road from a page to the main process. Runs in the bridge scripts' world; its text is sent
- * there, so it may use nothing from outside of itself.
- */
+/** The transport from a page to the main process. Runs in the bridge scripts' world. */
 export function openBridge(
   config: BridgeConfig,
   link: WorldLink,
@@ -38,8 +35,8 @@ export function openBridge(
   let post: ((text: string) => void) | undefined;
   let queue: string[] = [];
 
-  // JSON has no bytes: on the way they look like a `Buffer` of the main process. Only this world's
-  // own arrays change.
+  // Byte arrays are serialised like Node's `Buffer`. This patches only the bridge world's
+  // prototype.
   Object.defineProperty(Uint8Array.prototype, 'toJSON', {
     value(this: Uint8Array) {
       return { type: 'Buffer', data: [...this] };
@@ -60,7 +57,7 @@ export function openBridge(
     }
     if (id === 0) {
       for (const listener of [...(listeners.get(head) ?? [])]) {
-        // One listener that throws must neither silence the others nor its own error.
+        // A listener that throws must not stop the others, and its error must still be reported.
         try {
           listener(body);
         } catch (error) {
@@ -90,12 +87,12 @@ export function openBridge(
 
   function openSocket(): void {
     const socket = new WebSocket(`wss://${location.host}/`);
-    // A text is sent at once, which takes a second for an attached file; a blob beside the page.
+    // Sending a large string blocks the page for up to a second; a blob is sent in the background.
     const longText = 1_000_000;
     socket.onopen = () =>
       open((text) => socket.send(text.length < longText ? text : new Blob([text])));
     socket.onmessage = ({ data }) => receive(data);
-    // The page's own rules forbid connections, or the network broke down under it.
+    // The page's content policy forbids the socket, or the network service has restarted.
     socket.onclose = () => {
       if (post) {
         for (const { reject } of waiting.values())
@@ -116,7 +113,7 @@ export function openBridge(
     else queue.push(text);
   }
 
-  // A frame without a bridge script has little to say; the pipe does for it.
+  // A frame without a bridge script sends little, so the pipe is enough.
   const isOwn = config.ownDomains.some((domain) => location.host.endsWith(`.${domain}`));
   if (isBridged && isOwn) openSocket();
   else openPipe();

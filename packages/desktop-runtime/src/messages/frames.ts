@@ -1,4 +1,4 @@
-// Frames that speak with the main process, over a socket or the debugger's pipe.
+// The main process's end of a frame's connection, over a socket or the debugger's pipe.
 import type {
   ContextMenuRequest,
   Frame,
@@ -17,7 +17,7 @@ export type FrameNotice =
   | { kind: 'language'; detail: string }
   | { kind: 'bridge-failed'; detail: { message: string; stack?: string } };
 
-/** A page as its frames know it. */
+/** What a frame needs from its page. */
 export interface FrameOwner extends Page {
   addFrame(frame: PageFrame): void;
   removeFrame(frame: PageFrame): void;
@@ -26,7 +26,9 @@ export interface FrameOwner extends Page {
 
 let lastFrameId = 0;
 
-/** Bytes cross in the form that JSON gives to a `Buffer`. Looking for them everywhere costs time. */
+/**
+ * Bytes arrive in the JSON form of a `Buffer`. A reviver is slow, so it is used only when needed.
+ */
 function parseMessage(text: string) {
   if (!text.includes('{"type":"Buffer","data":[')) return JSON.parse(text);
   return JSON.parse(text, (_key, value) =>
@@ -71,7 +73,7 @@ export class PageFrame implements Frame {
     return true;
   }
 
-  /** What the runtime itself has to say to the frame. */
+  /** Sends a message from the runtime itself, rather than on a channel. */
   notify(detail: unknown): void {
     if (!this.#isGone) this.#write(JSON.stringify([-1, detail]));
   }
@@ -84,7 +86,7 @@ export class PageFrame implements Frame {
     };
   }
 
-  /** One message of the page: [id, channel, arguments, places of undefined arguments]. */
+  /** Handles one message: [id, channel, arguments, indexes of undefined arguments]. */
   receive(text: string): void {
     const [id, channel, args, holes] = parseMessage(text);
     for (const index of holes ?? []) args[index] = undefined;
@@ -105,7 +107,7 @@ export class PageFrame implements Frame {
   async #answer(id: number, channel: string, args: unknown[]): Promise<void> {
     let reply: string;
     try {
-      // Here, since a value without a text is a failure too.
+      // Serialised inside the `try`: a result that JSON cannot encode is an error too.
       reply = JSON.stringify([id, 1, await this.#receiver.call(this, channel, args)]);
     } catch (error) {
       reply = JSON.stringify([id, 0, error instanceof Error ? error.message : String(error)]);

@@ -3,18 +3,18 @@ import type { PageFrame } from './frames.ts';
 import type { PageScripts } from './page-script.ts';
 
 const WORLD = 'bridge';
-/** The function through which a page speaks that may not open a socket. */
+/** The debugger binding used by pages that cannot open a socket. */
 export const BINDING = 'tellDesktop';
 
 export interface ScriptHost {
-  /** Makes a frame of its first message; undefined for a stranger. */
+  /** Creates a frame from its handshake message; undefined if the token is unknown. */
   acceptFrame(hello: string, write: (text: string) => void): PageFrame | undefined;
   attach(sessionId: string): ProtocolSession;
   /** Called for the page and for each frame that has a process of its own. */
   onProtocol(protocol: ProtocolSession): void;
 }
 
-/** Puts the scripts before those of the page, which still waits, and then lets it run. */
+/** Installs our scripts in the paused page, ahead of its own, and then resumes it. */
 export function installScripts(
   protocol: ProtocolSession,
   scripts: PageScripts,
@@ -35,18 +35,18 @@ export function installScripts(
   });
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const attached = host.attach(sessionId);
-    // The browser stops workers too, whoever asked for frames only.
+    // The browser also pauses new workers, even when asked to pause only frames.
     if (targetInfo.type === 'worker') attached.post('Runtime.runIfWaitingForDebugger');
     else installScripts(attached, scripts, host);
   });
   const endFrames = () => {
     for (const frame of [...pipes.values()]) frame.end();
   };
-  // The next document may come under the same numbers.
+  // The next document may reuse the same context ids.
   protocol.on('Runtime.executionContextsCleared', endFrames);
   protocol.onEnd(endFrames);
-  // The browser holds a page that opens a window until that one has a debugger, which never comes: the
-  // window is refused before. The opener itself can be told to go on.
+  // `window.open` pauses the opener until the new window has a debugger. We refuse that window, so
+  // the opener must be resumed explicitly.
   protocol.on('Page.windowOpen', () => protocol.post('Runtime.runIfWaitingForDebugger'));
   forgetConsole(protocol);
   host.onProtocol(protocol);
@@ -69,7 +69,7 @@ export function installScripts(
   protocol.post('Runtime.runIfWaitingForDebugger');
 }
 
-/** Everything that a page logs would otherwise stay in its memory for us to look at. */
+/** With a debugger attached, every logged object would otherwise stay in the page's memory. */
 function forgetConsole(protocol: ProtocolSession): void {
   let timer: NodeJS.Timeout | undefined;
   protocol.on('Runtime.consoleAPICalled', () => {

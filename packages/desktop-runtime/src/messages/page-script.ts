@@ -34,7 +34,7 @@ const link = (${linkWorlds})(${JSON.stringify(secret)}, true);
   };
 }
 
-/** Starts what belongs into this frame. Its text is sent to the page. */
+/** Starts the bridge scripts that apply to this frame. Runs in the page. */
 function runBridges(
   config: BridgeConfig,
   link: Parameters<typeof openBridge>[1],
@@ -47,7 +47,7 @@ function runBridges(
   const scheme = host?.slice(0, host.lastIndexOf('.'));
   const names = location.host.slice(0, -(host?.length ?? 0) - 1).split('.');
   const name = names.pop();
-  // A name in front belongs only where folders stand apart; anywhere else it is another origin.
+  // Only hosts with per-folder origins have a subdomain; any other subdomain is a foreign origin.
   const isOwn = names.length === (config.hostsApart.includes(`${name}.${host}`) ? 1 : 0);
   const address = scheme && isOwn ? `${scheme}://${name}${location.pathname}` : location.href;
   const mine = bridges.filter(([subFrames]) => window === top || subFrames.includes(address));
@@ -68,10 +68,18 @@ function runBridges(
   }
 }
 
-/** The text of a self-contained function and its data, for a bridge script. */
+/** The source of a bridge script. `script` must be self-contained, and `data` must be JSON. */
 export function bridgeSource<Data>(
   script: (bridge: BridgeWorld, data: Data) => void,
   data: Data,
 ): string {
   return `(${script})(bridge, ${JSON.stringify(data) ?? 'undefined'});`;
+}
+
+/** The source of a call, for `page.run`. `script` must be self-contained, and `args` must be JSON. */
+export function callSource<Args extends unknown[]>(
+  script: (...args: Args) => unknown,
+  ...args: Args
+): string {
+  return `(${script})(${args.map((arg) => JSON.stringify(arg) ?? 'undefined').join(', ')})`;
 }

@@ -3,8 +3,8 @@ import type { watchKeys } from '../compositor/watch-keys.ts';
 import type { Notify } from './bridge-script.ts';
 
 /**
- * Tells the main process of keys, context menus and titles. Answers the function that changes the
- * menu's keys. Its text is sent to the page.
+ * Reports keys, focus, context menus, title and language to the main process. Runs in the page.
+ * Returns a setter for the menu's accelerators.
  */
 export function watchPage(
   notice: Notify,
@@ -18,8 +18,8 @@ export function watchPage(
     addEventListener(type, () => notice('focus', document.hasFocus()));
   }
   addEventListener('pagehide', () => notice('gone', undefined));
-  // Listening anew at each event puts this after all listeners of the page, which may have a menu of
-  // its own.
+  // Re-adding the listener for each event makes it run after those of the page, which may show its
+  // own menu.
   const ask = (event: MouseEvent) => {
     removeEventListener('contextmenu', ask);
     if (event.defaultPrevented) return;
@@ -60,7 +60,7 @@ export function watchPage(
     };
   }
 
-  /** Frames of other sites do not tell where they lie; their own place must do. */
+  /** A cross-origin frame cannot see its offset, so its own coordinates are used. */
   function placeInPage({ clientX: x, clientY: y }: MouseEvent): { x: number; y: number } {
     for (
       let frame = window.frameElement;

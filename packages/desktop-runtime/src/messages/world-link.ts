@@ -1,10 +1,10 @@
 /**
- * What crosses between the two worlds. Plain data does so as text, which both share; the browser
- * copies anything else, and functions cross by number.
+ * A message between the two worlds. Plain data travels as JSON, which is fastest; anything else is
+ * cloned by the browser, with functions replaced by ids.
  */
 type Payload = string | { value: unknown; functions: FoundFunction[] };
 
-/** Where a function stood, and its number. */
+/** A function's path within the message, and its id. */
 type FoundFunction = [path: (string | number)[], id: number];
 
 type AnyFunction = (...args: unknown[]) => unknown;
@@ -13,10 +13,10 @@ type Tree = Record<string, unknown>;
 
 type Failure = { name: string; message: string };
 
-/** The function's number, that of the promise to keep should it answer with one, and its arguments. */
+/** The function's id, the id of the promise to settle if it returns one, and its arguments. */
 type Call = [id: number, promiseId: number, args: unknown[]];
 
-/** Without a value where that is undefined. */
+/** Empty when the value is undefined. */
 type Answer = [value?: unknown, failure?: Failure];
 
 export interface WorldLink {
@@ -25,12 +25,11 @@ export interface WorldLink {
 }
 
 /**
- * Links a page's own world with that of the bridge scripts. Both run this function before any
- * script of the page, so the page never sees the target over which they talk. Its text is sent
- * there: it may use nothing from outside of itself.
+ * Connects a page's main world with that of the bridge scripts. Both run this function before any
+ * page script, so the page never sees the event target that they share.
  */
 export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
-  // The page may later replace what its window offers; these stay as they were.
+  // Captured now, because the page may replace these globals later.
   const { CustomEvent: OwnEvent, Map: OwnMap, Promise: OwnPromise, Error: OwnError } = window;
   const OwnWeakRef = WeakRef;
   const { defineProperty, freeze, getPrototypeOf, keys } = Object;
@@ -51,10 +50,10 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     number,
     { resolve(value: unknown): void; reject(error: Error): void }
   >();
-  /** The other world keeps a function for as long as this one can call it. */
+  /** Proxies for the other world's functions, which it retains until the proxy is collected. */
   const callers = new OwnMap<number, WeakRef<AnyFunction>>();
   const lostCallers = new FinalizationRegistry<number>((id) => {
-    // It may have crossed again since.
+    // The function may have been passed again since.
     if (callers.get(id)?.deref()) return;
     callers.delete(id);
     notify('forget', [id]);
@@ -64,7 +63,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   let shared: EventTarget;
   let dispatch: (event: Event) => boolean;
 
-  /** False when the other world prevented what the event stands for. */
+  /** False when the other world called `preventDefault`. */
   const notify = (kind: string, message: unknown[]): boolean =>
     apply(dispatch, shared, [
       new OwnEvent(`${other}-${kind}`, { detail: pack(message), cancelable: true }),
@@ -93,7 +92,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   }
 
   function pack(value: unknown): Payload {
-    // Some old libraries change what becomes of an array in a text.
+    // Some old libraries define `Array.prototype.toJSON`, which corrupts JSON.
     const isTextTrue = ([] as { toJSON?: unknown }).toJSON === undefined;
     if (isTextTrue && isPlainData(value)) return stringify(value);
     const found: FoundFunction[] = [];
@@ -117,7 +116,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return { value: walk(value, []), functions: found };
   }
 
-  /** Always the same, so that a listener can be taken back. */
+  /** Ids are stable, so that a listener can be removed again. */
   function numberOf(own: AnyFunction): number {
     const id = numbers.get(own) ?? ++lastId;
     numbers.set(own, id);
@@ -168,7 +167,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     { name: String(error?.name ?? 'Error'), message: String(error?.message ?? error) },
   ];
 
-  /** Undefined when the answer comes later. */
+  /** Undefined when the function returned a promise. */
   function answerCall([id, promiseId, args]: Call): Answer | undefined {
     try {
       const result = functions.get(id)?.(...args);
@@ -222,7 +221,7 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
   }
 
   if (isBridge) {
-    // The target of an event is the one thing that both worlds can see as the same.
+    // An event's target is the only object that both worlds can share.
     const relatedTarget = new EventTarget();
     listen(relatedTarget);
     dispatchEvent(new MouseEvent(secret, { relatedTarget }));

@@ -1,5 +1,5 @@
-// A certificate of our own for the local server, new at each start. The browser is told its hash
-// and trusts nothing else of it.
+// A self-signed certificate for the local server, generated at each start. The browser trusts it by
+// the hash of its public key.
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 
 export interface Certificate {

@@ -1,4 +1,5 @@
 import { createServer } from 'node:http';
+import { COMPOSITOR_HOST } from '../browser/flags.ts';
 import type { PortListener } from './port-listener.ts';
 
 export interface StaticResponse {
@@ -6,13 +7,16 @@ export interface StaticResponse {
   body: string | Uint8Array;
 }
 
-/** Serves a few fixed texts without any secret: what draws the windows holds nothing private. */
+/** Serves the compositor's files over plain HTTP. */
 export function serveCompositor(
   listener: PortListener,
   answer: (path: string) => StaticResponse | undefined,
 ): void {
   const server = createServer((request, response) => {
-    const found = answer(request.url ?? '/');
+    // Checking the host keeps out web sites that rebind their name to this port.
+    const path = request.url ?? '/';
+    const isOurs = request.headers.host === COMPOSITOR_HOST && URL.canParse(path, 'http://site');
+    const found = isOurs ? answer(path) : undefined;
     response.writeHead(found ? 200 : 404, {
       'content-type': found?.type ?? 'text/plain',
       'cache-control': 'no-store',

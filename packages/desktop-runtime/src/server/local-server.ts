@@ -1,5 +1,5 @@
-// Serves our own schemes to our own browser. Any program of this computer can reach the port, so
-// only requests with the secret cookie of this start are answered.
+// Serves the custom schemes to our browser. Any local program can reach the port, so requests must
+// carry the auth cookie of this run.
 import { randomBytes } from 'node:crypto';
 import {
   createSecureServer,
@@ -11,7 +11,13 @@ import type { Duplex } from 'node:stream';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { domainOf, isOwnAddress, standsApart, toOwnAddress, toWebAddress } from '../addresses.ts';
+import {
+  domainOf,
+  hasFolderOrigin,
+  isOwnAddress,
+  toOwnAddress,
+  toWebAddress,
+} from '../addresses.ts';
 import type { Params } from '../browser/protocol.ts';
 import type { Scheme } from '../interface.ts';
 import type { Launch } from '../launch.ts';
@@ -21,10 +27,16 @@ import { fromSiblingPath } from './sibling-path.ts';
 const COOKIE = 'desktop';
 const ENTER = '/.enter/';
 
+/** Without these, all pages of a site share one process, and one endless loop freezes them all. */
+const OWN_PROCESS_HEADERS = {
+  'cross-origin-opener-policy': 'same-origin',
+  'origin-agent-cluster': '?1',
+};
+
 export interface ServerHandlers {
-  /** The partition is that of the page that asks. */
+  /** `partition` is that of the requesting page. */
   answer(request: Request, partition: string): Response | Promise<Response>;
-  /** Makes a frame of the first message that a socket brings; undefined for a stranger. */
+  /** Creates a frame from a socket's handshake message; undefined if the token is unknown. */
   acceptFrame(hello: string, write: (text: string) => void): PageFrame | undefined;
 }
 
@@ -41,7 +53,9 @@ export class LocalServer {
     this.#schemes = schemes;
     this.#handlers = handlers;
     const { key, cert } = certificate;
-    this.#server = createSecureServer({ key, cert, allowHTTP1: true }, (request, response) => {
+    // Each cookie counts as a header, and a browser keeps up to 180 for a site.
+    const options = { key, cert, allowHTTP1: true, maxHeaderListPairs: 1000 };
+    this.#server = createSecureServer(options, (request, response) => {
       this.#answer(request, response).catch((error) => {
         if (!response.headersSent) response.writeHead(500);
         response.end();
@@ -57,8 +71,8 @@ export class LocalServer {
   }
 
   /**
-   * The address to load a page from. The first page of a partition passes a gate that leaves the
-   * partition's cookie with it.
+   * The URL to load a page from. A partition's first page goes through a redirect that sets the
+   * auth cookie.
    */
   entryUrl(address: string, partition: string): string {
     const target = toWebAddress(address, this.#schemes);
@@ -85,7 +99,7 @@ export class LocalServer {
     });
   }
 
-  /** What the gate has left with the pages of a partition. */
+  /** The auth cookies that have been set in a partition. */
   authCookies(partition: string): Params[] {
     const value = this.#secretOf.get(partition);
     return this.#schemes
@@ -94,16 +108,17 @@ export class LocalServer {
       .map((domain) => ({
         name: COOKIE,
         value,
-        // The dot in front makes it the cookie of all hosts below.
+        // The leading dot makes the cookie apply to all subdomains.
         domain: `.${domain}`,
         path: '/',
         secure: true,
         httpOnly: true,
         sameSite: 'None',
+        priority: 'High',
       }));
   }
 
-  /** The cookies of the gate are lost, of one partition or of all. */
+  /** Call when the auth cookies of one partition, or of all, have been lost. */
   forgetEntries(partition?: string): void {
     for (const entry of this.#entered) {
       if (partition === undefined || entry.startsWith(`${partition} `)) this.#entered.delete(entry);
@@ -119,8 +134,7 @@ export class LocalServer {
     const host = request.authority ?? request.headers.host ?? '';
     const { url } = request;
     if (url.startsWith(ENTER)) return this.#enter(host, url, response);
-    const secret = new RegExp(`(?:^|; )${COOKIE}=([^;]+)`).exec(request.headers.cookie ?? '')?.[1];
-    const partition = this.#partitionOf.get(secret ?? '');
+    const partition = this.#findPartition(request.headers.cookie ?? '');
     const sibling = fromSiblingPath(url);
     const address = sibling ?? toOwnAddress(`https://${host}${url}`, this.#schemes);
     if (partition === undefined || !isOwnAddress(address, this.#schemes)) {
@@ -128,22 +142,33 @@ export class LocalServer {
       response.end();
       return;
     }
-    // What has an origin of its own, as every document does, answers only under its own name.
+    // Documents and per-folder origins are only served from their own host name.
     const isDocument = /document|frame/.test(String(request.headers['sec-fetch-dest']));
-    if (sibling && (isDocument || standsApart(sibling, this.#schemes))) {
+    if (sibling && (isDocument || hasFolderOrigin(sibling, this.#schemes))) {
       response.writeHead(307, { location: toWebAddress(sibling, this.#schemes) });
       response.end();
       return;
     }
     const answer = await this.#handlers.answer(toWebRequest(request, address), partition);
-    const headers: Record<string, string | string[]> = {};
+    const headers: Record<string, string> = hasFolderOrigin(address, this.#schemes)
+      ? { ...OWN_PROCESS_HEADERS }
+      : {};
     answer.headers.forEach((value, name) => {
-      // An answer that was fetched elsewhere brings what belongs to that connection only.
+      // A proxied response carries hop-by-hop headers, which HTTP/2 forbids.
       if (!/^(connection|keep-alive|transfer-encoding|upgrade)$/.test(name)) headers[name] = value;
     });
     response.writeHead(answer.status, headers);
     if (!answer.body || request.method === 'HEAD') response.end();
     else await pipeline(Readable.fromWeb(answer.body as never), response as never);
+  }
+
+  /** A page can add cookies of the same name for the parent domain, so every one is tried. */
+  #findPartition(cookies: string): string | undefined {
+    return cookies
+      .split('; ')
+      .filter((cookie) => cookie.startsWith(`${COOKIE}=`))
+      .map((cookie) => this.#partitionOf.get(cookie.slice(COOKIE.length + 1)))
+      .find((partition) => partition !== undefined);
   }
 
   #enter(host: string, url: string, response: Http2ServerResponse): void {
@@ -159,7 +184,7 @@ export class LocalServer {
     response.writeHead(302, {
       location: decodeURIComponent(target),
       'cache-control': 'no-store',
-      'set-cookie': `${COOKIE}=${secret}; Domain=${domain}; Path=/; Secure; HttpOnly; SameSite=None`,
+      'set-cookie': `${COOKIE}=${secret}; Domain=${domain}; Path=/; Secure; HttpOnly; SameSite=None; Priority=High`,
     });
     response.end();
   }

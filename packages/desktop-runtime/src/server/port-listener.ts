@@ -1,6 +1,6 @@
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 
-/** A port that is open before anybody serves it: what comes early waits. */
+/** Opens a port before its server exists, and queues early connections. */
 export class PortListener {
   readonly port: Promise<number>;
   #server: Server;

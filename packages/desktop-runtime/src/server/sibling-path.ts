@@ -1,8 +1,8 @@
 export const SIBLING_FOLDER = '/.own/';
 
 /**
- * Where any page of ours finds an address of our schemes under its own name: `kivostrell://libs/x.js`
- * is `/.own/kivostrell/libs/x.js`. Scripts and requests then need no rules for other sites.
+ * The same-origin path for a custom-scheme URL: `kivostrell://libs/x.js` is
+ * `/.own/kivostrell/libs/x.js`. Scripts and requests then need no CORS rules.
  */
 export const siblingPath = (address: string) => SIBLING_FOLDER + address.replace('://', '/');
 
@@ -12,8 +12,7 @@ export function fromSiblingPath(path: string): string | undefined {
 }
 
 /**
- * Lets scripts of a page ask for addresses of our schemes. Runs in the page's own world; its text is
- * sent there.
+ * Patches `fetch` and `XMLHttpRequest` to accept custom-scheme URLs. Runs in the page's main world.
  */
 export function useSiblingPaths(schemes: string[], folder: string): void {
   const lead = (address: unknown) => {

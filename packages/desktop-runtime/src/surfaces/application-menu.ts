@@ -5,7 +5,7 @@ import type { Window } from '../window.ts';
 import { MenuModel } from './menu-model.ts';
 
 const plain = { control: false, alt: false, shift: false, meta: false };
-/** These open the first menu of the strip; Alt does when it is pressed alone. */
+/** F10, or Alt on its own, opens the first menu. */
 const OPEN_FIRST = ['f10', 'alt'].map((key) => ({ id: 0, key, ...plain }));
 
 export interface MenuActions {
@@ -35,7 +35,8 @@ export class ApplicationMenu {
 
   get accelerators(): Accelerator[] {
     if (process.platform === 'darwin') return [...OPEN_FIRST, ...this.#model.accelerators];
-    // Alt with the first letter of a menu opens it; numbers from 0 down stand for the menus.
+    // Alt with a menu's first letter opens it. Ids of 0 and below stand for menus, by negated
+    // index.
     const openers = this.#model.menus.map(({ label }, index) => ({
       id: -index,
       key: label[0]?.toLowerCase() ?? '',
@@ -50,7 +51,7 @@ export class ApplicationMenu {
     compositor.run({ do: 'menu-bar', menus: this.#model.menus, accelerators });
   }
 
-  /** An entry was chosen or its key pressed, while this page had the focus. */
+  /** Runs the entry that was clicked or whose shortcut was pressed, for the focused page. */
   choose(id: number | undefined, window: Window | undefined, focusedPageId?: number): void {
     const item = this.#model.find(id);
     if (id !== undefined && id <= 0) window?.compositor.run({ do: 'open-menu-bar', index: -id });

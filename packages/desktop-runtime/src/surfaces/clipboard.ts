@@ -1,7 +1,7 @@
 import type { Clipboard } from '../interface.ts';
 import type { Window } from '../window.ts';
 
-/** The page that draws a window may use the system's clipboard. */
+/** Accesses the system clipboard through a window's compositor page. */
 export class DesktopClipboard implements Clipboard {
   #findWindow: () => Window;
 

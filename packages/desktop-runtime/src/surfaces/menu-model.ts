@@ -1,4 +1,4 @@
-// From the menus that the program describes to what is drawn and which keys it takes.
+// Turns menu definitions into renderable items and accelerators.
 import type { Accelerator, ShownItem, ShownMenu } from '../compositor/commands.ts';
 import type { MenuItem, MenuRole } from '../interface.ts';
 
@@ -9,7 +9,7 @@ interface Role {
   accelerator?: string;
 }
 
-/** Roles that are missing here belong to another system and are left out. */
+/** Roles missing here are macOS-only and are omitted. */
 const roles: Partial<Record<MenuRole, Role>> = {
   about: { label: 'About %' },
   quit: { label: 'Quit %', accelerator: 'CmdOrCtrl+Q' },
@@ -50,7 +50,7 @@ export class MenuModel {
 
   #show(items: readonly MenuItem[]): ShownItem[] {
     const shown = items.flatMap((item) => this.#showItem(item));
-    // What is left out must not leave lines without a neighbour.
+    // Omitted items must not leave leading, trailing or doubled separators.
     return shown.filter((item, index) => {
       if (item.kind !== 'separator') return true;
       return index > 0 && shown[index - 1]?.kind === 'entry' && hasEntryAfter(shown, index);

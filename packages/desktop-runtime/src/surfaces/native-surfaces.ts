@@ -1,4 +1,4 @@
-/** What shows outside of the pages, so that no test can click it. */
+/** Native UI that tests cannot click, each with the type of its answer. */
 export interface Surfaces {
   'open-dialog': string[];
   'save-dialog': string | null;
@@ -16,7 +16,7 @@ export interface Asked {
   options: unknown;
 }
 
-/** These lead out of the program: a test only reads that they were asked for. */
+/** These open other programs; in tests they are only recorded. */
 const outside: Partial<Surfaces> = {
   'open-external': null,
   'open-path': '',
@@ -24,9 +24,9 @@ const outside: Partial<Surfaces> = {
   notification: null,
 };
 
-/** Shows native surfaces, or answers in their place as a test has scripted. */
+/** Shows native UI, or returns the answers that a test has scripted. */
 export class NativeSurfaces {
-  /** Everything that was asked for since scripting began. */
+  /** Every request since scripting began. */
   readonly asked: Asked[] = [];
   #isScripted: boolean;
   #answers = new Map<SurfaceName, unknown[]>();

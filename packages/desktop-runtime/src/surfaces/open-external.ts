@@ -1,9 +1,9 @@
-// Hands addresses and files to the system's own programs.
+// Opens URLs and files with the system's default programs.
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-/** Opens an address or a file; answers an empty text or what went wrong. */
+/** Returns an error message, or an empty string on success. */
 export function openWithSystem(target: string): Promise<string> {
   if (process.platform === 'darwin') return run('open', [target]);
   if (process.platform === 'win32') return run('explorer.exe', [target], [0, 1]);
@@ -16,7 +16,7 @@ export async function showInFolder(path: string): Promise<void> {
   else if (await run('dbus-send', showItems(path))) await openWithSystem(dirname(path));
 }
 
-/** File managers that can show the folder with the file selected. */
+/** The D-Bus call that asks a file manager to show a file selected in its folder. */
 const showItems = (path: string) => [
   '--session',
   '--print-reply',

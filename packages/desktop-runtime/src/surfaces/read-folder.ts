@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { FolderEntry, FolderListing } from '../compositor/file-dialog.ts';
 
-/** What the file dialog shows of a folder, or of the folder around a file. */
+/** Lists a folder, or the folder that contains a file, for the file dialog. */
 export async function readFolder(path: string): Promise<FolderListing> {
   const asked = resolve(path.replace(/^~(?=$|\/)/, homedir()));
   const info = await stat(asked).catch(() => undefined);
@@ -27,7 +27,7 @@ export async function readFolder(path: string): Promise<FolderListing> {
 }
 
 async function readEntry(folder: string, name: string): Promise<FolderEntry | undefined> {
-  // A link that leads nowhere can't be chosen.
+  // Broken links are skipped.
   const info = await stat(join(folder, name)).catch(() => undefined);
   return info && { name, isFolder: info.isDirectory(), size: info.size, modifiedMs: info.mtimeMs };
 }

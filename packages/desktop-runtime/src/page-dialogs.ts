@@ -1,0 +1,57 @@
+import type { Params, ProtocolSession } from './browser/protocol.ts';
+import type { Compositor } from './compositor/compositor.ts';
+
+/** From this many dialogs of one document on, the user is offered to block further ones. */
+const OFFER_BLOCK_FROM = 3;
+
+/** Answers a page's `alert`, `confirm` and `prompt`: by a message box, or silently if it is hidden. */
+export class PageDialogs {
+  /** Set while a message box waits for the user; aborting it closes the box. */
+  #open: AbortController | undefined;
+  #count = 0;
+  #isBlocked = false;
+
+  get isOpen(): boolean {
+    return this.#open !== undefined;
+  }
+
+  watch(protocol: ProtocolSession, compositor: Compositor, isShown: () => boolean): void {
+    protocol.on('Page.javascriptDialogOpening', async (dialog) => {
+      // The view element accepts these by itself.
+      if (dialog.type === 'beforeunload') return;
+      const mayShow = isShown() && !this.#isBlocked;
+      const answer = mayShow ? await this.#ask(compositor, dialog) : { accept: false };
+      if (answer) protocol.post('Page.handleJavaScriptDialog', answer);
+    });
+    protocol.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      this.#count = 0;
+      this.#isBlocked = false;
+    });
+    // A debugger may have answered the dialog, or the page is gone.
+    protocol.on('Page.javascriptDialogClosed', () => this.#close());
+    protocol.on('Inspector.targetCrashed', () => this.#close());
+    protocol.onEnd(() => this.#close());
+  }
+
+  /** Undefined when the dialog was closed from elsewhere. */
+  async #ask(compositor: Compositor, dialog: Params): Promise<Params | undefined> {
+    this.#open = new AbortController();
+    const { signal } = this.#open;
+    const { type, message, defaultPrompt = '' } = dialog;
+    const offersBlock = ++this.#count >= OFFER_BLOCK_FROM;
+    const answer = await compositor.askUser<'message-box'>(
+      (request) => ({ do: 'page-dialog', request, type, message, defaultPrompt, offersBlock }),
+      signal,
+    );
+    if (signal.aborted || !answer) return undefined;
+    this.#open = undefined;
+    this.#isBlocked = answer.isChecked;
+    return { accept: answer.button === 1, promptText: answer.text };
+  }
+
+  #close(): void {
+    this.#open?.abort();
+    this.#open = undefined;
+  }
+}

@@ -1,0 +1,98 @@
+// What a page keeps when it reloads in another window. Both functions run in the page.
+
+interface ElementState {
+  selector: string;
+  /** The value of a field, whether a box is checked, or the selected values of a list. */
+  value?: string | boolean | string[];
+  scroll?: [left: number, top: number];
+}
+
+export interface PageState {
+  url: string;
+  historyState: unknown;
+  sessionStorage: [key: string, value: string][];
+  elements: ElementState[];
+}
+
+export function readPageState(): PageState {
+  const selectorOf = (element: Element): string => {
+    if (element.id) return `#${CSS.escape(element.id)}`;
+    const parent = element.parentElement;
+    if (!parent) return ':root';
+    const position = [...parent.children].indexOf(element) + 1;
+    return `${selectorOf(parent)} > ${CSS.escape(element.localName)}:nth-child(${position})`;
+  };
+  const readValue = (element: Element): ElementState['value'] => {
+    if (element instanceof HTMLSelectElement) {
+      return [...element.selectedOptions].map(({ value }) => value);
+    }
+    if (element instanceof HTMLTextAreaElement) return element.value;
+    if (!(element instanceof HTMLInputElement)) return undefined;
+    if (['file', 'hidden', 'button', 'submit', 'reset'].includes(element.type)) return undefined;
+    return ['checkbox', 'radio'].includes(element.type) ? element.checked : element.value;
+  };
+  const elements = [...document.querySelectorAll('*')].flatMap((element): ElementState[] => {
+    const value = readValue(element);
+    const { scrollLeft, scrollTop } = element;
+    const isScrolled = scrollLeft !== 0 || scrollTop !== 0;
+    if (value === undefined && !isScrolled) return [];
+    const selector = selectorOf(element);
+    return [{ selector, value, scroll: isScrolled ? [scrollLeft, scrollTop] : undefined }];
+  });
+  return {
+    url: location.href,
+    historyState: history.state,
+    // Pages with an opaque origin have no storage.
+    sessionStorage: origin === 'null' ? [] : Object.entries(sessionStorage),
+    elements,
+  };
+}
+
+/** Runs before the page's own scripts, in an isolated world that frameworks have not patched. */
+export function restorePageState(state: PageState): void {
+  if (window !== top || location.href !== state.url) return;
+  for (const [key, value] of state.sessionStorage) sessionStorage.setItem(key, value);
+  if (state.historyState !== null) history.replaceState(state.historyState, '');
+
+  const restoreValue = (element: Element, value: ElementState['value']) => {
+    const field = element as HTMLInputElement;
+    if (typeof value === 'boolean') {
+      // Frameworks listen for clicks on boxes. A radio button is cleared by its checked sibling.
+      if (field.checked !== value && (value || field.type === 'checkbox')) field.click();
+      return;
+    }
+    const options = element instanceof HTMLSelectElement ? [...element.options] : [];
+    const snapshot = () => JSON.stringify([field.value, options.map(({ selected }) => selected)]);
+    const before = snapshot();
+    if (typeof value === 'string') field.value = value;
+    else for (const option of options) option.selected = value?.includes(option.value) ?? false;
+    if (snapshot() === before) return;
+    for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+  };
+  /** False while the element is missing or still too small to scroll that far. */
+  const restore = (saved: ElementState): boolean => {
+    const element = document.querySelector(saved.selector);
+    if (!element) return false;
+    if (saved.value !== undefined) restoreValue(element, saved.value);
+    saved.value = undefined;
+    if (!saved.scroll) return true;
+    const [left, top] = saved.scroll;
+    element.scrollTo({ left, top, behavior: 'instant' });
+    return Math.abs(element.scrollLeft - left) < 1 && Math.abs(element.scrollTop - top) < 1;
+  };
+
+  // Apps often render after the load event, so retry for a while, or until the user takes over.
+  let pending = state.elements;
+  let attemptsLeft = 50;
+  const attempt = () => {
+    pending = pending.filter((saved) => !restore(saved));
+    if (pending.length > 0 && --attemptsLeft > 0) setTimeout(attempt, 100);
+  };
+  const giveUp = () => {
+    pending = [];
+  };
+  addEventListener('load', () => setTimeout(attempt));
+  for (const type of ['pointerdown', 'keydown', 'wheel']) {
+    addEventListener(type, giveUp, { capture: true, once: true, passive: true });
+  }
+}

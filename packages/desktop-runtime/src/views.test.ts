@@ -1,0 +1,353 @@
+// Views in a real, headless browser.
+import { once } from 'node:events';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page as TestPage } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { findBrowser } from './browser/find-browser.ts';
+import { COMPOSITOR_HOST } from './browser/flags.ts';
+import {
+  type Desktop,
+  type DesktopWindow,
+  type Page,
+  type PageEvents,
+  startDesktop,
+  type View,
+} from './index.ts';
+import { type Launch, launchBrowser } from './launch.ts';
+import { coloursAt } from './test-images.ts';
+import { readRelay } from './testing.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'desktop-views-'));
+const [RED, GREEN, BLUE] = ['255 0 0', '0 255 0', '0 0 255'];
+const BOUNDS = { x: 100, y: 100, width: 300, height: 300 };
+const SHELL = `<body style="margin: 0; height: 100vh; background: rgb(${GREEN})" onclick="clicks++">
+  <input id="field"><script>clicks = 0</script>`;
+const APP = `<body style="margin: 0; height: 3000px; background: rgb(${RED})">
+  <input id="field"><input type="checkbox"><select><option>a<option>b</select>
+  <script>
+    atStart = [sessionStorage.note, history.state];
+    setTimeout(() => document.body.append(document.createElement('textarea')), 200);
+  </script>`;
+
+let launch: Launch;
+let desktop: Desktop;
+let window: DesktopWindow;
+let browser: Browser;
+/** The compositor page of the first window. */
+let frame: TestPage;
+let views: View[] = [];
+
+beforeAll(async () => {
+  // Nothing listens there: our own hosts must bypass the proxy.
+  for (const name of ['http_proxy', 'https_proxy']) vi.stubEnv(name, 'http://127.0.0.1:1');
+  vi.stubEnv('no_proxy', '127.0.0.1');
+  const browserPath = join(folder, 'browser');
+  writeFileSync(
+    browserPath,
+    `#!/bin/sh\nexec "${findBrowser()}" --use-fake-device-for-media-stream "$@"`,
+  );
+  chmodSync(browserPath, 0o755);
+  launch = launchBrowser({
+    profileFolder: join(folder, 'profile'),
+    schemes: [{ name: 'kivostrell', foldersApart: ['apps'] }],
+    headless: true,
+    browserPath,
+  });
+  const testRelayFile = join(folder, 'relay.json');
+  const messages = { call: () => {}, send: () => {} };
+  desktop = startDesktop({ name: 'Test', launch, testRelayFile, messages, exit: () => {} });
+  desktop.defaultSession.handleScheme('kivostrell', ({ url }) => {
+    const body = url.includes('//shell/') ? SHELL : APP;
+    return new Response(`<!doctype html>${body}`, { headers: { 'content-type': 'text/html' } });
+  });
+  window = desktop.createWindow({});
+  await window.page.load('kivostrell://shell/');
+  vi.unstubAllEnvs();
+  browser = await chromium.connectOverCDP(readRelay(testRelayFile).address);
+  const [context] = browser.contexts();
+  // Without a listener Playwright dismisses every dialog itself.
+  context?.on('dialog', () => {});
+  frame = context?.pages().find((one) => one.url().startsWith('isolated-app:')) as TestPage;
+});
+
+afterEach(() => {
+  for (const view of views) view.destroy();
+  views = [];
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await desktop?.quit();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function openApp(id: string, { isShown = true } = {}): Promise<View> {
+  const view = desktop.createView();
+  views.push(view);
+  if (isShown) {
+    window.addView(view);
+    view.setBounds(BOUNDS);
+  }
+  await view.page.load(`kivostrell://apps/${id}/index.html`);
+  return view;
+}
+
+const next = <E extends keyof PageEvents>(page: Page, event: E) =>
+  new Promise<PageEvents[E]>((resolve) => page.once(event, resolve));
+const diagonal = (...offsets: number[]) =>
+  expect.poll(async () => {
+    const points = offsets.map((offset): [number, number] => [offset, offset]);
+    return (await coloursAt(frame, await window.capture(), points)).colours;
+  });
+
+test('the compositor port gives strangers no secret and cannot reload a window', async () => {
+  const port = await launch.compositorListener.port;
+  const request = async (host: string) => {
+    const [response] = await once(
+      get({ port, host: '127.0.0.1', path: '/?window=1', headers: { host } }),
+      'response',
+    );
+    return [response.statusCode, Buffer.concat(await response.toArray()).includes('add-view')];
+  };
+  expect(await request('evil.example')).toEqual([404, false]);
+  await window.page.run('window.isSameDocument = true');
+  expect(await request(COMPOSITOR_HOST)).toEqual([200, false]);
+  expect(await window.page.run('window.isSameDocument')).toBe(true);
+});
+
+test('an app cannot lock another out with cookies for the parent domain', async () => {
+  const { page } = await openApp('a');
+  await page.run(`
+    for (let i = 0; i < 200; i++) document.cookie = 'filler' + i + '=x; Path=/b; Domain=kivostrell.invalid';
+    document.cookie = 'desktop=x; Path=/b; Secure; Domain=kivostrell.invalid';`);
+  const other = await openApp('b');
+  expect(await other.page.run("fetch('x').then(({ status }) => status)")).toBe(200);
+});
+
+test('a view that hangs or crashes is noticed, and leaves the others running', async () => {
+  const pages = (await Promise.all(['a', 'a', 'b'].map((id) => openApp(id)))).map(
+    ({ page }) => page,
+  );
+  const [hung, ...others] = pages as [Page, ...Page[]];
+  hung.watchForHangs(500);
+  hung.run('{ const end = Date.now() + 2000; while (Date.now() < end); }');
+  await next(hung, 'unresponsive');
+  await next(hung, 'responsive');
+
+  await hung.run('window.kept = new Uint8Array(200e6).fill(1); setTimeout(() => { for (;;); })');
+  await next(hung, 'unresponsive');
+  const processes = await Promise.all(pages.map((page) => page.process()));
+  expect(new Set(processes.map((one) => one?.pid)).size).toBe(3);
+  expect(processes.map((one) => Number(one?.memoryBytes) > 200e6)).toEqual([true, false, false]);
+
+  await Promise.all([next(hung, 'crashed'), hung.crash()]);
+  expect(await hung.process()).toBeUndefined();
+  expect(await Promise.all([window.page, ...others].map((page) => page.run('1')))).toEqual([
+    1, 1, 1,
+  ]);
+});
+
+test('a view placed while it waits for its element is shown', async () => {
+  const opened = openApp('a', { isShown: false });
+  const late = desktop.createView();
+  views.push(late);
+  const loaded = late.page.load('kivostrell://apps/b/index.html');
+  await new Promise(setImmediate);
+  window.addView(late);
+  late.setBounds(BOUNDS);
+  await Promise.all([opened, loaded]);
+  await diagonal(50, 200).toEqual([GREEN, RED]);
+});
+
+test('the window page shows and takes clicks through holes, and above the views', async () => {
+  const view = await openApp('a');
+  const clickReachesShell = async (offset: number) => {
+    const before = await window.page.run<number>('clicks');
+    await frame.mouse.click(offset, offset);
+    return (await window.page.run<number>('clicks')) > before;
+  };
+  view.setHoles([
+    { x: 200, y: 200, width: 60, height: 60, cornerRadius: 20 },
+    { x: 230, y: 230, width: 60, height: 60 },
+  ]);
+  await diagonal(201, 215, 245, 280, 350).toEqual([RED, GREEN, GREEN, GREEN, RED]);
+  await expect.poll(() => clickReachesShell(245)).toBe(true);
+  expect(await clickReachesShell(350)).toBe(false);
+  view.setHoles([]);
+
+  const paint = (background: string) =>
+    window.page.run(`document.body.style.background = '${background}'`);
+  window.setPageOnTop(true);
+  await paint(`linear-gradient(rgb(${BLUE}) 200px, transparent 200px)`);
+  await diagonal(150, 245).toEqual([BLUE, RED]);
+  await expect.poll(() => clickReachesShell(350)).toBe(true);
+  window.setPageOnTop(false);
+  await paint(`rgb(${GREEN})`);
+  await diagonal(50, 245).toEqual([GREEN, RED]);
+});
+
+test('a parked view takes screenshots and input, and the keyboard stays with the user', async () => {
+  const view = await openApp('a', { isShown: false });
+  const { page } = view;
+  const release = view.park();
+  expect(await coloursAt(frame, await page.capture(), [[500, 500]])).toEqual({
+    colours: [RED],
+    size: [1280, 800],
+  });
+
+  await frame.mouse.click(20, 10);
+  await page.debugger.attach();
+  await page.withFocus(async () => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await page.debugger.send('Input.dispatchMouseEvent', {
+        type,
+        x: 20,
+        y: 10,
+        button: 'left',
+        clickCount: 1,
+      });
+    }
+    await page.debugger.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' });
+  });
+  await frame.keyboard.type('u');
+  await expect
+    .poll(() => Promise.all([page, window.page].map((one) => one.run('field.value'))))
+    .toEqual(['a', 'u']);
+  await diagonal(200).toEqual([GREEN]);
+  release();
+  await expect.poll(() => frame.locator('controlledframe:visible').count()).toBe(1);
+});
+
+test('a hidden view gives up the focus, and Tab does not enter it', async () => {
+  const [hidden, parked] = [await openApp('a'), await openApp('b', { isShown: false })];
+  parked.park();
+  hidden.page.focus();
+  const focusedState = () =>
+    frame.evaluate(() => (document.activeElement as HTMLElement).dataset.state);
+  await expect
+    .poll(() => frame.evaluate(() => (document.activeElement as HTMLElement).style.zIndex))
+    .toBe('1');
+  hidden.setVisible(false);
+  await expect
+    .poll(() => frame.evaluate(() => (document.activeElement as HTMLElement).style.zIndex))
+    .toBe('0');
+  for (let i = 0; i < 6; i++) {
+    await frame.keyboard.press('Tab');
+    expect(['shown', undefined]).toContain(await focusedState());
+  }
+  expect(await parked.page.run('document.activeElement.tagName')).toBe('BODY');
+});
+
+test('dialogs show only for visible pages, and close with whatever ends them', async () => {
+  const hidden = await openApp('a', { isShown: false });
+  expect(await hidden.page.run("[alert('a'), confirm('b'), prompt('c')].map(String)")).toEqual([
+    'undefined',
+    'false',
+    'null',
+  ]);
+
+  const { page } = await openApp('b');
+  const box = frame.getByRole('dialog');
+  const name = page.run("prompt('Name?', 'Ada')");
+  await box.getByRole('button', { name: 'OK' }).click();
+  expect(await name).toBe('Ada');
+
+  await page.debugger.attach();
+  await page.debugger.send('Page.enable');
+  const confirmed = page.run("confirm('Sure?')");
+  await box.waitFor();
+  await page.debugger.send('Page.handleJavaScriptDialog', { accept: true });
+  expect(await confirmed).toBe(true);
+  await box.waitFor({ state: 'detached' });
+
+  const flood = page.run("for (let i = 0; i < 20; i++) alert('Again')");
+  await box.getByRole('checkbox').check();
+  await box.getByRole('button', { name: 'OK' }).click();
+  await flood;
+
+  await page.reload();
+  page.run("alert('Bye')").catch(() => {});
+  await box.waitFor();
+  page.destroy();
+  await box.waitFor({ state: 'detached' });
+});
+
+test('the session decides permissions, and learns which page asks', async () => {
+  const [allowed, denied] = [await openApp('allowed'), await openApp('denied')];
+  const asked = new Set<string>();
+  desktop.defaultSession.handlePermissions(({ page, permission, url }) => {
+    asked.add(`${permission} ${url}`);
+    return page === allowed.page;
+  });
+  const cases = [
+    ['media', 'navigator.mediaDevices.getUserMedia({ video: true })'],
+    ['media', 'navigator.mediaDevices.getUserMedia({ audio: true })'],
+    ['geolocation', 'new Promise((ok, no) => navigator.geolocation.getCurrentPosition(ok, no))'],
+    ['clipboard-write', "navigator.clipboard.writeText('copied')"],
+    ['clipboard-read', 'navigator.clipboard.readText()'],
+  ];
+  for (const { page } of [allowed, denied]) {
+    await page.debugger.attach();
+    await page.debugger.send('Emulation.setGeolocationOverride', {
+      latitude: 1,
+      longitude: 2,
+      accuracy: 1,
+    });
+    for (const [permission, script] of cases) {
+      asked.clear();
+      const isGranted = await page.withFocus(() =>
+        page.run(`${script}.then(() => true, () => false)`, { asUser: true }),
+      );
+      expect
+        .soft([isGranted, ...asked], script)
+        .toEqual([page === allowed.page, `${permission} ${page.url}`]);
+    }
+  }
+  expect(await desktop.clipboard.readText()).toBe('copied');
+});
+
+test('a failed sub-frame is reported as such', async () => {
+  const { page } = await openApp('a');
+  const failed = next(page, 'load-failed');
+  await page.run(`document.body.innerHTML = '<iframe src="https://127.0.0.1:9/"></iframe>'`);
+  expect(await failed).toEqual({
+    url: 'https://127.0.0.1:9/',
+    code: 'ERR_UNSAFE_PORT',
+    isTopFrame: false,
+  });
+});
+
+test('a view keeps its state in another window, and outlives that window once removed', async () => {
+  const view = await openApp('a');
+  const { page } = view;
+  await expect.poll(() => page.run("document.querySelector('textarea') !== null")).toBe(true);
+  const controls =
+    "const [text, box, list, late] = document.querySelectorAll('input, select, textarea')";
+  await page.run(`{ ${controls};
+    text.value = 'typed'; box.checked = true; list.value = 'b'; late.value = 'late';
+    sessionStorage.note = 'kept'; history.pushState({ step: 2 }, '', '?q#place'); scrollTo(0, 700); }`);
+  const read = () =>
+    page
+      .run(`{ ${controls};
+      [location.search + location.hash, ...atStart, text.value, box.checked, list.value, late?.value, scrollY] }`)
+      .catch(String);
+  const state = ['?q#place', 'kept', { step: 2 }, 'typed', true, 'b', 'late', 700];
+
+  const second = desktop.createWindow({});
+  second.addView(view);
+  await next(page, 'loaded');
+  await expect.poll(read).toEqual(state);
+
+  second.on('close', () => second.removeView(view));
+  await Promise.all([next(page, 'loaded'), second.close()]);
+  await expect.poll(read).toEqual(state);
+  window.addView(view);
+  await diagonal(200).toEqual([RED]);
+
+  await page.run("sessionStorage.note = 'newer'");
+  await page.reload();
+  expect(await page.run('atStart[0]')).toBe('newer');
+});
