@@ -2,6 +2,7 @@
 export { agentFilesApi } from './agent-files.ts';
 export { analyticsApi } from './analytics.ts';
 export { appFilesApi } from './app-files.ts';
+export { appViewApi } from './app-view.ts';
 export { branchApi } from './branch.ts';
 export { commandApprovalApi } from './command-approval.ts';
 export { engineApi } from './engine.ts';
