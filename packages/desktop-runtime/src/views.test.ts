@@ -119,12 +119,30 @@ test('the compositor port gives strangers no secret and cannot reload a window',
 });
 
 test('an app cannot lock another out with cookies for the parent domain', async () => {
-  const { page } = await openApp('a');
-  await page.run(`
-    for (let i = 0; i < 200; i++) document.cookie = 'filler' + i + '=x; Path=/b; Domain=kivostrell.invalid';
-    document.cookie = 'desktop=x; Path=/b; Secure; Domain=kivostrell.invalid';`);
-  const other = await openApp('b');
-  expect(await other.page.run("fetch('x').then(({ status }) => status)")).toBe(200);
+  const [{ page }, other] = [await openApp('a'), await openApp('b')];
+  const parent = 'Secure; Domain=kivostrell.invalid';
+  const attacks = [
+    `document.cookie = 'c' + i + '=x; Path=/; Priority=High; ${parent}'`,
+    `document.cookie = 'c' + i + '=' + 'x'.repeat(4000) + '; Path=/b; ${parent}'`,
+    `(frame.contentDocument ?? document.body.appendChild(frame).contentDocument).cookie = 'c' + i + '=x; Priority=High; ${parent}'`,
+    "await cookieStore.set({ name: 'c' + i, value: 'x'.repeat(4000), domain: 'kivostrell.invalid' })",
+  ];
+  const status = () => other.page.run("fetch('x').then(({ status }) => status, String)");
+  for (const attack of attacks) {
+    await page.run(`(async (frame) => {
+      for (let i = 0; i < 200; i++) ${attack};
+      frame.remove();
+      return document.cookie.length;
+    })(document.createElement('iframe'))`);
+    expect(await status(), attack).toBe(200);
+  }
+  await other.page.run("document.cookie = 'own=1'");
+  expect(await other.page.run('document.cookie')).toBe('own=1');
+
+  const lookalike = { name: 'desktop', value: 'x', domain: '.kivostrell.invalid', path: '/b' };
+  await desktop.defaultSession.cookies.set({ ...lookalike, isSecure: true });
+  expect(await status()).toBe(200);
+  await desktop.defaultSession.clearData();
 });
 
 test('a view that hangs or crashes is noticed, and leaves the others running', async () => {

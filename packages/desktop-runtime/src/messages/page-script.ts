@@ -1,5 +1,6 @@
 import { watchKeys } from '../compositor/watch-keys.ts';
 import type { Bridge, BridgeWorld } from '../interface.ts';
+import { confineCookies } from '../server/confine-cookies.ts';
 import { SIBLING_FOLDER, useSiblingPaths } from '../server/sibling-path.ts';
 import { type BridgeConfig, openBridge } from './bridge-script.ts';
 import { watchPage } from './watch-page.ts';
@@ -25,6 +26,7 @@ export function pageScripts(
   const list = started.map((one) => `[${JSON.stringify(one.subFrames)}, ${one.text}]`);
   return {
     page: `(${linkWorlds})(${JSON.stringify(secret)}, false);
+${callSource(confineCookies, config.ownDomains)};
 if (${JSON.stringify(config.ownDomains)}.some((domain) => location.host.endsWith('.' + domain)))
   (${useSiblingPaths})(${JSON.stringify(config.ownDomains.map((domain) => domain.split('.')[0]))}, ${JSON.stringify(SIBLING_FOLDER)});`,
     bridge: `{
