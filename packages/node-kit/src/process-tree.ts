@@ -10,6 +10,7 @@ import { once } from 'node:events';
 export interface ChildOptions {
   cwd?: string | undefined;
   env: NodeJS.ProcessEnv;
+  shell?: boolean;
 }
 
 const running = new Set<ChildProcessWithoutNullStreams>();

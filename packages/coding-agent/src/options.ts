@@ -1,0 +1,33 @@
+export interface McpServerConfig {
+  type?: 'stdio';
+  command: string;
+  args?: string[];
+  env?: Record<string, string>;
+}
+
+export interface AgentOptions {
+  /** The workspace: the only folder that the agent writes to. Defaults to the working directory. */
+  cwd?: string | undefined;
+  /** Holds the model route (see `route.ts`). Defaults to the process environment. */
+  env?: NodeJS.ProcessEnv | undefined;
+  /** Used unless the route names a model. */
+  model?: string | undefined;
+  /** `plan` only reads. Every other mode may also change the workspace, without asking. */
+  permissionMode?: string | undefined;
+  /** A list selects among the built-in tools; a preset selects them all. */
+  tools?: string[] | { type: 'preset'; preset: string } | undefined;
+  /** When given, no other tool is offered. `mcp__<server>` names all tools of a server. */
+  allowedTools?: string[] | undefined;
+  disallowedTools?: string[] | undefined;
+  mcpServers?: Record<string, McpServerConfig> | undefined;
+  /** Further folders that may be read. */
+  additionalDirectories?: string[] | undefined;
+  /** The `session_id` of a conversation to continue. If it is gone, a new one starts. */
+  resume?: string | undefined;
+  /** The maximum number of model rounds in one turn. */
+  maxTurns?: number | undefined;
+  includePartialMessages?: boolean | undefined;
+  abortController?: AbortController | undefined;
+  /** Receives warnings, and the error output of MCP servers. */
+  stderr?: ((text: string) => void) | undefined;
+}
