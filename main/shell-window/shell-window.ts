@@ -27,6 +27,7 @@ export function createShellWindow(): DesktopWindow {
     title: 'KivoStrell',
     bounds: state?.bounds ?? { width: 1280, height: 820 },
     isMaximized: state?.isMaximized,
+    isHidden: true,
     minWidth: 760,
     minHeight: 520,
     hasTitleStrip: true,
@@ -52,12 +53,14 @@ export function showMainWindow(): void {
     createShellWindow();
     return;
   }
-  const show = async () => {
-    if (window.isMinimized) await window.restore();
-    await window.show();
-    await window.focus();
-  };
-  show().catch((error) => console.warn('[main] the window could not be shown:', error));
+  reveal(window);
+}
+
+function reveal(window: DesktopWindow): void {
+  window
+    .show()
+    .then(() => window.focus())
+    .catch((error) => console.warn('[main] the window could not be shown:', error));
 }
 
 function attachListeners(window: DesktopWindow): void {
@@ -82,8 +85,7 @@ function attachListeners(window: DesktopWindow): void {
     if (process.platform === 'win32' && isAltF4) setQuitting();
   });
   window.once('ready-to-show', () => {
-    // Keyboard input should go to the page, not to the window frame.
-    page.focus();
+    reveal(window);
     openDevToolsIfWanted(window);
   });
   window.on('close', (request) => {

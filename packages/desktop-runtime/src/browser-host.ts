@@ -116,15 +116,22 @@ export class BrowserHost {
   }
 
   /** Opens the compositor page in a new window and returns its target id. */
-  async open(compositor: Compositor, bounds: Partial<Rectangle>): Promise<string> {
+  async open(
+    compositor: Compositor,
+    bounds: Partial<Rectangle>,
+    isHidden: boolean,
+  ): Promise<string> {
     const running = await this.#run();
     const { browser } = running.browser.connection;
     const url = `${running.origin}/?window=${compositor.token}`;
     const { x: left, y: top, width, height } = bounds;
+    // The browser has no invisible windows; a minimised one comes closest.
+    const state = isHidden ? { windowState: 'minimized', background: true } : {};
+    const params = { url, newWindow: true, left, top, width, height, ...state };
     running.targets.nextWindow(url).then((session) => compositor.open(session, running.targets));
     // The browser accepts commands before it has loaded its installed apps.
     const { targetId } = await retry(
-      () => browser.send('Target.createTarget', { url, newWindow: true, left, top, width, height }),
+      () => browser.send('Target.createTarget', params),
       10_000,
       () => running.browser.connection.isClosed,
     );

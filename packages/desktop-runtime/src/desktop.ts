@@ -222,7 +222,11 @@ class RunningDesktop
 
   async #open(window: Window): Promise<void> {
     try {
-      const targetId = await this.#browserHost.open(window.compositor, window.bounds);
+      const targetId = await this.#browserHost.open(
+        window.compositor,
+        window.bounds,
+        window.awaitsFirstShow,
+      );
       await window.opened(this.#browserHost.connection.browser, targetId);
     } catch (error) {
       // A start failure has already been reported through `ready`.

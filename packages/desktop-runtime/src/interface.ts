@@ -178,6 +178,8 @@ export interface WindowOptions {
   title?: string;
   bounds?: Partial<Rectangle>;
   isMaximized?: boolean;
+  /** Opens minimised until `show` is called, typically at `ready-to-show`. The page loads meanwhile. */
+  isHidden?: boolean;
   minWidth?: number;
   minHeight?: number;
   /** A strip with the menu and the title above the page; without it the page begins at the upper edge. */
@@ -187,7 +189,7 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** The page's DOM is ready for the first time. */
+  /** Emitted once: the page's DOM is ready, or its first load has failed or crashed. */
   'ready-to-show': undefined;
   /** The user or the program wants to close the window. */
   close: Cancellable;

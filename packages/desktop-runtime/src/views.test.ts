@@ -19,6 +19,7 @@ import {
 import { type Launch, launchBrowser } from './launch.ts';
 import { coloursAt } from './test-images.ts';
 import { readRelay } from './testing.ts';
+import type { Window } from './window.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-views-'));
 const [RED, GREEN, BLUE] = ['255 0 0', '0 255 0', '0 0 255'];
@@ -354,18 +355,41 @@ test('a view keeps its state in another window, and outlives that window once re
       .catch(String);
   const state = ['?q#place', 'kept', { step: 2 }, 'typed', true, 'b', 'late', 700];
 
-  const second = desktop.createWindow({});
-  second.addView(view);
-  await next(page, 'loaded');
-  await expect.poll(read).toEqual(state);
+  const closeAsUser = (one: DesktopWindow) => (one as Window).compositor.command('Page.close');
+  for (const close of [(one: DesktopWindow) => one.close(), closeAsUser]) {
+    const second = desktop.createWindow({});
+    second.addView(view);
+    await next(page, 'loaded');
+    await expect.poll(read).toEqual(state);
 
-  second.on('close', () => second.removeView(view));
-  await Promise.all([next(page, 'loaded'), second.close()]);
-  await expect.poll(read).toEqual(state);
-  window.addView(view);
-  await diagonal(200).toEqual([RED]);
+    second.on('close', () => second.removeView(view));
+    await Promise.all([next(page, 'loaded'), close(second)]);
+    await expect.poll(read).toEqual(state);
+    window.addView(view);
+    await diagonal(200).toEqual([RED]);
+  }
 
   await page.run("sessionStorage.note = 'newer'");
   await page.reload();
   expect(await page.run('atStart[0]')).toBe('newer');
+});
+
+test('a hidden window loads its page, and opens in the requested state when shown', async () => {
+  for (const [url, isMaximized] of [
+    ['kivostrell://shell/', true],
+    ['http://127.0.0.1:9/', false],
+  ] as const) {
+    const hidden = desktop.createWindow({ isHidden: true, isMaximized });
+    hidden.page.load(url).catch(() => {});
+    await new Promise((resolve) => hidden.once('ready-to-show', resolve));
+    const readState = async () => {
+      const { browser } = (await launch.browser).connection;
+      const { targetId } = (hidden as Window).compositor;
+      return (await browser.send('Browser.getWindowForTarget', { targetId })).bounds.windowState;
+    };
+    expect(await readState(), url).toBe('minimized');
+    await hidden.show();
+    await expect.poll(readState).toBe(isMaximized ? 'maximized' : 'normal');
+    await hidden.close();
+  }
 });

@@ -32,6 +32,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   isFocused = false;
   isMaximized = false;
   isMinimized = false;
+  /** Created hidden and not shown yet. */
+  awaitsFirstShow: boolean;
   /** Awaited while the window's pages are still alive, once closing is certain. */
   beforeDestroy: () => Promise<unknown> = async () => {};
   #browser: ProtocolSession | undefined;
@@ -48,7 +50,6 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   #windowId = Promise.withResolvers<number>();
   #dragAreas: readonly Rectangle[] = [];
   #minSize: { width: number; height: number };
-  #isMaximizedFirst: boolean;
   #sizeTimer: NodeJS.Timeout | undefined;
 
   constructor(
@@ -62,7 +63,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.#title = options.title ?? '';
     this.#hasTitleStrip = options.hasTitleStrip ?? false;
     this.#minSize = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
-    this.#isMaximizedFirst = options.isMaximized ?? false;
+    this.isMaximized = options.isMaximized ?? false;
+    this.awaitsFirstShow = options.isHidden ?? false;
     this.#listenTo(page, () => ({ x: 0, y: 0 }));
     this.id = compositor.windowId;
     this.compositor = compositor;
@@ -70,7 +72,12 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.#background = options.page?.background;
     // Deferred, so that the caller can set the first URL before the element exists.
     queueMicrotask(() => page.begin(compositor, () => this.#pagePlacement()));
-    page.once('dom-ready', () => this.emit('ready-to-show', undefined));
+    const firstOutcome = (['dom-ready', 'load-failed', 'crashed'] as const).map((event) =>
+      page.on(event, () => {
+        for (const remove of firstOutcome) remove();
+        this.emit('ready-to-show', undefined);
+      }),
+    );
     page.onLanguage = (language) => this.#setLanguage(language);
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
     this.#windowId.promise.catch(() => {});
@@ -129,9 +136,10 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   /** Called when the window is on the screen. */
   async opened(browser: ProtocolSession, targetId: string): Promise<void> {
     this.#browser = browser;
+    const mustMaximize = this.isMaximized && !this.awaitsFirstShow;
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
     this.#windowId.resolve(windowId);
-    if (this.#isMaximizedFirst) await this.maximize();
+    if (mustMaximize) await this.maximize();
   }
 
   /** Whether the window is closing or already destroyed. */
@@ -219,7 +227,12 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   async show(): Promise<void> {
-    if (this.isMinimized) await this.restore();
+    const mustMaximize = this.awaitsFirstShow && this.isMaximized;
+    const mustRestore = this.awaitsFirstShow || this.isMinimized;
+    this.awaitsFirstShow = false;
+    if (mustRestore) await this.restore();
+    // The browser maximises only from the normal state.
+    if (mustMaximize) await this.maximize();
     await this.compositor.command('Page.bringToFront');
   }
   async hide(): Promise<void> {
@@ -306,7 +319,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     const answer = await this.#browser
       ?.send('Browser.getWindowBounds', { windowId })
       .catch(() => undefined);
-    if (!answer) return;
+    // Until the first show, the window reports the state that it will open in.
+    if (!answer || this.awaitsFirstShow) return;
     const { left: x, top: y, width, height, windowState } = answer.bounds;
     this.isMaximized = windowState === 'maximized';
     this.isMinimized = windowState === 'minimized';

@@ -58,6 +58,11 @@ export class Compositor extends Listeners<{
       const accept = type === 'beforeunload' && (await this.mayClose());
       session.post('Page.handleJavaScriptDialog', { accept });
     });
+    // `beforeunload` only prompts after a user gesture. Without one, a window that was never clicked
+    // would close without asking `mayClose`.
+    session.on('Page.domContentEventFired', () => {
+      session.post('Runtime.evaluate', { expression: '0', userGesture: true });
+    });
     session.post('Runtime.runIfWaitingForDebugger');
     this.#opened.resolve();
   }
