@@ -5,6 +5,8 @@ import { expect, test } from 'vitest';
 /** Modules that need the file system or a database; pages never import them. */
 const nodeOnly = [
   'contracts/package/read-app-folder.ts',
+  'contracts/package/app-dir-reader.ts',
+  'contracts/package/zip/*.ts',
   'contracts/identity-db/sqlite-adapter.ts',
 ];
 

@@ -1,6 +1,20 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+
 const reverseDnsPattern = /^[a-z][a-z0-9-]{2,63}(?:\.[a-z][a-z0-9-]{2,63}){1,3}$/;
 
 /** The form of an installed app's id, such as "app.local.pomodoro". */
 export function isReverseDnsAppId(id: string): boolean {
   return reverseDnsPattern.test(id);
+}
+
+/** The id under which a package is installed: "browser" becomes "app.local.browser". */
+export function normalizeV2IdToV1AppId(id: string): string {
+  if (isReverseDnsAppId(id)) return id;
+  const lowerCase = id.toLowerCase();
+  if (isReverseDnsAppId(`app.local.${lowerCase}`)) return `app.local.${lowerCase}`;
+  // Replacing characters loses information, so a hash keeps ids such as "日记" and "笔记" apart.
+  const slug = lowerCase.replace(/[^a-z0-9]+/g, '-').replace(/^[^a-z]+|-$/g, '');
+  const hash = bytesToHex(sha256(utf8ToBytes(lowerCase))).slice(0, 8);
+  return `app.local.${slug.slice(0, 55) || 'app'}-${hash}`;
 }

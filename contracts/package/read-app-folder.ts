@@ -1,4 +1,4 @@
-// Node only; everything else in this folder also loads in a page.
+// Node only.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type PackageFileMap, toPackageBlob } from './files.ts';

@@ -1,0 +1,104 @@
+// Node only. Presents an app folder in one shape, whichever manifest format it has.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { KivoManifestV2 } from '../manifest/types.ts';
+import { isRecord, isText } from '../records.ts';
+import { normalizeV2IdToV1AppId } from './app-id.ts';
+import type { ServerConfig } from './server-config.ts';
+
+type JsonRecord = Record<string, unknown>;
+
+/** Manifests are returned as they are on disk, without validation. */
+export type AppDirShape =
+  | { kind: 'v2-native'; v2Manifest: KivoManifestV2 }
+  | { kind: 'v1-translated'; v1Manifest: JsonRecord; v2Manifest: KivoManifestV2 }
+  | { kind: 'v1-native'; v1Manifest: JsonRecord };
+
+/** Undefined when `manifest.json` is missing, malformed or of no known format. */
+export function detectAppDirShape(folder: string): AppDirShape | undefined {
+  const manifest = readJsonRecord(folder, 'manifest.json');
+  if (isV2Manifest(manifest)) return { kind: 'v2-native', v2Manifest: manifest };
+  if (manifest?.format_version !== 1) return undefined;
+  const v2Manifest = readJsonRecord(folder, 'manifest.v2.json');
+  return isV2Manifest(v2Manifest)
+    ? { kind: 'v1-translated', v1Manifest: manifest, v2Manifest }
+    : { kind: 'v1-native', v1Manifest: manifest };
+}
+
+export function readAppV2Manifest(folder: string): KivoManifestV2 | undefined {
+  const found = ['manifest.json', 'manifest.v2.json']
+    .values()
+    .map((name) => readJsonRecord(folder, name));
+  return found.find(isV2Manifest);
+}
+
+/** The manifest in the v1 shape, with the install id as `app_id`. */
+export function readNormalizedManifest(folder: string): JsonRecord | undefined {
+  const shape = detectAppDirShape(folder);
+  if (shape?.kind !== 'v2-native') return shape?.v1Manifest;
+  const manifest = shape.v2Manifest;
+  return {
+    ...manifest,
+    format_version: 1,
+    translated_from_schema_version: 2,
+    app_id: isText(manifest.id) ? normalizeV2IdToV1AppId(manifest.id) : '',
+    v2_id: manifest.id,
+    app_version: manifest.version,
+    entry_html: manifest.entry,
+    capabilities: [],
+    v2_permissions: manifest.capabilities ?? [],
+  };
+}
+
+/** `handlers.json`, else one tool per export of the manifest. Throws if the file is malformed. */
+export function readNormalizedHandlers(folder: string): JsonRecord | undefined {
+  const text = readText(folder, 'handlers.json');
+  if (text !== undefined) {
+    const handlers: unknown = JSON.parse(text);
+    if (!isRecord(handlers)) throw new Error('handlers.json must be an object');
+    return handlers;
+  }
+  const manifest = readAppV2Manifest(folder);
+  if (!manifest) return undefined;
+  const exported = Array.isArray(manifest.exports) ? manifest.exports.filter(isRecord) : [];
+  const tools = exported.map((tool) => ({
+    tool_name: tool.name,
+    description: tool.mcp_instruction ?? tool.description,
+    input_schema: tool.input_schema ?? tool.inputSchema,
+  }));
+  return { format_version: 2, tools };
+}
+
+export function readNormalizedServerConfig(folder: string): ServerConfig | undefined {
+  const config = readJsonRecord(folder, 'server-config.json');
+  if (config) return config as unknown as ServerConfig;
+  const manifest = readAppV2Manifest(folder);
+  return (
+    manifest && { format_version: 1, server_name: manifest.id, server_version: manifest.version }
+  );
+}
+
+/** A JSON object file of the folder; undefined when it is missing or malformed. Throws on I/O errors. */
+export function readJsonRecord(folder: string, name: string): JsonRecord | undefined {
+  const text = readText(folder, name);
+  try {
+    const value: unknown = JSON.parse(text ?? '');
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function readText(folder: string, name: string): string | undefined {
+  try {
+    return readFileSync(join(folder, name), 'utf8').replace(/^\uFEFF/, '');
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (['ENOENT', 'ENOTDIR', 'EISDIR'].includes(code)) return undefined;
+    throw error;
+  }
+}
+
+function isV2Manifest(value: JsonRecord | undefined): value is KivoManifestV2 {
+  return value?.schema_version === 2;
+}
