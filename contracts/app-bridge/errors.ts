@@ -1,0 +1,43 @@
+import { isRecord } from '../records.ts';
+
+/** The codes of error replies, each with its meaning. */
+export const BRIDGE_ERROR_CODES = {
+  UNKNOWN_APP: 'The calling page belongs to no app.',
+  UNKNOWN_ACTION: 'No action has exactly this name.',
+  INVALID_ARGS: 'The payload is malformed.',
+  PERMISSION_DENIED: 'A capability is undeclared or switched off, or the target is out of bounds.',
+  RATE_LIMITED: 'Too many calls; try again later.',
+  QUOTA_EXCEEDED: 'The key-value storage is full.',
+  DB_ERROR: 'The SQL statement failed or is not allowed.',
+  NOT_FOUND: 'The file or folder does not exist.',
+  FILE_TOO_LARGE: 'The file exceeds the size limit.',
+  READ_ERROR: 'The picked file cannot be read.',
+  NETWORK_ERROR: 'The request failed before a complete response arrived.',
+  REDIRECT_BLOCKED: 'The response redirects to an address that the app may not reach.',
+  RESPONSE_TOO_LARGE: 'The response exceeds the size limit.',
+  TIMEOUT: 'The request or statement took too long.',
+  WS_ERROR: 'The WebSocket could not be opened, or is not open.',
+  LLM_ERROR: 'No model is configured, or the model call failed.',
+  BRIDGE_ERROR: 'Any other failure.',
+} as const;
+
+export type BridgeErrorCode = keyof typeof BRIDGE_ERROR_CODES;
+
+/** A failed call resolves to this record; it does not reject. */
+export interface BridgeErrorReply {
+  __error: BridgeErrorCode;
+  message: string;
+}
+
+export const isErrorReply = (reply: unknown): reply is BridgeErrorReply =>
+  isRecord(reply) && typeof reply.__error === 'string';
+
+/** Thrown by an action's handler; the dispatcher turns it into an error reply. */
+export class BridgeError extends Error {
+  readonly code: BridgeErrorCode;
+
+  constructor(code: BridgeErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
