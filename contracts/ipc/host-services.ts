@@ -96,6 +96,8 @@ export interface HostServiceCalls {
     cdnUrl: string,
     fileName: string,
     fallbackUrl?: string,
+    /** A download with another digest is refused. */
+    integrity?: string,
   ) => OrFailure<{ size: number }>;
 }
 

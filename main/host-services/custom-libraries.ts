@@ -1,10 +1,12 @@
 // Libraries that apps request from a CDN, downloaded once and shared by all apps.
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import {
   ALLOWED_CDN_HOSTS,
+  type CustomSharedLib,
   customLibraryFileName,
   findCdnPackage,
 } from '../../contracts/shared-libs/custom-library.ts';
@@ -19,11 +21,32 @@ export function hasCustomLibrary(fileName: string): boolean {
   return isPlainFileName(fileName) && existsSync(join(getCustomLibrariesFolder(), fileName));
 }
 
+/** The cache is shared by all apps, so every use checks the file against the app's own digest. */
+export async function isCustomLibraryIntact(library: CustomSharedLib): Promise<boolean> {
+  const file = join(getCustomLibrariesFolder(), customLibraryFileName(library.id, library.version));
+  const content = await readFile(file).catch(() => undefined);
+  return content !== undefined && matchesIntegrity(content, library.integrity);
+}
+
+/** Downloads a library that is missing or fails its digest. False when it cannot be used. */
+export async function ensureCustomLibrary(library: CustomSharedLib): Promise<boolean> {
+  if (await isCustomLibraryIntact(library)) return true;
+  const { id, version, cdn, cdnFallback, integrity } = library;
+  try {
+    await downloadCustomLibrary(cdn, customLibraryFileName(id, version), cdnFallback, integrity);
+    return true;
+  } catch (error) {
+    console.warn(`[custom-lib] ${id}@${version} was not downloaded:`, error);
+    return false;
+  }
+}
+
 /** Returns the number of bytes written. */
 export async function downloadCustomLibrary(
   cdnUrl: string,
   fileName: string,
   fallbackUrl?: string,
+  integrity?: string,
 ): Promise<number> {
   if (!isPlainFileName(fileName)) throw new Error('Invalid filename');
   const urlError = findUrlError(cdnUrl, fileName);
@@ -38,8 +61,17 @@ export async function downloadCustomLibrary(
   if (!response.ok) throw new Error(`Download failed: ${response.status}`);
   const content = await response.bytes();
   if (content.length < smallestLibraryBytes) throw new Error('Downloaded file too small');
+  if (!matchesIntegrity(content, integrity)) throw new Error('Integrity check failed');
   await atomicWrite(join(folder, fileName), content);
   return content.length;
+}
+
+/** Legacy manifests may declare no digest. One that is declared but malformed never matches. */
+function matchesIntegrity(content: Uint8Array, integrity: string | undefined): boolean {
+  if (!integrity) return true;
+  const [, algorithm, digest = ''] = /^(sha(?:256|384|512))-(.+)$/.exec(integrity) ?? [];
+  if (!algorithm) return false;
+  return createHash(algorithm).update(content).digest().equals(Buffer.from(digest, 'base64'));
 }
 
 function findUrlError(address: string, fileName: string): string | undefined {

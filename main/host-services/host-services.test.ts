@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import {
   existsSync,
   mkdirSync,
@@ -14,6 +15,7 @@ import type { Desktop, OpenDialogOptions } from '@kivostrell/desktop-runtime/int
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { setDesktop } from '../core/desktop.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
+import { ensureCustomLibrary, isCustomLibraryIntact } from './custom-libraries.ts';
 import { registerHostServicesIPC } from './register.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'host-services-'));
@@ -211,6 +213,32 @@ test('a library is fetched only as the package that its file is named after', as
   expect(await download(address, undefined, fallback)).toEqual({ ok: true, size: 100 });
   expect(await call('custom-lib:exists', '_ui_kit-1.0.0.js')).toBe(true);
   expect(fetched).toEqual([address, address, fallback, address, fallback]);
+});
+
+test('a library that fails its digest is downloaded again, and a bad download is not kept', async () => {
+  const [genuine, planted] = ['a'.repeat(100), 'b'.repeat(100)];
+  const integrity = `sha384-${createHash('sha384').update(genuine).digest('base64')}`;
+  const unchecked = {
+    id: 'kit',
+    version: '2.0.0',
+    global: 'Kit',
+    cdn: 'https://unpkg.com/kit@2.0.0',
+  };
+  const library = { ...unchecked, integrity };
+  const serve = (content: string) => vi.stubGlobal('fetch', async () => new Response(content));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+  serve(planted);
+  expect(await ensureCustomLibrary(unchecked)).toBe(true);
+  expect(await ensureCustomLibrary(library)).toBe(false);
+  serve(genuine);
+  expect(await ensureCustomLibrary(library)).toBe(true);
+  serve(planted);
+  expect(await call('custom-lib:download', library.cdn, 'kit-2.0.0.js', '', integrity)).toEqual({
+    ok: false,
+    error: 'Integrity check failed',
+  });
+  expect(await isCustomLibraryIntact(library)).toBe(true);
 });
 
 test('shipped libraries are read by plain names only', async () => {

@@ -58,8 +58,8 @@ export function registerHostServicesIPC(): void {
   handleOrReject('privacy:accept', acceptPrivacyTerms);
 
   handleOrReject('custom-lib:exists', hasCustomLibrary);
-  handle('custom-lib:download', async (cdnUrl, fileName, fallbackUrl) => ({
+  handle('custom-lib:download', async (cdnUrl, fileName, fallbackUrl, integrity) => ({
     ok: true,
-    size: await downloadCustomLibrary(cdnUrl, fileName, fallbackUrl),
+    size: await downloadCustomLibrary(cdnUrl, fileName, fallbackUrl, integrity),
   }));
 }
