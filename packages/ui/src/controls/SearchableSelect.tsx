@@ -3,7 +3,7 @@ import { Combobox } from '@base-ui/react/combobox';
 import { Check, ChevronDown } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cx } from '../class-names.ts';
-import { trackPopup } from '../overlays/registry.ts';
+import { trackCapturingPopup } from '../overlays/registry.ts';
 
 export interface SearchableSelectItem {
   value: string;
@@ -78,7 +78,7 @@ export function SearchableSelect(props: SearchableSelectProps) {
         <Combobox.Positioner align="start" sideOffset={4} className="z-overlay">
           <Combobox.Popup
             aria-label={label}
-            ref={trackPopup}
+            ref={trackCapturingPopup}
             className="ui-popup flex w-(--anchor-width) flex-col overflow-hidden"
           >
             <Combobox.Input

@@ -2,7 +2,7 @@ import { Select as Base } from '@base-ui/react/select';
 import { Check, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { cx } from '../class-names.ts';
-import { trackPopup } from '../overlays/registry.ts';
+import { trackCapturingPopup } from '../overlays/registry.ts';
 
 export interface SelectProps<Value extends string> {
   /** The accessible name. */
@@ -48,7 +48,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         >
           <Base.Popup
             // Unlike the other popups, this one stays mounted after it closes.
-            ref={isOpen ? trackPopup : undefined}
+            ref={isOpen ? trackCapturingPopup : undefined}
             aria-label={label}
             className="ui-popup min-w-(--anchor-width) p-1"
           >

@@ -4,7 +4,7 @@ import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import type { ComponentProps, ReactElement, ReactNode } from 'react';
 import { cx } from '../class-names.ts';
 import type { Placement } from './placement.ts';
-import { trackPopup } from './registry.ts';
+import { trackCapturingPopup } from './registry.ts';
 
 interface MenuPopupProps extends Placement, Pick<Base.Popup.Props, 'finalFocus'> {
   anchor?: Base.Positioner.Props['anchor'];
@@ -99,7 +99,11 @@ function MenuPopup({ anchor, side, align = 'start', className, ...popup }: MenuP
   return (
     <Base.Portal>
       <Base.Positioner {...{ anchor, side, align }} sideOffset={4} className="z-overlay">
-        <Base.Popup {...popup} ref={trackPopup} className={cx('ui-popup ui-menu', className)} />
+        <Base.Popup
+          {...popup}
+          ref={trackCapturingPopup}
+          className={cx('ui-popup ui-menu', className)}
+        />
       </Base.Positioner>
     </Base.Portal>
   );

@@ -2,7 +2,7 @@ import { Popover as Base } from '@base-ui/react/popover';
 import type { ReactElement, ReactNode } from 'react';
 import { cx } from '../class-names.ts';
 import type { Placement } from './placement.ts';
-import { trackPopup } from './registry.ts';
+import { trackCapturingPopup } from './registry.ts';
 
 export interface PopoverProps
   extends Placement,
@@ -33,7 +33,7 @@ export function Popover(props: PopoverProps) {
         >
           <Base.Popup
             {...popup}
-            ref={trackPopup}
+            ref={trackCapturingPopup}
             aria-label={label}
             className={cx('ui-popup ui-popover', className)}
           />

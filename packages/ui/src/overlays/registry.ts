@@ -1,10 +1,12 @@
 // The overlays that are open on this page. App views are native layers above the page, so the
-// shell watches this list to raise itself (modal) or to cut a hole in a view (popup).
+// shell watches this list to raise itself (dialog, menu) or to cut a hole in a view (toast).
 
 export interface Overlay {
   readonly element: HTMLElement;
   /** A modal overlay's backdrop covers the whole page. */
   readonly isModal: boolean;
+  /** Clicks beside it belong to the page too: they close a menu, or hit a backdrop. */
+  readonly capturesPointer: boolean;
   /** In CSS pixels, relative to the viewport. Kept current while there is a subscriber. */
   readonly rect: Readonly<{ x: number; y: number; width: number; height: number }>;
 }
@@ -24,14 +26,23 @@ export function subscribeToOverlays(listener: () => void): () => void {
 }
 
 /** A `ref` callback that lists its element as a non-modal overlay while it is mounted. */
-export const trackPopup = (element: HTMLElement | null) => track(element, false);
+export const trackPopup = (element: HTMLElement | null) =>
+  track(element, { isModal: false, capturesPointer: false });
+
+/** Like `trackPopup`, for an overlay that must see the clicks beside it, such as a menu. */
+export const trackCapturingPopup = (element: HTMLElement | null) =>
+  track(element, { isModal: false, capturesPointer: true });
 
 /** A `ref` callback that lists its element as a modal overlay while it is mounted. */
-export const trackModal = (element: HTMLElement | null) => track(element, true);
+export const trackModal = (element: HTMLElement | null) =>
+  track(element, { isModal: true, capturesPointer: true });
 
-function track(element: HTMLElement | null, isModal: boolean): (() => void) | undefined {
+function track(
+  element: HTMLElement | null,
+  kind: Pick<Overlay, 'isModal' | 'capturesPointer'>,
+): (() => void) | undefined {
   if (!element) return undefined;
-  publish([...overlays, { element, isModal, rect: measure(element) }]);
+  publish([...overlays, { element, ...kind, rect: measure(element) }]);
   scheduleMeasuring();
   return () => publish(overlays.filter((overlay) => overlay.element !== element));
 }
