@@ -2,6 +2,7 @@
 // for a subsystem that isn't built yet. Every entry is imported at start-up, so entries stay light
 // and load heavy code on first use. See ARCHITECTURE.md.
 import * as appContent from './app-content/entry.ts';
+import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
@@ -57,13 +58,13 @@ export const loadSteps: readonly Row[] = [
   { name: 'app logs and feature flags', start: logs.startAppLogs, stop: 'logFlush' },
   { name: 'app health', start: logs.startAppHealth, stop: 'healthFlush' },
   { name: 'debug auto-trigger' },
-  { name: 'apps index' },
+  { name: 'apps index', start: appIndex.start },
   { name: 'edit patches' },
   { name: 'package export and import' },
   { name: 'marketplace' },
   { name: 'marketplace view' },
   { name: 'app permissions' },
-  { name: 'local variants' },
+  { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
   { name: 'debug API' },
   { name: 'official channel' },
@@ -78,6 +79,7 @@ export const loadSteps: readonly Row[] = [
 /** Run once the desktop is ready and this process is known to be the only instance. */
 export const readySteps: readonly Row[] = [
   { name: 'power and focus', start: shellWindow.watchPower },
+  { name: 'registry of installed packages', start: appIndex.loadRegistry },
   { name: 'migrations of older app folders' },
   { name: 'recovery of interrupted merges and discards', start: appLifecycle.recoverBranches },
   { name: 'rollback of interrupted agent runs', start: engineBridge.rollBackInterruptedRuns },

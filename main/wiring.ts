@@ -1,5 +1,6 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
+import * as appIndex from './app-index/entry.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
 import { connectPorts } from './core/ports.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
@@ -17,13 +18,14 @@ export function connectSubsystems(): void {
     beforeDelete: [
       { name: 'app view' },
       { name: 'MCP server' },
+      { name: 'shares' },
       { name: 'database', run: (appId) => getAppDatabases().close(appId) },
     ],
     afterDelete: [
-      { name: 'apps index' },
-      { name: 'registry of installed packages' },
+      { name: 'apps index', run: appIndex.removeAppIndex },
+      { name: 'registry of installed packages', run: appIndex.removeShadowEntry },
       { name: 'update subscription' },
-      { name: 'tombstone' },
+      { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
     ],
   });
 

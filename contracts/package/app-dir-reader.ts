@@ -8,6 +8,9 @@ import type { ServerConfig } from './server-config.ts';
 
 type JsonRecord = Record<string, unknown>;
 
+/** The files that can describe an app, in reading order. */
+export const RUNTIME_MANIFEST_FILENAMES = ['manifest.json', 'manifest.v2.json', 'kivo.json'];
+
 /** Manifests are returned as they are on disk, without validation. */
 export type AppDirShape =
   | { kind: 'v2-native'; v2Manifest: KivoManifestV2 }
@@ -30,6 +33,59 @@ export function readAppV2Manifest(folder: string): KivoManifestV2 | undefined {
     .values()
     .map((name) => readJsonRecord(folder, name));
   return found.find(isV2Manifest);
+}
+
+/**
+ * The v2 manifest for display. Unlike `readAppV2Manifest` it keeps the icon and colour of a
+ * translated manifest, and rebuilds the v2 form if its backup is gone.
+ */
+export function readV2Manifest(folder: string): JsonRecord | undefined {
+  const stored = readJsonRecord(folder, 'manifest.json') ?? {};
+  if (isV2Manifest(stored)) return stored;
+  const manifest = readAppV2Manifest(folder) ?? rebuildV2Manifest(stored);
+  const { icon_svg, color } = stored;
+  return (
+    manifest && {
+      ...(typeof icon_svg === 'string' && { icon_svg }),
+      ...(typeof color === 'string' && { color }),
+      ...manifest,
+    }
+  );
+}
+
+function rebuildV2Manifest(v1: JsonRecord): JsonRecord | undefined {
+  const id = [v1.app_id, v1.v2_id].find(isText);
+  if (v1.format_version !== 1 || v1.translated_from_schema_version !== 2 || !id) return undefined;
+  return {
+    schema_version: 2,
+    id,
+    version: v1.version ?? v1.app_version ?? '0.0.0',
+    name: v1.name ?? id,
+    description: v1.description ?? '',
+    entry: v1.entry_html ?? 'index.html',
+    capabilities: v1.v2_permissions ?? [],
+  };
+}
+
+/** The legacy `kivo.json`: a bare manifest, or one wrapped together with `meta` and `lifecycle`. */
+export function readKivoJson(
+  folder: string,
+): { manifest: JsonRecord; meta?: JsonRecord; lifecycle?: JsonRecord } | undefined {
+  const stored = readJsonRecord(folder, 'kivo.json');
+  if (!stored) return undefined;
+  const { manifest, meta, lifecycle } = stored;
+  if (!isRecord(manifest)) return { manifest: stored };
+  return { manifest, ...(isRecord(meta) && { meta }), ...(isRecord(lifecycle) && { lifecycle }) };
+}
+
+/** The first version that one of the folder's manifests states. A bare `kivo.json` states none. */
+export function readAppVersion(folder: string): string | undefined {
+  for (const name of RUNTIME_MANIFEST_FILENAMES) {
+    const stored = readJsonRecord(folder, name);
+    const manifest = name === 'kivo.json' ? stored?.manifest : stored;
+    if (isRecord(manifest) && typeof manifest.version === 'string') return manifest.version;
+  }
+  return undefined;
 }
 
 /** The manifest in the v1 shape, with the install id as `app_id`. */

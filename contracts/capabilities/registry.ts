@@ -1,0 +1,100 @@
+// What the user is told about each capability at install, and which need a consent of their own.
+
+import { ownValue } from '../records.ts';
+import type { Locale } from '../texts/translator.ts';
+import { getCapabilityCatalogEntry } from './catalog.ts';
+import { type CapabilityTier, getCapabilityTier, type KivoCapability } from './tiers.ts';
+
+/** A declared capability, looked up in the registry. */
+export interface ResolvedCap {
+  id: string;
+  description: string;
+  tier: CapabilityTier | 'unknown';
+  auditRequired: boolean;
+  /** The user must grant it on its own, never together with others. */
+  preventBatchGrant?: true;
+  confirmRationale?: string;
+  knownByEngine: boolean;
+}
+
+type Texts = Partial<Record<KivoCapability, readonly [en: string, zh: string]>>;
+
+/** These reach outside the app's sandbox, and nothing asks again once the app runs. */
+const confirmRationales: Texts = {
+  'host.process.spawn': [
+    'The app can run programs on this computer with your rights.',
+    '此应用可以用你的权限在这台电脑上运行程序。',
+  ],
+  'host.process.stream': [
+    'The app can run programs on this computer and exchange data with them.',
+    '此应用可以在这台电脑上运行程序并与其交换数据。',
+  ],
+  'host.process.daemon': [
+    'The app can keep programs running in the background.',
+    '此应用可以让程序持续在后台运行。',
+  ],
+  'host.fs.external': [
+    'The app can reach folders outside its own.',
+    '此应用可以访问自身目录之外的文件夹。',
+  ],
+  'host.clipboard.read': [
+    'The app can read what you copy, including passwords.',
+    '此应用可以读取你复制的内容，包括密码。',
+  ],
+  'host.hardware.camera': ['The app can use your camera.', '此应用可以使用你的摄像头。'],
+  'host.embedded_webview': [
+    'The app can open websites and see what you do on them.',
+    '此应用可以打开网站，并看到你在其中的操作。',
+  ],
+  'host.memory.read': [
+    'The app can read what the agent remembers about you.',
+    '此应用可以读取智能体关于你的记忆。',
+  ],
+};
+
+/** For capabilities that the permission catalog doesn't describe. */
+const descriptions: Texts = {
+  ui: ['Show its own pages', '显示自己的界面'],
+  timer: ['Run timers', '使用计时器'],
+  storage: ['Save its settings', '保存自己的设置'],
+  database: ['Keep its own database', '使用自己的数据库'],
+  notification: ['Show notifications', '显示通知'],
+  network: ['Connect to the internet', '连接互联网'],
+  audio: ['Play sound', '播放声音'],
+  fullscreen: ['Fill the screen', '全屏显示'],
+  app_comm: ['Exchange messages with other apps', '与其他应用交换消息'],
+  mcp: ['Offer tools to agents', '向智能体提供工具'],
+  llm_complete: ['Send requests to your model', '向你的模型发送请求'],
+  'llm:inference': ['Send requests to your model', '向你的模型发送请求'],
+  secure_credential: ['Store credentials securely', '安全地保存凭据'],
+  'host.storage': ['Save its own data', '保存自己的数据'],
+  'host.fs.read': ['Read files in its own folder', '读取自身目录中的文件'],
+  'host.fs.write': ['Write files in its own folder', '写入自身目录中的文件'],
+  'host.fs.watch': ['Watch files for changes', '监听文件变化'],
+  'host.network.fetch': ['Send network requests', '发送网络请求'],
+  'host.clipboard.write': ['Copy to the clipboard', '写入剪贴板'],
+  'host.notification.system': ['Show system notifications', '显示系统通知'],
+  'host.tray': ['Show an icon in the system tray', '在系统托盘中显示图标'],
+  'host.desktop.metrics': ['Read processor and memory usage', '读取处理器和内存用量'],
+  'background:wake': ['Wake up in the background', '在后台被唤醒'],
+  'system:wake': ['Wake up on system events', '在系统事件发生时被唤醒'],
+};
+
+export function resolveCapability(id: string, locale: Locale = 'en'): ResolvedCap {
+  const tier = getCapabilityTier(id);
+  if (!tier) {
+    const description = '(unknown capability — not in engine registry)';
+    return { id, description, tier: 'unknown', auditRequired: false, knownByEngine: false };
+  }
+  const textIn = (texts: Texts) => ownValue(texts, id)?.[locale === 'zh' ? 1 : 0];
+  const catalogText = getCapabilityCatalogEntry(id)?.description[locale === 'zh' ? 'zh-CN' : 'en'];
+  const confirmRationale = textIn(confirmRationales);
+  return {
+    id,
+    description: catalogText ?? textIn(descriptions) ?? '',
+    tier,
+    auditRequired: tier !== 'auto',
+    ...(confirmRationale && { preventBatchGrant: true, confirmRationale }),
+    knownByEngine: true,
+  };
+}

@@ -1,0 +1,110 @@
+// Import and export of app packages (`.kivo` files), and the records of what the user approved.
+import type { ResolvedCap } from '../capabilities/registry.ts';
+import type { KivoManifestV2 } from '../manifest/types.ts';
+import type { McpManifestLite, McpPublisherTrustLevel } from '../mcp-export/declaration-lite.ts';
+import type { Locale } from '../texts/translator.ts';
+import type { Failure } from './index.ts';
+import { call } from './rows.ts';
+
+/** Each field is present only if the manifest holds it as a string. */
+export interface ManifestPreview {
+  id?: string;
+  name?: string;
+  version?: string;
+}
+
+export interface ImportFailure extends Failure {
+  /** An install error code, such as `E_VALIDATION` or `E_CONFLICT_USER_CANCEL`. */
+  code?: string;
+  details?: Record<string, unknown>;
+}
+
+/** What the user reviews before a package is installed. */
+export interface PackagePeek {
+  ok: true;
+  manifest: ManifestPreview & { capabilities: string[] };
+  capabilities: ResolvedCap[];
+  /** True if a capability must be granted on its own. */
+  requiresConsent: boolean;
+  description: string;
+  contents: { fileCount: number; totalBytes: number };
+  /** The MCP providers that the install would declare. */
+  mcp: McpManifestLite;
+  /** The version of the app that is installed under the package's id, if any. */
+  installedVersion?: string;
+}
+
+export type InstallSource = 'file-import' | 'ai-generated' | 'preset' | 'unknown';
+
+export interface CapabilityGrantAuditEntry {
+  capId: string;
+  preventBatchGrant: boolean;
+  /** The text that the user agreed to. */
+  confirmRationale?: string;
+  grantPath: 'manifest-only' | 'user-consent' | 'manifest-only-unknown';
+}
+
+export interface AuditInstallContext {
+  appId: string;
+  appName?: string;
+  appVersion?: string;
+  source: InstallSource;
+  capabilities: CapabilityGrantAuditEntry[];
+}
+
+export interface PublicExposeDecision {
+  appId: string;
+  decision: 'approved' | 'denied';
+  externalClientHint?: string;
+  providerNames: string[];
+  toolCount: number;
+  publisherName?: string;
+  publisherTrustLevel?: McpPublisherTrustLevel;
+}
+
+/** The key that `kivo:read-tree` adds when it left files out. No path can produce it. */
+export const READ_TREE_TRUNCATED_KEY = '__meta__:truncated';
+
+export interface PackageTransferCalls {
+  /** Packs the main copy, or the branch copy of an app that has none. */
+  'kivo:export:v2': (appId: string) => Uint8Array;
+  /** Anything that is not a v2 package counts as `v1`. */
+  'kivo:import:sniff': (
+    bytes: Uint8Array,
+  ) => { kind: 'v1' } | { kind: 'v2'; manifestPreview: ManifestPreview };
+  /** Writes nothing. Capabilities are described in the given locale, by default in English. */
+  'kivo:import:v2:peek-capabilities': (
+    bytes: Uint8Array,
+    locale?: Locale,
+  ) => PackagePeek | ImportFailure;
+  /** Installs into the app's branch copy. */
+  'kivo:import:v2:install': (
+    bytes: Uint8Array,
+  ) =>
+    | { ok: true; appId: string; registryRev?: number; manifestPreview: ManifestPreview }
+    | ImportFailure;
+  /** Unpacks into a new container, bypassing the install transaction and its hooks. */
+  'kivo:import:v2:unpack': (
+    bytes: Uint8Array,
+    assignedId: string,
+  ) => { appId: string; manifest: KivoManifestV2; filesWritten: string[] };
+  /** The text of each file below one of the app's source folders, by path. */
+  'kivo:read-tree': (appId: string, prefix: string) => Record<string, string>;
+  'capability:audit:append': (context: AuditInstallContext) => { ok: true };
+  'kivoagent:mcp:public-expose-audit': (decision: PublicExposeDecision) => { ok: true } | Failure;
+}
+
+declare module './index.ts' {
+  interface Calls extends PackageTransferCalls {}
+}
+
+export const packageTransferApi = {
+  kivoExportV2: call('kivo:export:v2'),
+  kivoImportSniff: call('kivo:import:sniff'),
+  kivoImportV2PeekCapabilities: call('kivo:import:v2:peek-capabilities'),
+  kivoImportV2Install: call('kivo:import:v2:install'),
+  kivoImportV2Unpack: call('kivo:import:v2:unpack'),
+  kivoReadTree: call('kivo:read-tree'),
+  capabilityAuditAppend: call('capability:audit:append'),
+  mcpPublicExposeAudit: call('kivoagent:mcp:public-expose-audit'),
+};
