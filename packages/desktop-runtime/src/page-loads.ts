@@ -4,6 +4,7 @@ import type { Notice } from './compositor/commands.ts';
 import type { PageEvents, Scheme } from './interface.ts';
 import type { Listeners } from './listeners.ts';
 import type { PageRequests } from './page-requests.ts';
+import { withoutEntrySecret } from './server/local-server.ts';
 
 interface History {
   currentIndex: number;
@@ -175,6 +176,6 @@ export class PageLoads {
   }
 
   #own(address: string): string {
-    return toOwnAddress(address, this.#schemes);
+    return toOwnAddress(withoutEntrySecret(address), this.#schemes);
   }
 }

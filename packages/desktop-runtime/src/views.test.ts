@@ -146,6 +146,15 @@ test('an app cannot lock another out with cookies for the parent domain', async 
   await desktop.defaultSession.clearData();
 });
 
+test('load events do not reveal the secret of a partition', async () => {
+  const page = desktop.createHiddenPage({ session: desktop.session('fresh') });
+  await page.load('about:blank');
+  const started = next(page, 'load-started');
+  await page.load('kivostrell://apps/a/?q').catch(() => {});
+  expect(await started).toEqual({ url: 'kivostrell://apps/a/?q' });
+  page.destroy();
+});
+
 test('a view that hangs or crashes is noticed, and leaves the others running', async () => {
   const pages = (await Promise.all(['a', 'a', 'b'].map((id) => openApp(id)))).map(
     ({ page }) => page,

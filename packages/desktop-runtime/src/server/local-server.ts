@@ -7,6 +7,7 @@ import {
   type Http2ServerRequest,
   type Http2ServerResponse,
 } from 'node:http2';
+import { unescape as unescapeQuery } from 'node:querystring';
 import type { Duplex } from 'node:stream';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -38,6 +39,13 @@ export interface ServerHandlers {
   answer(request: Request, partition: string): Response | Promise<Response>;
   /** Creates a frame from a socket's handshake message; undefined if the token is unknown. */
   acceptFrame(hello: string, write: (text: string) => void): PageFrame | undefined;
+}
+
+/** The destination of an `entryUrl`, whose secret must not reach events and logs. */
+export function withoutEntrySecret(address: string): string {
+  const url = URL.parse(address);
+  if (!url?.pathname.startsWith(ENTER) || !url.hostname.endsWith(domainOf(''))) return address;
+  return url.origin + unescapeQuery(url.search.slice(1));
 }
 
 export class LocalServer {
