@@ -3,7 +3,7 @@ import { restoreChats, startBridge } from './bridge/start-bridge.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
 import { startEngine } from './model-config/engine-start.ts';
-import { useAppStore } from './store/app-store.ts';
+import { useAppStore } from './store/apps/app-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 
 /** Cheap steps, which mostly send a request to the main process. */

@@ -3,7 +3,7 @@ import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { ensureEngine, isEngineReady, startEngine } from '../model-config/engine-start.ts';
-import { useAppStore } from '../store/app-store.ts';
+import { useAppStore } from '../store/apps/app-store.ts';
 import { noRun, pickConversationState, useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';

@@ -17,8 +17,10 @@ import { gateTexts } from './gates.ts';
 import { messageTexts } from './messages.ts';
 import { modelConfigTexts } from './model-config.ts';
 import { sessionTexts } from './sessions.ts';
+import { settingsTexts } from './settings.ts';
 import { setupTexts } from './setup.ts';
 import { shellTexts } from './shell.ts';
+import { sidebarTexts } from './sidebar.ts';
 import { welcomeTexts } from './welcome.ts';
 
 export const catalog = {
@@ -32,8 +34,10 @@ export const catalog = {
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   sessions: sessionTexts,
+  settings: settingsTexts,
   setup: setupTexts,
   shell: shellTexts,
+  sidebar: sidebarTexts,
   welcome: welcomeTexts,
 };
 

@@ -1,0 +1,64 @@
+// Notices from apps, newest first. They are kept in memory only.
+import { create } from 'zustand';
+import { displayTime } from './chat/message.ts';
+
+export type NotifSeverity = 'info' | 'success' | 'warning' | 'error';
+
+export interface Notification {
+  id: string;
+  /** The app that sent it. */
+  kivoId: string;
+  kivoName: string;
+  kivoColor: string;
+  title: string;
+  body?: string;
+  severity: NotifSeverity;
+  /** Formatted for display. */
+  timestamp: string;
+  read: boolean;
+}
+
+interface NotificationStore {
+  notifications: Notification[];
+  panelOpen: boolean;
+  addNotification(notice: Omit<Notification, 'id' | 'timestamp' | 'read'>): void;
+  markRead(id: string): void;
+  markAllRead(): void;
+  clearAll(): void;
+  togglePanel(): void;
+  setPanel(isOpen: boolean): void;
+}
+
+const DEMO_NOTIFICATIONS = (
+  [
+    ['gold', 'Gold Monitor', '#FFD700', 'warning', '14:32', 'The price crossed your threshold'],
+    ['ops', 'Ops Center', '#F97316', 'success', '14:18', 'The build completed without warnings'],
+    ['research', 'Research', '#22D3EE', 'info', '13:55', 'New papers match your criteria'],
+    ['dev', 'Dev Tools', '#34C759', 'info', '12:40', 'A minor dependency update is available'],
+  ] as const
+).map(([kivoId, kivoName, kivoColor, severity, timestamp, title], index): Notification => {
+  const source = { kivoId, kivoName, kivoColor };
+  return { id: `demo-${index + 1}`, ...source, severity, timestamp, title, read: index >= 2 };
+});
+
+let addedCount = 0;
+
+export const useNotificationStore = create<NotificationStore>()((set, get) => ({
+  notifications: DEMO_NOTIFICATIONS,
+  panelOpen: false,
+  addNotification(notice) {
+    const id = `notif-${Date.now().toString(36)}-${++addedCount}`;
+    const added = { ...notice, id, timestamp: displayTime(), read: false };
+    set({ notifications: [added, ...get().notifications] });
+  },
+  markRead: (id) =>
+    set({
+      notifications: get().notifications.map((one) => (one.id === id ? asRead(one) : one)),
+    }),
+  markAllRead: () => set({ notifications: get().notifications.map(asRead) }),
+  clearAll: () => set({ notifications: [] }),
+  togglePanel: () => set({ panelOpen: !get().panelOpen }),
+  setPanel: (panelOpen) => set({ panelOpen }),
+}));
+
+const asRead = (notification: Notification) => ({ ...notification, read: true });

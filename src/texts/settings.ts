@@ -1,0 +1,16 @@
+import { defineTexts } from '../../contracts/texts/translator.ts';
+
+export const settingsTexts = defineTexts({
+  modelUnset: { en: 'No model is set up yet', zh: '尚未配置模型' },
+  version: { en: 'Version', zh: '版本' },
+  languageDetail: { en: 'For the desktop and its apps', zh: '用于桌面和其中的应用' },
+  themeDetail: { en: 'Apps follow it too', zh: '应用也会跟随' },
+  device: { en: 'This device', zh: '本机标识' },
+  copyDeviceId: { en: 'Copy device ID', zh: '复制设备 ID' },
+  copied: { en: 'Copied', zh: '已复制' },
+  privacy: { en: 'Privacy policy', zh: '隐私协议' },
+  privacyDetail: {
+    en: 'What is collected and where it is kept',
+    zh: '收集哪些信息，以及保存在哪里',
+  },
+});
