@@ -27,21 +27,16 @@ import { EventQueue } from './run/event-queue.ts';
 import { Grants } from './run/grants.ts';
 import { systemInstructions } from './run/instructions.ts';
 import { noteFor } from './run/note.ts';
-import { emptyStats, RunLoop } from './run/run-loop.ts';
+import { defaultLimits, emptyStats, RunLoop } from './run/run-loop.ts';
+import type { CallStart } from './run/tool-calls.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findShellProfile } from './shell-profile.ts';
 import { InstalledAppTools } from './tools/installed-apps.ts';
 import { mainChatId } from './tools/places.ts';
+import type { ToolCall, ToolRun } from './tools/tool.ts';
 import { toolsFor } from './tools/toolbox.ts';
 
-const defaultLimits: EngineLimits = {
-  answerStartMs: 300_000,
-  silenceMs: 90_000,
-  retries: 4,
-  maxRetryWaitMs: 60_000,
-  rounds: 200,
-};
 const maxAppEvents = 20;
 
 export const createKivoAgentEngine: CreateKivoAgentEngine = async (options) => new Engine(options);
@@ -139,16 +134,18 @@ class Engine implements KivoAgentEngine {
         signal: stop.signal,
         sessionId,
       };
+      const run: ToolRun = {
+        request,
+        sessionId,
+        signal: stop.signal,
+        host: this.#host,
+        memory: this.#memory,
+        emit,
+        outbox: [],
+      };
       const loop = new RunLoop({
-        run: {
-          request,
-          sessionId,
-          signal: stop.signal,
-          host: this.#host,
-          memory: this.#memory,
-          emit,
-          outbox: [],
-        },
+        run,
+        message: request.message,
         runId,
         route,
         model: createModel(route, this.#limits),
@@ -157,9 +154,7 @@ class Engine implements KivoAgentEngine {
         transcript,
         limits: this.#limits,
         note,
-        grants: this.#grants,
-        confirm: (toolCallId, toolName, ask) =>
-          this.#confirmations.ask(request, stop.signal, emit, { toolCallId, toolName, ask }),
+        createCall: (start) => this.#createCall(run, start),
         onAnswered: (error) => this.#noteHealth(error),
       });
       const ended = await loop.run();
@@ -167,12 +162,33 @@ class Engine implements KivoAgentEngine {
       // Release the session first: the consumer may start the next run as soon as it sees
       // `run_ended`.
       live.session = undefined;
-      emit(ended);
+      const files = run.outbox.map((file) => `<!--KIVOAGENT_FILE:${JSON.stringify(file)}-->`);
+      emit({ ...ended, finalText: [ended.finalText, ...files].filter(Boolean).join('\n') });
     } catch (error) {
       live.session = undefined;
       emit(errorEvent(toRunError(error)));
       emit(this.#unstarted(runId, sessionId));
     }
+  }
+
+  #createCall(run: ToolRun, { toolCallId, name, grant, enter }: CallStart): ToolCall {
+    const { request, signal, emit } = run;
+    return {
+      ...run,
+      toolCallId,
+      confirm: async (ask) => {
+        enter('awaiting-confirmation');
+        const question = { toolCallId, toolName: name, ask };
+        const isApproved = await this.#confirmations.ask(request, signal, emit, question);
+        enter('executing');
+        return isApproved;
+      },
+      isGranted: (scope, target) => {
+        if (!grant) return this.#grants.isGranted(request.appId, scope, target);
+        this.#grants.add(grant, request.appId, scope, target);
+        return true;
+      },
+    };
   }
 
   /** Opens the run's session. A session allows one run at a time. */

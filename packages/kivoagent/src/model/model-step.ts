@@ -7,6 +7,7 @@ import type {
   LanguageModelV4Usage,
   SharedV4ProviderMetadata,
 } from '@ai-sdk/provider';
+import type { AnswerPiece } from '@kivostrell/protocol-proxy/content-blocks';
 import type { KivoAgentEvent } from '../events.ts';
 import type { Message } from '../sessions/session-log.ts';
 import { ModelError, maskKey, toModelError, toStreamError } from './errors.ts';
@@ -48,8 +49,9 @@ export async function callModel(
   apiKey: string,
   options: LanguageModelV4CallOptions,
   emit: (event: KivoAgentEvent) => void,
+  onPiece: (piece: AnswerPiece) => void = () => {},
 ): Promise<ModelStep> {
-  const step = new StepBuilder(emit, apiKey, toolCallIdsOf(options.prompt));
+  const step = new StepBuilder(emit, onPiece, apiKey, toolCallIdsOf(options.prompt));
   try {
     const { stream } = await model.doStream(options);
     const reader = stream.getReader();
@@ -64,18 +66,27 @@ export async function callModel(
 
 class StepBuilder {
   readonly #emit: (event: KivoAgentEvent) => void;
+  readonly #onPiece: (piece: AnswerPiece) => void;
   readonly #apiKey: string;
   readonly #usedCallIds: Set<string>;
   readonly #parts: AssistantPart[] = [];
   readonly #open = new Map<string, { text: string; providerOptions?: SharedV4ProviderMetadata }>();
   readonly #toolCalls: ModelToolCall[] = [];
+  /** The calls whose input is streaming, by the provider's id. */
+  readonly #streamingCalls = new Map<string, { id: string; name: string; hasInput: boolean }>();
   /** Held back until the low surrogate arrives, so that no delta splits a character. */
   #highSurrogate = '';
   #text = '';
   #end: Extract<LanguageModelV4StreamPart, { type: 'finish' }> | undefined;
   #error: ModelError | undefined;
 
-  constructor(emit: (event: KivoAgentEvent) => void, apiKey: string, usedCallIds: Set<string>) {
+  constructor(
+    emit: (event: KivoAgentEvent) => void,
+    onPiece: (piece: AnswerPiece) => void,
+    apiKey: string,
+    usedCallIds: Set<string>,
+  ) {
+    this.#onPiece = onPiece;
     this.#apiKey = apiKey;
     this.#usedCallIds = usedCallIds;
     this.#emit = emit;
@@ -92,6 +103,7 @@ class StepBuilder {
         reasoning.text += part.delta;
         if (part.providerMetadata) reasoning.providerOptions = part.providerMetadata;
         if (part.delta) this.#emit({ type: 'thinking', text: part.delta });
+        this.#onPiece({ type: 'thinking', text: part.delta });
         break;
       }
       case 'text-start':
@@ -103,9 +115,18 @@ class StepBuilder {
         if (part.providerMetadata) target.providerOptions = part.providerMetadata;
         break;
       }
+      case 'tool-input-start':
+        this.#startCall(part.id, part.toolName);
+        break;
+      case 'tool-input-delta':
+        this.#streamInput(part.id, part.delta);
+        break;
       case 'tool-call': {
         const { toolName, providerMetadata } = part;
-        const toolCallId = this.#uniqueCallId(part.toolCallId);
+        const { id: toolCallId, hasInput } =
+          this.#streamingCalls.get(part.toolCallId) ?? this.#startCall(part.toolCallId, toolName);
+        if (!hasInput) this.#streamInput(part.toolCallId, part.input);
+        this.#streamingCalls.delete(part.toolCallId);
         const call = { toolCallId, toolName, ...parseInput(part.input) };
         this.#toolCalls.push(call);
         this.#parts.push({
@@ -151,6 +172,20 @@ class StepBuilder {
     };
   }
 
+  #startCall(providerId: string, name: string) {
+    const call = { id: this.#uniqueCallId(providerId), name, hasInput: false };
+    this.#streamingCalls.set(providerId, call);
+    this.#streamInput(providerId, '');
+    return call;
+  }
+
+  #streamInput(providerId: string, text: string): void {
+    const call = this.#streamingCalls.get(providerId);
+    if (!call) return;
+    call.hasInput ||= text !== '';
+    this.#onPiece({ type: 'tool-input', id: call.id, name: call.name, text });
+  }
+
   /**
    * Some servers reuse the same ids in every response, but gates are answered by id and other
    * providers reject duplicates. OpenAI allows at most 40 characters.
@@ -179,6 +214,7 @@ class StepBuilder {
     if (!text) return;
     this.#text += text;
     this.#emit({ type: 'delta', text });
+    this.#onPiece({ type: 'text', text });
   }
 }
 

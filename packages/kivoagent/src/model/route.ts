@@ -1,7 +1,4 @@
 // Creates a model client for the route that the user has chosen.
-import { createAnthropic } from '@ai-sdk/anthropic';
-import { createOpenAI } from '@ai-sdk/openai';
-import { createOpenAICompatible } from '@ai-sdk/openai-compatible';
 import type { LanguageModelV4 } from '@ai-sdk/provider';
 import { endpointUrl as joinEndpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
@@ -41,26 +38,44 @@ export function createModel(
   route: ModelRoute,
   timeouts: Pick<EngineLimits, 'answerStartMs' | 'silenceMs'>,
 ): StreamingModel {
+  const transport = createTransport(route, timeouts);
+  let client: Promise<StreamingModel> | undefined;
+  return {
+    async doStream(options) {
+      client ??= loadClient(route, transport);
+      return (await client).doStream(options);
+    },
+  };
+}
+
+/** The client libraries are slow to load, so only the route's own is imported. */
+async function loadClient(route: ModelRoute, transport: typeof fetch): Promise<StreamingModel> {
   const settings = {
     // A placeholder: the transport uses the route's URL.
     baseURL: 'http://model.invalid',
     // Without a key the client libraries would read one from the environment.
     apiKey: route.apiKey || 'none',
-    fetch: createTransport(route, timeouts),
+    fetch: transport,
   };
   switch (protocolOf(route)) {
-    case 'anthropic':
+    case 'anthropic': {
+      const { createAnthropic } = await import('@ai-sdk/anthropic');
       return createAnthropic(settings)(route.model);
-    case 'openai-responses':
+    }
+    case 'openai-responses': {
+      const { createOpenAI } = await import('@ai-sdk/openai');
       return withReasoningText(settings.fetch, (fetch) =>
         createOpenAI({ ...settings, fetch }).responses(route.model),
       );
+    }
     case 'openai-chat': {
       const chatSettings = { ...settings, fetch: withFinishReason(settings.fetch) };
       // OpenAI's client sends newer parameters that most compatible servers reject.
       if (endpointUrl(route).hostname.endsWith('.openai.com')) {
+        const { createOpenAI } = await import('@ai-sdk/openai');
         return createOpenAI(chatSettings).chat(route.model);
       }
+      const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
       return createOpenAICompatible({
         ...chatSettings,
         name: 'model',

@@ -1,5 +1,12 @@
 // The agent loop: calls the model, runs its tools and sends back the results until it is done.
-import type { OpPhase, PermissionGrant, RunEndedEvent, RunStats } from '../events.ts';
+import type { AnswerPiece } from '@kivostrell/protocol-proxy/content-blocks';
+import type {
+  KivoAgentEvent,
+  OpPhase,
+  PermissionGrant,
+  RunEndedEvent,
+  RunStats,
+} from '../events.ts';
 import type { EngineLimits, LLMContentBlock, ModelRoute } from '../interface.ts';
 import {
   estimateCostUsd,
@@ -11,30 +18,44 @@ import { errorEvent, ModelError, toRunError } from '../model/errors.ts';
 import { callModel, type ModelStep, type ModelToolCall } from '../model/model-step.ts';
 import { protocolOf, type StreamingModel } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
-import type { ConfirmPrompt, EngineTool, ToolRun } from '../tools/tool.ts';
+import type { BaseCall, EngineTool } from '../tools/tool.ts';
 import { systemNote, tokensOfText } from './compaction.ts';
 import { Conversation, type Transcript, withoutImages } from './conversation.ts';
-import type { Grants } from './grants.ts';
 import { describeAnswer, openCallsOf, parseActionResponse, resultMessage } from './open-calls.ts';
 import { assistantMessage, withoutForeignReasoning } from './reasoning.ts';
-import { ToolCalls } from './tool-calls.ts';
+import { type CallStart, ToolCalls } from './tool-calls.ts';
 
-export interface RunSettings {
-  run: ToolRun;
+export type UserMessage = string | LLMContentBlock[];
+
+/** The loop knows nothing of the host: whatever its tools need reaches them through `Call`. */
+export interface RunSettings<Call extends BaseCall> {
+  run: { sessionId: string; signal: AbortSignal; emit(event: KivoAgentEvent): void };
+  message: UserMessage;
   runId: string;
   route: ModelRoute & { maxContextTokens: number };
   model: StreamingModel;
   instructions: string;
-  tools: Map<string, EngineTool>;
+  tools: Map<string, EngineTool<Call>>;
+  createCall(start: CallStart): Call;
   transcript: Transcript;
   limits: EngineLimits;
   /** Added to the user's message: memories, app events and how the last run ended. */
-  note: string;
-  grants: Grants;
-  confirm(toolCallId: string, toolName: string, ask: ConfirmPrompt): Promise<boolean>;
+  note?: string;
+  /** Takes the messages that arrived during the run. Read before each model call. */
+  takeInbox?(): UserMessage[];
+  /** Follows each answer as it streams, tool input included. */
+  onPiece?(piece: AnswerPiece): void;
   /** Called after every model call, with its error if it failed. */
-  onAnswered(error: ModelError | undefined): void;
+  onAnswered?(error: ModelError | undefined): void;
 }
+
+export const defaultLimits: EngineLimits = {
+  answerStartMs: 300_000,
+  silenceMs: 90_000,
+  retries: 4,
+  maxRetryWaitMs: 60_000,
+  rounds: 200,
+};
 
 type Outcome = Pick<RunEndedEvent, 'reason' | 'waitingFor'> & { error?: ModelError };
 
@@ -53,16 +74,16 @@ export const emptyStats: Omit<RunStats, 'elapsedMs' | 'toolCalls'> = {
   modelCalls: 0,
 };
 
-export class RunLoop {
-  readonly #settings: RunSettings;
+export class RunLoop<Call extends BaseCall> {
+  readonly #settings: RunSettings<Call>;
   readonly #startedAt = Date.now();
   #phase: OpPhase = 'starting';
   #text = '';
   readonly #conversation: Conversation;
-  readonly #tools: ToolCalls;
+  readonly #tools: ToolCalls<Call>;
   readonly #stats = { ...emptyStats };
 
-  constructor(settings: RunSettings) {
+  constructor(settings: RunSettings<Call>) {
     this.#settings = settings;
     const { transcript, route, run } = settings;
     this.#conversation = new Conversation(transcript, route.maxContextTokens, run.emit);
@@ -97,6 +118,9 @@ export class RunLoop {
 
     let continued = 0;
     for (let round = 1; round <= limits.rounds; round++) {
+      for (const message of this.#settings.takeInbox?.() ?? []) {
+        await this.#conversation.add({ role: 'user', content: this.#contentOf(message) });
+      }
       if (this.#conversation.isTooLong(tokensOfText(this.#settings.instructions)))
         await this.#compact();
       const step = await this.#callWithRetries();
@@ -130,7 +154,7 @@ export class RunLoop {
 
   /** Adds the message to the conversation, or uses it as the result of the pending tool call. */
   async #takeMessage(): Promise<Outcome | undefined> {
-    const { message } = this.#settings.run.request;
+    const { message, note } = this.#settings;
     const open = openCallsOf(this.#conversation.messages);
     const response = parseActionResponse(message);
     const answered = response && open.find((call) => call.toolCallId === response.id);
@@ -143,7 +167,7 @@ export class RunLoop {
       );
     }
     if (!answered) {
-      await this.#conversation.add({ role: 'user', content: this.#contentOf(message) });
+      await this.#conversation.add({ role: 'user', content: this.#contentOf(message, note) });
       return undefined;
     }
     if (!('grant' in response.answer)) {
@@ -161,8 +185,8 @@ export class RunLoop {
     return waitingFor && { reason: 'completed', waitingFor };
   }
 
-  #contentOf(message: string | LLMContentBlock[]) {
-    const { run, route, note } = this.#settings;
+  #contentOf(message: UserMessage, note?: string) {
+    const { run, route } = this.#settings;
     const blocks =
       typeof message === 'string' ? [{ type: 'text' as const, text: message }] : message;
     const images = blocks.filter((block) => block.type === 'image');
@@ -242,14 +266,15 @@ export class RunLoop {
         abortSignal: run.signal,
       },
       isVisible ? this.#textEmitter() : () => {},
+      isVisible ? this.#settings.onPiece : undefined,
     );
-    if (!run.signal.aborted) this.#settings.onAnswered(step.error);
+    if (!run.signal.aborted) this.#settings.onAnswered?.(step.error);
     this.#count(step);
     return step;
   }
 
   /** Emits and accumulates the answer text. Text from a later model call starts a new paragraph. */
-  #textEmitter(): ToolRun['emit'] {
+  #textEmitter(): (event: KivoAgentEvent) => void {
     const { emit } = this.#settings.run;
     let gap = /\S$/.test(this.#text) ? '\n\n' : '';
     return (event) => {
@@ -332,7 +357,6 @@ export class RunLoop {
 
   #ending({ reason, waitingFor, error }: Outcome): RunEndedEvent {
     const { run, runId, route } = this.#settings;
-    const files = run.outbox.map((file) => `<!--KIVOAGENT_FILE:${JSON.stringify(file)}-->`);
     return {
       type: 'run_ended',
       reason: error?.code === 'upstream_timeout' ? 'timeout' : reason,
@@ -345,7 +369,7 @@ export class RunLoop {
         toolCalls: this.#tools.count,
         elapsedMs: Date.now() - this.#startedAt,
       },
-      finalText: [this.#text, ...files].filter(Boolean).join('\n'),
+      finalText: this.#text,
       ...(waitingFor && { waitingFor }),
       resumable: reason !== 'completed' && run.sessionId !== '',
     };

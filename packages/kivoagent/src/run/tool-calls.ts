@@ -3,10 +3,10 @@ import type { OpPhase, PermissionGrant } from '../events.ts';
 import { messageOf } from '../message-of.ts';
 import type { ModelToolCall } from '../model/model-step.ts';
 import {
+  type BaseCall,
   type EngineTool,
   failed,
   type Parked,
-  type ToolCall,
   type ToolOutput,
 } from '../tools/tool.ts';
 import type { RunSettings } from './run-loop.ts';
@@ -18,14 +18,23 @@ export interface ToolRound {
   gate?: Parked['gate'];
 }
 
-export class ToolCalls {
-  readonly #settings: RunSettings;
+/** A call that is about to run. */
+export interface CallStart {
+  toolCallId: string;
+  name: string;
+  /** The permission that the user has just granted to this call. */
+  grant: PermissionGrant | undefined;
+  enter(phase: OpPhase): void;
+}
+
+export class ToolCalls<Call extends BaseCall> {
+  readonly #settings: RunSettings<Call>;
   readonly #enter: (phase: OpPhase) => void;
   /** The permission that the user has just granted to one call. */
   #allowed: { toolCallId: string; grant: PermissionGrant } | undefined;
   count = 0;
 
-  constructor(settings: RunSettings, enter: (phase: OpPhase) => void) {
+  constructor(settings: RunSettings<Call>, enter: (phase: OpPhase) => void) {
     this.#settings = settings;
     this.#enter = enter;
   }
@@ -68,7 +77,9 @@ export class ToolCalls {
         'Nothing was done: the arguments were cut off or are no JSON. Write a long file in parts, the first as usual and the others with `append`.',
       );
     } else {
-      reply = await settle(tool, input, this.#asCall(toolCallId, name));
+      const grant = this.#allowed?.toolCallId === toolCallId ? this.#allowed.grant : undefined;
+      const call = this.#settings.createCall({ toolCallId, name, grant, enter: this.#enter });
+      reply = await settle(tool, input, call);
     }
     if ('gate' in reply) return reply;
     run.emit({
@@ -81,30 +92,10 @@ export class ToolCalls {
     });
     return reply;
   }
-
-  #asCall(toolCallId: string, name: string): ToolCall {
-    const { run, confirm, grants } = this.#settings;
-    const { appId } = run.request;
-    return {
-      ...run,
-      toolCallId,
-      confirm: async (ask) => {
-        this.#enter('awaiting-confirmation');
-        const isApproved = await confirm(toolCallId, name, ask);
-        this.#enter('executing');
-        return isApproved;
-      },
-      isGranted: (scope, target) => {
-        if (this.#allowed?.toolCallId !== toolCallId) return grants.isGranted(appId, scope, target);
-        grants.add(this.#allowed.grant, appId, scope, target);
-        return true;
-      },
-    };
-  }
 }
 
 /** Runs a tool, turning an exception or an abort into an error result. */
-async function settle(tool: EngineTool, input: unknown, call: ToolCall) {
+async function settle<Call extends BaseCall>(tool: EngineTool<Call>, input: unknown, call: Call) {
   const work = tool.run(input, call).catch((error: unknown) => {
     return failed(messageOf(error));
   });

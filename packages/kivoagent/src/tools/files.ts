@@ -1,12 +1,11 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { basename, dirname, extname } from 'node:path';
+import { basename } from 'node:path';
 import { z } from 'zod';
-import { sniffImageMime } from '../images.ts';
 import type { FileBroker } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
-import { findFiles, searchFiles } from './file-search.ts';
+import { listFolder, replaceText, searchPath, showFile } from './file-operations.ts';
 import { locate, mayRead, type Place } from './places.ts';
 import {
   defineTool,
@@ -20,8 +19,6 @@ import {
 
 const pathRule =
   'Relative paths start in your folder; `apps/<app id>/…` names a file of an app in full.';
-const maxReadLength = 100_000;
-const maxFileBytes = 20_000_000;
 
 /** Resolves a path for reading. Returns its place, a permission gate or an error result. */
 async function open(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
@@ -63,30 +60,10 @@ const readFileTool = defineTool({
     offset: z.int().min(1).optional().describe('The first line to read, from 1.'),
     limit: z.int().min(1).optional().describe('How many lines.'),
   }),
-  async run({ path, offset = 1, limit }, call) {
+  async run({ path, offset, limit }, call) {
     const opened = await open(path, call);
     if (!isPlace(opened)) return opened;
-    const found = statSync(opened.absolutePath, { throwIfNoEntry: false });
-    if (!found) return failed(`There is no file ${path}.`);
-    if (found.isDirectory()) return failed(`${path} is a folder: use list_files.`);
-    if (found.size > maxFileBytes)
-      return failed(`${path} is too large to read: ${found.size} bytes.`);
-
-    const bytes = await readFile(opened.absolutePath);
-    const image = sniffImageMime(bytes);
-    if (image.isImage) {
-      const { mediaType } = image;
-      const content = `${path} is an image (${mediaType}, ${bytes.length} bytes).`;
-      return { content, images: [{ mediaType, data: bytes.toString('base64') }] };
-    }
-    if (bytes.subarray(0, 8000).includes(0)) {
-      return failed(`${path} is no text: ${bytes.length} bytes of ${extname(path) || 'data'}.`);
-    }
-    const lines = bytes.toString('utf8').split('\n');
-    const text = lines.slice(offset - 1, limit && offset - 1 + limit).join('\n');
-    if (text.length <= maxReadLength) return text || '(empty)';
-    const shown = text.slice(0, maxReadLength).split('\n').length;
-    return `${text.slice(0, maxReadLength)}\n… cut here. Go on with offset ${offset + shown - 1}.`;
+    return showFile(opened.absolutePath, path, { offset, limit });
   },
 });
 
@@ -98,10 +75,7 @@ const listFilesTool = defineTool({
   async run({ path }, call) {
     const opened = await open(path, call);
     if (!isPlace(opened)) return opened;
-    const { files, isComplete } = await findFiles(opened.absolutePath, { limit: 500 });
-    if (files.length === 0) return `There are no files in ${path}.`;
-    const lines = files.map((file) => `${file.path}  ${file.size} bytes`);
-    return [...lines, ...(isComplete ? [] : ['… and more'])].join('\n');
+    return listFolder(opened.absolutePath, path);
   },
 });
 
@@ -117,11 +91,7 @@ const searchFilesTool = defineTool({
   async run({ pattern, path, files }, call) {
     const opened = await open(path, call);
     if (!isPlace(opened)) return opened;
-    const target = opened.absolutePath;
-    const found = statSync(target, { throwIfNoEntry: false })?.isFile()
-      ? await searchFiles(dirname(target), pattern, basename(target), call.signal)
-      : await searchFiles(target, pattern, files, call.signal);
-    return typeof found === 'string' ? failed(found) : found.join('\n') || 'Nothing matches.';
+    return searchPath(opened.absolutePath, pattern, files, call.signal);
   },
 });
 
@@ -157,12 +127,7 @@ const editFileTool = defineTool({
     change(path, call, async (place) => {
       const text = await readFile(place.absolutePath, 'utf8').catch(() => undefined);
       if (text === undefined) return failed(`There is no file ${path}.`);
-      const pieces = text.split(old_text);
-      if (pieces.length === 1) return failed('The old text is not in the file. Read it again.');
-      if (pieces.length > 2 && !all) {
-        return failed(`The old text is there ${pieces.length - 1} times. Give more of it.`);
-      }
-      return pieces.join(new_text);
+      return replaceText(text, old_text, new_text, all);
     }),
 });
 

@@ -36,27 +36,32 @@ export interface ToolRun {
   outbox: { filePath: string; fileName: string }[];
 }
 
-export interface ToolCall extends ToolRun {
+/** What the run loop needs of a call, whoever supplies the tools. */
+export interface BaseCall {
   toolCallId: string;
+  signal: AbortSignal;
+}
+
+export interface ToolCall extends ToolRun, BaseCall {
   /** Whether the user has granted access to the target, for this call or permanently. */
   isGranted(scope: string, target: string): boolean;
   /** Asks for approval. Resolves to false if no user can answer. */
   confirm(ask: ConfirmPrompt): Promise<boolean>;
 }
 
-export interface EngineTool {
+export interface EngineTool<Call = ToolCall> {
   definition: LLMToolDefinition;
   phase: OpPhase;
-  run(input: unknown, call: ToolCall): Promise<ToolReply>;
+  run(input: unknown, call: Call): Promise<ToolReply>;
 }
 
-export function defineTool<Input extends z.ZodObject>(tool: {
+export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
   name: string;
   description: string;
   input: Input;
   phase: OpPhase;
-  run(input: z.infer<Input>, call: ToolCall): Promise<ToolReply> | ToolReply;
-}): EngineTool {
+  run(input: z.infer<Input>, call: Call): Promise<ToolReply> | ToolReply;
+}): EngineTool<Call> {
   const { $schema, ...inputSchema } = z.toJSONSchema(tool.input, {
     io: 'input',
     override: ({ jsonSchema }) => {

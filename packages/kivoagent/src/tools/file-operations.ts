@@ -1,0 +1,75 @@
+// What the file tools do once a path has been checked. `path` is the name that the model used.
+import { statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { basename, dirname, extname } from 'node:path';
+import { sniffImageMime } from '../images.ts';
+import { findFiles, searchFiles } from './file-search.ts';
+import { failed, type ToolOutput } from './tool.ts';
+
+const maxReadLength = 100_000;
+const maxFileBytes = 20_000_000;
+
+/** The lines of a text file, from `offset` (one-based) on, or an image. */
+export async function showFile(
+  absolutePath: string,
+  path: string,
+  { offset = 1, limit }: { offset?: number | undefined; limit?: number | undefined } = {},
+): Promise<string | ToolOutput> {
+  const found = statSync(absolutePath, { throwIfNoEntry: false });
+  if (!found) return failed(`There is no file ${path}.`);
+  if (found.isDirectory()) return failed(`${path} is a folder.`);
+  if (!found.isFile()) return failed(`${path} is not a regular file.`);
+  if (found.size > maxFileBytes)
+    return failed(`${path} is too large to read: ${found.size} bytes.`);
+
+  const bytes = await readFile(absolutePath);
+  const image = sniffImageMime(bytes);
+  if (image.isImage) {
+    const { mediaType } = image;
+    const content = `${path} is an image (${mediaType}, ${bytes.length} bytes).`;
+    return { content, images: [{ mediaType, data: bytes.toString('base64') }] };
+  }
+  if (bytes.subarray(0, 8000).includes(0)) {
+    return failed(`${path} is no text: ${bytes.length} bytes of ${extname(path) || 'data'}.`);
+  }
+  const lines = bytes.toString('utf8').split('\n');
+  const text = lines.slice(offset - 1, limit && offset - 1 + limit).join('\n');
+  if (text.length <= maxReadLength) return text || '(empty)';
+  const shown = text.slice(0, maxReadLength).split('\n').length;
+  return `${text.slice(0, maxReadLength)}\n… cut here. Go on with offset ${offset + shown - 1}.`;
+}
+
+export async function listFolder(absolutePath: string, path: string): Promise<string> {
+  const { files, isComplete } = await findFiles(absolutePath, { limit: 500 });
+  if (files.length === 0) return `There are no files in ${path}.`;
+  const lines = files.map((file) => `${file.path}  ${file.size} bytes`);
+  return [...lines, ...(isComplete ? [] : ['… and more'])].join('\n');
+}
+
+/** Searches one file, or the files of a folder that match the glob `files`. */
+export async function searchPath(
+  target: string,
+  pattern: string,
+  files: string | undefined,
+  signal: AbortSignal,
+): Promise<string | ToolOutput> {
+  const found = statSync(target, { throwIfNoEntry: false })?.isFile()
+    ? await searchFiles(dirname(target), pattern, basename(target), signal)
+    : await searchFiles(target, pattern, files, signal);
+  return typeof found === 'string' ? failed(found) : found.join('\n') || 'Nothing matches.';
+}
+
+/** The changed text, or an error result if `oldText` is missing or ambiguous. */
+export function replaceText(
+  text: string,
+  oldText: string,
+  newText: string,
+  all: boolean,
+): string | ToolOutput {
+  const pieces = text.split(oldText);
+  if (pieces.length === 1) return failed('The old text is not in the file. Read it again.');
+  if (pieces.length > 2 && !all) {
+    return failed(`The old text is there ${pieces.length - 1} times. Give more of it.`);
+  }
+  return pieces.join(newText);
+}
