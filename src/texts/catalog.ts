@@ -8,10 +8,16 @@ import {
   type PlainKeyOf,
   type Translator,
 } from '../../contracts/texts/translator.ts';
+import { appInfoTexts } from './app-info.ts';
+import { appPanelTexts, appSurfaceTexts, buildPhaseTexts, detailPanelTexts } from './app-panel.ts';
+import { appPermissionTexts } from './app-permissions.ts';
+import { branchTexts } from './branch.ts';
 import { bridgeTexts } from './bridge.ts';
 import { chatTexts } from './chat.ts';
 import { composerTexts } from './composer.ts';
+import { customLibraryTexts } from './custom-libraries.ts';
 import { diagramTexts } from './diagram.ts';
+import { elementEditTexts } from './element-edit.ts';
 import { errorCardTexts } from './error-card.ts';
 import { gateTexts } from './gates.ts';
 import { messageTexts } from './messages.ts';
@@ -25,10 +31,19 @@ import { welcomeTexts } from './welcome.ts';
 
 export const catalog = {
   activityStatus: STATUS_LABEL,
+  appInfo: appInfoTexts,
+  appPanel: appPanelTexts,
+  appPermissions: appPermissionTexts,
+  appSurface: appSurfaceTexts,
+  branch: branchTexts,
   bridge: bridgeTexts,
+  buildPhase: buildPhaseTexts,
   chat: chatTexts,
   composer: composerTexts,
+  customLibraries: customLibraryTexts,
+  detailPanel: detailPanelTexts,
   diagram: diagramTexts,
+  elementEdit: elementEditTexts,
   errorCard: errorCardTexts,
   gates: gateTexts,
   messages: messageTexts,

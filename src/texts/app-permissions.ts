@@ -1,0 +1,59 @@
+import { defineTexts } from '../../contracts/texts/translator.ts';
+
+export const appPermissionTexts = defineTexts({
+  title: { en: 'App permissions', zh: '应用权限' },
+  scope: { en: 'Scoped per app', zh: '每个应用独立生效' },
+  reset: { en: 'Reset defaults', zh: '恢复默认' },
+  loading: { en: 'Loading...', zh: '加载中...' },
+  none: { en: 'This app has no declared host permissions.', zh: '这个应用没有声明宿主权限。' },
+
+  platformWindow: { en: 'Platform window', zh: '平台窗口权限' },
+  prompt: { en: 'Sensitive', zh: '敏感权限' },
+  bridge: { en: 'Host bridge', zh: '宿主桥能力' },
+  auto: { en: 'Standard', zh: '普通能力' },
+  unknown: { en: 'Unknown', zh: '未登记能力' },
+
+  noAgent: { en: 'No platform agent', zh: '未声明平台 agent' },
+  noAgentTooltip: {
+    en: 'This app does not declare a platform agent',
+    zh: '该应用未声明平台 agent',
+  },
+  manual: { en: 'Manual', zh: '已手动设置' },
+  defaultOn: { en: 'Default on', zh: '默认打开' },
+  defaultOff: { en: 'Default off', zh: '默认关闭' },
+  enable: { en: 'Enable', zh: '开启权限' },
+  disable: { en: 'Disable', zh: '关闭权限' },
+
+  backfill: {
+    en: 'Use edit CLI to backfill Agent / Skill / MCP',
+    zh: '用编辑 CLI 补齐 Agent / Skill / MCP',
+  },
+  backfillPrompt: {
+    en: 'Add the missing Agent, Skill and MCP declarations to the app "{name}" ({appId}). Enable its platform agent in the manifest, write a skill that explains how to use the app, and export its main actions as MCP tools. Keep its look, behavior and data as they are.\n{description}',
+    zh: '请为应用「{name}」（{appId}）补齐缺少的 Agent、Skill 和 MCP 声明：在 manifest 中启用平台 agent，编写说明应用用法的 skill，并把主要操作导出为 MCP 工具。保持应用的外观、行为和数据不变。\n{description}',
+  },
+});
+
+/** By permission name. */
+export const permissionLabels = defineTexts({
+  app_agent_chat: { en: 'In-app agent chat', zh: '应用内 Agent 聊天' },
+  timer: { en: 'Timers', zh: '定时器' },
+  storage: { en: 'Storage', zh: '本地存储' },
+  database: { en: 'Database', zh: '数据库' },
+  sqlite: { en: 'SQLite database', zh: 'SQLite 数据库' },
+  notification: { en: 'Notifications', zh: '通知' },
+  network: { en: 'Network', zh: '网络访问' },
+  websocket: 'WebSocket',
+  clipboard: { en: 'Clipboard', zh: '剪贴板' },
+  filesystem: { en: 'File access', zh: '文件选择' },
+  location: { en: 'Location', zh: '位置' },
+  media_capture: { en: 'Screen/media capture', zh: '屏幕/媒体捕获' },
+  kivoagent_invoke: { en: 'Legacy app AI invoke', zh: '旧版应用 AI 调用' },
+  'host.memory.read': { en: 'Memory read', zh: '记忆读取' },
+  background_task: { en: 'Background tasks', zh: '后台任务' },
+  process_spawn: { en: 'Process spawn', zh: '进程启动' },
+  process_stream: { en: 'Process stream', zh: '进程流' },
+  lan_listen: { en: 'Local listener', zh: '本机监听' },
+  lan_network: { en: 'LAN access', zh: '局域网访问' },
+  auth: { en: 'Auth', zh: '账号授权' },
+});

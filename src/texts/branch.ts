@@ -1,0 +1,63 @@
+import { defineTexts } from '../../contracts/texts/translator.ts';
+
+export const branchTexts = defineTexts({
+  main: { en: 'Main', zh: '主应用' },
+  branch: { en: 'Branch', zh: '分支应用' },
+  noMain: { en: 'No merged main version yet', zh: '尚未合并过，主应用为空' },
+  selectBranch: { en: 'Select an unmerged family branch', zh: '选择同族未合并分支' },
+
+  discard: { en: 'Discard', zh: '废弃' },
+  merge: { en: 'Merge', zh: '合并' },
+  publish: { en: 'Publish', zh: '发布' },
+  ignore: { en: 'Ignore', zh: '忽略' },
+  aiMerge: { en: 'AI Merge', zh: 'AI合并' },
+  discardTooltip: {
+    en: 'Discard: discard current changes and start from Main',
+    zh: '废弃：废弃当前修改从主应用开始修改',
+  },
+  mergeTooltip: { en: 'Merge: merge into Main', zh: '合并：合并到主应用' },
+  publishTooltip: { en: 'Publish: publish Main to KivoHub', zh: '发布：发布主应用到Kivo集市' },
+  ignoreTooltip: { en: 'Ignore this branch', zh: '忽略该分支' },
+  aiMergeTooltip: { en: 'Ask AI to merge into the local Branch', zh: '让 AI 合并到本地分支应用' },
+  nothingToPublish: { en: 'No changes since last publish', zh: '无改动，无需重复发布' },
+  firstMerge: { en: 'Publish current branch as Main', zh: '发布当前分支为主应用' },
+  identical: { en: 'Main and branch are identical', zh: '主应用和分支应用没有差异' },
+  agentBusy: {
+    en: 'The model is working. Merge when it has finished.',
+    zh: '模型正在处理，完成后再合并',
+  },
+
+  confirm: { en: 'Confirm', zh: '确认' },
+  cancel: { en: 'Cancel', zh: '取消' },
+  working: { en: 'Working...', zh: '处理中...' },
+  returnsToMain: {
+    en: 'This will return to Main automatically when finished.',
+    zh: '完成后会自动回到主应用。',
+  },
+  mergeTitle: { en: 'Merge into Main?', zh: '合并到主应用？' },
+  mergeMessage: {
+    en: 'The Branch becomes the stable version of this app.',
+    zh: '分支应用将成为此应用的稳定版本。',
+  },
+  mergeBusy: { en: 'Merging and switching to Main...', zh: '正在合并并切回主应用...' },
+  mergeDone: { en: 'Merged into main', zh: '已合并到主应用' },
+  mergeFailed: { en: 'Merge failed: {reason}', zh: '合并失败：{reason}' },
+  discardTitle: { en: 'Discard the changes?', zh: '废弃当前修改？' },
+  discardMessage: {
+    en: 'The changes in the Branch are lost, and it starts again from Main.',
+    zh: '分支应用中的修改将会丢失，并从主应用重新开始。',
+  },
+  discardBusy: {
+    en: 'Discarding branch and switching to Main...',
+    zh: '正在废弃分支并切回主应用...',
+  },
+  discardDone: { en: 'Branch reset from main', zh: '已从主应用重置分支' },
+  discardFailed: { en: 'Discard failed: {reason}', zh: '废弃失败：{reason}' },
+  switchFailed: { en: 'Switch failed: {reason}', zh: '切换失败：{reason}' },
+  unavailable: { en: 'Desktop branch API is unavailable', zh: '桌面端分支接口不可用' },
+
+  readOnly: {
+    en: 'Main app is the merged stable preview and cannot be edited.\nSwitch to Branch app if you want to keep editing.',
+    zh: '主应用是合并后的稳定预览\n当前不可编辑请切换到「分支应用」',
+  },
+});
