@@ -4,9 +4,11 @@
 import * as appContent from './app-content/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
+import * as appViews from './app-views/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
 import * as hostServices from './host-services/entry.ts';
+import * as install from './install/entry.ts';
 import * as logs from './logs/entry.ts';
 import * as modelRoute from './model-route/entry.ts';
 import * as secrets from './secrets/entry.ts';
@@ -41,6 +43,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'system log streams', start: logs.startSystemStreams },
   { name: 'desktop update: downloads' },
   { name: 'shell window channels and menu', start: shellWindow.start },
+  { name: 'app view channels', start: appViews.registerChannels },
   { name: 'desktop update: channels' },
   { name: 'authoring launcher', stop: 'sdkIframe' },
   { name: 'host services', start: hostServices.start },
@@ -78,16 +81,17 @@ export const loadSteps: readonly Row[] = [
 
 /** Run once the desktop is ready and this process is known to be the only instance. */
 export const readySteps: readonly Row[] = [
-  { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'registry of installed packages', start: appIndex.loadRegistry },
   { name: 'migrations of older app folders' },
+  { name: 'rollback of interrupted installs', start: install.recoverInstalls },
   { name: 'recovery of interrupted merges and discards', start: appLifecycle.recoverBranches },
   { name: 'rollback of interrupted agent runs', start: engineBridge.rollBackInterruptedRuns },
   { name: 'app trash', start: appLifecycle.collectTrash },
   { name: 'recovery of an interrupted update' },
   { name: 'app content', start: appContent.start },
   { name: 'shell window', start: shellWindow.open },
-  { name: 'app views', stop: 'freeze' },
+  { name: 'app views', start: appViews.start, stop: 'freeze' },
+  { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'shared libraries', start: hostServices.loadSharedLibraries, inBackground: true },
   { name: 'CLI bridge', stop: 'cliBridge' },
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },

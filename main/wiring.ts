@@ -2,26 +2,38 @@
 // A collaborator plugs in with one line here.
 import * as appIndex from './app-index/entry.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
+import { getAppViewManager } from './app-views/current-manager.ts';
+import * as appViews from './app-views/entry.ts';
+import { appViewPorts } from './app-views/ports.ts';
 import { connectPorts } from './core/ports.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
+import { unregisterAppJobs } from './runtime/entry.ts';
 import { shellWindowPorts } from './shell-window/ports.ts';
 
 export function connectSubsystems(): void {
   connectPorts(shellWindowPorts, {
-    onWindowCreated: [],
+    findAppViews: getAppViewManager,
+    onWindowCreated: [appViews.bindWindow],
+  });
+
+  connectPorts(appViewPorts, {
+    bridges: [],
+    companions: [],
   });
 
   connectPorts(appLifecyclePorts, {
+    findAppViews: getAppViewManager,
     takeDomainSeed,
     beforeDelete: [
-      { name: 'app view' },
+      { name: 'app view', run: (appId) => getAppViewManager()?.destroyView(appId) },
       { name: 'MCP server' },
       { name: 'shares' },
       { name: 'database', run: (appId) => getAppDatabases().close(appId) },
     ],
     afterDelete: [
+      { name: 'scheduled jobs', run: unregisterAppJobs },
       { name: 'apps index', run: appIndex.removeAppIndex },
       { name: 'registry of installed packages', run: appIndex.removeShadowEntry },
       { name: 'update subscription' },
@@ -30,6 +42,7 @@ export function connectSubsystems(): void {
   });
 
   connectPorts(engineBridgePorts, {
+    findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,
     providers: [],
     toolRouters: [],
   });

@@ -1,3 +1,5 @@
+import { APP_CONTENT_SCHEMES } from './schemes.ts';
+
 /** A parsed URL of the app-content scheme; the path segments are decoded. */
 export type ContentAddress =
   { host: 'apps'; appId: string; path: string[] } | { host: 'libs'; path: string[] };
@@ -14,6 +16,17 @@ export function parseContentAddress(address: string): ContentAddress | undefined
   const [appId, ...path] = parts;
   const isAppFile = url.host === 'apps' && appId !== undefined && path.length > 0;
   return isAppFile && /^[\w.-]+$/.test(appId) ? { host: 'apps', appId, path } : undefined;
+}
+
+export function appAddress(appId: string, path = 'index.html'): string {
+  return `kivostrell://apps/${appId}/${path}`;
+}
+
+/** Whether the address names one of this app's own files, under either scheme. */
+export function isAddressOfApp(appId: string, address: string): boolean {
+  const isOwnScheme = APP_CONTENT_SCHEMES.some(({ name }) => address.startsWith(`${name}://`));
+  const parsed = isOwnScheme ? parseContentAddress(address) : undefined;
+  return parsed?.host === 'apps' && parsed.appId === appId;
 }
 
 function decodeName(encoded: string): string | undefined {

@@ -1,15 +1,23 @@
 // Serves `kivostrell://apps/<app id>/<path>` and `kivostrell://libs/<file>` to the pages of apps.
+import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { buildAppCspHeader } from '../../contracts/page-runtime/page-policy.ts';
-import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
-import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
+import { getUserDataDir } from '../core/paths.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 import { getSharedLibrary, sharedLibraryFolder } from '../host-services/shared-libraries.ts';
 import { parseContentAddress } from './address.ts';
 import { assembleAppHtml } from './app-page.ts';
-import { contentTypeOf, findFileInside, serveFile } from './files.ts';
+import {
+  COMPONENT_PAGE_MOUNT,
+  componentFolder,
+  findComponentPage,
+  resolveComponentOverlayFile,
+} from './component-overlays.ts';
+import { contentTypeOf, findFileInside, pageContentTypes, serveFile } from './files.ts';
+import { findLoadedPage } from './loaded-pages.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
+import { readServedManifest, resolveServedFolder } from './served-folder.ts';
 
 const appHeaders = {
   // Applies to all of an app's documents, including those served unmodified from its folder.
@@ -20,6 +28,11 @@ const appHeaders = {
 const libraryHeaders = {
   'access-control-allow-origin': '*',
   'cross-origin-resource-policy': 'cross-origin',
+};
+const overlayContentTypes = {
+  ...pageContentTypes,
+  '.bin': 'application/octet-stream',
+  '.data': 'application/octet-stream',
 };
 
 export function serveAppContent(session: Session): void {
@@ -36,18 +49,36 @@ export async function handleAppContentRequest(request: Request): Promise<Respons
 }
 
 async function serveAppFile(appId: string, path: string[], request: Request): Promise<Response> {
-  const folder = resolveIncomingPreview(appId) ?? resolveAppRuntimeDirPath(appId);
-  const file = folder && (await findFileInside(folder, path));
-  if (!file) return refuse(404);
-  if (path.join('/') !== 'index.html') return serveFile(file, request, appHeaders);
-  const page = await assembleAppHtml(await readFile(file, 'utf8'), folder);
-  return new Response(page, {
+  const folder = resolveServedFolder(appId);
+  const file = await findFileInside(folder, path);
+  if (path.join('/') !== 'index.html') {
+    const found = file ?? (await findComponentFile(folder, path));
+    return found ? serveFile(found, request, appHeaders) : refuse(404);
+  }
+  const html = findLoadedPage(appId) ?? (file && (await readFile(file, 'utf8')));
+  if (html === undefined) return refuse(404);
+  return new Response(await assembleAppHtml(html, folder), {
     headers: {
       ...appHeaders,
       'content-type': 'text/html; charset=utf-8',
       'cache-control': 'no-cache',
     },
   });
+}
+
+async function findComponentFile(appFolder: string, path: string[]): Promise<string | undefined> {
+  const manifest = readServedManifest(appFolder);
+  const userDataPath = getUserDataDir();
+  const [mount, ...rest] = path;
+  const page = mount === COMPONENT_PAGE_MOUNT ? findComponentPage(manifest) : undefined;
+  if (page) return findFileInside(componentFolder(userDataPath, page.component), rest);
+  return resolveComponentOverlayFile({
+    path: path.join('/'),
+    manifest,
+    userDataPath,
+    contentTypes: overlayContentTypes,
+    fileExists: (file) => statSync(file, { throwIfNoEntry: false })?.isFile() ?? false,
+  })?.filePath;
 }
 
 async function serveLibrary(path: string[], request: Request): Promise<Response> {

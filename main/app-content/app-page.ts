@@ -1,6 +1,5 @@
 // Adds to an app's entry page what every app page gets: the content security policy, fonts, theme,
 // state runtime, and the libraries that the manifest names.
-import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildAppCspMeta } from '../../contracts/page-runtime/page-policy.ts';
@@ -8,10 +7,6 @@ import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
 import { stripReservedIdentifiers } from '../../contracts/page-runtime/reserved-identifiers.ts';
 import { generateRuntimeScriptBlock } from '../../contracts/page-runtime/state-runtime.ts';
 import { isRecord } from '../../contracts/records.ts';
-import {
-  type CustomSharedLib,
-  customLibraryFileName,
-} from '../../contracts/shared-libs/custom-library.ts';
 import {
   generateCustomLibScriptTags,
   generateSharedLibScriptTags,
@@ -22,7 +17,7 @@ import {
   generateThemeStyleBlock,
   generateToolkitStyleBlock,
 } from '../../contracts/theme/style-blocks.ts';
-import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
+import { isCustomLibraryIntact } from '../host-services/custom-libraries.ts';
 
 /** `appFolder` is the copy that the page comes from. */
 export async function assembleAppHtml(html: string, appFolder: string): Promise<string> {
@@ -44,7 +39,7 @@ async function loadLibraries(html: string, appFolder: string): Promise<string[]>
   }
   // Pages from older versions have their libraries inlined.
   const missing = resolved.filter(({ id }) => !html.includes(`/* shared_lib: ${id} v`));
-  const intact = await Promise.all(custom.map(isAsDeclared));
+  const intact = await Promise.all(custom.map(isCustomLibraryIntact));
   return [
     ...generateSharedLibScriptTags(missing.map(({ id }) => id)),
     ...generateCustomLibScriptTags(custom.filter((_, index) => intact[index])),
@@ -61,22 +56,4 @@ async function readSharedLibs(appFolder: string): Promise<unknown> {
     }
   }
   return [];
-}
-
-// The cached file is shared by all apps, so verify it against this app's declared integrity hash.
-async function isAsDeclared({ id, version, integrity }: CustomSharedLib): Promise<boolean> {
-  const file = join(getCustomLibrariesFolder(), customLibraryFileName(id, version));
-  const [, algorithm, expected] = /^(sha(?:256|384|512))-(.+)$/.exec(integrity ?? '') ?? [];
-  if (!algorithm) return true;
-  try {
-    const found = createHash(algorithm)
-      .update(await readFile(file))
-      .digest('base64');
-    if (found === expected) return true;
-    console.warn(`[app-content] ${id}@${version} is not what its integrity says: ${found}`);
-  } catch {
-    // Not downloaded: the page itself reports the library that failed to load.
-    return true;
-  }
-  return false;
 }

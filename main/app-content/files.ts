@@ -7,7 +7,7 @@ import { Readable } from 'node:stream';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { MIME_BY_EXTENSION } from '../../contracts/requests/file-content.ts';
 
-const pageContentTypes: Readonly<Record<string, string>> = {
+export const pageContentTypes: Readonly<Record<string, string>> = {
   ...MIME_BY_EXTENSION,
   '.js': 'text/javascript',
   '.mjs': 'text/javascript',

@@ -1,6 +1,7 @@
 // Stops an app's agent before the app's copies are moved, and saves the reply it was writing.
 
 import { setTimeout as sleep } from 'node:timers/promises';
+import { escapeHtml } from '../../contracts/escape-html.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 
 export interface GracefulFlushDeps {
@@ -101,16 +102,5 @@ const flushTexts = defineTexts({
 /** Formats a reply that was interrupted by a merge for storage in the conversation. */
 export function wrapPartialAsInterrupted(text: string, locale: Locale = 'zh'): string {
   const note = createTranslator({ flush: flushTexts }, () => locale)('flush.interrupted');
-  return `${INTERRUPTED_BY_MERGE_MARKER}\n${note}\n\n${escapeMarkup(text)}`;
-}
-
-function escapeMarkup(text: string): string {
-  const entities: Record<string, string> = {
-    '&': '&amp;',
-    '<': '&lt;',
-    '>': '&gt;',
-    '"': '&quot;',
-    "'": '&#x27;',
-  };
-  return text.replace(/[&<>"']/g, (character) => entities[character] ?? character);
+  return `${INTERRUPTED_BY_MERGE_MARKER}\n${note}\n\n${escapeHtml(text)}`;
 }

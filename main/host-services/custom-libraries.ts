@@ -14,6 +14,8 @@ import { getDotFolder } from '../core/paths.ts';
 import { isPlainFileName } from './shared-libraries.ts';
 
 const smallestLibraryBytes = 100;
+const maxRedirects = 5;
+const downloadTimeoutMs = 30_000;
 
 export const getCustomLibrariesFolder = () => join(getDotFolder(), 'custom-libs');
 
@@ -54,9 +56,9 @@ export async function downloadCustomLibrary(
   const folder = getCustomLibrariesFolder();
   await mkdir(folder, { recursive: true });
 
-  let response = await fetch(cdnUrl);
+  let response = await fetchFromCdn(cdnUrl, fileName);
   if (!response.ok && fallbackUrl && !findUrlError(fallbackUrl, fileName)) {
-    response = await fetch(fallbackUrl);
+    response = await fetchFromCdn(fallbackUrl, fileName);
   }
   if (!response.ok) throw new Error(`Download failed: ${response.status}`);
   const content = await response.bytes();
@@ -72,6 +74,21 @@ function matchesIntegrity(content: Uint8Array, integrity: string | undefined): b
   const [, algorithm, digest = ''] = /^(sha(?:256|384|512))-(.+)$/.exec(integrity) ?? [];
   if (!algorithm) return false;
   return createHash(algorithm).update(content).digest().equals(Buffer.from(digest, 'base64'));
+}
+
+/** Follows redirects by hand, so that each target passes the same test as the first address. */
+async function fetchFromCdn(address: string, fileName: string): Promise<Response> {
+  const signal = AbortSignal.timeout(downloadTimeoutMs);
+  let url = address;
+  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
+    const response = await fetch(url, { redirect: 'manual', signal });
+    const location = response.headers.get('location');
+    if (response.ok || !location) return response;
+    url = new URL(location, url).href;
+    const urlError = findUrlError(url, fileName);
+    if (urlError) throw new Error(urlError);
+  }
+  throw new Error('Too many redirects');
 }
 
 function findUrlError(address: string, fileName: string): string | undefined {

@@ -1,7 +1,7 @@
-import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import type { DesktopWindow, Download } from '@kivostrell/desktop-runtime/interface';
 import { definePorts } from '../core/ports.ts';
 
-/** What closing, zooming and GPU recovery need from the app view manager. */
+/** What closing, zooming, downloads and GPU recovery need from the app view manager. */
 export interface ShellAppViews {
   destroyAll(): void;
   /** Rebuilds every live app view after the GPU process was lost. */
@@ -10,6 +10,8 @@ export interface ShellAppViews {
   probeAllLiveWcv(reason: string): void | Promise<void>;
   logDiagnostic(type: string, fields: Record<string, unknown>): void;
   setShellZoomLevel(level: number): void;
+  /** Where to save a download; undefined unless an app's view started it. */
+  acceptDownload(download: Download): string | undefined;
 }
 
 /** What the menu, closing and re-activation need from the desktop updater. */

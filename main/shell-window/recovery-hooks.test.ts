@@ -18,6 +18,7 @@ test('losing the GPU process rebuilds the app views; only a real crash is counte
     probeAllLiveWcv() {},
     logDiagnostic() {},
     setShellZoomLevel() {},
+    acceptDownload: () => undefined,
   };
   const gpu = { type: 'gpu', reason: 'killed', exitCode: 15 } as const;
   const cases: [ChildProcessGone, rebuilds: number, events: number][] = [

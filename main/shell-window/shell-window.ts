@@ -73,8 +73,11 @@ function attachListeners(window: DesktopWindow): void {
       .openExternal(url)
       .catch((error) => console.warn('[main] a link could not be opened:', error.message));
   });
-  page.session.handleDownloads(({ suggestedName }) =>
-    getDesktop().dialogs.save({ defaultPath: suggestedName }, window),
+  // Apps share this session, and a session has one handler.
+  page.session.handleDownloads((download) =>
+    download.page && download.page !== page
+      ? shellWindowPorts.findAppViews()?.acceptDownload(download)
+      : getDesktop().dialogs.save({ defaultPath: download.suggestedName }, window),
   );
   recordConsole(page);
   reviveAfterCrashes(page);

@@ -1,0 +1,111 @@
+// Components are large asset bundles that apps share. An overlay maps a component's files into the
+// address space of an app that declares it.
+import { existsSync } from 'node:fs';
+import { extname, isAbsolute, join } from 'node:path';
+import { isRecord, ownValue } from '../../contracts/records.ts';
+
+export interface ComponentDeclaration extends Record<string, unknown> {
+  id: string;
+  version: string;
+}
+
+interface Overlay {
+  component: ComponentDeclaration;
+  mount: string[] | undefined;
+  source: string[] | undefined;
+}
+
+export interface OverlayRequest {
+  /** Relative to the app's root. */
+  path: string;
+  manifest: unknown;
+  userDataPath: string;
+  /** By lower-case extension, with the dot. Other extensions are not served. */
+  contentTypes: Readonly<Record<string, string>>;
+  fileExists?: (path: string) => boolean;
+}
+
+/** Under this folder an app sees the component whose page it runs instead of its own. */
+export const COMPONENT_PAGE_MOUNT = '__component-page';
+
+export function componentFolder(userDataPath: string, { id, version }: ComponentDeclaration) {
+  return join(userDataPath, 'components', id, version);
+}
+
+/** The declared components whose id and version are safe as folder names. */
+export function listComponents(manifest: unknown): ComponentDeclaration[] {
+  return recordsOf(manifest, 'components').filter(
+    (entry): entry is ComponentDeclaration =>
+      isSafeSegment(entry.id) && isSafeSegment(entry.version),
+  );
+}
+
+/** The component whose page the app runs instead of its own, with that page's path. */
+export function findComponentPage(manifest: unknown) {
+  for (const component of listComponents(manifest)) {
+    const path = splitRelativePath(component.entry);
+    if (path?.length && !component.overlay) return { component, path };
+  }
+  return undefined;
+}
+
+export function resolveComponentOverlayFile(
+  request: OverlayRequest,
+): { filePath: string; contentType: string } | undefined {
+  const { manifest, userDataPath, contentTypes, fileExists = existsSync } = request;
+  const path = splitRelativePath(request.path);
+  if (!path?.length || path[0] === '__components') return undefined;
+  const extension = extname(request.path.trim()).toLowerCase();
+  const contentType = extension ? ownValue(contentTypes, extension) : 'application/octet-stream';
+  if (!contentType) return undefined;
+
+  for (const { component, mount, source } of listOverlays(manifest)) {
+    if (!mount || !source?.length || path.length <= mount.length) continue;
+    if (!mount.every((name, index) => path[index] === name)) continue;
+    const folder = componentFolder(userDataPath, component);
+    const filePath = join(folder, ...source, ...path.slice(mount.length));
+    if (fileExists(filePath)) return { filePath, contentType };
+  }
+  return undefined;
+}
+
+function listOverlays(manifest: unknown): Overlay[] {
+  const components = listComponents(manifest);
+  const own = components.flatMap((component) => {
+    const { overlay } = component;
+    return isRecord(overlay) ? [toOverlay(component, overlay.mount, overlay.source)] : [];
+  });
+  const listed = recordsOf(manifest, 'asset_overlays').flatMap((entry) => {
+    const component = components.find(
+      ({ id, version }) => id === entry.component && version === entry.version,
+    );
+    return component ? [toOverlay(component, entry.to, entry.from)] : [];
+  });
+  return [...own, ...listed];
+}
+
+function toOverlay(component: ComponentDeclaration, mount: unknown, source: unknown): Overlay {
+  return { component, mount: splitMount(mount), source: splitRelativePath(source) };
+}
+
+/** Empty for the root; undefined for a path that could leave it. */
+function splitRelativePath(value: unknown): string[] | undefined {
+  if (typeof value !== 'string') return undefined;
+  const path = value.trim().replace(/^\/+/, '');
+  if (path.includes('..') || path.includes('\\') || isAbsolute(path)) return undefined;
+  return path.split('/').filter((name) => name !== '' && name !== '.');
+}
+
+function splitMount(value: unknown): string[] | undefined {
+  if (typeof value !== 'string' || value.trim() === '') return [];
+  return value.trim().startsWith('/') ? splitRelativePath(value) : undefined;
+}
+
+function isSafeSegment(value: unknown): value is string {
+  return typeof value === 'string' && /^[A-Za-z0-9][\w.-]*$/.test(value);
+}
+
+function recordsOf(manifest: unknown, key: string): Record<string, unknown>[] {
+  const list = isRecord(manifest) ? manifest[key] : undefined;
+  return Array.isArray(list) ? list.filter(isRecord) : [];
+}

@@ -1,0 +1,22 @@
+import {
+  readAppV2Manifest,
+  readKivoJson,
+  readNormalizedManifest,
+} from '../../contracts/package/app-dir-reader.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
+
+export type AppManifest = Record<string, unknown>;
+
+/** The folder whose files the app's pages see. It may not exist. */
+export function resolveServedFolder(appId: string): string {
+  return resolveIncomingPreview(appId) ?? resolveAppRuntimeDirPath(appId) ?? resolveAppDir(appId);
+}
+
+/** The folder's most complete manifest, unvalidated: version 2 if it has one. */
+export function readServedManifest(folder: string): AppManifest | undefined {
+  return (
+    readAppV2Manifest(folder) ?? readKivoJson(folder)?.manifest ?? readNormalizedManifest(folder)
+  );
+}

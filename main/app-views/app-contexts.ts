@@ -1,0 +1,33 @@
+import type { AppThemeData } from '../../contracts/ipc/app-view.ts';
+import type { AppManifest } from '../app-content/served-folder.ts';
+
+/** What an app's page is told after each load. */
+export interface AppContext {
+  manifest?: AppManifest;
+  locale?: string;
+  theme?: AppThemeData;
+}
+
+/** Remembers the latest context of each app, also while it has no view. */
+export class AppContexts {
+  readonly #contexts = new Map<string, AppContext>();
+  /** For apps that the shell has never loaded itself. */
+  #latest: Omit<AppContext, 'manifest'> = {};
+
+  get(appId: string): AppContext {
+    return { ...this.#latest, ...this.#contexts.get(appId) };
+  }
+
+  /** Missing values keep what was recorded before. */
+  update(appId: string, { manifest, locale, theme }: AppContext): void {
+    const appearance = { ...(locale && { locale }), ...(theme && { theme }) };
+    this.#latest = { ...this.#latest, ...appearance };
+    const known = this.#contexts.get(appId);
+    this.#contexts.set(appId, { ...known, ...appearance, ...(manifest && { manifest }) });
+  }
+
+  setThemeOfAll(theme: AppThemeData): void {
+    this.#latest.theme = theme;
+    for (const context of this.#contexts.values()) context.theme = theme;
+  }
+}

@@ -1,0 +1,155 @@
+// The `app-view:*` channels. Without a manager, those that only act do nothing.
+import type { AppViewBounds, MainSurfaceSelectOptions } from '../../contracts/ipc/app-view.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { handle, handleFrom, handleOrReject, receive } from '../ipc/registry.ts';
+import { accentOf, displayNameOf } from './app-manifest.ts';
+import { getAppViewManager } from './current-manager.ts';
+import { evaluateInView, probeLaunch, takeScreenshot } from './health/probes.ts';
+import type { KivoAppViewManager } from './manager.ts';
+
+const done = { ok: true } as const;
+
+export function setupAppViewIPC(): void {
+  registerLoading();
+  registerSurfaces();
+  registerMessages();
+  registerProbes();
+}
+
+/** The shell measures in layout pixels, which grow with its zoom; views are placed in the window's. */
+export function scaleBoundsForZoom(bounds: AppViewBounds, factor: number): AppViewBounds {
+  if (factor === 1) return bounds;
+  const scale = (length: number) => Math.round(length * factor);
+  const { x, y, width, height } = bounds;
+  return { x: scale(x), y: scale(y), width: scale(width), height: scale(height) };
+}
+
+function registerLoading(): void {
+  handle('app-view:load', async (appId, html, bounds, manifest, locale, theme, options) => {
+    await requireManager().loadApp({
+      ...options,
+      appId,
+      html,
+      bounds: toWindowBounds(bounds),
+      manifest: isRecord(manifest) ? manifest : undefined,
+      locale: locale || 'en',
+      theme,
+    });
+    return done;
+  });
+  handle('app-view:reload', reload);
+  handleFrom('app-view:reload-calling-app', ['app'], ({ appId = '' }) =>
+    reload(appId).catch((error) => ({ ok: false as const, error: messageOf(error) })),
+  );
+  handleOrReject('app-view:destroy', (appId) => act((manager) => manager.destroyView(appId)));
+}
+
+function registerSurfaces(): void {
+  handleOrReject('app-view:set-main-surface-intent', (appId) => {
+    const intent = getAppViewManager()?.surfaces.setMainSurfaceIntent(appId ?? null);
+    return { ...done, appId: null, generation: 0, ...intent };
+  });
+  handleOrReject('app-view:select-main-surface', select);
+  handleOrReject('app-view:show', (appId) => select(appId, undefined, { expectedAppId: appId }));
+  handleOrReject('app-view:hide', () => act(({ surfaces }) => surfaces.setMainSurfaceIntent(null)));
+  handleOrReject(
+    'app-view:get-surface-state',
+    (appId) => getAppViewManager()?.surfaces.getSurfaceState(appId) ?? null,
+  );
+  handleOrReject('app-view:set-bounds', (appId, bounds) =>
+    act(({ surfaces }) => surfaces.setBounds(appId, scaleBoundsForZoom(bounds, shellZoom()))),
+  );
+  handleOrReject('app-view:set-zoom', async (appId, factor) => {
+    await getAppViewManager()?.getViewEntry(appId)?.page.setZoomFactor(factor);
+    return done;
+  });
+  receive('app-view:set-overlays', (_caller, { hasModal, holes }) => {
+    const zoom = shellZoom();
+    const scaled = holes.map(({ cornerRadius = 0, ...bounds }) => ({
+      ...scaleBoundsForZoom(bounds, zoom),
+      cornerRadius: cornerRadius * zoom,
+    }));
+    getAppViewManager()?.surfaces.setOverlays(hasModal, scaled);
+  });
+  handle('app-view:open-in-new-window', (appId) => {
+    const manager = requireManager('NO_MANAGER');
+    const manifest = manager.getManifest(appId);
+    const label = { title: displayNameOf(appId, manifest), iconColor: accentOf(manifest) };
+    manager.surfaces.openTab(appId, label);
+    return done;
+  });
+  handleOrReject('app-view:close-fullscreen-window', (appId) =>
+    act(({ surfaces }) => surfaces.closeTab(appId)),
+  );
+}
+
+function registerMessages(): void {
+  handleOrReject('app-view:send-theme', (appId, theme) =>
+    act((manager) => manager.sendTheme(appId, theme)),
+  );
+  handleOrReject('app-view:broadcast-theme', (theme) =>
+    act((manager) => manager.broadcastTheme(theme)),
+  );
+  handleOrReject('app-view:send-event', (appId, event, data) =>
+    act((manager) => manager.sendEvent(appId, event, data)),
+  );
+  handleOrReject('app-view:broadcast-event', (event, data) =>
+    act((manager) => manager.broadcastEvent(event, data)),
+  );
+}
+
+function registerProbes(): void {
+  handleOrReject('app-view:wait-for-paint', (appId, timeoutMs) => {
+    const failure = (status: string) => ({ ok: false, status, attempts: 0 });
+    const manager = getAppViewManager();
+    if (!manager) return failure('manager_unavailable');
+    return manager.paint
+      .waitForVisiblePaint(appId, timeoutMs)
+      .catch((error) => failure(messageOf(error) || 'wait_failed'));
+  });
+  handleOrReject('app-view:eval', (appId, script) => {
+    const entry = getAppViewManager()?.getViewEntry(appId);
+    return entry ? evaluateInView(entry, script) : null;
+  });
+  handleOrReject('app-view:screenshot', (appId, options) => {
+    const manager = getAppViewManager();
+    const entry = manager?.getViewEntry(appId);
+    return manager && entry ? takeScreenshot(manager, entry, options) : null;
+  });
+  handleOrReject('app-view:launch-probe', (appId, timeoutMs) =>
+    probeLaunch(getAppViewManager()?.getViewEntry(appId), timeoutMs),
+  );
+  handleOrReject('app-view:network-log', () => []);
+}
+
+async function reload(appId: string) {
+  if (!(await requireManager().reloadAppToEntry(appId))) throw new Error('App view not found');
+  return done;
+}
+
+function select(appId: string | null, bounds?: AppViewBounds, options?: MainSurfaceSelectOptions) {
+  const surfaces = getAppViewManager()?.surfaces;
+  const isShown = surfaces?.selectMainSurface(appId, toWindowBounds(bounds), options ?? {});
+  return { ok: isShown ?? false };
+}
+
+function act(action: (manager: KivoAppViewManager) => unknown) {
+  const manager = getAppViewManager();
+  if (manager) action(manager);
+  return done;
+}
+
+function requireManager(error = 'Manager not initialized'): KivoAppViewManager {
+  const manager = getAppViewManager();
+  if (!manager) throw new Error(error);
+  return manager;
+}
+
+function toWindowBounds(bounds: AppViewBounds | undefined): AppViewBounds | undefined {
+  return bounds ? scaleBoundsForZoom(bounds, shellZoom()) : undefined;
+}
+
+function shellZoom(): number {
+  return getAppViewManager()?.parentWindow.page.zoomFactor || 1;
+}

@@ -1,0 +1,50 @@
+// Files that app pages download go to the user's downloads folder, without a dialog.
+import { existsSync, mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import type { Download } from '@kivostrell/desktop-runtime/interface';
+
+const MAX_NAME_LENGTH = 200;
+const MAX_EXTENSION_LENGTH = 20;
+
+/** Running downloads have no file yet, but their names are taken. */
+const reservedPaths = new Set<string>();
+
+/** Never the path of an existing file. */
+export function chooseDownloadPath(download: Download): string {
+  const folder = process.env.XDG_DOWNLOAD_DIR || join(homedir(), 'Downloads');
+  mkdirSync(folder, { recursive: true });
+  const name = sanitizeDownloadFilename(download.suggestedName);
+  const { stem, extension } = splitExtension(name);
+  let path = join(folder, name);
+  for (let number = 1; reservedPaths.has(path) || existsSync(path); number++) {
+    path = join(folder, `${stem} (${number})${extension}`);
+  }
+  reservedPaths.add(path);
+  download.once('done', ({ state }) => {
+    reservedPaths.delete(path);
+    console.log(`[KivoAppView] download ${state}: ${basename(path)}`);
+  });
+  return path;
+}
+
+export function sanitizeDownloadFilename(suggested: string): string {
+  let name = suggested
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is removed
+    .replace(/[\u0000-\u001f]/g, '')
+    .replace(/[/\\]+|[<>:"|?*]/g, '_')
+    .replace(/[. ]+$/, '')
+    .trim();
+  const { stem, extension } = splitExtension(name);
+  if (/^(?:CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i.test(stem)) name = `_${name}`;
+  if (name.length > MAX_NAME_LENGTH) {
+    const kept = extension.slice(0, MAX_EXTENSION_LENGTH);
+    name = name.slice(0, MAX_NAME_LENGTH - kept.length) + kept;
+  }
+  return name || `kivostrell-${Date.now()}`;
+}
+
+function splitExtension(name: string) {
+  const extension = /\.[^.]+$/.exec(name)?.[0] ?? '';
+  return { stem: name.slice(0, name.length - extension.length), extension };
+}

@@ -1,0 +1,103 @@
+// Installs an app's components before its page loads. A new view shows the progress meanwhile.
+import { callSource } from '@kivostrell/desktop-runtime';
+import { escapeHtml } from '../../../contracts/escape-html.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { listComponents } from '../../app-content/component-overlays.ts';
+import type { AppManifest } from '../../app-content/served-folder.ts';
+import { getUserDataDir } from '../../core/paths.ts';
+import { displayNameOf } from '../app-manifest.ts';
+import { PAGE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
+import type { AppViewEntry } from '../view-entry.ts';
+import { buildBuiltInPage } from './built-in-page.ts';
+import type { ComponentProgress } from './component-installer.ts';
+
+/** What the loading page shows. */
+interface ProgressDisplay {
+  phase: string;
+  size?: string;
+  label?: string;
+  percent?: number;
+  /** Switches the page to its failure state. */
+  failureTitle?: string;
+}
+
+const phaseDisplays: Record<ComponentProgress['phase'], ProgressDisplay> = {
+  manifest: { phase: '正在获取组件信息…' },
+  cached: { phase: '本地缓存可用', label: '✓', percent: 100 },
+  download: { phase: '正在下载组件…' },
+  verify: { phase: '正在校验文件完整性…', label: '校验中' },
+  extract: { phase: '正在解压组件…', label: '解压中' },
+  validate: { phase: '正在验证组件文件…' },
+  ready: { phase: '组件就绪', label: '✓', percent: 100 },
+};
+
+const styles = `
+.spinner { display: inline-block; width: 28px; height: 28px; border: 3px solid #272b33;
+  border-top-color: #e8eaed; border-radius: 50%; animation: spin 1s linear infinite }
+@keyframes spin { to { rotate: 1turn } }
+progress { width: 100%; accent-color: #e8eaed }
+.failed .spinner { display: none }
+.failed h1, .failed #label, .failed progress { color: #ff6b6b; accent-color: #ff6b6b }`;
+
+export async function installComponents(
+  { appId, page }: AppViewEntry,
+  manifest: AppManifest | undefined,
+  isNewView: boolean,
+): Promise<void> {
+  if (listComponents(manifest).length === 0) return;
+  if (isNewView) {
+    const loading = page.loadHtml(buildLoadingPage(displayNameOf(appId, manifest)));
+    await withTimeout(loading, PAGE_TIMEOUT_MS, 'loadURL').catch(() => {});
+  }
+  const show = (display: ProgressDisplay) =>
+    void page.run(callSource(showProgress, display)).catch(() => {});
+  try {
+    const { ensureManifestComponents } = await import('./component-installer.ts');
+    await ensureManifestComponents(manifest, {
+      userDataPath: getUserDataDir(),
+      onProgress: (progress) => show(describeProgress(progress)),
+    });
+  } catch (error) {
+    const phase = messageOf(error) || 'Unknown error';
+    show({ failureTitle: '组件安装失败', phase, label: '✕', percent: 100 });
+    throw error;
+  }
+}
+
+function describeProgress(progress: ComponentProgress): ProgressDisplay {
+  const { receivedBytes, totalBytes, percent } = progress;
+  const display = phaseDisplays[progress.phase];
+  if (receivedBytes === undefined) return display;
+  const megabytes = (bytes: number) => (bytes / 2 ** 20).toFixed(1);
+  const size = totalBytes
+    ? `${megabytes(receivedBytes)} / ${megabytes(totalBytes)} MB`
+    : `已下载 ${megabytes(receivedBytes)} MB`;
+  return { ...display, size, percent, label: percent === undefined ? '' : `${percent}%` };
+}
+
+function buildLoadingPage(appName: string): string {
+  const title = `正在准备 ${appName}`;
+  return buildBuiltInPage({
+    language: 'zh-CN',
+    title,
+    styles,
+    body: `<div id="component-progress"><div class="spinner"></div><h1>${escapeHtml(title)}</h1>
+<p id="phase" role="status">正在检查本地缓存…</p><p id="size"></p>
+<progress max="100" value="0" aria-labelledby="phase"></progress><p id="label"></p>
+<p class="note">首次使用需要下载组件，之后从本机缓存加载</p></div>`,
+  });
+}
+
+/** Runs in the view; does nothing unless that shows the loading page. */
+function showProgress(display: ProgressDisplay): void {
+  const root = location.protocol === 'data:' && document.getElementById('component-progress');
+  if (!root) return;
+  const setText = (selector: string, text = '') =>
+    root.querySelector(selector)?.replaceChildren(text);
+  setText('#phase', display.phase);
+  setText('#size', display.size);
+  setText('#label', display.label);
+  root.querySelector('progress')?.setAttribute('value', String(display.percent ?? 0));
+  root.classList.toggle('failed', Boolean(display.failureTitle));
+  if (display.failureTitle) setText('h1', display.failureTitle);
+}

@@ -1,0 +1,255 @@
+// Brings an app's page into its view. The loads of one app run one after the other, so the last
+// caller's content is what the view shows.
+import { access } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
+import { appAddress } from '../../app-content/address.ts';
+import { COMPONENT_PAGE_MOUNT, findComponentPage } from '../../app-content/component-overlays.ts';
+import { forgetLoadedPage, rememberLoadedPage } from '../../app-content/loaded-pages.ts';
+import {
+  type AppManifest,
+  readServedManifest,
+  resolveServedFolder,
+} from '../../app-content/served-folder.ts';
+import { getDesktop } from '../../core/desktop.ts';
+import { ensureCustomLibrary } from '../../host-services/custom-libraries.ts';
+import { pushToShell } from '../../ipc/push.ts';
+import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
+import { createPersistentPartition } from '../../partitions/persistent-partitions.ts';
+import type { AppContext } from '../app-contexts.ts';
+import { normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
+import { notifyCompanions } from '../companion.ts';
+import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
+import type { KivoAppViewManager } from '../manager.ts';
+import { appViewPorts } from '../ports.ts';
+import { PAGE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
+import type { AppViewEntry } from '../view-entry.ts';
+import { buildAppLoadErrorPage } from './error-page.ts';
+import { installComponents } from './install-components.ts';
+
+export interface LoadRequest extends AppContext, AppViewLoadOptions {
+  appId: string;
+  /** The entry page. When empty it comes from disk; when absent, from wherever it came last. */
+  html?: string;
+  bounds?: AppViewBounds;
+}
+
+interface LoadQueue {
+  /** Settles, and never rejects, when the last queued load has ended. */
+  idle: Promise<void>;
+  abort: AbortController;
+}
+
+/** A page that is silent for this long would block the next load too, so its view is replaced. */
+const PING_TIMEOUT_MS = 1_500;
+const MAX_TRACED_MESSAGE_LENGTH = 500;
+
+export class AppLoader {
+  readonly #manager: KivoAppViewManager;
+  readonly #queues = new Map<string, LoadQueue>();
+
+  constructor(manager: KivoAppViewManager) {
+    this.#manager = manager;
+  }
+
+  isLoading(appId: string): boolean {
+    return this.#queues.has(appId);
+  }
+
+  /** Resolves when the app has no load left, however they ended. */
+  async whenIdle(appId: string): Promise<void> {
+    while (this.isLoading(appId)) await this.#queues.get(appId)?.idle;
+  }
+
+  /** Fails the app's running and waiting loads. */
+  cancel(appId: string): void {
+    const queue = this.#queues.get(appId);
+    if (!queue) return;
+    queue.abort.abort(new Error('LOAD_CANCELLED: the view was closed'));
+    queue.abort = new AbortController();
+  }
+
+  async load(request: LoadRequest): Promise<void> {
+    const { appId, bounds, locale, theme } = request;
+    // Recorded before the wait: a resize or theme change in the meantime is newer and must win.
+    if (bounds) this.#manager.surfaces.setBounds(appId, bounds);
+    this.#manager.contexts.update(appId, { locale, theme });
+    await this.#enqueue(appId, (signal) => this.#run(request, signal));
+  }
+
+  ensureLoaded(appId: string): Promise<AppViewEntry> {
+    return this.#enqueue(appId, async (signal) => {
+      const known = this.#manager.getViewEntry(appId);
+      if (known) return known;
+      const manifest = readServedManifest(resolveServedFolder(appId));
+      const { entry, error } = await this.#run({ appId, html: '', manifest }, signal);
+      if (error) throw error;
+      return entry;
+    });
+  }
+
+  reload(appId: string): Promise<boolean> {
+    return this.#enqueue(appId, async (signal) => {
+      forgetLoadedPage(appId);
+      const { surfaces } = this.#manager;
+      if (!this.#manager.getViewEntry(appId)) return false;
+      const manifest = readServedManifest(resolveServedFolder(appId));
+      const appRevision = surfaces.getSurfaceState(appId)?.appRevision;
+      const { error } = await this.#run({ appId, manifest, appRevision }, signal);
+      if (error) throw error;
+      surfaces.nudge(appId);
+      return true;
+    });
+  }
+
+  #enqueue<T>(appId: string, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const queue = this.#queues.get(appId) ?? {
+      idle: Promise.resolve(),
+      abort: new AbortController(),
+    };
+    const { signal } = queue.abort;
+    const result = queue.idle.then(() => {
+      signal.throwIfAborted();
+      return work(signal);
+    });
+    const finish = (hasFailed: boolean) => {
+      if (queue.idle === idle) this.#queues.delete(appId);
+      else if (hasFailed) {
+        console.warn(
+          `[KivoAppView] ${appId}: previous inflight load failed; retrying latest revision`,
+        );
+      }
+    };
+    const idle = result.then(
+      () => finish(false),
+      () => finish(true),
+    );
+    queue.idle = idle;
+    this.#queues.set(appId, queue);
+    return result;
+  }
+
+  /** `error` is set when the error page took the place of the app's page. */
+  async #run(request: LoadRequest, signal: AbortSignal) {
+    const { appId, appRevision, revealDuringLoad } = request;
+    const { surfaces } = this.#manager;
+    const manifest = await this.#prepare(request);
+    const previous = this.#manager.getViewEntry(appId);
+    const entry = await this.#getWorkingView(appId, signal);
+    if (revealDuringLoad) surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
+
+    await installComponents(entry, manifest, entry !== previous).catch((error) => {
+      throw reportFatalLoad(appId, 'component-install-failed', error);
+    });
+    signal.throwIfAborted();
+    notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
+    const target = resolveLoadTarget(appId, manifest);
+    try {
+      await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
+    } catch (error) {
+      signal.throwIfAborted();
+      // A crash is the recovery's business.
+      if (!this.#manager.isCurrent(entry) || /has crashed/.test(messageOf(error))) throw error;
+      return { entry: await this.#showErrorPage(appId, target, error, signal), error };
+    }
+    await entry.contextDelivered;
+    surfaces.setRevision(appId, appRevision?.toString() ?? null);
+    notifyCompanions(entry, (companion) => companion.onLoadEnded?.());
+    return { entry };
+  }
+
+  /** Everything that the page needs before its view is touched. Returns the manifest in force. */
+  async #prepare({ appId, html, manifest: given }: LoadRequest): Promise<AppManifest | undefined> {
+    const folder = resolveServedFolder(appId);
+    if (given) {
+      // The shell's form of a manifest may lack this field.
+      const webview_config = given.webview_config ?? readServedManifest(folder)?.webview_config;
+      const manifest = webview_config ? { ...given, webview_config } : given;
+      this.#manager.contexts.update(appId, { manifest });
+    }
+    const manifest = this.#manager.getManifest(appId);
+    if (html) rememberLoadedPage(appId, html);
+    if (html === '') {
+      forgetLoadedPage(appId);
+      if (manifest?.schema_version === 2) await requireEntryFile(appId, folder);
+    }
+    await Promise.all(validateSharedLibs(manifest?.shared_libs).custom.map(ensureCustomLibrary));
+    return manifest;
+  }
+
+  /** The app's view if it still answers and is in the right session; else a new one in its place. */
+  async #getWorkingView(appId: string, signal: AbortSignal): Promise<AppViewEntry> {
+    const manager = this.#manager;
+    const manifest = manager.getManifest(appId);
+    const partitionId = partitionIdOf(manifest);
+    const session = partitionId
+      ? createPersistentPartition(partitionId).session
+      : getDesktop().defaultSession;
+    const bridges = await Promise.all(appViewPorts.bridges.map((build) => build()));
+    let entry = manager.getViewEntry(appId);
+    const isUsable = entry?.page.session === session && (await isResponding(entry));
+    signal.throwIfAborted();
+    if (manager.parentWindow.isDestroyed) throw new Error('LOAD_CANCELLED: the window was closed');
+
+    if (!entry || !isUsable || !manager.isCurrent(entry)) {
+      const kind = manager.surfaces.locationOf(appId)?.kind;
+      manager.discardView(appId);
+      entry = manager.createView(appId, session, [paintHeartbeatBridge, ...bridges]);
+      if (kind === 'main-slot') manager.surfaces.showView(appId);
+      if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
+    }
+    entry.capabilities = normalizeCapabilities(manifest?.capabilities);
+    return entry;
+  }
+
+  async #showErrorPage(appId: string, target: string, error: unknown, signal: AbortSignal) {
+    const message = messageOf(error);
+    console.error(`[KivoAppView] Failed to load ${appId} (target=${target}):`, message);
+    appendSandboxRuntimeTrace(appId, 'runtime_visual', 'load-url-failed', 'error', {
+      target,
+      message: message.slice(0, MAX_TRACED_MESSAGE_LENGTH),
+    });
+    try {
+      const entry = await this.#getWorkingView(appId, signal);
+      const { locale } = this.#manager.contexts.get(appId);
+      const html = buildAppLoadErrorPage({ appId, target, message, locale });
+      await withTimeout(entry.page.loadHtml(html), PAGE_TIMEOUT_MS, 'loadURL');
+      notifyCompanions(entry, (companion) => companion.onLoadEnded?.());
+      return entry;
+    } catch (failure) {
+      console.warn(
+        `[KivoAppView] Failed to render load error page for ${appId}: ${messageOf(failure)}`,
+      );
+      throw failure;
+    }
+  }
+}
+
+function resolveLoadTarget(appId: string, manifest: AppManifest | undefined): string {
+  const page = partitionIdOf(manifest) ? undefined : findComponentPage(manifest);
+  return appAddress(appId, page && [COMPONENT_PAGE_MOUNT, ...page.path].join('/'));
+}
+
+function isResponding({ page }: AppViewEntry): Promise<boolean> {
+  return withTimeout(page.run('0'), PING_TIMEOUT_MS, 'ping').then(
+    () => true,
+    () => false,
+  );
+}
+
+async function requireEntryFile(appId: string, folder: string): Promise<void> {
+  const path = join(folder, 'index.html');
+  await access(path).catch((error) => {
+    const message = `[KivoAppView] V2 app ${appId}: cannot read ${path} — ${messageOf(error)}`;
+    throw reportFatalLoad(appId, 'v2-index-html-missing', new Error(message));
+  });
+}
+
+/** The shell and the automatic repair treat these failures as crashes. */
+function reportFatalLoad(appId: string, reason: string, error: unknown): unknown {
+  console.error(`[KivoAppView] ${reason} for ${appId}: ${messageOf(error)}`);
+  pushToShell('kivo:app-crashed', { appId, reason, exitCode: -1 });
+  return error;
+}

@@ -1,0 +1,50 @@
+// Every load of a page starts afresh, its own reloads included, so each one gets the context again.
+
+import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts';
+import { isAddressOfApp } from '../../app-content/address.ts';
+import { type AppManifest, resolveServedFolder } from '../../app-content/served-folder.ts';
+import { appFilesDir } from '../../app-home/app-files-dir.ts';
+import { readAppStorage } from '../../host-services/app-storage.ts';
+import { accentOf } from '../app-manifest.ts';
+import type { KivoAppViewManager } from '../manager.ts';
+import type { AppViewEntry } from '../view-entry.ts';
+import { buildApplyLocaleScript, buildApplyThemeScript } from './page-scripts.ts';
+
+/** Lists that the shell's form of a manifest may lack. */
+const V2_LISTS = ['binaries', 'runtimes', 'external_roots'];
+
+export function deliverContextOnLoad(manager: KivoAppViewManager, entry: AppViewEntry): void {
+  entry.wcSafe.on('loaded', ({ url }) => {
+    // The loading page and the error page get nothing.
+    if (!isAddressOfApp(entry.appId, url)) return;
+    entry.contextDelivered = deliverContext(manager, entry).catch((error) =>
+      console.warn(`[KivoAppView] ${entry.appId} got no context:`, error),
+    );
+  });
+}
+
+async function deliverContext(manager: KivoAppViewManager, entry: AppViewEntry): Promise<void> {
+  const { appId, wcSafe } = entry;
+  const storage = await readAppStorage(appId).catch(() => ({}));
+  if (!manager.isCurrent(entry)) return;
+
+  const { manifest, locale, theme = null } = manager.contexts.get(appId);
+  if (manifest) {
+    const manifests = buildRuntimeContextManifest(appId, manifest);
+    wcSafe.send('kivo:init', { ...manifests, locale, theme, filesDir: appFilesDir(appId) });
+  }
+  const run = (script: string) => void wcSafe.run(script, { asUser: true }).catch(() => {});
+  run(buildApplyLocaleScript(locale));
+  if (theme) run(buildApplyThemeScript(appId, theme, accentOf(manifest)));
+  wcSafe.send('kivo:storage-init', storage);
+}
+
+function buildRuntimeContextManifest(appId: string, recorded: AppManifest) {
+  const onDisk = readAppV2Manifest(resolveServedFolder(appId));
+  if (!onDisk) return { manifest: recorded };
+  const lists = Object.entries(onDisk).filter(
+    ([key, value]) => V2_LISTS.includes(key) && Array.isArray(value),
+  );
+  const manifest = { ...recorded, ...Object.fromEntries(lists) };
+  return { manifest, manifestV2: onDisk, rawManifest: onDisk };
+}

@@ -1,0 +1,53 @@
+// What happens when an app page navigates, opens a window or logs.
+import { isAddressOfApp } from '../../app-content/address.ts';
+import { getDesktop } from '../../core/desktop.ts';
+import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
+import type { AppViewEntry } from '../view-entry.ts';
+
+const CSP_TAG = 'Content Security Policy';
+const FORWARD_TAGS = ['[qv:', '[app-bridge]', '[KivoAgentSdkBridge]', '[agent-client]', CSP_TAG];
+const LEVELS = { debug: 0, info: 1, warn: 2, error: 3 };
+const MAX_TRACED_LENGTH = 1_200;
+/** A page that logs in a loop must not keep the main process busy writing. */
+const MAX_MESSAGES_PER_SECOND = 50;
+
+/** The page stays among its app's files; web and mail links open outside. */
+export function guardNavigation({ appId, page }: AppViewEntry): void {
+  page.decideNavigation((url) => {
+    if (isAddressOfApp(appId, url)) return true;
+    console.warn(`[WCV:${appId}] blocked main-frame navigation to ${url}`);
+    openIfExternal(url, `navigation from ${appId}`);
+    return false;
+  });
+  page.handlePopup(({ url }) => openIfExternal(url, `new window from ${appId}`));
+}
+
+export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
+  let second = 0;
+  let count = 0;
+  wcSafe.on('console', ({ level, text }) => {
+    const isForwarded = FORWARD_TAGS.some((tag) => text.includes(tag));
+    const isTraced = LEVELS[level] >= LEVELS.warn || text.includes(CSP_TAG);
+    if (!isForwarded && !isTraced) return;
+    const now = Math.floor(performance.now() / 1000);
+    count = now === second ? count + 1 : 1;
+    second = now;
+    if (count > MAX_MESSAGES_PER_SECOND) return;
+
+    if (isForwarded) console.log(`[WCV:${appId}] ${text}`);
+    if (!isTraced) return;
+    const status = level === 'error' ? 'error' : 'ok';
+    appendSandboxRuntimeTrace(appId, 'runtime_console', 'console-message', status, {
+      level: LEVELS[level],
+      message: text.slice(0, MAX_TRACED_LENGTH),
+      url: page.url.slice(0, MAX_TRACED_LENGTH),
+    });
+  });
+}
+
+function openIfExternal(url: string, reason: string): void {
+  if (!/^(?:https?|mailto):/i.test(url)) return;
+  getDesktop()
+    .openExternal(url)
+    .catch((error) => console.warn(`[KivoAppView] ${reason} did not open:`, error.message));
+}

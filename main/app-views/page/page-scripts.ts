@@ -1,0 +1,52 @@
+// Scripts that carry the shell's theme and language into an app page.
+import { callSource } from '@kivostrell/desktop-runtime';
+import type { AppThemeData } from '../../../contracts/ipc/app-view.ts';
+
+type SetTheme = (mode: string, theme: AppThemeData) => void;
+
+/** What a page may offer in order to be told. */
+interface PageHooks {
+  __kivostrellSetTheme?: SetTheme;
+  KivoTheme?: { setTheme?: SetTheme };
+  applyTheme?: SetTheme;
+  KivoI18n?: { setLocale?(locale: string): void };
+}
+
+export function buildApplyThemeScript(appId: string, theme: AppThemeData, accent = ''): string {
+  return callSource(applyThemeInPage, appId, theme, accent);
+}
+
+export function buildApplyLocaleScript(locale: unknown): string {
+  return callSource(applyLocaleInPage, locale === 'en' || locale === 'en-US' ? 'en' : 'zh');
+}
+
+function applyThemeInPage(appId: string, theme: AppThemeData, accent: string): void {
+  const mode = theme.mode === 'light' ? 'light' : 'dark';
+  const root = document.documentElement;
+  // Apps that users create keep their own palette instead of following the shell's mode.
+  if (!appId.startsWith('app.local.app-')) {
+    root.classList.toggle('dark', mode === 'dark');
+    root.classList.toggle('light', mode === 'light');
+    root.setAttribute('data-kivo-theme', mode);
+  } else if (accent) root.style.setProperty('--kivo-accent', accent);
+
+  const hooks = window as PageHooks;
+  const setters = [
+    () => hooks.__kivostrellSetTheme?.(mode, theme),
+    () => hooks.KivoTheme?.setTheme?.(mode, theme),
+    () => appId === 'app.local.kivo-console' && hooks.applyTheme?.(mode, theme),
+  ];
+  for (const set of setters) {
+    try {
+      set();
+    } catch {}
+  }
+  window.dispatchEvent(new CustomEvent('kivostrell:theme-request', { detail: theme }));
+}
+
+function applyLocaleInPage(locale: string): void {
+  try {
+    (window as PageHooks).KivoI18n?.setLocale?.(locale);
+  } catch {}
+  window.dispatchEvent(new CustomEvent('kivostrell:locale-request', { detail: locale }));
+}

@@ -1,0 +1,35 @@
+import type { Bridge, DesktopWindow, View } from '@kivostrell/desktop-runtime/interface';
+import type { AppViewBounds } from '../../contracts/ipc/app-view.ts';
+import { definePorts } from '../core/ports.ts';
+import type { CreateViewCompanion } from './companion.ts';
+
+/** A view on its way into the App Window. */
+export interface AppWindowTab {
+  appId: string;
+  view: View;
+  title: string;
+  iconColor?: string;
+  onLayout(isVisible: boolean, bounds: AppViewBounds, window: DesktopWindow): void;
+  /** Call it once the view has left the App Window. */
+  onClosed(): void;
+}
+
+/** What the manager needs from the App Window. */
+export interface AppWindowTabs {
+  addTab(tab: AppWindowTab): void;
+  closeTab(appId: string): void;
+}
+
+export const appViewPorts = definePorts<{
+  /** Scripts that run in every app page before its own. They may load lazily. */
+  bridges: readonly (() => Bridge | Promise<Bridge>)[];
+  companions: readonly CreateViewCompanion[];
+  findAppWindow(): AppWindowTabs | undefined;
+  /** A JPEG data URL of the app's last good frame. */
+  readThumbnail(appId: string): Promise<string | null>;
+}>({
+  bridges: [],
+  companions: [],
+  findAppWindow: () => undefined,
+  readThumbnail: async () => null,
+});

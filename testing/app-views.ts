@@ -1,0 +1,56 @@
+// Puts apps on disk and opens them in their views, without the shell's own screens.
+//
+//   writeApp(desktop, 'app.local.notes', { 'index.html': '<h1>Notes</h1>' });
+//   const page = await openApp(desktop, 'app.local.notes');
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import type { AppViewBounds } from '../contracts/ipc/app-view.ts';
+import { type OpenDesktop, waitFor } from './desktop-driver.ts';
+
+type Home = Pick<OpenDesktop, 'userData'>;
+
+export const APP_BOUNDS: AppViewBounds = { x: 300, y: 60, width: 800, height: 600 };
+
+/** Writes files into the app's branch copy, with a version 2 manifest that `manifest` extends. */
+export function writeApp(
+  home: Home,
+  appId: string,
+  files: Record<string, string | Uint8Array>,
+  manifest: Record<string, unknown> = {},
+): void {
+  const defaults = { id: appId, version: '1.0.0', name: appId, entry: 'index.html', entries: [] };
+  const manifestText = JSON.stringify({ schema_version: 2, ...defaults, ...manifest });
+  for (const [path, content] of Object.entries({ 'manifest.json': manifestText, ...files })) {
+    const file = join(branchOf(home, appId), path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, content);
+  }
+}
+
+export function readAppManifest(home: Home, appId: string): object {
+  return JSON.parse(readFileSync(join(branchOf(home, appId), 'manifest.json'), 'utf8'));
+}
+
+/** Selects and loads the app as the shell does, and returns the reply of the load. */
+export async function loadApp(desktop: OpenDesktop, appId: string, bounds = APP_BOUNDS) {
+  await desktop.call('appViewSetMainSurfaceIntent', appId);
+  const manifest = readAppManifest(desktop, appId);
+  const options = { revealDuringLoad: true, appRevision: 1 };
+  return desktop.call('appViewLoad', appId, '', bounds, manifest, 'en', { mode: 'dark' }, options);
+}
+
+/** Shows the app in the main slot. Its page has loaded and was sent its context. */
+export async function openApp(desktop: OpenDesktop, appId: string, bounds = APP_BOUNDS) {
+  const reply = (await loadApp(desktop, appId, bounds)) as { ok: boolean; error?: string };
+  if (!reply.ok) throw new Error(`${appId} did not load: ${reply.error}`);
+  return findAppPage(desktop, appId);
+}
+
+/** Waits for the page in the app's view, however the app was opened. */
+export function findAppPage(desktop: OpenDesktop, appId: string): Promise<Page> {
+  const isOfApp = (page: Page) => page.url().includes(`/${appId}/`);
+  return waitFor(desktop.program, () => desktop.shell.context().pages().findLast(isOfApp), appId);
+}
+
+const branchOf = ({ userData }: Home, appId: string) => join(userData, 'apps', appId, 'branch');
