@@ -21,6 +21,9 @@ export class PageLoads {
   #requests: PageRequests;
   #schemes: readonly Scheme[];
   #load: PromiseWithResolvers<void> | undefined;
+  /** Until this navigation commits, load events belong to the previous document. */
+  #awaitedLoader: string | undefined;
+  #document = { loaderId: '', hasLoaded: false };
   #hasFailed = false;
   /** `Page.navigate` is in flight; its response will report any failure. */
   #isNavigating = false;
@@ -43,6 +46,7 @@ export class PageLoads {
   /** Rejects the pending load. */
   end(reason: string): void {
     this.isLoading = false;
+    this.#awaitedLoader = undefined;
     this.#load?.reject(new Error(`LOAD_FAILED: ${reason}`));
     this.#load = undefined;
   }
@@ -51,7 +55,9 @@ export class PageLoads {
   async begin(protocol: Promise<ProtocolSession>, url: string): Promise<void> {
     const load = this.#load;
     try {
+      this.#awaitedLoader = 'unknown';
       const session = await protocol;
+      if (load !== this.#load) return;
       this.#isNavigating = true;
       const { errorText, loaderId, isDownload } = await session.send('Page.navigate', { url });
       if (load !== this.#load) return;
@@ -62,10 +68,22 @@ export class PageLoads {
         // A same-document navigation: nothing loads.
         this.url = this.#own(url);
         this.#finish();
+      } else if (loaderId !== this.#document.loaderId) {
+        this.#awaitedLoader = loaderId;
+      } else {
+        // The document's events were handled before this response.
+        this.#awaitedLoader = undefined;
+        if (this.#document.hasLoaded) this.#emitLoaded();
       }
     } catch (error) {
       if (load === this.#load) this.end((error as Error).message);
     }
+  }
+
+  /** A new element's own `about:blank` fires no load event. */
+  finishInitialBlank(): void {
+    this.url = 'about:blank';
+    this.#emitLoaded();
   }
 
   /** The view element reports an aborted load. */
@@ -80,6 +98,8 @@ export class PageLoads {
   }
 
   watch(protocol: ProtocolSession): void {
+    // A new element restarts a navigation that was already under way.
+    if (this.#awaitedLoader !== 'unknown') this.#awaitedLoader = undefined;
     const isTop = ({ frameId }: Params) => frameId === protocol.targetId;
     protocol.on('Inspector.targetCrashed', () => {
       this.isCrashed = true;
@@ -91,7 +111,10 @@ export class PageLoads {
       this.#page.emit('load-started', { url: this.#own(event.url) });
     });
     protocol.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.#enter(protocol, frame);
+      if (frame.parentId) return;
+      this.#document = { loaderId: frame.loaderId, hasLoaded: false };
+      if (this.#awaitedLoader === frame.loaderId) this.#awaitedLoader = undefined;
+      this.#enter(protocol, frame);
     });
     protocol.on('Page.navigatedWithinDocument', (event) => {
       if (isTop(event)) this.#emitNavigated(event.url, true);
@@ -103,9 +126,9 @@ export class PageLoads {
       // Ignore the initial `about:blank` of a new view.
       const isEmptyStart =
         this.#load && this.url === 'about:blank' && this.#requests.expectedAddress !== this.url;
-      if (this.#hasFailed || isEmptyStart) return;
-      this.#finish();
-      this.#page.emit('loaded', { url: this.url });
+      this.#document.hasLoaded = true;
+      if (this.#hasFailed || isEmptyStart || this.#awaitedLoader) return;
+      this.#emitLoaded();
     });
     // Also fires when a navigation was blocked.
     protocol.on('Page.frameStoppedLoading', (event) => {
@@ -160,8 +183,14 @@ export class PageLoads {
     if (entryId !== undefined) await protocol.send('Page.navigateToHistoryEntry', { entryId });
   }
 
+  #emitLoaded(): void {
+    this.#finish();
+    this.#page.emit('loaded', { url: this.url });
+  }
+
   #finish(): void {
     this.isLoading = false;
+    this.#awaitedLoader = undefined;
     this.#load?.resolve();
     this.#load = undefined;
   }

@@ -85,6 +85,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #processId = Promise.resolve<number | undefined>(undefined);
   #devTools: Promise<() => void> | undefined;
   #isMuted = false;
+  #onStarted: (() => void) | undefined;
   #onPopup: ((popup: { url: string; features: string }) => void) | undefined;
   #leaveWindow: (() => void) | undefined;
 
@@ -139,7 +140,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     };
     this.#unrestoredState = state;
     const expected = this.#protocol;
+    const started = Promise.withResolvers<void>();
+    this.#onStarted = started.resolve;
     const address = this.#entryUrl(this.#requestedUrl);
+    const isFirstLoadBlank = address === 'about:blank' && this.#loads.isExpected;
     const { partition } = this.session;
     try {
       const protocol = await compositor.addView(this.id, partition, address, getPlacement);
@@ -155,7 +159,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       protocol.onEnd(() => this.#forgetUnlessRestarted(protocol));
       if (this.zoomFactor !== 1) this.#applyZoom();
       if (this.#isMuted) this.setMuted(true);
+      // Navigating earlier would race the element's first navigation, or swap the process before it
+      // has acknowledged our set-up, which loses events.
+      const isSetUp = started.promise.then(() => protocol.send('Page.getFrameTree'));
+      await withTimeout(isSetUp, ANSWER_TIMEOUT_MS, 'no answer').catch(() => {});
       expected.resolve(protocol);
+      if (isFirstLoadBlank && this.#requestedUrl === address) this.#loads.finishInitialBlank();
     } catch (error) {
       expected.reject(error);
       if (expected === this.#protocol) this.forget();
@@ -452,6 +461,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const own = (address: string) => toOwnAddress(address, this.#host.schemes);
     if (notice.type === 'popup') {
       this.#onPopup?.({ url: own(notice.url), features: notice.features });
+    } else if (notice.type === 'started') {
+      this.#onStarted?.();
     } else if (notice.type === 'console') {
       const { text, source, line } = notice;
       const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';

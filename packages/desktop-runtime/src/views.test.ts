@@ -146,13 +146,21 @@ test('an app cannot lock another out with cookies for the parent domain', async 
   await desktop.defaultSession.clearData();
 });
 
-test('load events do not reveal the secret of a partition', async () => {
-  const page = desktop.createHiddenPage({ session: desktop.session('fresh') });
-  await page.load('about:blank');
-  const started = next(page, 'load-started');
-  await page.load('kivostrell://apps/a/?q').catch(() => {});
-  expect(await started).toEqual({ url: 'kivostrell://apps/a/?q' });
-  page.destroy();
+test('a load wins over what a new view starts with, and its events reveal no secret', async () => {
+  const url = 'kivostrell://apps/a/?q';
+  for (const [index, first] of [undefined, 'about:blank', 'kivostrell://apps/b/'].entries()) {
+    const session = desktop.session(`fresh-${index}`);
+    session.handleScheme('kivostrell', () => new Response('ok'));
+    const view = desktop.createView({ session });
+    views.push(view);
+    const started: string[] = [];
+    view.page.on('load-started', (event) => started.push(event.url));
+    if (first === 'about:blank') await view.page.load(first);
+    else if (first) view.page.load(first).catch(() => {});
+    await new Promise(setImmediate);
+    await view.page.load(url);
+    expect([view.page.url, started.at(-1)], first).toEqual([url, url]);
+  }
 });
 
 test('a view that hangs or crashes is noticed, and leaves the others running', async () => {

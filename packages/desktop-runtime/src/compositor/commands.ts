@@ -81,6 +81,8 @@ export type Notice =
   | { type: 'permission'; id: number; request: number; permission: string; url: string }
   | { type: 'console'; id: number; level: number; text: string; source: string; line: number }
   | { type: 'load-aborted'; id: number; url: string; reason: string; isTopFrame: boolean }
+  /** The element's first navigation is under way, or finished if it is to `about:blank`. */
+  | { type: 'started'; id: number }
   | { type: 'gone'; id: number; reason: string }
   /** `request` 0 is the menu bar; without an item the menu has closed. */
   | { type: 'menu'; request: number; item?: number; focusedView?: number }

@@ -160,6 +160,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       const { isTopLevel, url, reason } = event;
       notify({ type: 'load-aborted', id, url, reason, isTopFrame: isTopLevel });
     });
+    const startEvent = address === 'about:blank' ? 'loadstop' : 'loadstart';
+    view.addEventListener(startEvent, () => notify({ type: 'started', id }), { once: true });
     on('loadcommit', () => {
       // A new window gives the keyboard focus to no page.
       if (view === windowPage && document.activeElement === document.body) view.focus();
