@@ -1,8 +1,8 @@
 import type { KivoManifestV2 } from '../manifest/types.ts';
 import {
   blobBytes,
+  type PackageBlob,
   type PackageCheck,
-  type PackageFileMap,
   type PackageIssue,
   toPackageCheck,
 } from './files.ts';
@@ -10,9 +10,15 @@ import {
 /** A package may hold these without listing them. */
 export const unlistedFiles = ['manifest.json', 'dna.db', 'dna.json', 'manifest.v2.json'];
 
+/** A file of which only the size is known, which is enough unless it is the page or the icon. */
+export interface UnreadBlob {
+  kind: 'unread';
+  size: number;
+}
+
 /** Checks that a v2 package contains exactly the files that its validated manifest lists. */
 export function validateV2PackageFiles(
-  { files }: PackageFileMap,
+  { files }: { files: ReadonlyMap<string, PackageBlob | UnreadBlob> },
   manifest: KivoManifestV2,
 ): PackageCheck {
   const issues: PackageIssue[] = [];
@@ -35,7 +41,7 @@ export function validateV2PackageFiles(
       issues.push({ code: 'E_MISSING_FILE', path, field: `${field}.path`, message });
       continue;
     }
-    const actual = blobBytes(blob);
+    const actual = blob.kind === 'unread' ? blob.size : blobBytes(blob);
     if (actual !== size) {
       const message = `entries[${index}] size mismatch: declared ${size}, actual ${actual}`;
       issues.push({ code: 'E_BAD_MANIFEST', path, field: `${field}.size`, message });

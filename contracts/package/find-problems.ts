@@ -17,9 +17,7 @@ export function findPackageProblems(
   const found = detectManifestKind(app);
   if (found.kind === 'v1') return errorsOf(validateInstallBlobs(app));
   const problems = found.kind === 'v2' ? [] : explainManifest(app, found.errors);
-  problems.push(...findHandlerProblems(app));
-  const serverConfig = textOf(app, 'server-config.json');
-  if (serverConfig !== undefined) parseServerConfigJson(serverConfig, problems);
+  problems.push(...findCompanionProblems(app));
   if (found.kind !== 'v2') return problems;
   return [
     ...problems,
@@ -40,12 +38,14 @@ function explainManifest(app: PackageFileMap, errors: PackageIssue[]): PackageIs
   }));
 }
 
-function findHandlerProblems(app: PackageFileMap): PackageIssue[] {
-  const text = textOf(app, 'handlers.json');
-  if (text === undefined) return [];
+/** Checks the two files that a v2 package may ship beside its manifest. */
+export function findCompanionProblems(app: PackageFileMap): PackageIssue[] {
   const problems: PackageIssue[] = [];
-  const handlers = parseHandlersJson(text, problems);
+  const text = textOf(app, 'handlers.json');
+  const handlers = text === undefined ? undefined : parseHandlersJson(text, problems);
   if (handlers) checkToolNames(handlers, problems);
+  const serverConfig = textOf(app, 'server-config.json');
+  if (serverConfig !== undefined) parseServerConfigJson(serverConfig, problems);
   return problems;
 }
 
@@ -69,6 +69,8 @@ function textOf({ files }: PackageFileMap, path: string): string | undefined {
   return blob?.kind === 'text' ? blob.content : undefined;
 }
 
-function errorsOf(check: { ok: true } | { ok: false; errors: PackageIssue[] }): PackageIssue[] {
+export function errorsOf(
+  check: { ok: true } | { ok: false; errors: PackageIssue[] },
+): PackageIssue[] {
   return check.ok ? [] : check.errors;
 }

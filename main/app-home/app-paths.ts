@@ -29,7 +29,7 @@ export const APP_LOG_FILES = [
 ] as const;
 
 export function getAppsRoot(): string {
-  return join(getUserDataDir(), 'apps');
+  return process.env.KIVOSTRELL_APPS_ROOT || join(getUserDataDir(), 'apps');
 }
 
 /** The app store of the agent engine in older versions. */

@@ -5,6 +5,7 @@ import type {
   MenuItem,
 } from '@kivostrell/desktop-runtime/interface';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
+import { readPageLocale } from '../core/page-locale.ts';
 
 const menu = defineTexts({
   cut: { en: 'Cut', zh: '剪切' },
@@ -30,21 +31,4 @@ function buildEditMenu(locale: Locale, can: ContextMenuRequest['can']): MenuItem
     { type: 'separator' },
     { role: 'selectAll', label: t('menu.selectAll'), isEnabled: can.selectAll },
   ];
-}
-
-/** The user's stored choice wins over the browser's languages. */
-export function chooseLocale(stored: unknown, languages: readonly unknown[]): Locale {
-  if (stored === 'zh' || stored === 'en') return stored;
-  return languages.some((language) => /^zh([-_]|$)/i.test(String(language))) ? 'zh' : 'en';
-}
-
-async function readPageLocale(window: DesktopWindow): Promise<Locale> {
-  try {
-    const [stored, languages] = await window.page.run<[string | null, string[]]>(
-      `[localStorage.getItem('kivostrell-locale'), [...(navigator.languages ?? []), navigator.language]]`,
-    );
-    return chooseLocale(stored, languages);
-  } catch {
-    return 'en';
-  }
 }

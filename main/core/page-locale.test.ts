@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chooseLocale } from './edit-menu.ts';
+import { chooseLocale } from './page-locale.ts';
 
 test('the menu speaks the language chosen in the page, else the one of its reader', () => {
   const cases: [string | null, string[], string][] = [

@@ -1,0 +1,85 @@
+// Rewrites the former brand's names in the files of one app copy.
+import { isUtf8 } from 'node:buffer';
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { chmod, readdir, readFile, rename, stat } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { brandRename } from '../../contracts/brand-rename.ts';
+import { mapConcurrently } from '../../contracts/map-concurrently.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { isPackagePath } from '../../contracts/package/paths.ts';
+import { isRecord } from '../../contracts/records.ts';
+
+const textExtensions = /^\.(?:html?|[mc]?js|jsx|tsx?|css|json|svg|txt|md|ya?ml|xml)$/i;
+const skippedFolders = ['.git', 'node_modules'];
+
+/** Never throws and never renames the folder itself. An app that is current keeps every byte. */
+export async function rebrandAppDir(
+  folder: string,
+): Promise<{ changed: boolean; errors: string[] }> {
+  const errors: string[] = [];
+  const guarded = <T>(step: string, path: string, work: (path: string) => Promise<T>) =>
+    work(path).catch((error) => void errors.push(`${step} ${path}: ${messageOf(error)}`));
+
+  const changed = await guarded('rebrandAppDir', folder, async () => {
+    if (!existsSync(folder)) return false;
+    const entries = await listChildrenFirst(folder);
+    const texts = entries.filter(
+      ({ path, isFile }) => isFile && textExtensions.test(extname(path)),
+    );
+    const rewritten = await mapConcurrently(texts, ({ path }) => guarded('content', path, rewrite));
+    if (!rewritten.includes(true)) return false;
+    for (const { path } of entries) await guarded('rename', path, renameEntry);
+    for (const { path } of await listChildrenFirst(folder)) {
+      if (basename(path) === 'manifest.json') await guarded('manifest', path, recomputeHashes);
+    }
+    return true;
+  });
+  return { changed: changed === true, errors };
+}
+
+async function listChildrenFirst(folder: string): Promise<{ path: string; isFile: boolean }[]> {
+  const found = [];
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory() && skippedFolders.includes(entry.name)) continue;
+    if (entry.isDirectory()) found.push(...(await listChildrenFirst(path)));
+    found.push({ path, isFile: entry.isFile() });
+  }
+  return found;
+}
+
+/** A file in another encoding would be ruined by decoding it as UTF-8, so it stays as it is. */
+async function rewrite(path: string): Promise<boolean> {
+  const bytes = await readFile(path);
+  if (!isUtf8(bytes)) return false;
+  const text = bytes.toString('utf8');
+  const renamed = brandRename(text);
+  if (renamed === text) return false;
+  const { mode } = await stat(path);
+  await atomicWrite(path, renamed);
+  await chmod(path, mode);
+  return true;
+}
+
+async function renameEntry(path: string): Promise<void> {
+  const target = join(dirname(path), brandRename(basename(path)));
+  if (!existsSync(target)) await rename(path, target);
+}
+
+async function recomputeHashes(manifestPath: string): Promise<void> {
+  const folder = dirname(manifestPath);
+  const manifest = readJsonRecord(folder, 'manifest.json');
+  if (!Array.isArray(manifest?.entries)) return;
+  for (const entry of manifest.entries.filter(isRecord)) {
+    const { path } = entry;
+    if (!isPackagePath(path) || path === 'manifest.json') continue;
+    if (!existsSync(join(folder, path))) continue;
+    const bytes = await readFile(join(folder, path));
+    entry.sha256 = createHash('sha256').update(bytes).digest('hex');
+    entry.size = bytes.length;
+  }
+  await atomicWrite(manifestPath, JSON.stringify(manifest, null, 2));
+}

@@ -1,0 +1,36 @@
+// Keeps every copy that an install replaced, in `app-archives/<app>/<version>`.
+import { mkdir } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
+import { retryableMv } from '../app-home/win-ebusy-retry.ts';
+import { haveSameFiles, listNames } from './file-tree.ts';
+import { readAnyManifest, textOr } from './package-record.ts';
+
+/** Leaves the copy where it is if it is empty or the archive has the same files already. */
+export async function archiveOldVersion(copyDir: string, appId: string): Promise<void> {
+  if ((await listNames(copyDir)).length === 0) return;
+  const archiveDir = join(dirname(getAppsRoot()), 'app-archives', sanitizeAppId(appId));
+  const version = toFolderName(textOr(readAnyManifest(copyDir)?.version, ''));
+  const prefix = version || 'unknown';
+  const similar = (await listNames(archiveDir)).filter((name) => name.startsWith(prefix));
+  for (const name of similar) {
+    if (await haveSameFiles(copyDir, join(archiveDir, name), isAuthored)) return;
+  }
+  const isFree = version !== '' && !similar.includes(version);
+  const name = isFree ? version : `${prefix}-${Date.now()}-${basename(copyDir)}`;
+  await mkdir(archiveDir, { recursive: true });
+  await retryableMv(copyDir, join(archiveDir, name));
+}
+
+/** A version may be any text, such as "../x". */
+function toFolderName(version: string): string {
+  return version
+    .slice(0, 64)
+    .replace(/[^\w.+-]/g, '_')
+    .replace(/^\.|\.$/g, '_');
+}
+
+/** The rest is generated at each install and carries its time. */
+function isAuthored(path: string): boolean {
+  return path !== 'dna.db' && !path.startsWith('.kivoagent/');
+}

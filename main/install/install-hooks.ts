@@ -1,0 +1,78 @@
+// The standard hooks: they make an installed app known to the rest of the program.
+import type { StagedPackage } from '../../contracts/install/records.ts';
+import { readNormalizedHandlers } from '../../contracts/package/app-dir-reader.ts';
+import { rebrandAppDir } from '../app-home/rebrand-app-dir.ts';
+import { listInstalledVersions } from '../app-index/index-database.ts';
+import { getShadowEntry } from '../app-index/shadow-registry.ts';
+import { readDeclaredJobs, syncAppJobs } from '../runtime/app-jobs.ts';
+import { getRuntimeJobScheduler } from '../runtime/services.ts';
+import { declareAppMcp } from './app-mcp.ts';
+import { attempt } from './failure.ts';
+import type { InstallHooks, InstallSnapshot, PlacedPackage } from './hooks.ts';
+import { dropStateBackup, readLifecycle, upgradeState } from './lifecycle-state.ts';
+import { registerApp, restoreSnapshot } from './registration.ts';
+
+export function buildInstallHooks(): InstallHooks {
+  return {
+    listInstalled: listInstalledVersions,
+    beforePlacement,
+    onInstalled,
+    onCommitted: dropStateBackup,
+    async onRolledBack(appId, error, { snapshot }) {
+      console.warn(`[install] rollback for ${appId ?? '<unknown>'}:`, error);
+      if (appId && snapshot) await restoreSnapshot(appId, snapshot);
+    },
+  };
+}
+
+async function beforePlacement(
+  { app_id: appId, stagingDir }: StagedPackage,
+  previousDir?: string,
+): Promise<InstallSnapshot> {
+  await rebrand(appId, stagingDir);
+  const scheduler = getRuntimeJobScheduler();
+  scheduler.assertUpgradeAllowed(appId, readLifecycle(stagingDir).upgradePolicy);
+  await declareAppMcp(stagingDir, appId);
+  // A crash right after an earlier commit leaves its backup, which a rollback must not restore.
+  await dropStateBackup(appId);
+
+  let stateSchemaVersion: number | undefined;
+  await attempt(`reading the installed lifecycle of ${appId}`, () => {
+    if (previousDir) stateSchemaVersion = readLifecycle(previousDir).stateSchemaVersion;
+  });
+  return { entry: getShadowEntry(appId), jobs: scheduler.list(appId), stateSchemaVersion };
+}
+
+async function rebrand(appId: string, folder: string): Promise<void> {
+  const { changed, errors } = await rebrandAppDir(folder);
+  if (changed) console.log(`[install] ${appId} content rebranded Quarn→Kivo on install`);
+  if (errors.length > 0) {
+    console.warn(`[install] ${appId} rebrand-on-install errors:`, errors.slice(0, 5));
+  }
+}
+
+/** Announces the app last: whoever reloads it then finds its state and jobs up to date. */
+async function onInstalled(pkg: PlacedPackage, snapshot?: InstallSnapshot): Promise<void> {
+  const { app_id: appId, packageDir } = pkg;
+  const { jobs, skipped } = readDeclaredJobs(appId, readNormalizedHandlers(packageDir));
+  if (skipped.length > 0) {
+    console.log(`[install] ${appId} wake triggers skipped (not yet wired): ${skipped.join(', ')}`);
+  }
+  const lifecycle = readLifecycle(packageDir);
+  await attempt(`state upgrade of ${appId}`, () => upgradeState(pkg, lifecycle, snapshot));
+
+  const scheduler = getRuntimeJobScheduler();
+  scheduler.applyUpgradePolicy(appId, lifecycle.upgradePolicy);
+  syncAppJobs(scheduler, appId, jobs);
+  registerApp({
+    app_id: appId,
+    app_version: pkg.app_version,
+    name: pkg.name,
+    description: pkg.description,
+    runtime_version: pkg.runtime_version,
+    registry_rev: pkg.registry_rev,
+    process_state: 'not_spawned',
+    install_dir: pkg.installDir,
+    tools: pkg.capabilities,
+  });
+}

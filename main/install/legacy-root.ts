@@ -1,0 +1,40 @@
+// Older versions kept an app's files directly in its container. They become its main copy.
+import { cp, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
+import { atomicClone } from '../app-home/atomic-mv.ts';
+import { listNames } from './file-tree.ts';
+import { writeNewMeta } from './new-copies.ts';
+
+/** Anything else at a container's root belongs to the container: logs, the app's database, … */
+const appEntries = [
+  ...['index.html', 'manifest.json', 'manifest.v2.json', 'kivo.json', 'handlers.json'],
+  ...['dna.json', 'dna.db', 'dna.db-wal', 'dna.db-shm', 'setup.json', 'devlog.json'],
+  ...['code', 'spec', 'icons', 'data', 'uploads', 'cache', 'logs', 'assets'],
+];
+
+/** None unless the root holds the app's page. */
+export async function listLegacyRootEntries(appId: string): Promise<string[]> {
+  const names = await listNames(buildAppLayoutForBranchOps(appId).appPath);
+  return names.includes('index.html') ? names.filter((name) => appEntries.includes(name)) : [];
+}
+
+/** Builds the container entries that replace the legacy root entries. */
+export async function buildCopiesFromLegacyRoot(
+  appId: string,
+  rootEntries: readonly string[],
+  newDir: string,
+): Promise<void> {
+  const { appPath, mainPath } = buildAppLayoutForBranchOps(appId);
+  const newMain = join(newDir, 'main');
+  const copyToMain = (folder: string, name: string) =>
+    cp(join(folder, name), join(newMain, name), { recursive: true, verbatimSymlinks: true });
+  await mkdir(newMain);
+  for (const name of await listNames(mainPath)) {
+    if (!rootEntries.includes(name)) await copyToMain(mainPath, name);
+  }
+  for (const name of rootEntries) await copyToMain(appPath, name);
+  const withBranch = !(await listNames(appPath)).includes('branch');
+  if (withBranch) await atomicClone(newMain, join(newDir, 'branch'));
+  await writeNewMeta(appId, newDir, { mode: 'main', withBranch });
+}

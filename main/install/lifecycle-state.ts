@@ -1,0 +1,112 @@
+// Resets or migrates an app's saved run-time state when a new version is installed. The earlier state
+// is kept as a backup until the install commits.
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readKivoJson, readNormalizedHandlers } from '../../contracts/package/app-dir-reader.ts';
+import type { HandlerLifecycle } from '../../contracts/package/handlers.ts';
+import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
+import { exists } from '../app-branch/recovery.ts';
+import { sanitizeAppId } from '../app-home/app-paths.ts';
+import { atomicClone, atomicMv } from '../app-home/atomic-mv.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { flushTree, removeTree } from './file-tree.ts';
+import type { InstallSnapshot, PlacedPackage } from './hooks.ts';
+import { findHandlerProblem, runUpgradeHandler } from './upgrade-handler.ts';
+
+type Lifecycle = Pick<HandlerLifecycle, 'upgradePolicy' | 'stateSchemaVersion' | 'onUpgrade'>;
+
+export function readLifecycle(folder: string): Lifecycle {
+  const section = readNormalizedHandlers(folder)?.lifecycle ?? readLegacyLifecycle(folder);
+  const { upgradePolicy, stateSchemaVersion, onUpgrade } = isRecord(section) ? section : {};
+  return {
+    ...(isOneOf(['migrate', 'reset', 'block'] as const, upgradePolicy) && { upgradePolicy }),
+    ...(typeof stateSchemaVersion === 'number' && { stateSchemaVersion }),
+    ...(isText(onUpgrade) && { onUpgrade }),
+  };
+}
+
+function readLegacyLifecycle(folder: string): unknown {
+  const handlers = readKivoJson(folder)?.manifest.handlers;
+  return isRecord(handlers) ? handlers.lifecycle : undefined;
+}
+
+export function getAppStateDir(appId: string): string {
+  return join(getUserDataDir(), 'runtime-state', sanitizeAppId(appId));
+}
+
+function backupPathsOf(appId: string) {
+  const folder = join(getUserDataDir(), 'runtime-state-backups', sanitizeAppId(appId));
+  return { folder, complete: join(folder, 'state'), partial: join(folder, 'partial') };
+}
+
+export async function upgradeState(
+  pkg: PlacedPackage,
+  lifecycle: Lifecycle,
+  previous: InstallSnapshot | undefined,
+): Promise<void> {
+  if (lifecycle.upgradePolicy === 'reset') await resetState(pkg.app_id);
+  if (lifecycle.upgradePolicy === 'migrate') await migrateState(pkg, lifecycle, previous);
+}
+
+async function resetState(appId: string): Promise<void> {
+  const [stateDir, { complete }] = [getAppStateDir(appId), backupPathsOf(appId)];
+  if (!(await exists(stateDir))) return;
+  await mkdir(dirname(complete), { recursive: true });
+  await atomicMv(stateDir, complete);
+  console.log(`[install] ${appId} lifecycle.upgradePolicy=reset wiped state dir ${stateDir}`);
+}
+
+async function migrateState(
+  { app_id: appId, app_version, packageDir }: PlacedPackage,
+  { onUpgrade, stateSchemaVersion: next }: Lifecycle,
+  previous: InstallSnapshot | undefined,
+): Promise<void> {
+  if (!previous?.entry || previous.stateSchemaVersion === next) return;
+  if (!onUpgrade) {
+    return console.warn(
+      `[install] ${appId} stateSchemaVersion ${previous.stateSchemaVersion ?? '?'}→${next ?? '?'} but no lifecycle.onUpgrade handler set — leaving state untouched`,
+    );
+  }
+  const prefix = `[install] ${appId} lifecycle.onUpgrade`;
+  const problem = findHandlerProblem(packageDir, onUpgrade);
+  if (problem) return console.warn(`${prefix} ${problem}`);
+
+  const stateDir = getAppStateDir(appId);
+  await backUpState(appId);
+  try {
+    const { migrated, reason } = await runUpgradeHandler(join(packageDir, onUpgrade), {
+      prevVersion: previous.entry.app_version,
+      nextVersion: app_version,
+      prevSchemaVersion: previous.stateSchemaVersion,
+      nextSchemaVersion: next,
+      stateDir,
+    });
+    await flushTree(stateDir);
+    console.log(`${prefix} ran: migrated=${migrated}${reason ? ` reason=${reason}` : ''}`);
+  } catch (error) {
+    await restoreStateBackup(appId);
+    console.warn(`${prefix} threw (state untouched): ${messageOf(error)}`);
+  }
+}
+
+async function backUpState(appId: string): Promise<void> {
+  const [stateDir, { complete, partial }] = [getAppStateDir(appId), backupPathsOf(appId)];
+  await mkdir(stateDir, { recursive: true });
+  await atomicClone(stateDir, partial);
+  await flushTree(partial);
+  await atomicMv(partial, complete);
+}
+
+export async function restoreStateBackup(appId: string): Promise<void> {
+  const [stateDir, { complete }] = [getAppStateDir(appId), backupPathsOf(appId)];
+  if (await exists(complete)) {
+    await removeTree(stateDir);
+    await atomicMv(complete, stateDir);
+  }
+  await dropStateBackup(appId);
+}
+
+export function dropStateBackup(appId: string): Promise<void> {
+  return removeTree(backupPathsOf(appId).folder);
+}

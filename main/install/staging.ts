@@ -1,0 +1,98 @@
+// Everything a package goes through before it is trusted happens in a private staging folder.
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ArtifactReadyInput } from '../../contracts/install/records.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { hexDigest } from '../../contracts/package/zip/digest.ts';
+import { checkFilePaths, isV2ZipHeader, KivoZipError } from '../../contracts/package/zip/rules.ts';
+import { unpackKivo, writePackageFiles } from '../../contracts/package/zip/unpack.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { InstallFailure } from './failure.ts';
+
+/** Reads the file once, so that the bytes that were checked are the ones that get installed. */
+export async function readVerifiedArtifact({
+  artifactPath,
+  checksum,
+}: Pick<ArtifactReadyInput, 'artifactPath' | 'checksum'>): Promise<Buffer> {
+  const [, algorithm, expected] =
+    /^(sha256|sha512):([0-9a-f]+)$/.exec(checksum.toLowerCase()) ?? [];
+  if (!algorithm) {
+    throw new InstallFailure('E_CHECKSUM', 'checksum must be "sha256:<hex>" or "sha512:<hex>"');
+  }
+  const bytes = await readFile(artifactPath).catch((error) => {
+    throw new InstallFailure('E_CHECKSUM', `cannot read the package: ${messageOf(error)}`);
+  });
+  const actual = await hexDigest(bytes, algorithm);
+  if (actual === expected) return bytes;
+  const message = 'checksum mismatch: the package is damaged or was altered';
+  throw new InstallFailure('E_CHECKSUM', message, { expected, actual });
+}
+
+/** Unpacks a `.kivo` package, or a JSON object whose `files` member maps paths to texts. */
+export async function extractArtifact(bytes: Buffer, stagingDir: string): Promise<void> {
+  if (isV2ZipHeader(bytes)) await unpackKivo(bytes, stagingDir);
+  else await writeTextFiles(parseFilesMap(bytes), stagingDir);
+}
+
+function parseFilesMap(bytes: Buffer): Record<string, unknown> {
+  let artifact: unknown;
+  try {
+    artifact = JSON.parse(bytes.toString('utf8'));
+  } catch {
+    throw new KivoZipError('artifact is not a V2 ZIP, a directory, or a JSON stub');
+  }
+  if (isRecord(artifact) && isRecord(artifact.files)) return artifact.files;
+  throw new KivoZipError('artifact JSON has no files[] map');
+}
+
+export async function writeTextFiles(
+  texts: Record<string, unknown>,
+  folder: string,
+): Promise<void> {
+  checkFilePaths(Object.keys(texts));
+  const files = Object.entries(texts).map(([path, text]) => {
+    if (typeof text !== 'string') throw new KivoZipError(`artifact file is not text: ${path}`);
+    return { path, bytes: Buffer.from(text) };
+  });
+  await writePackageFiles(files, folder);
+}
+
+/** Forces the staged manifest's id to the install id of the caller's choice. */
+export async function enforceTargetManifestId(
+  stagingDir: string,
+  targetAppId: string | undefined,
+): Promise<void> {
+  const target = targetAppId?.trim();
+  const manifest = target && readJsonRecord(stagingDir, 'manifest.json');
+  if (!manifest) return;
+  const id = normalizeV2IdToV1AppId(target);
+  const current = manifest[idFieldOf(manifest)];
+  if (current === id) return;
+  console.warn(
+    current === undefined
+      ? `[install] warning: manifest.id missing; setting targetAppId ${id}`
+      : `[install] warning: manifest.id ${current} differs from targetAppId ${target}; overriding manifest.id to ${id}`,
+  );
+  if (id !== target) {
+    console.warn(
+      `[install] warning: targetAppId ${target} is not reverse-DNS; normalized to ${id} for V2 install`,
+    );
+  }
+  await renameStagedApp(stagingDir, id);
+}
+
+export async function renameStagedApp(
+  stagingDir: string,
+  id: string,
+  name?: string,
+): Promise<void> {
+  const manifest = readJsonRecord(stagingDir, 'manifest.json') ?? {};
+  const renamed = { ...manifest, [idFieldOf(manifest)]: id, ...(name && { name }) };
+  await writeFile(join(stagingDir, 'manifest.json'), JSON.stringify(renamed, null, 2));
+}
+
+function idFieldOf({ schema_version, format_version }: Record<string, unknown>): string {
+  return schema_version !== 2 && format_version === 1 ? 'app_id' : 'id';
+}
