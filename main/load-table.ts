@@ -11,6 +11,7 @@ import * as hostServices from './host-services/entry.ts';
 import * as install from './install/entry.ts';
 import * as logs from './logs/entry.ts';
 import * as modelRoute from './model-route/entry.ts';
+import * as packageTransfer from './package-transfer/entry.ts';
 import * as secrets from './secrets/entry.ts';
 import * as shellWindow from './shell-window/entry.ts';
 
@@ -63,7 +64,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'debug auto-trigger' },
   { name: 'apps index', start: appIndex.start },
   { name: 'edit patches' },
-  { name: 'package export and import' },
+  { name: 'package export and import', start: packageTransfer.start },
   { name: 'marketplace' },
   { name: 'marketplace view' },
   { name: 'app permissions' },
@@ -86,6 +87,7 @@ export const readySteps: readonly Row[] = [
   { name: 'rollback of interrupted installs', start: install.recoverInstalls },
   { name: 'recovery of interrupted merges and discards', start: appLifecycle.recoverBranches },
   { name: 'rollback of interrupted agent runs', start: engineBridge.rollBackInterruptedRuns },
+  { name: 'interrupted deletions', start: appLifecycle.removeDeletedApps },
   { name: 'app trash', start: appLifecycle.collectTrash },
   { name: 'recovery of an interrupted update' },
   { name: 'app content', start: appContent.start },
@@ -95,7 +97,7 @@ export const readySteps: readonly Row[] = [
   { name: 'shared libraries', start: hostServices.loadSharedLibraries, inBackground: true },
   { name: 'CLI bridge', stop: 'cliBridge' },
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },
-  { name: 'files of deleted apps', start: appLifecycle.removeDeletedApps, inBackground: true },
+  { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },
   { name: 'polling for app updates', stop: 'updateScheduler' },
   { name: 'first check for a desktop update' },

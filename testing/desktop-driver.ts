@@ -125,6 +125,8 @@ export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}
       USERPROFILE: home,
       KIVOSTRELL_USER_DATA_DIR: userData,
       KIVOSTRELL_TEST_RELAY: relayFile,
+      // No preset apps, unless a test sets this to an empty string.
+      KIVOSTRELL_PRESETS_DIR: join(home, 'presets'),
       KIVOSTRELL_FLAGS: Object.entries(flags)
         .map((pair) => pair.join('='))
         .join(),

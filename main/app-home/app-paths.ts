@@ -42,6 +42,11 @@ export function sanitizeAppId(appId: string): string {
   return appId.replace(/[^A-Za-z0-9._-]/g, '_');
 }
 
+/** Whether an app id or a run id can be used as a folder name as it is. */
+export function isSafeId(value: unknown): value is string {
+  return typeof value === 'string' && /^(?!\.{1,2}$)[A-Za-z0-9._-]+$/.test(value);
+}
+
 /** Throws for ids that would name the apps root or a folder above it. */
 export function getAppContainerDir(appId: string): string {
   const name = sanitizeAppId(appId);

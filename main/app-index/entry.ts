@@ -1,5 +1,6 @@
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
+import { isSafeId } from '../app-home/app-paths.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { handle, handleOrReject, receive } from '../ipc/registry.ts';
 import { closeAppIndex, loadAllAppIndex } from './index-database.ts';
@@ -39,8 +40,10 @@ export function loadRegistry(): Disposer {
 
 async function refreshAppFromDisk(appId: string) {
   if (!isText(appId)) throw new Error('invalid appId');
-  if (!/^(?!\.{1,2}$)[\w.-]{1,128}$/.test(appId)) {
-    console.warn(`[kivoagent:refresh-app-from-disk] invalid appId shape: ${appId.slice(0, 64)}`);
+  if (!isSafeId(appId) || appId.length > 128) {
+    console.warn(
+      `[kivoagent:refresh-app-from-disk] invalid appId shape: ${String(appId).slice(0, 64)}`,
+    );
     throw new Error('invalid appId shape');
   }
   // A full scan, since only that can tell whether the app is hidden as a duplicate.

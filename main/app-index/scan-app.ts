@@ -28,9 +28,9 @@ export function scanOneApp(appId: string): ScannedAppEntry | undefined {
 
   const entry = isText(stored.entry) ? stored.entry : 'index.html';
   const pagePath = resolveInside(folder, entry);
-  const page = pagePath && statSync(pagePath, { throwIfNoEntry: false });
+  const page = pagePath ? statSync(pagePath, { throwIfNoEntry: false }) : undefined;
   if (!page) console.warn(`[apps-index] skipping ${appId}: entry file missing (${entry})`);
-  if (!page || !page.isFile()) return undefined;
+  if (!pagePath || !page?.isFile()) return undefined;
 
   const manifest = { ...backfillManifest(stored, folder, pagePath), id: idOf(stored, appId) };
   const session = read('session.json');
@@ -101,8 +101,8 @@ function readLifecycleTimestamps(appId: string): { installedAt: string; updatedA
     const createdAt = statSync(getAppContainerDir(appId)).birthtime.toISOString();
     return { installedAt: createdAt, updatedAt: createdAt };
   }
-  const updatedAt = events.reduce((latest, { ts }) => (ts > latest ? ts : latest), installedAt);
-  return { installedAt, updatedAt };
+  const times = events.map(({ ts }) => ts).sort();
+  return { installedAt, updatedAt: times.at(-1) ?? installedAt };
 }
 
 function readInstallEvents(appId: string): { event_type: string; ts: string }[] {

@@ -1,7 +1,10 @@
+// Deleting moves the container away in one rename, so that a crash cannot leave a partial app. The
+// moved folder goes last: while it exists, the next start knows that there is work to finish.
 import { existsSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { getAppContainerDir, sanitizeAppId, setActiveAppMode } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
@@ -11,42 +14,63 @@ import { appLifecyclePorts, type DeletionStep } from './ports.ts';
 /** Removes an app with all its copies, logs and data. Throws when its files cannot be removed. */
 export async function deleteApp(appId: string): Promise<void> {
   const id = sanitizeAppId(appId);
-  const containerDir = getAppContainerDir(id);
-  // Move the container away in one rename, so that a crash cannot leave a partial app.
   const deletedDir = join(deletedAppsDir(), `${id}-${Date.now()}`);
   // Running work would keep writing and partly recreate the app.
   await stopAppWork(id);
-  await withContainerLock(id, async () => {
+  const isForgotten = await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
-    if (!existsSync(containerDir)) return;
-    await mkdir(deletedAppsDir(), { recursive: true });
-    await retryableMv(containerDir, deletedDir);
+    await moveAway(getAppContainerDir(id), deletedDir);
+    setActiveAppMode(id, 'branch');
+    return runSteps(appLifecyclePorts.afterDelete, id);
   });
-  await removeFolder(deletedDir);
-  await runSteps(appLifecyclePorts.afterDelete, id);
+  if (isForgotten) await removeFolder(deletedDir);
 }
 
-/** Finishes interrupted deletions at start-up. */
-export function removeDeletedApps(): Promise<void> {
-  return removeFolder(deletedAppsDir());
+/** Finishes the deletions that a crash or an error interrupted. */
+export async function removeDeletedApps(): Promise<void> {
+  for (const name of await readdir(deletedAppsDir()).catch(() => [])) {
+    const id = /^(.*[^.].*)-\d+$/.exec(name)?.[1];
+    if (id) {
+      await withContainerLock(id, async () => {
+        const isReinstalled = existsSync(getAppContainerDir(id));
+        if (!isReinstalled) await runSteps(appLifecyclePorts.afterDelete, id);
+      });
+    }
+    await removeFolder(join(deletedAppsDir(), name));
+  }
+}
+
+async function moveAway(containerDir: string, deletedDir: string): Promise<void> {
+  if (!existsSync(containerDir)) return;
+  await mkdir(deletedAppsDir(), { recursive: true });
+  try {
+    await retryableMv(containerDir, deletedDir);
+  } catch (error) {
+    // If only the flush after the rename failed, the app is gone all the same.
+    if (existsSync(containerDir)) throw error;
+  }
 }
 
 async function removeFolder(path: string): Promise<void> {
   try {
     await rm(path, { recursive: true, force: true, maxRetries: 3 });
   } catch (error) {
-    console.warn('[app-delete] files of a deleted app stay for now:', (error as Error).message);
+    console.warn('[app-delete] files of a deleted app stay for now:', messageOf(error));
   }
 }
 
-async function runSteps(steps: readonly DeletionStep[], appId: string): Promise<void> {
+/** Runs every step, and returns whether all of them succeeded. */
+async function runSteps(steps: readonly DeletionStep[], appId: string): Promise<boolean> {
+  let hasSucceeded = true;
   for (const { name, run } of steps) {
     try {
       await run?.(appId);
     } catch (error) {
-      console.warn(`[app-delete] ${name} failed for ${appId}:`, (error as Error).message);
+      hasSucceeded = false;
+      console.warn(`[app-delete] ${name} failed for ${appId}:`, messageOf(error));
     }
   }
+  return hasSucceeded;
 }
 
 function deletedAppsDir(): string {

@@ -5,14 +5,12 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
-import { listAppIds, setActiveAppMode } from '../app-home/app-paths.ts';
+import { isSafeId, listAppIds, setActiveAppMode } from '../app-home/app-paths.ts';
 import { getDotFolder } from '../core/paths.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
 import { refreshInstalledAppWebContentsFromDisk } from './reload-app.ts';
-
-const safeId = /^(?!\.{1,2}$)[A-Za-z0-9._-]+$/;
 
 /** Processes the apps sequentially; never throws. */
 export async function recoverSealedBranchOnlySdkCreates(): Promise<void> {
@@ -30,15 +28,11 @@ export async function recoverSealedBranchOnlySdkCreates(): Promise<void> {
 
 /** The id of the run that created the app, if it has passed all its gates. */
 export async function readSealedCreateRunId(appId: string): Promise<string | undefined> {
-  if (!safeId.test(appId)) return undefined;
+  if (!isSafeId(appId)) return undefined;
   try {
     const path = join(getDotFolder(), 'events', appId, 'run-state.json');
     const { state, runId } = JSON.parse(await readFile(path, 'utf8'));
-    const isSealedCreate =
-      state === 'Sealed' &&
-      typeof runId === 'string' &&
-      runId.startsWith('create-run-') &&
-      safeId.test(runId);
+    const isSealedCreate = state === 'Sealed' && isSafeId(runId) && runId.startsWith('create-run-');
     return isSealedCreate ? runId : undefined;
   } catch {
     return undefined;

@@ -12,6 +12,11 @@ export function getDotFolder(): string {
   return join(homedir(), '.kivostrell');
 }
 
+/** Where packages are unpacked, and apps are authored, before they are installed. */
+export function getStagingRoot(): string {
+  return process.env.KIVOSTRELL_STAGING_ROOT || join(getDotFolder(), 'staging');
+}
+
 function applicationDataFolder(): string {
   const home = homedir();
   if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');

@@ -17,7 +17,7 @@ const localVariants = { has: isLocalVariant, add: registerLocalVariant };
 
 /** A copy of the meta that has both ids. Existing ids stay, even foreign ones. */
 export function ensureDnaIdentity<Meta extends object>(meta?: Meta & LineageMeta) {
-  return withLineageIds(meta ?? (NEW_META as Meta & LineageMeta), localVariants);
+  return withLineageIds({ ...(meta ?? NEW_META) } as Meta & LineageMeta, localVariants);
 }
 
 /** The meta to store before the user's edit is applied. */

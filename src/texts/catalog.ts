@@ -20,6 +20,7 @@ import { diagramTexts } from './diagram.ts';
 import { elementEditTexts } from './element-edit.ts';
 import { errorCardTexts } from './error-card.ts';
 import { gateTexts } from './gates.ts';
+import { installTexts } from './install.ts';
 import { messageTexts } from './messages.ts';
 import { modelConfigTexts } from './model-config.ts';
 import { sessionTexts } from './sessions.ts';
@@ -46,6 +47,7 @@ export const catalog = {
   elementEdit: elementEditTexts,
   errorCard: errorCardTexts,
   gates: gateTexts,
+  install: installTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   sessions: sessionTexts,

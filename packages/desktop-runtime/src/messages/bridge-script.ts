@@ -35,18 +35,27 @@ export function openBridge(
   let post: ((text: string) => void) | undefined;
   let queue: string[] = [];
 
-  // Byte arrays are serialised like Node's `Buffer`. This patches only the bridge world's
-  // prototype.
+  // Byte arrays are serialised as base64. Older browsers fall back to the JSON form of Node's
+  // `Buffer`, which is far slower. This patches only the bridge world's prototype.
   Object.defineProperty(Uint8Array.prototype, 'toJSON', {
-    value(this: Uint8Array) {
-      return { type: 'Buffer', data: [...this] };
+    value(this: Uint8Array & { toBase64?(): string }) {
+      const base64 = this.toBase64?.();
+      return base64 ? { type: 'Buffer', base64 } : { type: 'Buffer', data: [...this] };
     },
   });
   function parse(text: string) {
-    if (!text.includes('{"type":"Buffer","data":[')) return JSON.parse(text);
-    return JSON.parse(text, (_key, value) =>
-      value?.type === 'Buffer' && Array.isArray(value.data) ? new Uint8Array(value.data) : value,
-    );
+    if (!text.includes('{"type":"Buffer",')) return JSON.parse(text);
+    return JSON.parse(text, (_key, value) => {
+      if (value?.type !== 'Buffer') return value;
+      if (typeof value.base64 === 'string') return decodeBase64(value.base64);
+      return Array.isArray(value.data) ? new Uint8Array(value.data) : value;
+    });
+  }
+  function decodeBase64(base64: string): Uint8Array {
+    const text = atob(base64);
+    const bytes = new Uint8Array(text.length);
+    for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
+    return bytes;
   }
 
   function receive(text: string): void {
@@ -136,6 +145,6 @@ export function openBridge(
         entries.delete(entry);
       };
     },
-    expose: link.expose,
+    ...link,
   };
 }

@@ -27,13 +27,21 @@ export interface FrameOwner extends Page {
 let lastFrameId = 0;
 
 /**
- * Bytes arrive in the JSON form of a `Buffer`. A reviver is slow, so it is used only when needed.
+ * Bytes arrive as base64 or in the JSON form of a `Buffer`. A reviver is slow, so it is used only
+ * when needed.
  */
 function parseMessage(text: string) {
-  if (!text.includes('{"type":"Buffer","data":[')) return JSON.parse(text);
-  return JSON.parse(text, (_key, value) =>
-    value?.type === 'Buffer' && Array.isArray(value.data) ? Buffer.from(value.data) : value,
-  );
+  if (!text.includes('{"type":"Buffer",')) return JSON.parse(text);
+  return JSON.parse(text, (_key, value) => {
+    if (value?.type !== 'Buffer') return value;
+    if (typeof value.base64 === 'string') return Buffer.from(value.base64, 'base64');
+    return Array.isArray(value.data) ? Buffer.from(value.data) : value;
+  });
+}
+
+/** A reply of megabytes would take seconds as a JSON array of numbers. */
+function encodeReply(reply: unknown): unknown {
+  return Buffer.isBuffer(reply) ? { type: 'Buffer', base64: reply.toString('base64') } : reply;
 }
 
 export class PageFrame implements Frame {
@@ -108,7 +116,7 @@ export class PageFrame implements Frame {
     let reply: string;
     try {
       // Serialised inside the `try`: a result that JSON cannot encode is an error too.
-      reply = JSON.stringify([id, 1, await this.#receiver.call(this, channel, args)]);
+      reply = JSON.stringify([id, 1, encodeReply(await this.#receiver.call(this, channel, args))]);
     } catch (error) {
       reply = JSON.stringify([id, 0, error instanceof Error ? error.message : String(error)]);
     }

@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { packAppDir } from '../../contracts/package/zip/pack.ts';
+import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { trackEvent } from '../logs/analytics.ts';
+
+const EXPORT_PACK_RETRIES = 2;
+const retryDelayMs = 120;
+
+/** Packs the stable copy, which is the complete, merged version; without one, what there is. */
+export async function exportPackage(appId: string): Promise<Buffer> {
+  // The lock keeps a merge or an install from moving the copy while it is read.
+  const bytes = await withContainerLock(appId, async () => {
+    const folders = [resolveAppDir(appId, 'main'), resolveAppDir(appId), getAppContainerDir(appId)];
+    const folder = folders.find((candidate) => existsSync(join(candidate, 'manifest.json')));
+    if (!folder) throw exportError('app has no manifest.json');
+    await assertExportable(folder);
+    return packAppDirStable(folder);
+  });
+  trackEvent('app_export', { app_id: sanitizeAppId(appId) });
+  return bytes;
+}
+
+async function assertExportable(folder: string): Promise<void> {
+  const text = (await readFile(join(folder, 'manifest.json'), 'utf8').catch(() => '')).trim();
+  if (text === '') throw exportError('app has no manifest.json');
+  try {
+    JSON.parse(text);
+  } catch (error) {
+    throw exportError(`manifest.json malformed: ${messageOf(error)}`);
+  }
+  if (readAppV2Manifest(folder)) return;
+  throw exportError(
+    'app manifest is not V2-compatible (no schema_version=2 and no manifest.v2.json sidecar)',
+  );
+}
+
+/** Tries again if a file changes meanwhile, as when the app's own process writes it. */
+async function packAppDirStable(folder: string): Promise<Buffer> {
+  for (let retry = 1; ; retry++) {
+    try {
+      return await packAppDir(folder);
+    } catch (error) {
+      const hasChanged = messageOf(error).includes('packAppDir: size mismatch');
+      if (!hasChanged || retry > EXPORT_PACK_RETRIES) throw error;
+      await sleep(retryDelayMs * retry);
+    }
+  }
+}
+
+const exportError = (reason: string) => new Error(`kivo:export:v2 — ${reason}`);

@@ -1,0 +1,143 @@
+// Brings packages in from bytes that the shell sends: inspection, install and raw unpacking.
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import type {
+  ImportFailure,
+  ManifestPreview,
+  PackageTransferCalls,
+} from '../../contracts/ipc/package-transfer.ts';
+import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readAppVersion } from '../../contracts/package/app-dir-reader.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { packageChecksum } from '../../contracts/package/zip/digest.ts';
+import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
+import { peekManifestJson, unpackKivo } from '../../contracts/package/zip/unpack.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { ensureDnaIdentity } from '../app-index/lineage.ts';
+import { installService } from '../install/install-service.ts';
+import { trackEvent } from '../logs/analytics.ts';
+
+type Reply<C extends keyof PackageTransferCalls> = Promise<ReturnType<PackageTransferCalls[C]>>;
+type Manifest = Record<string, unknown>;
+
+const notAZip = 'input is not a v2 .kivo (no PK header)';
+
+export async function sniffPackage(bytes: Uint8Array): Reply<'kivo:import:sniff'> {
+  const found = await readV2Package(bytes);
+  return found.ok ? { kind: 'v2', manifestPreview: previewOf(found.manifest) } : { kind: 'v1' };
+}
+
+export async function peekPackage(
+  bytes: Uint8Array,
+  locale?: Locale,
+): Reply<'kivo:import:v2:peek-capabilities'> {
+  const found = await readV2Package(bytes);
+  if (!found.ok) return found;
+  const { manifest } = found;
+  const declared = listOf(manifest.capabilities).filter((name) => typeof name === 'string');
+  const capabilities = declared.map((name) => resolveCapability(name, locale));
+  const sizes = listOf(manifest.entries).map(
+    (entry) => (isRecord(entry) && Number(entry.size)) || 0,
+  );
+  const installedCopy =
+    isText(manifest.id) && resolveAppRuntimeDirPath(normalizeV2IdToV1AppId(manifest.id), 'branch');
+  return {
+    ok: true,
+    manifest: { ...previewOf(manifest), capabilities: declared },
+    capabilities,
+    requiresConsent: capabilities.some((capability) => capability.preventBatchGrant),
+    description: isText(manifest.description) ? manifest.description : '',
+    contents: { fileCount: sizes.length, totalBytes: sizes.reduce((sum, size) => sum + size, 0) },
+    mcp: readMcpManifestLite(manifest),
+    installedVersion: installedCopy ? readAppVersion(installedCopy) : undefined,
+  };
+}
+
+export async function installPackage(bytes: Uint8Array): Reply<'kivo:import:v2:install'> {
+  const found = await readV2Package(bytes);
+  if (!found.ok) return found;
+  const manifestPreview = previewOf(found.manifest);
+  const folder = await mkdtemp(join(tmpdir(), 'kivostrell-import-v2-'));
+  try {
+    const artifactPath = join(folder, 'app.kivo');
+    await writeFile(artifactPath, bytes);
+    const result = await installService.installArtifact({
+      operation: 'manual-import',
+      artifactPath,
+      checksum: await packageChecksum(bytes),
+      name: manifestPreview.name ?? 'app',
+    });
+    if (!result.ok) {
+      const { code, message, details } = result.error;
+      return { ok: false, code, error: message || 'install failed', details };
+    }
+    const { app_id, registry_rev } = result;
+    await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
+    trackEvent('app_import', { app_id });
+    trackEvent('app_install', { source: 'import', app_id });
+    return { ok: true, appId: app_id, registryRev: registry_rev, manifestPreview };
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+export async function unpackPackage(
+  bytes: Uint8Array,
+  assignedId: string,
+): Reply<'kivo:import:v2:unpack'> {
+  if (!isV2ZipHeader(bytes)) throw new Error(`kivo:import:v2:unpack — ${notAZip}`);
+  const appId = sanitizeAppId(assignedId);
+  if (appId === '' || appId === '_') throw new Error('assignedId invalid after sanitize');
+  const target = getAppContainerDir(appId);
+  return withContainerLock(appId, async () => {
+    await assertEmpty(target);
+    const { manifest, filesWritten } = await unpackKivo(bytes, target);
+    if (manifest.id !== appId) {
+      manifest.id = appId;
+      await atomicWrite(join(target, 'manifest.json'), JSON.stringify(manifest, null, 2));
+    }
+    await addLineage(target, 'unpack');
+    return { appId, manifest, filesWritten };
+  });
+}
+
+async function assertEmpty(folder: string): Promise<void> {
+  const names = await readdir(folder).catch((error) => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+  if (names.length === 0) return;
+  throw new Error(
+    `target dir ${folder} already has ${names.length} entries — refusing to overwrite`,
+  );
+}
+
+async function addLineage(folder: string, after: 'install' | 'unpack'): Promise<void> {
+  await ensureDnaIdentity(folder).catch((error) =>
+    console.warn(`[kivo-io] post-${after} DNA identity failed: ${messageOf(error)}`),
+  );
+}
+
+async function readV2Package(
+  bytes: Uint8Array,
+): Promise<{ ok: true; manifest: Manifest } | ImportFailure> {
+  if (!isV2ZipHeader(bytes)) return { ok: false, code: 'E_VALIDATION', error: notAZip };
+  const manifest = await peekManifestJson(bytes);
+  if (manifest?.schema_version === 2) return { ok: true, manifest };
+  return { ok: false, code: 'E_VALIDATION', error: 'input is not a v2 .kivo package' };
+}
+
+function previewOf({ id, name, version }: Manifest): ManifestPreview {
+  const fields = Object.entries({ id, name, version });
+  return Object.fromEntries(fields.filter(([, value]) => typeof value === 'string'));
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

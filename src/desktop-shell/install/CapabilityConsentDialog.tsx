@@ -1,0 +1,141 @@
+import { Button, Checkbox, cx, Dialog } from '@kivostrell/ui';
+import { useState } from 'react';
+import { useT } from '../../store/translate.ts';
+import type {
+  CapabilityConsentRequest,
+  CapabilityConsentResult,
+} from '../../store/ui/gate-slice.ts';
+import { Pill } from './Pill.tsx';
+
+type Capability = CapabilityConsentRequest['capabilities'][number];
+
+interface Props {
+  request: CapabilityConsentRequest;
+  onAnswer(result: CapabilityConsentResult): void;
+}
+
+const sourceLabels = {
+  'file-import': 'install.sourceFile',
+  'ai-generated': 'install.sourceAi',
+  preset: 'install.sourcePreset',
+  unknown: 'install.sourceUnknown',
+} as const;
+
+/** Each sensitive capability needs a tick of its own; the others are only listed. */
+export function CapabilityConsentDialog({ request, onAnswer }: Props) {
+  const t = useT();
+  const [ticked, setTicked] = useState<readonly string[]>([]);
+  // A manifest may declare a capability twice.
+  const declared = [...new Map(request.capabilities.map((one) => [one.id, one])).values()];
+  const sensitive = declared.filter((one) => one.preventBatchGrant);
+  const others = declared.filter((one) => !one.preventBatchGrant);
+  const grants = sensitive.map(({ id }) => id);
+  const cancel = () => onAnswer({ approved: false, grants: [] });
+  return (
+    <Dialog
+      open
+      onClose={cancel}
+      className="w-135"
+      title={
+        <span className="flex items-center justify-between gap-3">
+          {t('install.consentTitle')}
+          {sensitive.length > 0 && (
+            <Pill tone="warn">{t('install.sensitiveCount', { count: sensitive.length })}</Pill>
+          )}
+        </span>
+      }
+      description={
+        <>
+          <b className="text-primary">{request.appName}</b> v{request.appVersion} ·{' '}
+          {t(sourceLabels[request.source])}
+        </>
+      }
+      actions={
+        <>
+          <Button onClick={cancel}>{t('install.cancel')}</Button>
+          <Button
+            tone="primary"
+            disabled={!grants.every((id) => ticked.includes(id))}
+            onClick={() => onAnswer({ approved: true, grants })}
+          >
+            {t('install.continueInstall')}
+          </Button>
+        </>
+      }
+    >
+      <p>{t('install.consentIntro')}</p>
+      {sensitive.length > 0 && (
+        <section className="mt-4 flex flex-col gap-2">
+          <h3 className="text-xs font-medium text-warn-text uppercase">
+            {t('install.consentRequired')}
+          </h3>
+          {sensitive.map((capability) => (
+            <SensitiveCapRow
+              key={capability.id}
+              capability={capability}
+              isTicked={ticked.includes(capability.id)}
+              onChange={(isTicked) =>
+                setTicked(
+                  isTicked
+                    ? [...ticked, capability.id]
+                    : ticked.filter((id) => id !== capability.id),
+                )
+              }
+            />
+          ))}
+        </section>
+      )}
+      {others.length > 0 && <OtherDeclarations capabilities={others} />}
+    </Dialog>
+  );
+}
+
+function SensitiveCapRow(props: {
+  capability: Capability;
+  isTicked: boolean;
+  onChange(isTicked: boolean): void;
+}) {
+  const t = useT();
+  const { id, confirmRationale, description, tier, auditRequired, knownByEngine } =
+    props.capability;
+  const facts = [
+    `tier:${tier}`,
+    auditRequired && t('install.auditRequired'),
+    !knownByEngine && t('install.unknownToEngine'),
+  ];
+  return (
+    <Checkbox
+      checked={props.isTicked}
+      onCheckedChange={props.onChange}
+      className={cx(
+        'items-start gap-3 rounded-lg border p-3',
+        props.isTicked ? 'border-accent bg-accent/5' : 'border-warn bg-warn/5',
+      )}
+    >
+      <span className="-mt-0.5 flex min-w-0 flex-col gap-1">
+        <b className="font-mono">{id}</b>
+        {confirmRationale && <span>{confirmRationale}</span>}
+        {description && <span className="text-xs text-muted">{description}</span>}
+        <span className="font-mono text-xs text-muted">{facts.filter(Boolean).join(' · ')}</span>
+      </span>
+    </Checkbox>
+  );
+}
+
+function OtherDeclarations({ capabilities }: { capabilities: Capability[] }) {
+  const t = useT();
+  return (
+    <section className="mt-4">
+      <h3 className="mb-2 text-xs font-medium text-muted">{t('install.otherDeclarations')}</h3>
+      <ul className="divide-y divide-line rounded-lg border border-line">
+        {capabilities.map(({ id, description, knownByEngine }) => (
+          <li key={id} className="flex items-baseline gap-3 px-3 py-2 text-xs">
+            <code className="wrap-anywhere">{id}</code>
+            <span className="flex-1 text-muted">{description}</span>
+            {!knownByEngine && <Pill tone="warn">{t('install.unknownCapability')}</Pill>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

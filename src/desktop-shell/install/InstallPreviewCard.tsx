@@ -1,0 +1,118 @@
+import { Button, cx } from '@kivostrell/ui';
+import { type ReactNode, useState } from 'react';
+import { useT } from '../../store/translate.ts';
+import type { InstallPreviewData } from './install-plan.ts';
+import { CodeChip, Pill } from './Pill.tsx';
+
+interface Props {
+  plan: InstallPreviewData;
+  onAnswer(isConfirmed: boolean): void;
+}
+
+const complexityTones = { simple: 'running', moderate: 'warn', complex: 'danger' } as const;
+
+export function InstallPreviewCard({ plan, onAnswer }: Props) {
+  const t = useT();
+  const [showsDetails, setShowsDetails] = useState(false);
+  const { component_list, assumptions, warnings = [] } = plan;
+  return (
+    <div className="flex max-h-105 flex-col gap-4">
+      <div className="-m-1 flex min-h-0 flex-col gap-3 overflow-y-auto p-1 wrap-anywhere">
+        <div className="flex items-center justify-between font-medium">
+          <span>🔍 {t('install.previewTitle')}</span>
+          <Pill tone={complexityTones[plan.complexity]}>{plan.complexity}</Pill>
+        </div>
+        <Section icon="📌" label={t('install.previewGoal')}>
+          {plan.dna.seed.goal}
+        </Section>
+        {component_list.length > 0 && (
+          <Section icon="🧩" label={t('install.previewComponents')}>
+            <div className="flex flex-wrap gap-1">
+              {component_list.map((name) => (
+                <CodeChip key={name}>{name}</CodeChip>
+              ))}
+            </div>
+          </Section>
+        )}
+        <Section icon="📐" label={t('install.previewLayout')}>
+          {plan.layout_description}
+        </Section>
+        <ListSection icon="⚠️" label={t('install.previewAssumptions')} items={assumptions} />
+        <ListSection icon="🚨" label={t('install.previewWarnings')} items={warnings} isWarning />
+        <Button
+          tone="link"
+          className="shrink-0 self-start"
+          aria-expanded={showsDetails}
+          onClick={() => setShowsDetails(!showsDetails)}
+        >
+          {showsDetails ? '▾' : '▸'} {t('install.previewDetails')}
+        </Button>
+        {showsDetails && <Details plan={plan} />}
+      </div>
+      <div className="flex gap-2">
+        <Button tone="primary" className="grow" onClick={() => onAnswer(true)}>
+          ✅ {t('install.previewConfirm')}
+        </Button>
+        <Button onClick={() => onAnswer(false)}>{t('install.previewCancel')}</Button>
+      </div>
+    </div>
+  );
+}
+
+function Details({ plan }: { plan: InstallPreviewData }) {
+  const t = useT();
+  const { approach, binding_summary, dna } = plan;
+  return (
+    <>
+      <Section icon="🔧" label={t('install.previewApproach')}>
+        {approach}
+      </Section>
+      {binding_summary && (
+        <Section icon="🔗" label={t('install.previewBindingSummary')}>
+          <Parts label={t('install.previewStatic')} parts={binding_summary.static_parts} />
+          <Parts label={t('install.previewDynamic')} parts={binding_summary.dynamic_parts} />
+        </Section>
+      )}
+      <ListSection icon="📋" label={t('install.previewConstraints')} items={dna.seed.constraints} />
+    </>
+  );
+}
+
+function Parts({ label, parts }: { label: string; parts: string[] }) {
+  if (parts.length === 0) return null;
+  return (
+    <p>
+      <b>{label}</b> {parts.join(', ')}
+    </p>
+  );
+}
+
+interface SectionProps {
+  icon: string;
+  label: string;
+}
+
+function Section({ icon, label, children }: SectionProps & { children: ReactNode }) {
+  return (
+    <section>
+      <h3 className="mb-1 text-xs font-medium text-muted uppercase">
+        <span aria-hidden>{icon}</span> {label}
+      </h3>
+      {children}
+    </section>
+  );
+}
+
+function ListSection(props: SectionProps & { items?: string[]; isWarning?: boolean }) {
+  const { items = [], isWarning, ...section } = props;
+  if (items.length === 0) return null;
+  return (
+    <Section {...section}>
+      <ul className={cx('list-disc pl-5', isWarning && 'text-warn-text')}>
+        {items.map((item) => (
+          <li key={item}>{item}</li>
+        ))}
+      </ul>
+    </Section>
+  );
+}

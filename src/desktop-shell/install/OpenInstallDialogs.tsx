@@ -1,0 +1,52 @@
+import { Button, Dialog } from '@kivostrell/ui';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { CapabilityConsentDialog } from './CapabilityConsentDialog.tsx';
+import { InstallPreviewCard } from './InstallPreviewCard.tsx';
+import { useInstallDialogs } from './install-dialogs.ts';
+import { McpInstallApprovalDialog } from './McpInstallApprovalDialog.tsx';
+import { PublicExposeAuditDialog } from './PublicExposeAuditDialog.tsx';
+
+export default function OpenInstallDialogs() {
+  const t = useT();
+  const { preview, mcp, exposure, failure } = useInstallDialogs();
+  return (
+    <>
+      {preview && (
+        <Dialog open title={preview.title} onClose={() => preview.onComplete(false)}>
+          <InstallPreviewCard plan={preview.plan} onAnswer={preview.onComplete} />
+        </Dialog>
+      )}
+      <CapabilityConsentDialogHost />
+      {mcp && <McpInstallApprovalDialog {...mcp} />}
+      {exposure && <PublicExposeAuditDialog {...exposure} />}
+      {failure && (
+        <Dialog
+          open
+          role="alertdialog"
+          size="sm"
+          title={failure.title}
+          description={<span className="wrap-anywhere select-text">{failure.reason}</span>}
+          onClose={() => failure.onComplete(true)}
+          actions={<Button onClick={() => failure.onComplete(true)}>{t('install.close')}</Button>}
+        />
+      )}
+    </>
+  );
+}
+
+function CapabilityConsentDialogHost() {
+  const request = useUIStore((state) => state.pendingCapabilityConsent);
+  if (!request) return null;
+  return (
+    <CapabilityConsentDialog
+      // Ticks must not carry over to a request that replaces this one.
+      key={`${request.appId}@${request.appVersion}`}
+      request={request}
+      onAnswer={(result) => {
+        useUIStore.setState({ pendingCapabilityConsent: null });
+        request.resolve(result);
+      }}
+    />
+  );
+}

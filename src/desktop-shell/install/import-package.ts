@@ -1,0 +1,101 @@
+// Imports a `.kivo` file that the user picked: review, install, then show the app.
+import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { normalizeV2IdToV1AppId } from '../../../contracts/package/app-id.ts';
+import { isRecord, isText } from '../../../contracts/records.ts';
+import { notifyAndRefresh } from '../../bridge/install-notice.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import type { KivoAppPackage } from '../../store/apps/app-entry.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import { t } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { showInstallDialog } from './install-dialogs.ts';
+import { recordApprovals, reviewPackage } from './review-package.ts';
+
+/** A result without `error` that is not `ok` means that the user declined. */
+export type ImportResult = { ok: true; appId: string } | { ok: false; error?: string };
+
+/** Shows its own dialogs, including the one for a failure. Never throws. */
+export async function importKivoFile(file: File): Promise<ImportResult> {
+  try {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    const sniffed = await desktopAPI()?.kivoImportSniff?.(bytes);
+    const appId = await (sniffed?.kind === 'v2' ? importArchive(bytes) : importLegacyBundle(bytes));
+    return appId ? { ok: true, appId } : { ok: false };
+  } catch (error) {
+    const title = t('install.importFailed', { name: file.name });
+    void showInstallDialog('failure', { title, reason: messageOf(error) });
+    return { ok: false, error: messageOf(error) };
+  }
+}
+
+async function importArchive(bytes: Uint8Array): Promise<string | undefined> {
+  const { locale } = useUIStore.getState();
+  const peek = await desktopAPI()?.kivoImportV2PeekCapabilities?.(bytes, locale);
+  if (!peek?.ok) throw new Error(peek?.error ?? t('install.needsDesktop'));
+  if (!(await reviewPackage(peek))) return undefined;
+
+  const pendingId = normalizeV2IdToV1AppId(peek.manifest.id ?? '');
+  const previous = useAppStore.getState().getApp(pendingId)?.package;
+  const result = await whilePending(pendingId, peek, desktopAPI()?.kivoImportV2Install?.(bytes));
+  if (result?.ok === false && result.code === 'E_CONFLICT_USER_CANCEL') return undefined;
+  if (!result?.ok) throw new Error(result?.error ?? t('install.needsDesktop'));
+
+  await recordApprovals(result.appId, peek).catch(console.warn);
+  // A package of another lineage is installed beside the existing app, under a new id.
+  await showInstalledApp(result.appId, peek, result.appId === pendingId ? previous : undefined);
+  return result.appId;
+}
+
+/** Shows a progress row in the sidebar while the install runs. */
+async function whilePending<T>(appId: string, peek: PackagePeek, install: T): Promise<Awaited<T>> {
+  const { setPendingApp, removePendingApp } = useAppStore.getState();
+  setPendingApp({
+    app_id: appId,
+    app_name: peek.manifest.name ?? appId,
+    color: '#888888',
+    kind: 'installing',
+    status: 'configuring',
+    created_at: Date.now(),
+  });
+  try {
+    return await install;
+  } finally {
+    removePendingApp(appId);
+  }
+}
+
+async function showInstalledApp(appId: string, peek: PackagePeek, previous?: KivoAppPackage) {
+  const op = previous ? 'update' : 'create';
+  // The package went into the branch copy, and the user may be viewing the main one.
+  await desktopAPI()?.appBranch?.switchMode?.(appId, 'branch');
+  await useAppStore.getState().refreshAppFromDisk(appId);
+  if (previous) {
+    const detail = { appId, op, installMode: 'branch', activeMode: 'branch' };
+    dispatchEvent(new CustomEvent('kivostrell:app-content-updated', { detail }));
+  }
+  useUIStore.getState().selectKivo(appId);
+  notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
+    previousHtml: previous?.html,
+    newPkg: useAppStore.getState().getApp(appId)?.package,
+  });
+}
+
+/** The single-file JSON package of older versions. */
+async function importLegacyBundle(bytes: Uint8Array): Promise<string> {
+  let bundle: unknown;
+  try {
+    bundle = JSON.parse(new TextDecoder().decode(bytes));
+  } catch {
+    // Reported below, like any other content that is not a package.
+  }
+  if (!isLegacyBundle(bundle)) throw new Error(t('install.notAPackage'));
+  if (!(await useAppStore.getState().requestInstall(bundle))) {
+    throw new Error(t('install.legacyRefused'));
+  }
+  return bundle.manifest.id;
+}
+
+function isLegacyBundle(value: unknown): value is KivoAppPackage {
+  return isRecord(value) && isRecord(value.manifest) && isText(value.manifest.id);
+}

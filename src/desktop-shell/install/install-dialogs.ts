@@ -1,0 +1,57 @@
+// The questions that an install asks, at most one of each kind. The capability consent is in the
+// UI store.
+import { create } from 'zustand';
+import type {
+  McpManifestLite,
+  McpProviderLite,
+  McpPublisherTrustLevel,
+} from '../../../contracts/mcp-export/declaration-lite.ts';
+import type { InstallPreviewData } from './install-plan.ts';
+
+interface PublishedApp {
+  appId: string;
+  appName: string;
+  publisherName?: string;
+  publisherTrustLevel?: McpPublisherTrustLevel;
+}
+
+export interface McpInstallApprovalRequest extends PublishedApp {
+  manifestMcp: McpManifestLite;
+}
+
+export interface PublicExposeAuditRequest extends PublishedApp {
+  /** `connection`: the first outside client is waiting to be let in. */
+  occasion: 'install' | 'connection';
+  /** How that client named itself in its handshake. */
+  externalClientHint?: string;
+  providers: McpProviderLite[];
+}
+
+interface Requests {
+  preview: { title: string; plan: InstallPreviewData };
+  mcp: McpInstallApprovalRequest;
+  exposure: PublicExposeAuditRequest;
+  failure: { title: string; reason: string };
+}
+
+export type Pending<Request> = Request & { onComplete(isApproved: boolean): void };
+
+export const useInstallDialogs = create<{ [Kind in keyof Requests]?: Pending<Requests[Kind]> }>(
+  () => ({}),
+);
+
+/** Shows a dialog until it is answered. An open one of the same kind counts as declined. */
+export function showInstallDialog<Kind extends keyof Requests>(
+  kind: Kind,
+  request: Requests[Kind],
+): Promise<boolean> {
+  useInstallDialogs.getState()[kind]?.onComplete(false);
+  return new Promise((resolve) => {
+    const onComplete = (isApproved: boolean) => {
+      const isShown = useInstallDialogs.getState()[kind]?.onComplete === onComplete;
+      if (isShown) useInstallDialogs.setState({ [kind]: undefined });
+      resolve(isApproved);
+    };
+    useInstallDialogs.setState({ [kind]: { ...request, onComplete } });
+  });
+}

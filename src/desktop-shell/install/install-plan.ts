@@ -1,0 +1,41 @@
+import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
+import { looseVersionGt } from '../../../contracts/package/loose-version.ts';
+import type { Translate } from '../../texts/catalog.ts';
+import { formatSize } from '../chat/file-types.tsx';
+
+/** What an install is going to do, for the user to confirm. */
+export interface InstallPreviewData {
+  complexity: 'simple' | 'moderate' | 'complex';
+  dna: { seed: { goal: string; constraints?: string[] } };
+  component_list: string[];
+  layout_description: string;
+  assumptions: string[];
+  warnings?: string[];
+  approach: string;
+  binding_summary?: { static_parts: string[]; dynamic_parts: string[] };
+}
+
+export function planImport(peek: PackagePeek, t: Translate): InstallPreviewData {
+  const { manifest, capabilities, contents, installedVersion: version } = peek;
+  const size = formatSize(contents.totalBytes);
+  const isDowngrade = version !== undefined && looseVersionGt(version, manifest.version ?? '');
+  const isSimple = capabilities.every(({ id, tier }) => tier === 'auto' && id !== 'mcp');
+  return {
+    complexity: peek.requiresConsent ? 'complex' : isSimple ? 'simple' : 'moderate',
+    dna: { seed: { goal: peek.description || (manifest.name ?? '') } },
+    component_list: [...new Set(manifest.capabilities)],
+    layout_description:
+      contents.fileCount === 1
+        ? t('install.planOneFile', { size })
+        : t('install.planContents', { size, count: contents.fileCount }),
+    assumptions: [
+      ...(version === undefined ? [] : [t('install.planReplaces', { version })]),
+      t('install.planUnverified'),
+    ],
+    warnings: [
+      ...(isDowngrade ? [t('install.planDowngrade', { version })] : []),
+      ...new Set(capabilities.flatMap(({ confirmRationale }) => confirmRationale ?? [])),
+    ],
+    approach: t('install.planApproach'),
+  };
+}
