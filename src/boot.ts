@@ -4,6 +4,7 @@ import { desktopAPI } from './desktop-api.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
 import { startEngine } from './model-config/engine-start.ts';
 import { useAppStore } from './store/apps/app-store.ts';
+import { startAppRegistry } from './store/apps/install-notices.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 
 /** Cheap steps, which mostly send a request to the main process. */
@@ -16,6 +17,7 @@ const earlySteps: (() => unknown)[] = [
 
 /** Steps that run in a later task, in this order, so that they don't delay the first paint. */
 const deferredSteps: (() => unknown)[] = [
+  startAppRegistry,
   startBridge, // Before the chats: restoring a run replays its events.
   restoreChats,
   startEngineAfterOnboarding,

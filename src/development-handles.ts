@@ -1,4 +1,6 @@
 // Exposes the stores to the console and to scripts. Only development builds load this.
+import { useAgentStore } from './store/agent-store.ts';
+import { useAppStore } from './store/apps/app-store.ts';
 import { useChatStore } from './store/chat/chat-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 import type { ShellTheme } from './tokens/index.ts';
@@ -6,6 +8,8 @@ import type { ShellTheme } from './tokens/index.ts';
 const themes: readonly ShellTheme[] = ['default', 'midnight', 'shadcn', 'planc'];
 
 Object.assign(globalThis, {
+  __agentStore: useAgentStore,
+  __appStore: useAppStore,
   __chatStore: useChatStore,
   __uiStore: useUIStore,
   __switchTheme(name: string) {

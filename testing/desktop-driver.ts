@@ -22,6 +22,8 @@ export interface OpenOptions {
   env?: Record<string, string>;
   /** Feature flags that differ from their defaults. */
   flags?: Record<string, boolean | string>;
+  /** By default the user has already accepted the privacy terms. */
+  asksForConsent?: boolean;
 }
 
 export interface OpenDesktop extends Pick<DesktopRemote, 'address' | 'answer' | 'asked'> {
@@ -63,6 +65,9 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
     };
     const [shell, frame] = await Promise.all([page('kivoshell'), page('isolated-app:')]);
     await shell.locator('#root > *').first().waitFor({ state: 'attached' });
+    // Until the shell has learned of the consent, its dialog may be in the way.
+    if (!options.asksForConsent)
+      await shell.waitForFunction("localStorage['kivostrell-privacy-accepted']");
     return {
       ...remote,
       shell,
@@ -110,11 +115,13 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
 }
 
 /** Only starts the main process, for tests of unusual or failing starts. */
-export function startProgram(home: string, { env, flags = {} }: OpenOptions = {}) {
+export function startProgram(home: string, { env, flags = {}, asksForConsent }: OpenOptions = {}) {
   const userData = join(home, 'user-data');
   const relayFile = join(home, 'relay.json');
   mkdirSync(userData, { recursive: true });
   rmSync(relayFile, { force: true });
+  const consentFile = join(userData, 'privacy-consent.json');
+  if (!asksForConsent && !existsSync(consentFile)) writeFileSync(consentFile, '{"accepted":true}');
   const program = spawn(process.execPath, [join(root, 'main', 'launch.mjs'), '--headless'], {
     cwd: root,
     // The IPC channel closes when the test is aborted, and the desktop then quits.

@@ -11,23 +11,29 @@ function buildApplicationMenu(pendingUpdateVersion: string | undefined): MenuIte
     accelerator,
     click: () => zoomBy(ZOOM_STEP),
   });
+  const quit: MenuItem = { role: 'quit' };
+  const update = pendingUpdateVersion ? [separator, installUpdateItem(pendingUpdateVersion)] : [];
+  // Only macOS has a menu named after the program. Elsewhere the window's title shows the name.
+  const isMac = process.platform === 'darwin';
+  const appMenu: MenuItem = {
+    label: 'KivoStrell',
+    items: [
+      { role: 'about' },
+      ...update,
+      separator,
+      { role: 'services' },
+      separator,
+      { role: 'hide' },
+      { role: 'hideOthers' },
+      { role: 'unhide' },
+      separator,
+      quit,
+    ],
+  };
+  const helpMenu: MenuItem = { label: 'Help', items: [{ role: 'about' }] };
   return [
-    {
-      label: 'KivoStrell',
-      items: [
-        { role: 'about' },
-        ...(pendingUpdateVersion ? [separator, installUpdateItem(pendingUpdateVersion)] : []),
-        separator,
-        { role: 'services' },
-        separator,
-        { role: 'hide' },
-        { role: 'hideOthers' },
-        { role: 'unhide' },
-        separator,
-        { role: 'quit' },
-      ],
-    },
-    { label: 'File', items: [{ role: 'close' }] },
+    ...(isMac ? [appMenu] : []),
+    { label: 'File', items: [{ role: 'close' }, ...(isMac ? [] : [...update, separator, quit])] },
     {
       label: 'Edit',
       items: [
@@ -51,6 +57,7 @@ function buildApplicationMenu(pendingUpdateVersion: string | undefined): MenuIte
         { label: 'Actual Size', accelerator: 'CmdOrCtrl+0', click: resetZoom },
       ],
     },
+    ...(isMac ? [] : [helpMenu]),
   ];
 }
 

@@ -2,7 +2,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { MainPanel } from './MainPanel.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
-import { Sidebar } from './Sidebar.tsx';
+import { Sidebar } from './sidebar/Sidebar.tsx';
 
 export function DesktopLayout() {
   const isSettingUp = useUIStore((state) => state.onboardingPhase === 'setup');

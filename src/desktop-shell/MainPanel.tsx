@@ -5,7 +5,7 @@ import { SetupPage } from './onboarding/SetupPage.tsx';
 import { StorageNotice } from './StorageNotice.tsx';
 
 const SettingsPage = lazy(async () => ({
-  default: (await import('./SettingsPage.tsx')).SettingsPage,
+  default: (await import('./settings/SettingsPage.tsx')).SettingsPage,
 }));
 
 /** The centre of the window: the model settings, the settings or the chat, in that priority. */

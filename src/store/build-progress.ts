@@ -25,7 +25,14 @@ export interface BuildSession {
   /** The chat that the build belongs to. */
   agentId?: string;
   progressPct: number;
+  lastActivityAt: number;
 }
+
+const PLACEHOLDER_IDLE_LIMIT_MS = 300_000;
+
+/** Every session blocks, except a placeholder that has gone quiet. */
+export const isBuildSessionBlockingNewTask = (session: BuildSession, now: number): boolean =>
+  !session.appId.startsWith('run-') || now - session.lastActivityAt <= PLACEHOLDER_IDLE_LIMIT_MS;
 
 type Provider = 'kivoagent';
 
@@ -47,6 +54,8 @@ interface BuildProgressState {
   addToolActivity(provider: Provider, toolName: string, detail?: string): void;
   setPaused(provider: Provider): void;
   setAwaitingInput(provider: Provider): void;
+  setInstalling(provider: Provider, appId: string, agentId?: string): void;
+  setDone(provider: Provider, appId: string, agentId?: string): void;
   setError(provider: Provider, appId: string, message?: string, agentId?: string): void;
   clearSession(provider?: Provider): void;
 }
@@ -58,6 +67,8 @@ export const useBuildProgress = create<BuildProgressState>()(() => ({
   addToolActivity() {},
   setPaused() {},
   setAwaitingInput() {},
+  setInstalling() {},
+  setDone() {},
   setError() {},
   clearSession() {},
 }));

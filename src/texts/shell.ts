@@ -1,7 +1,7 @@
 import { defineTexts } from '../../contracts/texts/translator.ts';
 
 export const shellTexts = defineTexts({
-  chat: { en: 'Chat', zh: '聊天' },
+  chat: { en: 'KivoAgent Chat', zh: 'KivoAgent 会话' },
   settings: { en: 'Settings', zh: '设置' },
   close: { en: 'Close', zh: '关闭' },
   theme: { en: 'Theme', zh: '主题' },

@@ -119,8 +119,7 @@ test('an answer is stopped in the middle, and the conversation survives a switch
   expect(lines.filter((line) => transcript.includes(line))).toEqual(transcript);
 
   await shell.getByRole('button', { name: 'Settings' }).click();
-  await shell.getByRole('combobox', { name: 'Theme' }).click();
-  await shell.getByRole('option', { name: 'Light' }).click();
+  await shell.getByRole('button', { name: 'Light' }).click();
   await openConversation();
   expect(await findAccessibilityViolations(shell)).toEqual([]);
 });

@@ -1,14 +1,15 @@
 // The list of conversations. The arrow keys move the focus, Enter opens a conversation, F2 renames it
 // and Delete deletes it.
-import { Button, ConfirmDialog, IconButton, Input } from '@kivostrell/ui';
-import { Plus } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { Button, ConfirmDialog, cx, IconButton, Input } from '@kivostrell/ui';
+import { MessageCircle, Plus } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer, focusComposerAfterClick } from '../chat/composer/focus.ts';
+import { moveFocusAmong } from '../list-rows/move-focus.ts';
 import {
   removeSession,
   showChat,
@@ -18,8 +19,9 @@ import {
 import { SessionRow } from './SessionRow.tsx';
 
 const maxRowsWithoutSearch = 8;
+const moveFocus = moveFocusAmong('[data-session]');
 
-export function SessionList() {
+export function SessionList({ className }: { className?: string }) {
   const t = useT();
   const { activeSessionId, ...all } = useSessionStore();
   const [query, setQuery] = useState('');
@@ -55,18 +57,21 @@ export function SessionList() {
     />
   );
   return (
-    <section aria-label={t('sessions.sessions')} className="flex min-h-0 flex-1 flex-col">
+    <section aria-label={t('sessions.sessions')} className={cx('flex flex-col', className)}>
       <div className="relative mb-1 flex">
         <Button
           tone="row"
-          className="font-medium"
+          className="gap-2.5 pr-9 pl-2 font-medium text-primary"
           aria-current={isChatShown && !isActiveListed ? 'page' : undefined}
           onClick={(event) => {
             showChat();
             focusComposerAfterClick(event);
           }}
         >
-          {t('shell.chat')}
+          <span className="grid size-6 shrink-0 place-items-center rounded-md bg-accent/15 text-accent-text">
+            <MessageCircle className="size-3.5" />
+          </span>
+          <span className="truncate">{t('shell.chat')}</span>
         </Button>
         <IconButton
           icon={Plus}
@@ -170,20 +175,4 @@ function useEngineSessions(): void {
     if (!currentAppId) useSessionStore.setState({ currentAppId: MAIN_CHAT_APP_ID });
     void fetchSessions(MAIN_CHAT_APP_ID);
   }, [activity]);
-}
-
-function moveFocus(event: KeyboardEvent<HTMLUListElement>): void {
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-session]')];
-  const at = rows.indexOf(event.target as HTMLElement);
-  if (at < 0) return;
-  const targets: Record<string, number> = {
-    ArrowDown: Math.min(at + 1, rows.length - 1),
-    ArrowUp: Math.max(at - 1, 0),
-    Home: 0,
-    End: rows.length - 1,
-  };
-  const target = targets[event.key];
-  if (target === undefined) return;
-  event.preventDefault();
-  rows[target]?.focus();
 }

@@ -1,14 +1,16 @@
-import { Button, IconButton, Input } from '@kivostrell/ui';
-import { Ellipsis } from 'lucide-react';
+import { Button } from '@kivostrell/ui';
 import { type KeyboardEvent, lazy, memo, Suspense, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
 import { focusComposerAfterClick } from '../chat/composer/focus.ts';
-import { isComposing } from '../chat/composer/input-method.ts';
+import { NameInput } from '../list-rows/NameInput.tsx';
+import { RowMenuButton, useRowMenu } from '../list-rows/RowMenuButton.tsx';
 import { openSession, removeSession } from './change-session.ts';
 
-const RowMenu = lazy(async () => ({ default: (await import('./RowMenu.tsx')).RowMenu }));
+const SessionMenu = lazy(async () => ({
+  default: (await import('./SessionMenu.tsx')).SessionMenu,
+}));
 
 interface SessionRowProps {
   sessionId: string;
@@ -29,15 +31,15 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const t = useT();
   const title = props.title || t('sessions.untitledSession');
   const [isRenaming, setRenaming] = useState(false);
-  const [menuOpenedBy, setMenuOpenedBy] = useState<'mouse' | 'keyboard' | null>(null);
+  const menu = useRowMenu();
   const button = useRef<HTMLButtonElement>(null);
-  const menuButton = useRef<HTMLButtonElement>(null);
 
   if (isRenaming) {
     return (
       <li>
-        <TitleInput
-          title={props.title}
+        <NameInput
+          label={t('sessions.sessionTitle')}
+          name={props.title}
           onDone={(renamed) => {
             setRenaming(false);
             setTimeout(() => button.current?.focus());
@@ -56,13 +58,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   };
   const archive = () => void removeSession(sessionId, 'archiveSession');
   return (
-    <li
-      className="group relative"
-      onContextMenu={(event) => {
-        event.preventDefault();
-        setMenuOpenedBy(event.button === 2 ? 'mouse' : 'keyboard');
-      }}
-    >
+    <li className="group relative" onContextMenu={menu.onContextMenu}>
       <Button
         ref={button}
         tone="row"
@@ -85,57 +81,21 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         )}
         <span className="truncate">{title}</span>
       </Button>
-      <IconButton
-        ref={menuButton}
-        icon={Ellipsis}
+      <RowMenuButton
+        menu={menu}
         label={t('sessions.sessionActions', { title })}
-        aria-haspopup="menu"
-        aria-expanded={menuOpenedBy !== null}
-        tabIndex={isTabStop ? 0 : -1}
-        className="absolute top-0.5 right-0.5 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 aria-expanded:opacity-100"
-        onClick={({ detail }) => setMenuOpenedBy(detail > 0 ? 'mouse' : 'keyboard')}
+        isTabStop={isTabStop}
       />
-      {menuOpenedBy && (
+      {menu.openedBy && (
         <Suspense>
-          <RowMenu
-            anchor={menuButton}
+          <SessionMenu
+            menu={menu}
             onRename={() => setRenaming(true)}
             onArchive={isArchived ? undefined : archive}
             onDelete={() => onDelete(sessionId)}
-            isOpenedByKeyboard={menuOpenedBy === 'keyboard'}
-            onClose={() => setMenuOpenedBy(null)}
           />
         </Suspense>
       )}
     </li>
   );
 });
-
-/** Calls `onDone` with the new title, or with an empty string to keep the old one. */
-function TitleInput({ title, onDone }: { title: string; onDone(title: string): void }) {
-  const t = useT();
-  const [text, setText] = useState(title);
-  const isDone = useRef(false);
-  const finish = (renamed: string) => {
-    if (isDone.current) return;
-    isDone.current = true;
-    onDone(renamed === title ? '' : renamed);
-  };
-  return (
-    <Input
-      size="sm"
-      autoFocus
-      value={text}
-      aria-label={t('sessions.sessionTitle')}
-      className="my-0.5"
-      onFocus={(event) => event.target.select()}
-      onChange={(event) => setText(event.target.value)}
-      onBlur={() => finish(text.trim())}
-      onKeyDown={(event) => {
-        if (isComposing(event.nativeEvent)) return;
-        if (event.key === 'Enter') finish(text.trim());
-        if (event.key === 'Escape') finish('');
-      }}
-    />
-  );
-}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { createTranslator } from '../../contracts/texts/translator.ts';
-import { catalog } from '../texts/catalog.ts';
+import { createTranslator } from '../../../contracts/texts/translator.ts';
+import { catalog } from '../../texts/catalog.ts';
 import { statusMeta } from './engine-status.ts';
 
 test('the most important state of the engine is the one shown', () => {

@@ -1,8 +1,8 @@
 import { Button, cx } from '@kivostrell/ui';
 import { useShallow } from 'zustand/react/shallow';
-import { useKivoAgentBridge } from '../store/bridge-store.ts';
-import { useT } from '../store/translate.ts';
-import { useUIStore } from '../store/ui/ui-store.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { statusMeta } from './engine-status.ts';
 
 const dotColors = {
@@ -22,7 +22,7 @@ export function EngineStatus() {
     <Button
       tone="row"
       title={sublabel}
-      className="shrink-0 gap-2.5 py-1.5 text-xs"
+      className="shrink-0 gap-4.5 py-1.5 pl-4 text-xs"
       onClick={() => useUIStore.getState().openKivoAgentSettings()}
     >
       <span className={cx('size-2 shrink-0 rounded-full', dotColors[dot])} />

@@ -1,5 +1,5 @@
-import type { KivoAgentBridgeState } from '../store/bridge-store.ts';
-import type { Translate } from '../texts/catalog.ts';
+import type { KivoAgentBridgeState } from '../../store/bridge-store.ts';
+import type { Translate } from '../../texts/catalog.ts';
 
 type EngineState = Pick<
   KivoAgentBridgeState,

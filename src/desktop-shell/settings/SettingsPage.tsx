@@ -1,0 +1,117 @@
+import { IconButton } from '@kivostrell/ui';
+import {
+  Check,
+  Copy,
+  Cpu,
+  Info,
+  Languages,
+  MonitorSmartphone,
+  ShieldCheck,
+  SunMoon,
+  X,
+} from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { DeviceIdentity } from '../../../contracts/ipc/analytics.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { useCopy } from '../chat/use-copy.ts';
+import { ChoicePills } from './ChoicePills.tsx';
+import { SettingsRow } from './SettingsRow.tsx';
+
+/** Each language is named in itself. */
+const languages = [
+  { value: 'en', label: 'English' },
+  { value: 'zh', label: '中文' },
+] as const;
+
+export function SettingsPage() {
+  const t = useT();
+  const mode = useUIStore((state) => state.themeMode);
+  const locale = useUIStore((state) => state.locale);
+  const model = useKivoAgentBridge((state) => (state.configured ? state.contextMeta?.model : ''));
+  const ui = useUIStore.getState();
+  const themes = [
+    { value: 'dark', label: t('shell.darkTheme') },
+    { value: 'light', label: t('shell.lightTheme') },
+  ] as const;
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="mx-auto flex max-w-2xl flex-col gap-2 p-4 md:p-8">
+        <header className="mb-3 flex items-center justify-between">
+          <h1 className="text-xl font-semibold">{t('shell.settings')}</h1>
+          <IconButton icon={X} label={t('shell.close')} onClick={ui.closeSettings} />
+        </header>
+        <SettingsRow
+          icon={Cpu}
+          title={t('setup.modelSettings')}
+          description={model || t('settings.modelUnset')}
+          onClick={ui.openKivoAgentSettings}
+        />
+        <SettingsRow
+          icon={Info}
+          title={t('settings.version')}
+          description={`v${__APP_VERSION__}`}
+        />
+        <SettingsRow
+          icon={Languages}
+          title={t('shell.language')}
+          description={t('settings.languageDetail')}
+        >
+          <ChoicePills
+            label={t('shell.language')}
+            choices={languages}
+            value={locale}
+            onChange={ui.setLocale}
+          />
+        </SettingsRow>
+        <SettingsRow
+          icon={SunMoon}
+          title={t('shell.theme')}
+          description={t('settings.themeDetail')}
+        >
+          <ChoicePills
+            label={t('shell.theme')}
+            choices={themes}
+            value={mode}
+            onChange={ui.setTheme}
+          />
+        </SettingsRow>
+        <DeviceRow />
+        <SettingsRow
+          icon={ShieldCheck}
+          title={t('settings.privacy')}
+          description={t('settings.privacyDetail')}
+          onClick={ui.openPrivacyDialog}
+        />
+      </div>
+    </div>
+  );
+}
+
+function DeviceRow() {
+  const t = useT();
+  const [identity, setIdentity] = useState<DeviceIdentity>();
+  const [isCopied, copy] = useCopy(2_000);
+  useEffect(() => {
+    desktopAPI()
+      ?.getDeviceIdentity?.()
+      .then(setIdentity, () => {});
+  }, []);
+  if (!identity) return null;
+  const { deviceId, macAddress, platform } = identity;
+  return (
+    <SettingsRow
+      icon={MonitorSmartphone}
+      title={t('settings.device')}
+      description={[deviceId, macAddress, platform].filter(Boolean).join(' · ')}
+    >
+      <IconButton
+        icon={isCopied ? Check : Copy}
+        label={t(isCopied ? 'settings.copied' : 'settings.copyDeviceId')}
+        onClick={() => copy(deviceId)}
+      />
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,15 @@
+import { cx } from '@kivostrell/ui';
+
+const tones = {
+  accent: 'bg-accent/15 text-done-text',
+  neutral: 'bg-hover text-muted',
+  danger: 'bg-danger/15 text-danger-text',
+};
+
+export function RowBadge({ tone, children }: { tone: keyof typeof tones; children: string }) {
+  return (
+    <span className={cx('shrink-0 rounded-full px-1.5 text-[11px] font-medium', tones[tone])}>
+      {children}
+    </span>
+  );
+}

@@ -1,0 +1,52 @@
+import { Button } from '@kivostrell/ui';
+import { Settings } from 'lucide-react';
+import { useEffect } from 'react';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { SessionList } from '../sessions/SessionList.tsx';
+import { AppList } from './AppList.tsx';
+import { AppListHeader } from './AppListHeader.tsx';
+import { DeleteAppDialog } from './DeleteAppDialog.tsx';
+import { EngineStatus } from './EngineStatus.tsx';
+import { FailedDeletions } from './FailedDeletions.tsx';
+import { watchRunningApps } from './sidebar-store.ts';
+
+export const SIDEBAR_WIDTH = 220;
+
+export function Sidebar() {
+  const t = useT();
+  const isHydrated = useAppStore((state) => state.hydrated);
+  const isSettingsOpen = useUIStore((state) => state.settingsOpen || state.kivoAgentSettingsOpen);
+  useEffect(watchRunningApps, []);
+  return (
+    <nav
+      style={{ width: SIDEBAR_WIDTH }}
+      className="flex shrink-0 flex-col gap-1.5 border-r border-line bg-sidebar p-2"
+    >
+      <SessionList className="max-h-1/3 shrink-0" />
+      <section
+        data-app-list
+        aria-label={t('sidebar.apps')}
+        className="flex min-h-0 flex-1 flex-col border-t border-line pt-2.5"
+      >
+        <AppListHeader />
+        {isHydrated && <AppList />}
+      </section>
+      <FailedDeletions />
+      <div className="border-t border-line pt-1.5">
+        <Button
+          tone="row"
+          icon={Settings}
+          className="gap-3.5 pl-3"
+          aria-current={isSettingsOpen ? 'page' : undefined}
+          onClick={useUIStore.getState().openSettings}
+        >
+          {t('shell.settings')}
+        </Button>
+        <EngineStatus />
+      </div>
+      <DeleteAppDialog />
+    </nav>
+  );
+}

@@ -1,0 +1,65 @@
+// What the sidebar's buttons, keys and menu items do.
+import { desktopAPI } from '../../desktop-api.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import { openInAppWindow } from '../../store/apps/app-window.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { focusComposer } from '../chat/composer/focus.ts';
+import { showChat, startSessionFromList } from '../sessions/change-session.ts';
+import { useSidebar } from './sidebar-store.ts';
+
+/** Selecting an app mounts its view, which takes up to about two seconds on a cold start. */
+const OPEN_WINDOW_ATTEMPTS = 25;
+const OPEN_WINDOW_RETRY_MS = 80;
+
+export async function startNewApp(): Promise<void> {
+  await startSessionFromList();
+  focusComposer();
+}
+
+export function openApp(appId: string): void {
+  useUIStore.getState().selectKivo(appId);
+  useAppStore.getState().clearBadge(appId);
+  useSidebar.setState({ search: '' });
+}
+
+export function editApp(appId: string): void {
+  openApp(appId);
+  useUIStore.getState().setEditingAppId(appId);
+}
+
+let windowRequest: AbortController | undefined;
+
+/** A new request ends the retries of the previous one. */
+export function openAppInWindow(appId: string): void {
+  openApp(appId);
+  windowRequest?.abort();
+  windowRequest = new AbortController();
+  const retryAfterMs = (attempt: number, error: string) =>
+    error === 'NOT_FOUND' && attempt < OPEN_WINDOW_ATTEMPTS ? OPEN_WINDOW_RETRY_MS : undefined;
+  void openInAppWindow(appId, retryAfterMs, windowRequest.signal);
+}
+
+export async function closeApp(appId: string): Promise<void> {
+  // Leave it first, or the main panel would load it again.
+  if (useUIStore.getState().selectedKivoId === appId) showChat();
+  await desktopAPI()?.appViewCloseFullscreenWindow?.(appId);
+  await desktopAPI()?.appViewDestroy?.(appId);
+}
+
+export function moveApp(appId: string, toId: string): void {
+  useAppStore.getState().reorderApp(appId, toId);
+  focusAppRow(appId);
+}
+
+export function moveAppToGroup(appId: string, groupId: string | null): void {
+  useAppStore.getState().assignAppToGroup(appId, groupId);
+  focusAppRow(appId);
+}
+
+/** Waits for the list to render. Without such a row, the focus goes to the list's first control. */
+export function focusAppRow(appId: string | undefined): void {
+  setTimeout(() => {
+    const row = document.querySelector<HTMLElement>(`[data-app="${CSS.escape(appId ?? '')}"]`);
+    (row ?? document.querySelector<HTMLElement>('[data-app-list] button'))?.focus();
+  });
+}

@@ -1,0 +1,70 @@
+// Takes in the apps that the main process installs or updates outside the shell's own actions.
+import type { AppInstalledNotice } from '../../../contracts/ipc/app-files.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import { useBuildProgress } from '../build-progress.ts';
+import { useUIStore } from '../ui/ui-store.ts';
+import { upsertApp } from './app-entry.ts';
+import { tombstones } from './app-storage.ts';
+import { useAppStore } from './app-store.ts';
+import { openInAppWindow } from './app-window.ts';
+import { listAppsOnDisk, loadScannedApp } from './disk-slice.ts';
+import { withoutPending } from './pending-slice.ts';
+
+/** A window event: the app's files have changed, and its view is to load them again. */
+export const APP_CONTENT_UPDATED_EVENT = 'kivostrell:app-content-updated';
+
+/** A new app has no view yet; these attempts cover about ten seconds. */
+const APP_WINDOW_ATTEMPTS = 24;
+
+export function startAppRegistry(): void {
+  const { hydrateFromStorage, reconcileFromDiskIndex, refreshAppFromDisk } = useAppStore.getState();
+  hydrateFromStorage();
+  void reconcileFromDiskIndex();
+  desktopAPI()?.onCliAppInstalled?.((notice) =>
+    handleInstallNotice(notice).catch((error) =>
+      console.error(`[app-store] taking in ${notice.appId} failed: ${messageOf(error)}`),
+    ),
+  );
+  desktopAPI()?.onMcpAppInstalled?.(({ app_id }) => void refreshAppFromDisk(app_id));
+}
+
+export async function handleInstallNotice(notice: AppInstalledNotice): Promise<void> {
+  const { appId, op, action = 'focus', runId, installMode, activeMode } = notice;
+  console.log(`[app-store] install notice: ${op} ${appId} (${action})`);
+  const { isDraftApp, replaceDraftWithInstalled } = useAppStore.getState();
+  const viewedId = useUIStore.getState().selectedKivoId;
+  // The user is on a draft's creation page. An authoring run's host handles its own draft instead.
+  const draftId = op === 'create' && !runId && viewedId && isDraftApp(viewedId) ? viewedId : null;
+
+  const scanned = (await listAppsOnDisk()).find((one) => one.appId === appId);
+  if (!scanned) return console.warn(`[app-store] ${appId} was not found in the disk scan`);
+  const app = await loadScannedApp(scanned);
+  tombstones.delete(appId);
+  useAppStore.setState(({ apps, pendingApps }) => ({
+    apps: upsertApp(apps, app),
+    pendingApps: withoutPending(pendingApps, [appId]),
+  }));
+  const detail = { appId, op, runId, installMode, activeMode };
+  window.dispatchEvent(new CustomEvent(APP_CONTENT_UPDATED_EVENT, { detail }));
+
+  if (op === 'create' && installMode === 'main') completeCreation(notice, draftId);
+  if (draftId) replaceDraftWithInstalled(draftId, appId);
+  if (action === 'none' || runId) return;
+  useUIStore.getState().selectKivo(appId);
+  if (op === 'create' && !draftId) void openInAppWindow(appId, appWindowRetryMs);
+}
+
+/** A created app has its main copy. Ends the user's creation only if it is the one of this app. */
+function completeCreation({ appId }: AppInstalledNotice, draftId: string | null): void {
+  const { sessions, setInstalling, setDone } = useBuildProgress.getState();
+  const build = sessions.kivoagent;
+  if (build?.op !== 'create' || (build.appId !== appId && build.appId !== draftId)) return;
+  setInstalling('kivoagent', build.appId, build.agentId);
+  setDone('kivoagent', build.appId, build.agentId);
+}
+
+function appWindowRetryMs(attempt: number): number | undefined {
+  if (attempt >= APP_WINDOW_ATTEMPTS) return undefined;
+  return attempt < 8 ? 250 : 500;
+}
