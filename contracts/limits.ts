@@ -30,3 +30,6 @@ export const RESOURCE_LIMITS = {
   WS_MAX_INBOUND_CONNECTIONS: 32,
   WS_MAX_MESSAGE_BYTES: 8 * 1024 * 1024,
 } as const;
+
+/** A query on an app's database returns at most this many rows. */
+export const DB_MAX_QUERY_ROWS = 50_000;

@@ -39,6 +39,9 @@ function installStateRuntime(): void {
   /** The saved state, or null. */
   const loadData = async (): Promise<State | null> => {
     const reply = (await storage.get(KEY)) as State | null;
+    // Without the storage capability the state just lives in memory.
+    if (reply?.__error === 'PERMISSION_DENIED') return null;
+    if (reply?.__error) throw new Error(String(reply.message));
     // The desktop bridge wraps the value in a reply object; a shared page returns it directly.
     const isReply = typeof reply?.ok === 'boolean';
     return ((isReply ? reply.value : reply) as State | null) ?? null;
@@ -53,7 +56,8 @@ function installStateRuntime(): void {
       if (found) show();
       return own;
     });
-    ready = loaded.catch(() => {});
+    // If loading fails, so does saving: it would replace the stored state with the defaults.
+    ready = loaded;
     return loaded;
   };
 

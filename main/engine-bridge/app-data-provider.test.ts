@@ -16,12 +16,12 @@ test('the agent can list the apps and read their data', async () => {
   await writeFile(join(resolveAppDir(appId), 'kivo.json'), JSON.stringify({ manifest }));
   const databases = getAppDatabases();
   onTestFinished(() => databases.dispose());
-  databases.exec(appId, 'CREATE TABLE t (n)');
+  await databases.exec(appId, 'CREATE TABLE t (n)');
   const numbers = 'WITH RECURSIVE s(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM s WHERE n < 501)';
-  databases.exec(appId, `INSERT INTO t ${numbers} SELECT n FROM s`);
+  await databases.exec(appId, `INSERT INTO t ${numbers} SELECT n FROM s`);
 
   const { listApps, queryAppDb } = createAppDataProvider();
-  const query = async (sql: string, id = appId) => queryAppDb?.(id, sql, []);
+  const query = async (sql: string, id = appId) => queryAppDb(id, sql, []);
   expect(await listApps()).toEqual({
     apps: [{ appId, name: '笔记', version: '1.0.0', installed: true }],
   });

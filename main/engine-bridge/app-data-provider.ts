@@ -2,17 +2,27 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
+import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir, listAppIds } from '../app-home/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
+import { listAppEntries } from '../host-services/app-storage.ts';
+import { engineBridgePorts } from './ports.ts';
 
 const MAX_QUERY_ROWS = 500;
+const MAX_STORAGE_KEYS = 200;
+const MAX_STORAGE_VALUE_CHARS = 2048;
+const SCRIPT_TIMEOUT_MS = 3000;
+const SCRIPT_RESULT_MAX_CHARS = 65_536;
+/** Only a first filter: the expression runs in the app's page, with the app's own rights. */
+const FORBIDDEN_JS = /\b(process|require|import\s|Function\s*\()/;
 
-export function createAppDataProvider(): AppDataProvider {
+export function createAppDataProvider() {
   return {
     version: 1,
     capabilities: [],
@@ -29,12 +39,46 @@ export function createAppDataProvider(): AppDataProvider {
       if (!valid) throw new Error(error ?? 'Invalid SQL');
       // Opening the database would create a container for an app that does not exist.
       if (!existsSync(getAppContainerDir(appId))) throw new Error(`There is no app ${appId}`);
-      const found = getAppDatabases().query(appId, sql, parameters).rows;
+      const { rows: found } = await getAppDatabases().query(appId, sql, parameters);
       const rows = found.slice(0, MAX_QUERY_ROWS);
       return { rows, rowCount: rows.length, truncated: found.length > rows.length };
     },
-    resolveAppDir: (appId) => (appId ? getAppContainerDir(appId) : undefined),
-  };
+    async listAppStorage(appId, keyPrefix) {
+      if (!appId) throw new Error('appId is required');
+      const limits = { maxEntries: MAX_STORAGE_KEYS, maxChars: MAX_STORAGE_VALUE_CHARS };
+      const entries = await listAppEntries(appId, { keyPrefix: keyPrefix ?? '', ...limits });
+      return { entries, count: entries.length };
+    },
+    readAppState: (appId, expression) =>
+      evaluateInApp(appId, expression).then(
+        (value) => ({ value, success: true }),
+        (error) => ({ value: '', success: false, error: messageOf(error) }),
+      ),
+    resolveAppDir(appId) {
+      try {
+        return getAppContainerDir(appId);
+      } catch {
+        return undefined;
+      }
+    },
+  } satisfies AppDataProvider;
+}
+
+async function evaluateInApp(appId: string, expression: string): Promise<string> {
+  if (!appId || typeof expression !== 'string') throw new Error('appId and expression required');
+  if (FORBIDDEN_JS.test(expression)) throw new Error('Forbidden pattern in expression');
+  const page = engineBridgePorts.findAppPage(appId);
+  if (!page) throw new Error(`App "${appId}" is not running`);
+  const script = `(function () {
+    try { return (${expression.replace(/[\s;]+$/, '')}
+    ); } catch (error) { return 'ERROR: ' + (error?.message || error); }
+  })()`;
+  const timeout = sleep(SCRIPT_TIMEOUT_MS, undefined, { ref: false }).then(() => {
+    throw new Error(`Timeout after ${SCRIPT_TIMEOUT_MS}ms`);
+  });
+  const result = await Promise.race([page.run(script), timeout]);
+  const text = typeof result === 'string' ? result : (JSON.stringify(result) ?? '');
+  return text.slice(0, SCRIPT_RESULT_MAX_CHARS);
 }
 
 async function describeApp(appId: string) {

@@ -1,4 +1,5 @@
 import type { Disposer } from '../core/shutdown.ts';
+import { registerAppDataIPC } from './app-data-channels.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
 import { registerKivoAgentIPC } from './engine-ipc.ts';
@@ -9,6 +10,7 @@ export { rollBackInterruptedRuns } from './runs/writing-run.ts';
 /** Registers the channels. The engine itself loads when the shell first starts it. */
 export function start(): Disposer {
   registerKivoAgentIPC();
+  registerAppDataIPC();
   return disposeKivoAgent;
 }
 

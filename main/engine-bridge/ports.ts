@@ -1,3 +1,4 @@
+import type { Page } from '@kivostrell/desktop-runtime/interface';
 import type { EngineOptions, ToolRouter } from '@kivostrell/kivoagent';
 import { definePorts } from '../core/ports.ts';
 
@@ -8,7 +9,10 @@ export const engineBridgePorts = definePorts<{
   toolRouters: readonly ToolRouter[];
   /** Scheduled work has produced a result that an open app can receive right away. */
   onPushWaiting(appId: string): void;
+  /** The page of the app's live view. */
+  findAppPage(appId: string): Pick<Page, 'run'> | undefined;
 }>({
+  findAppPage: () => undefined,
   providers: [],
   toolRouters: [],
   onPushWaiting: () => {},

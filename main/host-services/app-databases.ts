@@ -1,14 +1,16 @@
-// Every app has one database of its own, which the shell and the app itself open.
-import { mkdirSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+// Every app has one database of its own, which the app, the shell and the agent share.
+import { join } from 'node:path';
 import type { QueriedRows } from '../../contracts/ipc/host-services.ts';
-import { DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
 import { validateAppDatabaseSql } from '../../contracts/requests/sql.ts';
-import { skipSqlBlanks } from '../../contracts/sql-text.ts';
-import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import {
+  getAppContainerDir,
+  isPreinstallProbeAppId,
+  sanitizeAppId,
+} from '../app-home/app-paths.ts';
+import { DatabaseProcess } from './database-process.ts';
+import type { Statement } from './database-worker.ts';
 
-export const MAX_QUERY_ROWS = 50_000;
+const STATEMENT_TIME_LIMIT_MS = 20_000;
 
 /** Ids that share one container share one database. */
 export function getPersistentDataScopeAppId(appId: string): string {
@@ -20,101 +22,56 @@ export function getPersistentAppDbPath(scopeAppId: string): string {
   return join(getAppContainerDir(scopeAppId), 'app.db');
 }
 
+/** Each database has its own process, so that one app's slow query doesn't hold up the others. */
 export class AppDatabases {
-  readonly #open = new Map<string, DatabaseSync>();
+  readonly #open = new Map<string, DatabaseProcess>();
+  readonly #timeLimitMs: number;
 
-  query(appId: string, sql: string, parameters?: unknown[] | null): QueriedRows {
-    assertSqlStaysInside(sql);
-    const statement = this.#prepare(appId, sql);
-    if (statement.columns().length === 0) {
-      throw new Error('This statement does not return data. Run it with exec');
-    }
-    const rows: Record<string, unknown>[] = [];
-    let total = 0;
-    for (const row of statement.iterate(...((parameters ?? []) as SQLInputValue[]))) {
-      if (++total <= MAX_QUERY_ROWS) rows.push(withPlainValues(row));
-    }
-    return total > MAX_QUERY_ROWS ? { rows, truncated: true, total } : { rows };
+  constructor(timeLimitMs = STATEMENT_TIME_LIMIT_MS) {
+    this.#timeLimitMs = timeLimitMs;
+  }
+
+  query(appId: string, sql: string, parameters?: unknown[] | null): Promise<QueriedRows> {
+    return this.#run(appId, { kind: 'query', sql, parameters: parameters ?? [] });
   }
 
   exec(
     appId: string,
     sql: string,
     parameters?: unknown[] | null,
-  ): { changes: number; lastInsertRowid: number } {
-    assertSqlStaysInside(sql);
-    const path = getPersistentAppDbPath(getPersistentDataScopeAppId(appId));
-    const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-    if (size > DB_MAX_QUOTA_BYTES) {
-      throw new Error(`Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`);
-    }
-    const done = this.#prepare(appId, sql).run(...((parameters ?? []) as SQLInputValue[]));
-    return { changes: Number(done.changes), lastInsertRowid: Number(done.lastInsertRowid) };
+  ): Promise<{ changes: number; lastInsertRowid: number }> {
+    return this.#run(appId, { kind: 'exec', sql, parameters: parameters ?? [] });
   }
 
-  /** Call before removing an app's container: on some systems an open file blocks the removal. */
-  close(appId: string): void {
-    const scope = getPersistentDataScopeAppId(appId);
-    const database = this.#open.get(scope);
-    this.#open.delete(scope);
-    if (!database) return;
-    try {
-      database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
-    } catch (error) {
-      console.warn(`[app-databases] ${scope} was not checkpointed:`, error);
-    }
-    database.close();
+  isOpen(appId: string): boolean {
+    return this.#open.get(getPersistentDataScopeAppId(appId))?.isOpen === true;
   }
 
-  dispose(): void {
-    for (const scope of [...this.#open.keys()]) {
-      try {
-        this.close(scope);
-      } catch (error) {
-        console.warn(`[app-databases] ${scope} was not closed:`, error);
-      }
-    }
+  /** Await it before removing an app's container: on some systems an open file blocks the removal. */
+  async close(appId: string): Promise<void> {
+    await this.#open.get(getPersistentDataScopeAppId(appId))?.close();
   }
 
-  #prepare(appId: string, sql: string): StatementSync {
-    const statement = this.#database(appId).prepare(sql);
-    // SQLite would run the first statement and silently ignore the rest.
-    if (skipSqlBlanks(sql, statement.sourceSQL.length) < sql.length) {
-      throw new Error('The supplied SQL string contains more than one statement');
-    }
-    statement.setReadBigInts(true);
-    return statement;
+  async dispose(): Promise<void> {
+    await Promise.all([...this.#open.values()].map((database) => database.close()));
   }
 
-  #database(appId: string): DatabaseSync {
-    const scope = getPersistentDataScopeAppId(appId);
+  async #run<T>(appId: string, statement: Statement): Promise<T> {
+    const { valid, error } = validateAppDatabaseSql(statement.sql);
+    if (!valid) throw new Error(error);
+    return this.#database(getPersistentDataScopeAppId(appId)).run(statement) as Promise<T>;
+  }
+
+  #database(scope: string): DatabaseProcess {
     const known = this.#open.get(scope);
-    if (known) return known;
-    const path = getPersistentAppDbPath(scope);
-    mkdirSync(dirname(path), { recursive: true });
-    const database = new DatabaseSync(path);
-    database.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON');
+    if (known?.isOpen) return known;
+    // A package that is only being test-rendered has no container.
+    const path = isPreinstallProbeAppId(scope) ? ':memory:' : getPersistentAppDbPath(scope);
+    const database = new DatabaseProcess(path, this.#timeLimitMs);
     this.#open.set(scope, database);
+    void database.exited.then(() => this.#open.get(scope) === database && this.#open.delete(scope));
     return database;
   }
-}
-
-function assertSqlStaysInside(sql: string): void {
-  const { valid, error } = validateAppDatabaseSql(sql);
-  if (!valid) throw new Error(error);
-}
-
-function withPlainValues(row: Record<string, unknown>): Record<string, unknown> {
-  return Object.fromEntries(
-    Object.entries(row).map(([column, value]) => [column, toPlainValue(value)]),
-  );
-}
-
-function toPlainValue(value: unknown): unknown {
-  // Numbers beyond what JavaScript holds exactly would otherwise fail the whole query.
-  if (typeof value === 'bigint') return Number(value);
-  // A Buffer reaches the page as bytes.
-  return value instanceof Uint8Array ? Buffer.from(value) : value;
 }
 
 let databases: AppDatabases | undefined;

@@ -25,13 +25,13 @@ export function registerHostServicesIPC(): void {
   handleOrReject('save-temp-and-open', saveTemporarilyAndOpen);
   handleOrReject('shared-lib:read', readSharedLibrary);
 
-  handle('sqlite:query', (appId, sql, parameters) => ({
+  handle('sqlite:query', async (appId, sql, parameters) => ({
     ok: true,
-    ...getAppDatabases().query(appId, sql, parameters),
+    ...(await getAppDatabases().query(appId, sql, parameters)),
   }));
-  handle('sqlite:exec', (appId, sql, parameters) => ({
+  handle('sqlite:exec', async (appId, sql, parameters) => ({
     ok: true,
-    ...getAppDatabases().exec(appId, sql, parameters),
+    ...(await getAppDatabases().exec(appId, sql, parameters)),
   }));
 
   handleOrReject('dialog:pick', pickPath);

@@ -310,9 +310,12 @@ export interface BridgeWorld {
   on(channel: string, listener: (payload: unknown) => void): Remove;
   /**
    * Puts functions and plain data on the page's window, where nothing can replace them. Arguments
-   * and results are copied; functions among the arguments can be called back.
+   * and results are copied; functions among the arguments can be called back. Several names
+   * refer to the very same object.
    */
-  expose(name: string, value: unknown): void;
+  expose(name: string | readonly string[], value: unknown): void;
+  /** Dispatches an event on the page's window. Its detail is copied like an exposed value. */
+  dispatch(type: string, detail: unknown): void;
 }
 
 export interface PageEvents {

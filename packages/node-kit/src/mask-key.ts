@@ -7,3 +7,10 @@ export function maskKeyInText(text: string, apiKey: string): string {
   const pattern = key.length < 6 ? `(?<!\\w)${literal}(?!\\w)` : literal;
   return text.replace(new RegExp(pattern, 'g'), '[key]');
 }
+
+/** Hides the user info, query values and fragment of a URL, even of one that does not parse. */
+export const maskUrl = (url: string): string =>
+  url
+    .replace(/^((?:[a-z]+:\/\/)?)[^/?#]*@/i, '$1***@')
+    .replace(/([?&][^=&#]*=)[^&#]*/g, '$1***')
+    .replace(/#.+/s, '#***');

@@ -1,3 +1,5 @@
+import type { BridgeWorld } from '../interface.ts';
+
 /**
  * A message between the two worlds. Plain data travels as JSON, which is fastest; anything else is
  * cloned by the browser, with functions replaced by ids.
@@ -11,7 +13,7 @@ type AnyFunction = (...args: unknown[]) => unknown;
 
 type Tree = Record<string, unknown>;
 
-type Failure = { name: string; message: string };
+type Failure = { name: string; message: string; code?: string };
 
 /** The function's id, the id of the promise to settle if it returns one, and its arguments. */
 type Call = [id: number, promiseId: number, args: unknown[]];
@@ -19,10 +21,7 @@ type Call = [id: number, promiseId: number, args: unknown[]];
 /** Empty when the value is undefined. */
 type Answer = [value?: unknown, failure?: Failure];
 
-export interface WorldLink {
-  /** Puts functions and plain data on the other world's window. */
-  expose(name: string, value: unknown): void;
-}
+export type WorldLink = Pick<BridgeWorld, 'expose' | 'dispatch'>;
 
 /**
  * Connects a page's main world with that of the bridge scripts. Both run this function before any
@@ -155,16 +154,21 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     return caller;
   }
 
-  function errorOf({ name, message }: Failure): Error {
+  function errorOf({ name, message, code }: Failure): Error {
     const error = new OwnError(message);
     if (name !== 'Error') defineProperty(error, 'name', { value: name });
+    if (code) defineProperty(error, 'code', { value: code, enumerable: true });
     return error;
   }
 
   const answerWith = (value: unknown): Answer => (value === undefined ? [] : [value]);
-  const failWith = (error: Partial<Error> | undefined): Answer => [
+  const failWith = (error: Partial<Failure> | undefined): Answer => [
     null,
-    { name: String(error?.name ?? 'Error'), message: String(error?.message ?? error) },
+    {
+      name: String(error?.name ?? 'Error'),
+      message: String(error?.message ?? error),
+      ...(typeof error?.code === 'string' && { code: error.code }),
+    },
   ];
 
   /** Undefined when the function returned a promise. */
@@ -215,8 +219,13 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
       functions.delete(id);
     });
     shared.addEventListener(`${mine}-expose`, (event) => {
-      const [name, value] = read(event) as [string, unknown];
-      defineProperty(window, name, { value: deepFreeze(value), enumerable: true });
+      const [names, value] = read(event) as [string[], unknown];
+      deepFreeze(value);
+      for (const name of names) defineProperty(window, name, { value, enumerable: true });
+    });
+    shared.addEventListener(`${mine}-dispatch`, (event) => {
+      const [type, detail] = read(event) as [string, unknown];
+      apply(dispatch, window, [new OwnEvent(type, { detail })]);
     });
   }
 
@@ -229,5 +238,8 @@ export function linkWorlds(secret: string, isBridge: boolean): WorldLink {
     const onNotice = (event: Event) => listen((event as MouseEvent).relatedTarget as EventTarget);
     addEventListener(secret, onNotice, { once: true });
   }
-  return { expose: (name, value) => notify('expose', [name, value]) };
+  return {
+    expose: (name, value) => notify('expose', [[name].flat(), value]),
+    dispatch: (type, detail) => notify('dispatch', [type, detail]),
+  };
 }

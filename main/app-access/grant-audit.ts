@@ -1,0 +1,47 @@
+// Records which capabilities each installed app was granted and how, one JSON line per capability.
+import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AuditInstallContext } from '../../contracts/ipc/package-transfer.ts';
+import { getUserDataDir } from '../core/paths.ts';
+
+export const AUDIT_LOG_MAX_BYTES = 50 * 1024 * 1024;
+
+/** Never throws: auditing must not fail an install. */
+export function appendCapabilityGrantAudit(context: AuditInstallContext): void {
+  const { appId, appName, appVersion, source, capabilities } = context;
+  if (!capabilities?.length) return;
+  const folder = join(getUserDataDir(), 'logs');
+  const log = join(folder, 'capability-audit.jsonl');
+  attempt(() => mkdirSync(folder, { recursive: true }));
+  attempt(() => rotate(log, join(folder, 'capability-audit.1.jsonl')));
+  const ts = new Date().toISOString();
+  for (const { capId, preventBatchGrant, grantPath, confirmRationale } of capabilities) {
+    const row = {
+      ts,
+      schema: 'kivostrell.capability-audit.v1',
+      appId,
+      appName: appName ?? '',
+      appVersion: appVersion ?? '',
+      source,
+      capId,
+      preventBatchGrant: Boolean(preventBatchGrant),
+      grantPath,
+      ...(confirmRationale && { confirmRationale }),
+    };
+    attempt(() => appendFileSync(log, `${JSON.stringify(row)}\n`));
+  }
+}
+
+function rotate(log: string, olderLog: string): void {
+  if (statSync(log).size < AUDIT_LOG_MAX_BYTES) return;
+  rmSync(olderLog, { force: true });
+  renameSync(log, olderLog);
+}
+
+function attempt(step: () => void): void {
+  try {
+    step();
+  } catch {
+    // The next step may still succeed.
+  }
+}

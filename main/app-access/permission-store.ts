@@ -1,0 +1,168 @@
+// The user's decisions to grant or deny each capability of each app, kept apart from the manifests.
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type {
+  AppPermissionEntry,
+  DeclaredAppPermission,
+} from '../../contracts/ipc/app-permissions.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { getUserDataDir } from '../core/paths.ts';
+
+interface PermissionRecord {
+  decision: 'granted' | 'denied';
+  updatedAt: string;
+}
+type AppRecords = ReadonlyMap<string, PermissionRecord>;
+type Store = ReadonlyMap<string, AppRecords>;
+
+const SAFE_ID_RE = /^[A-Za-z0-9._:-]{1,160}$/;
+
+/**
+ * While the file is damaged or unreadable nothing is granted, because it may hold denials. The user's
+ * next change sets a damaged file aside and starts a new one.
+ */
+export class AppPermissionService {
+  readonly #file: string;
+  #store: Store | undefined;
+  #hasWarned = false;
+
+  constructor(file: string) {
+    this.#file = file;
+  }
+
+  /** The declared capabilities, and any others that the user has decided on. */
+  list(appId: string, declared: readonly DeclaredAppPermission[] = []): AppPermissionEntry[] {
+    const id = checkId(appId, 'appId');
+    const records = this.#recordsOf(id);
+    const defaults = normalizeDeclared(declared);
+    const stored = [...(records?.keys() ?? [])].filter((name) => SAFE_ID_RE.test(name));
+    return [...new Set([...defaults.keys(), ...stored])].sort().map((capability) => {
+      const record = records?.get(capability);
+      if (record) return toEntry(id, capability, record);
+      const granted = records !== undefined && defaults.get(capability) === true;
+      return { appId: id, capability, granted, source: 'manifest-default' };
+    });
+  }
+
+  isAllowed(appId: string, capability: string, defaultAllowed = true): boolean {
+    const records = this.#recordsOf(checkId(appId, 'appId'));
+    const record = records?.get(checkId(capability, 'capability'));
+    return record ? record.decision === 'granted' : records !== undefined && defaultAllowed;
+  }
+
+  filterAllowed(appId: string, declared: readonly DeclaredAppPermission[]): string[] {
+    return [...normalizeDeclared(declared)]
+      .filter(([capability, byDefault]) => this.isAllowed(appId, capability, byDefault))
+      .map(([capability]) => capability)
+      .sort();
+  }
+
+  set(appId: string, capability: string, granted: boolean): AppPermissionEntry {
+    const [id, name] = [checkId(appId, 'appId'), checkId(capability, 'capability')];
+    const decision = granted ? 'granted' : 'denied';
+    const record: PermissionRecord = { decision, updatedAt: new Date().toISOString() };
+    const store = this.#loadForWriting();
+    this.#write(new Map(store).set(id, new Map(store.get(id)).set(name, record)));
+    return toEntry(id, name, record);
+  }
+
+  /** Without a capability, removes all of the app's decisions. */
+  reset(appId: string, capability?: string): void {
+    const id = checkId(appId, 'appId');
+    const store = new Map(this.#loadForWriting());
+    if (!store.has(id)) return;
+    const records = new Map(capability ? store.get(id) : []);
+    if (capability) records.delete(checkId(capability, 'capability'));
+    if (records.size > 0) store.set(id, records);
+    else store.delete(id);
+    this.#write(store);
+  }
+
+  /** Undefined while the store can't be read. */
+  #recordsOf(appId: string): AppRecords | undefined {
+    try {
+      return this.#load().get(appId) ?? new Map();
+    } catch (error) {
+      if (!this.#hasWarned) console.warn('[app-permissions] denying everything:', messageOf(error));
+      this.#hasWarned = true;
+      return undefined;
+    }
+  }
+
+  #load(): Store {
+    try {
+      this.#store ??= parseStore(readFileSync(this.#file, 'utf8'));
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (code !== 'ENOENT') throw error;
+      this.#store = new Map();
+    }
+    return this.#store;
+  }
+
+  #loadForWriting(): Store {
+    try {
+      return this.#load();
+    } catch (error) {
+      // A read error may pass, and then the decisions are still there.
+      if (!(error instanceof SyntaxError)) throw error;
+      renameSync(this.#file, `${this.#file}.damaged-${Date.now()}`);
+      return this.#load();
+    }
+  }
+
+  #write(store: Store): void {
+    const apps = Object.fromEntries(
+      [...store].map(([appId, records]) => [appId, Object.fromEntries(records)]),
+    );
+    const temporary = `${this.#file}.${process.pid}.${Date.now()}.tmp`;
+    mkdirSync(dirname(this.#file), { recursive: true });
+    writeFileSync(temporary, JSON.stringify({ version: 1, apps }, null, 2), { flush: true });
+    renameSync(temporary, this.#file);
+    this.#store = store;
+  }
+}
+
+function parseStore(text: string): Store {
+  const parsed: unknown = JSON.parse(text);
+  const apps = isRecord(parsed) && parsed.version === 1 ? parsed.apps : undefined;
+  return toMap(apps, (records) => toMap(records, (record) => record as PermissionRecord));
+}
+
+function toMap<T>(table: unknown, convert: (value: unknown) => T): Map<string, T> {
+  if (!isRecord(table) || !Object.values(table).every(isRecord)) {
+    throw new SyntaxError('the file is not a permission store of version 1');
+  }
+  return new Map(Object.entries(table).map(([name, value]) => [name, convert(value)]));
+}
+
+function checkId(value: unknown, field: 'appId' | 'capability'): string {
+  const id = String(value ?? '').trim();
+  if (!SAFE_ID_RE.test(id)) throw new Error(`Invalid ${field}`);
+  return id;
+}
+
+/** Each valid name with its default. */
+function normalizeDeclared(declared: readonly DeclaredAppPermission[]): Map<string, boolean> {
+  const defaults = new Map<string, boolean>();
+  for (const entry of declared) {
+    const given = isRecord(entry) ? entry : { capability: entry };
+    const name = typeof given.capability === 'string' ? given.capability.trim() : '';
+    if (SAFE_ID_RE.test(name)) defaults.set(name, given.defaultGranted !== false);
+  }
+  return defaults;
+}
+
+function toEntry(appId: string, capability: string, record: PermissionRecord): AppPermissionEntry {
+  const { decision, updatedAt } = record;
+  return { appId, capability, granted: decision === 'granted', source: 'stored', updatedAt };
+}
+
+let current: { file: string; service: AppPermissionService } | undefined;
+
+export function getAppPermissions(): AppPermissionService {
+  const file = join(getUserDataDir(), '.kivostrell', 'app-permissions.json');
+  if (current?.file !== file) current = { file, service: new AppPermissionService(file) };
+  return current.service;
+}

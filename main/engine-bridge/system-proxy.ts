@@ -1,0 +1,36 @@
+// Finds the proxy that the operating system's settings choose for a URL.
+
+const proxySchemes: Readonly<Record<string, string>> = {
+  PROXY: 'http',
+  HTTP: 'http',
+  HTTPS: 'http',
+  SOCKS: 'socks5',
+  SOCKS5: 'socks5',
+  SOCKS5H: 'socks5',
+  SOCKS4: 'socks4',
+};
+
+/** A proxy URL, or undefined for a direct connection. */
+export async function resolveSystemProxy(
+  session: { resolveProxy(url: string): Promise<string> },
+  url: string,
+): Promise<string | undefined> {
+  return pickFirstCandidate(await session.resolveProxy(url));
+}
+
+/** The first usable entry of an auto-config answer such as "PROXY a:1; PROXY b:2; DIRECT". */
+export function pickFirstCandidate(pacResult: string): string | undefined {
+  for (const entry of pacResult.split(';')) {
+    if (/^\s*DIRECT(\s+\S+)?\s*$/i.test(entry)) return undefined;
+    const proxy = normalizePacEntry(entry);
+    if (proxy) return proxy;
+  }
+  return undefined;
+}
+
+/** Undefined for "DIRECT" and for an unusable entry. */
+export function normalizePacEntry(entry: string): string | undefined {
+  const [, verb = '', target] = /^\s*(\S+)\s+(\S+)\s*$/.exec(entry) ?? [];
+  const scheme = proxySchemes[verb.toUpperCase()];
+  return scheme && `${scheme}://${target}`;
+}

@@ -1,0 +1,117 @@
+// The child process that runs the statements of one app's database. See `database-process.ts`.
+import { mkdirSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { Worker } from 'node:worker_threads';
+import type { QueriedRows } from '../../contracts/ipc/host-services.ts';
+import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { skipSqlBlanks } from '../../contracts/sql-text.ts';
+
+export interface Statement {
+  kind: 'query' | 'exec';
+  sql: string;
+  parameters: unknown[];
+}
+
+export interface StatementOutcome {
+  result?: unknown;
+  error?: string;
+  isInTransaction: boolean;
+}
+
+/** The main process has to serialize a result, and does nothing else meanwhile. */
+const maxResultMiB = 64;
+const quotaError = `Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`;
+const SQLITE_FULL = 13;
+
+const [, , path = ''] = process.argv;
+let database: DatabaseSync | undefined;
+
+process.on('message', (statement: Statement) => {
+  const outcome = attempt(statement);
+  process.send?.({ ...outcome, isInTransaction: database?.isTransaction ?? false });
+});
+// Closing checkpoints the write-ahead log.
+process.on('disconnect', () => database?.close());
+// Ctrl+C reaches the whole process group; the main process closes us in order.
+process.on('SIGINT', () => {});
+watchParent();
+
+function attempt({ kind, sql, parameters }: Statement): Pick<StatementOutcome, 'result' | 'error'> {
+  try {
+    const values = parameters.map((value) => (typeof value === 'boolean' ? Number(value) : value));
+    return { result: (kind === 'query' ? query : exec)(sql, values as SQLInputValue[]) };
+  } catch (error) {
+    const isFull = (error as { errcode?: number }).errcode === SQLITE_FULL;
+    return { error: isFull ? `${quotaError}, or the disk is full` : messageOf(error) };
+  }
+}
+
+function query(sql: string, values: SQLInputValue[]): QueriedRows {
+  const statement = prepare(sql);
+  if (statement.columns().length === 0) {
+    throw new Error('This statement does not return data. Run it with exec');
+  }
+  const rows: Record<string, unknown>[] = [];
+  let total = 0;
+  let size = 0;
+  for (const row of statement.iterate(...values)) {
+    if (++total > DB_MAX_QUERY_ROWS) continue;
+    const columns = Object.entries(row);
+    for (const [name, value] of columns) size += name.length + sizeAsJson(value);
+    if (size > maxResultMiB * 1024 * 1024)
+      throw new Error(`Result exceeds ${maxResultMiB}MB limit`);
+    rows.push(Object.fromEntries(columns.map(([name, value]) => [name, toPlainValue(value)])));
+  }
+  return total > DB_MAX_QUERY_ROWS ? { rows, truncated: true, total } : { rows };
+}
+
+function exec(sql: string, values: SQLInputValue[]): { changes: number; lastInsertRowid: number } {
+  const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  if (size > DB_MAX_QUOTA_BYTES) throw new Error(quotaError);
+  const { changes, lastInsertRowid } = prepare(sql).run(...values);
+  return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) };
+}
+
+function prepare(sql: string): StatementSync {
+  database ??= open();
+  const statement = database.prepare(sql);
+  // SQLite would run the first statement and silently ignore the rest.
+  if (skipSqlBlanks(sql, statement.sourceSQL.length) < sql.length) {
+    throw new Error('The supplied SQL string contains more than one statement');
+  }
+  statement.setReadBigInts(true);
+  return statement;
+}
+
+function open(): DatabaseSync {
+  mkdirSync(dirname(path), { recursive: true });
+  // The timeout covers a predecessor that is still closing.
+  const opened = new DatabaseSync(path, { timeout: 5000 });
+  const pageBytes = Number(opened.prepare('PRAGMA page_size').get()?.page_size);
+  opened.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON');
+  opened.exec(`PRAGMA max_page_count = ${Math.floor(DB_MAX_QUOTA_BYTES / pageBytes)}`);
+  return opened;
+}
+
+/** Bytes travel to a page as a list of numbers. */
+function sizeAsJson(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  return value instanceof Uint8Array ? value.length * 4 : 8;
+}
+
+function toPlainValue(value: unknown): unknown {
+  // Numbers beyond what JavaScript holds exactly would otherwise fail the whole query.
+  if (typeof value === 'bigint') return Number(value);
+  // A Buffer reaches the page as bytes.
+  return value instanceof Uint8Array ? Buffer.from(value) : value;
+}
+
+/** An endless statement would outlive a crashed main process: only another thread can notice. */
+function watchParent(): void {
+  const watch = `setInterval(() => {
+    try { process.kill(${process.ppid}, 0); } catch { process.kill(process.pid, 'SIGKILL'); }
+  }, 2000);`;
+  new Worker(watch, { eval: true }).unref();
+}
