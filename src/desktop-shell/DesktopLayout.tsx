@@ -2,6 +2,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { MainPanel } from './MainPanel.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
+import { PrivacyDialogHost } from './privacy/PrivacyDialogHost.tsx';
 import { Sidebar } from './sidebar/Sidebar.tsx';
 
 export function DesktopLayout() {
@@ -21,6 +22,7 @@ export function DesktopLayout() {
       <ErrorBoundary>
         <MainPanel />
       </ErrorBoundary>
+      <PrivacyDialogHost />
     </div>
   );
 }
