@@ -1,6 +1,7 @@
 // Starts the shell's features after the first render. Each feature has one line in a list.
 import { restoreChats, startBridge } from './bridge/start-bridge.ts';
 import { desktopAPI } from './desktop-api.ts';
+import { moveComposerInputWithSelection } from './desktop-shell/main-panel/composer-handover.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
 import { startEngine } from './model-config/engine-start.ts';
 import { useAppStore } from './store/apps/app-store.ts';
@@ -13,6 +14,7 @@ const earlySteps: (() => unknown)[] = [
   () => useUIStore.getState().syncPrivacyConsent(),
   resetZoom,
   storeZoomChanges,
+  moveComposerInputWithSelection,
 ];
 
 /** Steps that run in a later task, in this order, so that they don't delay the first paint. */

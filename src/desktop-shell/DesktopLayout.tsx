@@ -1,28 +1,53 @@
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { AppPermissionDrawer } from './app-permissions/AppPermissionDrawer.tsx';
+import { useAppearanceBroadcast } from './app-surface/app-appearance.ts';
+import { CustomLibDownloadDialog } from './custom-libraries/CustomLibDownloadDialog.tsx';
+import { DetailPanel } from './DetailPanel.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
+import { InstallDialogs } from './install/InstallDialogs.tsx';
 import { MainPanel } from './MainPanel.tsx';
+import { NotificationPanel } from './NotificationPanel.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
 import { PrivacyDialogHost } from './privacy/PrivacyDialogHost.tsx';
 import { Sidebar } from './sidebar/Sidebar.tsx';
 
 export function DesktopLayout() {
   const isSettingUp = useUIStore((state) => state.onboardingPhase === 'setup');
-  if (isSettingUp) {
-    return (
-      <ErrorBoundary>
-        <main className="h-full">
-          <SetupPage />
-        </main>
-      </ErrorBoundary>
-    );
-  }
+  useAppearanceBroadcast();
   return (
-    <div className="flex h-full">
-      <Sidebar />
-      <ErrorBoundary>
-        <MainPanel />
+    <>
+      {isSettingUp ? <SetupFrame /> : <WorkingFrame />}
+      <ErrorBoundary label="Dialogs">
+        <NotificationPanel />
+        <CustomLibDownloadDialog />
+        <InstallDialogs />
+        <AppPermissionDrawer />
+        <PrivacyDialogHost />
       </ErrorBoundary>
-      <PrivacyDialogHost />
-    </div>
+    </>
   );
 }
+
+const SetupFrame = () => (
+  <ErrorBoundary label="Setup">
+    <main className="h-full">
+      <SetupPage />
+    </main>
+  </ErrorBoundary>
+);
+
+// Nothing between the body and an app's slot may paint a background or clip its content: while a
+// dialog is open, the app's view shows through the page there.
+const WorkingFrame = () => (
+  <div data-shell-theme="default" className="flex h-full">
+    <ErrorBoundary label="Sidebar">
+      <Sidebar />
+    </ErrorBoundary>
+    <ErrorBoundary label="MainPanel">
+      <MainPanel />
+    </ErrorBoundary>
+    <ErrorBoundary label="DetailPanel">
+      <DetailPanel />
+    </ErrorBoundary>
+  </div>
+);

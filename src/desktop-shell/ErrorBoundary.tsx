@@ -4,6 +4,8 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { t } from '../store/translate.ts';
 
 interface Props {
+  /** Names the region in the log. */
+  label?: string;
   children: ReactNode;
 }
 
@@ -13,6 +15,10 @@ export class ErrorBoundary extends Component<Props, { message: string | null }> 
 
   static getDerivedStateFromError(error: unknown) {
     return { message: messageOf(error) };
+  }
+
+  override componentDidCatch(error: unknown) {
+    console.warn(`[shell] ${this.props.label ?? 'a pane'} failed to render: ${messageOf(error)}`);
   }
 
   tryAgain(message: string) {

@@ -1,29 +1,91 @@
-import { lazy, Suspense } from 'react';
+import { cx, Spinner } from '@kivostrell/ui';
+import { lazy, Suspense, useLayoutEffect } from 'react';
+import { appViewAPI } from '../hooks/app-view-api.ts';
+import { appIdOf, appNameOf } from '../store/apps/app-entry.ts';
+import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { useT } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { iconOf } from './app-icon/AppIcon.tsx';
 import { ChatView } from './chat/ChatView.tsx';
+import { AgentWorkspace } from './main-panel/AgentWorkspace.tsx';
+import { CorruptedAppPane } from './main-panel/CorruptedAppPane.tsx';
+import { type CenterView, useCenterView } from './main-panel/center-view.ts';
+import { PendingCreationCanvas } from './main-panel/PendingCreationCanvas.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
 import { StorageNotice } from './StorageNotice.tsx';
 
 const SettingsPage = lazy(async () => ({
   default: (await import('./settings/SettingsPage.tsx')).SettingsPage,
 }));
+const PersistentAppSurfaces = lazy(async () => ({
+  default: (await import('./main-panel/PersistentAppSurfaces.tsx')).PersistentAppSurfaces,
+}));
 
-/** The centre of the window: the model settings, the settings or the chat, in that priority. */
+/** The center of the window. The chat and the opened apps stay mounted behind whatever it shows. */
 export function MainPanel() {
-  const page = useUIStore((state) => {
-    if (state.kivoAgentSettingsOpen) return 'model';
-    return state.settingsOpen ? 'settings' : 'chat';
-  });
+  const view = useCenterView();
+  const visibleAppId = view.kind === 'app' ? appIdOf(view.app) : null;
+  // Before the paint, so that the previous app's view does not cover the new content.
+  useLayoutEffect(() => void appViewAPI.setMainSurfaceIntent(visibleAppId), [visibleAppId]);
   return (
-    <main className="flex h-full min-w-0 flex-1 flex-col bg-panel">
+    <main className="flex min-h-0 min-w-0 flex-1 flex-col">
       <StorageNotice />
-      {page === 'model' && <SetupPage embedded />}
-      {page === 'settings' && (
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        <MainChat isShown={view.kind === 'chat'} />
         <Suspense>
-          <SettingsPage />
+          <PersistentAppSurfaces visibleAppId={visibleAppId} />
         </Suspense>
-      )}
-      {page === 'chat' && <ChatView agentId="kivoagent-1" />}
+        <Suspense fallback={<LoadingFallback />}>
+          <CenterPage view={view} />
+        </Suspense>
+      </div>
     </main>
   );
+}
+
+/** Hidden, it keeps its size, so that it also keeps its scroll position. */
+const MainChat = ({ isShown }: { isShown: boolean }) => (
+  <div
+    inert={!isShown}
+    className={cx('absolute inset-0 flex flex-col', !isShown && 'invisible opacity-0')}
+  >
+    <ChatView agentId={MAIN_CHAT_BUCKET} />
+  </div>
+);
+
+function CenterPage({ view }: { view: CenterView }) {
+  const locale = useUIStore((state) => state.locale);
+  switch (view.kind) {
+    case 'model-settings':
+      return <SetupPage embedded />;
+    case 'settings':
+      return <SettingsPage />;
+    case 'corrupted':
+      return <CorruptedAppPane key={appIdOf(view.app)} app={view.app} />;
+    case 'draft': {
+      const { app } = view;
+      return (
+        <PendingCreationCanvas
+          appId={appIdOf(app)}
+          appName={appNameOf(app, locale)}
+          color={iconOf(app).color}
+        />
+      );
+    }
+    case 'pending': {
+      const { app_id, app_name, color } = view.pending;
+      return <PendingCreationCanvas appId={app_id} appName={app_name} color={color} />;
+    }
+    case 'agent':
+      return <AgentWorkspace agentId={view.agentId} />;
+    case 'loading':
+      return <LoadingFallback />;
+    default:
+      return null;
+  }
+}
+
+function LoadingFallback() {
+  const t = useT();
+  return <Spinner label={t('appPanel.loading')} className="m-auto size-7 text-accent" />;
 }

@@ -25,6 +25,8 @@ export interface BuildSession {
   /** The chat that the build belongs to. */
   agentId?: string;
   progressPct: number;
+  /** What the agent has done, oldest first. */
+  scrollLog?: { text: string }[];
   lastActivityAt: number;
 }
 

@@ -19,14 +19,6 @@ export const appPanelTexts = defineTexts({
   },
 
   corrupted: { en: '“{name}” is corrupted', zh: '“{name}”已损坏' },
-  pageMissing: {
-    en: 'Its start page (index.html) is missing from the app’s folder, so there is nothing to show.',
-    zh: '应用文件夹中缺少入口页面（index.html），因此无法显示。',
-  },
-  manifestUnreadable: {
-    en: 'Its description file (manifest.json) is missing or cannot be read.',
-    zh: '应用的描述文件（manifest.json）缺失或无法读取。',
-  },
   corruptedAdvice: {
     en: 'Import the app again to repair it, or delete it.',
     zh: '可以重新导入应用来修复，也可以将其删除。',
@@ -34,6 +26,11 @@ export const appPanelTexts = defineTexts({
   checkAgain: { en: 'Check again', zh: '重新检查' },
   stillCorrupted: { en: 'The app is still corrupted.', zh: '应用仍处于损坏状态。' },
   deleteApp: { en: 'Delete app', zh: '删除应用' },
+
+  notifications: { en: 'Notifications', zh: '通知' },
+  noNotifications: { en: 'No notifications', zh: '暂无通知' },
+  markAllRead: { en: 'Mark all as read', zh: '全部标为已读' },
+  clearAll: { en: 'Clear', zh: '清空' },
 });
 
 /** What the agent is doing to an app, by build phase. */

@@ -66,6 +66,8 @@ export async function openSession(sessionId: string): Promise<void> {
   const { activeSessionId, switchSession } = useSessionStore.getState();
   if (sessionId !== activeSessionId) {
     if (!(await mayLeaveSession())) return;
+    // First, so that the composer holds the chat's draft again, and not a selected app's.
+    showChat();
     resetConversationState();
     await switchSession(MAIN_CHAT_APP_ID, sessionId);
   }

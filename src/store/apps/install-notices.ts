@@ -5,14 +5,12 @@ import { desktopAPI } from '../../desktop-api.ts';
 import { useBuildProgress } from '../build-progress.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { upsertApp } from './app-entry.ts';
+import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from './app-events.ts';
 import { tombstones } from './app-storage.ts';
 import { useAppStore } from './app-store.ts';
 import { openInAppWindow } from './app-window.ts';
 import { listAppsOnDisk, loadScannedApp } from './disk-slice.ts';
 import { withoutPending } from './pending-slice.ts';
-
-/** A window event: the app's files have changed, and its view is to load them again. */
-export const APP_CONTENT_UPDATED_EVENT = 'kivostrell:app-content-updated';
 
 /** A new app has no view yet; these attempts cover about ten seconds. */
 const APP_WINDOW_ATTEMPTS = 24;
@@ -45,8 +43,7 @@ export async function handleInstallNotice(notice: AppInstalledNotice): Promise<v
     apps: upsertApp(apps, app),
     pendingApps: withoutPending(pendingApps, [appId]),
   }));
-  const detail = { appId, op, runId, installMode, activeMode };
-  window.dispatchEvent(new CustomEvent(APP_CONTENT_UPDATED_EVENT, { detail }));
+  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op, runId, installMode, activeMode });
 
   if (op === 'create' && installMode === 'main') completeCreation(notice, draftId);
   if (draftId) replaceDraftWithInstalled(draftId, appId);

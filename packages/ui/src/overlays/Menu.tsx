@@ -6,7 +6,7 @@ import { cx } from '../class-names.ts';
 import type { Placement } from './placement.ts';
 import { trackCapturingPopup } from './registry.ts';
 
-interface MenuPopupProps extends Placement, Pick<Base.Popup.Props, 'finalFocus'> {
+interface MenuPopupProps extends Placement, Pick<Base.Popup.Props, 'finalFocus' | 'aria-label'> {
   anchor?: Base.Positioner.Props['anchor'];
   className?: string;
   children: ReactNode;

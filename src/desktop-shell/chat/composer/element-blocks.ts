@@ -10,12 +10,16 @@ export function withElements(elements: readonly SelectedElementTag[], draft: str
   return [...elements.map(elementBlock), ...(draft ? [draft] : [])].join('\n\n');
 }
 
-function elementBlock({ selector, tag, text, styles, html }: SelectedElementTag): string {
-  const named = text ? ` "${text.slice(0, 80)}"` : '';
-  const style = Object.entries(styles)
+export function summarizeStyles(styles: SelectedElementTag['styles']): string {
+  return Object.entries(styles)
     .filter(([, value]) => !emptyValues.includes(value))
     .map(([property, value]) => `${property}: ${value}`)
     .join(', ');
+}
+
+function elementBlock({ selector, tag, text, styles, html }: SelectedElementTag): string {
+  const named = text ? ` "${text.slice(0, 80)}"` : '';
+  const style = summarizeStyles(styles);
   return [
     `[选中元素: <${selector}>${named}]`,
     `- 选择器: ${selector}`,

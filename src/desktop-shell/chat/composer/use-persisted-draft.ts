@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { readPreference, writePreference } from '../../../store/ui/preferences.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
 
 const DRAFT_KEY = 'kivostrell-draft';
 /** Drafts longer than this are saved with a debounce instead of on every keystroke. */
@@ -12,7 +13,11 @@ export function usePersistedDraft(): void {
   useEffect(() => {
     const { inputText, setInputText } = useChatStore.getState();
     if (!inputText) setInputText(readPreference(DRAFT_KEY) ?? '');
-    const save = () => writePreference(DRAFT_KEY, useChatStore.getState().inputText || null);
+    const save = () => {
+      // While an app is selected, the input is that app's and the chat's draft is set aside.
+      if (useUIStore.getState().selectedKivoId) return;
+      writePreference(DRAFT_KEY, useChatStore.getState().inputText || null);
+    };
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = useChatStore.subscribe((now, before) => {
       if (now.inputText === before.inputText) return;

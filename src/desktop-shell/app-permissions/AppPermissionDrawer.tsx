@@ -1,0 +1,125 @@
+import { Button, Dialog, IconButton, Switch } from '@kivostrell/ui';
+import { RotateCcw, ShieldCheck } from 'lucide-react';
+import { resolveLocalizedString } from '../../../contracts/locales.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import {
+  appIdOf,
+  appNameOf,
+  type KivoAppEntry,
+  toEngineLocale,
+} from '../../store/apps/app-entry.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import { t as translate, useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { permissionLabels } from '../../texts/app-permissions.ts';
+import { labelOf } from '../../texts/label-of.ts';
+import { AppIcon, iconOf } from '../app-icon/AppIcon.tsx';
+import { requestAppChange } from '../main-panel/request-app-change.ts';
+import { APP_AGENT_CHAT_PERMISSION, type PermissionRow } from './permission-rules.ts';
+import { usePermissions } from './use-permissions.ts';
+
+export function AppPermissionDrawer() {
+  const appId = useUIStore((state) => state.permissionDrawerAppId);
+  const app = useAppStore((state) => (appId ? state.getApp(appId) : undefined));
+  return app ? <Drawer key={appId} app={app} /> : null;
+}
+
+function Drawer({ app }: { app: KivoAppEntry }) {
+  const t = useT();
+  const locale = useUIStore((state) => state.locale);
+  const { closePermissionDrawer } = useUIStore.getState();
+  const { rows, error, setGrant, resetAll } = usePermissions(app.package.manifest);
+  const toggle = async ({ capability, isGranted }: PermissionRow) => {
+    const isStored = await setGrant(capability, !isGranted);
+    // The agent's panel opens beside the app, where the drawer would hide it.
+    if (isStored && !isGranted && capability === APP_AGENT_CHAT_PERMISSION) closePermissionDrawer();
+  };
+  return (
+    <Dialog
+      open
+      position="right"
+      className="w-90 max-w-[calc(100vw-36px)]"
+      closeLabel={t('shell.close')}
+      onClose={closePermissionDrawer}
+      title={
+        <span className="flex items-center gap-3">
+          <AppIcon {...iconOf(app)} size={34} />
+          <span className="min-w-0">
+            <span className="block truncate leading-tight">{appNameOf(app, locale)}</span>
+            <span className="block text-xs font-normal text-muted">
+              {t('appPermissions.title')}
+            </span>
+          </span>
+        </span>
+      }
+    >
+      <div className="flex items-center gap-2 border-b border-line pb-2 text-xs text-muted">
+        <ShieldCheck />
+        <span className="flex-1">{t('appPermissions.scope')}</span>
+        <IconButton icon={RotateCcw} label={t('appPermissions.reset')} onClick={resetAll} />
+      </div>
+      {error && (
+        <p role="alert" className="py-3 text-danger-text wrap-anywhere">
+          {error}
+        </p>
+      )}
+      {!rows && !error && <p className="py-3 text-muted">{t('appPermissions.loading')}</p>}
+      {rows?.length === 0 && <p className="py-3 text-muted">{t('appPermissions.none')}</p>}
+      <ul className="divide-y divide-line">
+        {rows?.map((row) => (
+          <li key={row.capability} className="py-3">
+            <PermissionSwitch
+              row={row}
+              label={labelOf(permissionLabels, row.capability, locale)}
+              onToggle={() => toggle(row)}
+            />
+            {row.origin === 'noAgent' && (
+              <Button size="sm" className="mt-2 max-w-full" onClick={() => startAgentBackfill(app)}>
+                {t('appPermissions.backfill')}
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  );
+}
+
+function PermissionSwitch(props: { row: PermissionRow; label: string; onToggle(): void }) {
+  const { isGranted, tier, origin } = props.row;
+  const t = useT();
+  const action = isGranted ? 'disable' : 'enable';
+  return (
+    <div className="flex items-center gap-3">
+      <div className="min-w-0 flex-1">
+        <p className="font-medium wrap-anywhere">{props.label}</p>
+        <p className="text-xs text-muted">
+          {t(`appPermissions.${tier}`)} · {t(`appPermissions.${origin}`)}
+        </p>
+      </div>
+      <Switch
+        aria-label={props.label}
+        title={t(`appPermissions.${origin === 'noAgent' ? 'noAgentTooltip' : action}`)}
+        checked={isGranted}
+        disabled={origin === 'noAgent'}
+        onCheckedChange={props.onToggle}
+      />
+    </div>
+  );
+}
+
+/** Asks the agent to add the declarations that an in-app agent needs. */
+function startAgentBackfill(app: KivoAppEntry): void {
+  const { locale, closePermissionDrawer } = useUIStore.getState();
+  const appId = appIdOf(app);
+  const prompt = translate('appPermissions.backfillPrompt', {
+    appId,
+    name: appNameOf(app, locale),
+    description: resolveLocalizedString(app.package.manifest.description, toEngineLocale(locale)),
+  }).trim();
+  closePermissionDrawer();
+  void requestAppChange(appId, prompt);
+  desktopAPI()
+    ?.trackEvent?.('app_agent_backfill_requested', { appId, promptLength: prompt.length })
+    .catch(() => {});
+}

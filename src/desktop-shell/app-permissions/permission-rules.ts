@@ -1,0 +1,52 @@
+// Which permissions an app's manifest declares, and how each is presented.
+import { getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
+import type {
+  AppPermissionEntry,
+  DeclaredAppPermission,
+} from '../../../contracts/ipc/app-permissions.ts';
+import { isRecord } from '../../../contracts/records.ts';
+import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
+
+export const APP_AGENT_CHAT_PERMISSION = 'app_agent_chat';
+
+const agentOf = ({ agent }: KivoAppManifest) => (isRecord(agent) ? agent : {});
+
+export const defaultAppAgentChatAllowed = (manifest: KivoAppManifest) =>
+  Boolean(agentOf(manifest).enabled) && agentOf(manifest).visible !== false;
+
+/** An app with agent declarations of its own has no use for the legacy way to call the AI. */
+function isHidden(capability: string, manifest: KivoAppManifest): boolean {
+  const { skill, agent_ui } = manifest;
+  const hasAgentAuthoringMetadata =
+    agentOf(manifest).enabled || (typeof skill === 'string' && skill.trim()) || agent_ui;
+  return capability === 'kivoagent_invoke' && Boolean(hasAgentAuthoringMetadata);
+}
+
+export function declaredPermissions(manifest: KivoAppManifest): DeclaredAppPermission[] {
+  const capabilities = Array.isArray(manifest.capabilities)
+    ? manifest.capabilities.map(String)
+    : [];
+  return [
+    { capability: APP_AGENT_CHAT_PERMISSION, defaultGranted: defaultAppAgentChatAllowed(manifest) },
+    ...capabilities.filter((capability) => !isHidden(capability, manifest)),
+  ];
+}
+
+export type PermissionRow = ReturnType<typeof permissionRows>[number];
+
+/** `tier` and `origin` are keys of the drawer's texts. */
+export function permissionRows(entries: readonly AppPermissionEntry[], manifest: KivoAppManifest) {
+  return entries
+    .filter(({ capability }) => !isHidden(capability, manifest))
+    .map(({ capability, granted, source }) => {
+      const isAgentChat = capability === APP_AGENT_CHAT_PERMISSION;
+      const lacksAgent = isAgentChat && !agentOf(manifest).enabled;
+      const decision = source === 'stored' ? 'manual' : granted ? 'defaultOn' : 'defaultOff';
+      return {
+        capability,
+        isGranted: granted && !lacksAgent,
+        tier: isAgentChat ? 'platformWindow' : (getCapabilityTier(capability) ?? 'unknown'),
+        origin: lacksAgent ? 'noAgent' : decision,
+      } as const;
+    });
+}

@@ -1,0 +1,70 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { AppPermissionEntry } from '../../../contracts/ipc/app-permissions.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
+import {
+  APP_PERMISSIONS_CHANGED_EVENT,
+  dispatchAppEvent,
+  onAppEvent,
+} from '../../store/apps/app-events.ts';
+import { declaredPermissions, permissionRows } from './permission-rules.ts';
+
+const permissionsAPI = () => desktopAPI()?.appPermissions;
+
+/** An app's permissions as the main process holds them. Every user of the hook sees each change. */
+export function usePermissions(manifest: KivoAppManifest) {
+  const appId = manifest.id;
+  const [entries, setEntries] = useState<AppPermissionEntry[]>();
+  const [error, setError] = useState<string>();
+  const lastRequest = useRef(0);
+
+  const reload = useCallback(async () => {
+    const request = ++lastRequest.current;
+    try {
+      const declaredCapabilities = declaredPermissions(manifest);
+      const reply = await permissionsAPI()?.list?.({ appId: manifest.id, declaredCapabilities });
+      if (!reply?.ok) throw new Error('load permissions failed');
+      if (request === lastRequest.current) setEntries(reply.permissions);
+    } catch (failure) {
+      setError(messageOf(failure));
+    }
+  }, [manifest]);
+  useEffect(() => {
+    void reload();
+    return onAppEvent(APP_PERMISSIONS_CHANGED_EVENT, appId, reload);
+  }, [appId, reload]);
+
+  /** The switch moves at once, and moves back if the decision could not be stored. */
+  async function setGrant(capability: string, granted: boolean): Promise<boolean> {
+    lastRequest.current++;
+    setError(undefined);
+    setEntries(
+      entries?.map((entry) =>
+        entry.capability === capability ? { ...entry, granted, source: 'stored' } : entry,
+      ),
+    );
+    try {
+      const reply = await permissionsAPI()?.set?.({ appId, capability, granted });
+      if (!reply?.ok) throw new Error('update permission failed');
+      dispatchAppEvent(APP_PERMISSIONS_CHANGED_EVENT, appId, { capability, granted });
+      return true;
+    } catch (failure) {
+      setEntries(entries);
+      setError(messageOf(failure));
+      return false;
+    }
+  }
+
+  async function resetAll(): Promise<void> {
+    setError(undefined);
+    try {
+      await permissionsAPI()?.reset?.({ appId });
+      dispatchAppEvent(APP_PERMISSIONS_CHANGED_EVENT, appId);
+    } catch (failure) {
+      setError(messageOf(failure));
+    }
+  }
+
+  return { rows: entries && permissionRows(entries, manifest), error, setGrant, resetAll };
+}

@@ -1,0 +1,65 @@
+import { cx } from '@kivostrell/ui';
+import { useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useT } from '../../store/translate.ts';
+import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
+import { AppBranchTabBar } from './AppBranchTabBar.tsx';
+import type { BranchOperation, BranchSession } from './branch-session.ts';
+
+/** The tab bar with its confirmations, and a line for the outcome of the last operation. */
+export function BranchControls({ appId, session }: { appId: string; session: BranchSession }) {
+  const t = useT();
+  const root = useRef<HTMLDivElement>(null);
+  const { copies, isBusy, notice } = useStore(session.state);
+  const [operation, setOperation] = useState<BranchOperation>();
+  const isAgentWorking = useKivoAgentBridge(
+    (bridge) => bridge.sending && bridge.activeAppId === appId,
+  );
+  useEffect(() => {
+    if (!isAgentWorking) return;
+    return () => void session.refresh();
+  }, [session, isAgentWorking]);
+
+  return (
+    <div ref={root} className="shrink-0">
+      <AppBranchTabBar
+        mode={copies?.mode ?? 'branch'}
+        hasMain={copies?.hasMain ?? true}
+        hasBranchChanges={copies?.hasBranchChanges ?? false}
+        busy={isBusy || !copies}
+        actionsBusy={isBusy || isAgentWorking}
+        busyReason={isAgentWorking ? t('branch.agentBusy') : undefined}
+        onSwitchMode={(mode) => void session.switchTo(mode)}
+        onDiscardClick={() => setOperation('discard')}
+        onMergeClick={() => setOperation('merge')}
+      />
+      <div role="status">
+        {notice && (
+          <p
+            className={cx(
+              'border-b border-line px-4 py-1.5 text-xs wrap-anywhere',
+              notice.isError ? 'text-danger-text' : 'text-muted',
+            )}
+          >
+            {notice.text}
+          </p>
+        )}
+      </div>
+      {operation && (
+        <AppBranchConfirmModal
+          title={t(`branch.${operation}Title`)}
+          message={t(`branch.${operation}Message`)}
+          confirmLabel={t(`branch.${operation}`)}
+          destructiveAction={operation === 'discard'}
+          busy={isBusy}
+          busyMessage={t(`branch.${operation}Busy`)}
+          // After a merge or a discard, the button that opened the dialog is disabled.
+          finalFocus={() => root.current?.querySelector<HTMLElement>('[aria-selected=true]')}
+          onConfirm={() => session.perform(operation).then(() => setOperation(undefined))}
+          onCancel={() => setOperation(undefined)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,111 @@
+// The state of an app's two copies while its editor is open, and the operations on them.
+import { createStore } from 'zustand';
+import type { AppBranchState, AppMode } from '../../../contracts/ipc/branch.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import {
+  APP_CONTENT_UPDATED_EVENT,
+  dispatchAppEvent,
+  onAppEvent,
+} from '../../store/apps/app-events.ts';
+import { t } from '../../store/translate.ts';
+
+export type BranchOperation = 'merge' | 'discard';
+
+export interface BranchSessionState {
+  /** Undefined until it has been read. */
+  copies: AppBranchState | undefined;
+  isBusy: boolean;
+  /** The outcome of the last operation. */
+  notice: { text: string; isError: boolean } | undefined;
+}
+
+const branchAPI = () => desktopAPI()?.appBranch;
+
+export class BranchSession {
+  readonly state = createStore<BranchSessionState>(() => ({
+    copies: undefined,
+    isBusy: false,
+    notice: undefined,
+  }));
+  readonly #appId: string;
+  /** The main process reports identical copies as "main", so the chosen tab is remembered here. */
+  #prefersBranch = true;
+
+  constructor(appId: string) {
+    this.#appId = appId;
+  }
+
+  /** Shows the branch copy. The returned function goes back to the stable one. */
+  open(): () => void {
+    let isOpen = true;
+    this.#prefersBranch = true;
+    this.state.setState({ copies: undefined, notice: undefined });
+    void this.#read().then((copies) => {
+      if (!isOpen) return;
+      return copies?.mode === 'main' && differ(copies) ? this.switchTo('branch') : this.refresh();
+    });
+    const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, () => void this.refresh());
+    return () => {
+      isOpen = false;
+      stop();
+      const { copies } = this.state.getState();
+      if (copies?.mode === 'branch' && differ(copies)) void this.switchTo('main');
+    };
+  }
+
+  async refresh(): Promise<void> {
+    const copies = await this.#read();
+    if (!copies) return;
+    const mode = this.#prefersBranch && !copies.hasBranchChanges ? 'branch' : copies.mode;
+    this.state.setState({ copies: { ...copies, mode } });
+  }
+
+  switchTo(mode: AppMode): Promise<void> {
+    return this.#run('switch', async () => {
+      const copies = await this.#read();
+      if (!copies || (differ(copies) && copies.mode !== mode)) {
+        assertOk(await branchAPI()?.switchMode?.(this.#appId, mode));
+      }
+      this.#prefersBranch = mode === 'branch';
+    });
+  }
+
+  perform(operation: BranchOperation): Promise<void> {
+    return this.#run(operation, async () => {
+      assertOk(await branchAPI()?.[`${operation}Branch`]?.(this.#appId));
+      this.#prefersBranch = false;
+      this.state.setState({ notice: { text: t(`branch.${operation}Done`), isError: false } });
+      dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
+    });
+  }
+
+  async #run(name: BranchOperation | 'switch', work: () => Promise<void>): Promise<void> {
+    if (this.state.getState().isBusy) return;
+    this.state.setState({ isBusy: true, notice: undefined });
+    try {
+      await work();
+    } catch (error) {
+      const text = t(`branch.${name}Failed`, { reason: messageOf(error) });
+      this.state.setState({ notice: { text, isError: true } });
+    }
+    await this.refresh();
+    this.state.setState({ isBusy: false });
+  }
+
+  async #read(): Promise<AppBranchState | null | undefined> {
+    try {
+      return await branchAPI()?.getMode?.(this.#appId);
+    } catch (error) {
+      console.warn(`[branch] getMode failed for ${this.#appId}:`, error);
+      return undefined;
+    }
+  }
+}
+
+const differ = ({ hasMain, hasBranchChanges }: AppBranchState) => hasMain && hasBranchChanges;
+
+function assertOk(reply: { ok: true } | { ok: false; reason: string } | undefined): void {
+  if (!reply) throw new Error(t('branch.unavailable'));
+  if (!reply.ok) throw new Error(reply.reason);
+}

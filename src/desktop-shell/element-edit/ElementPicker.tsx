@@ -1,0 +1,62 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { desktopAPI } from '../../desktop-api.ts';
+import { injectScript } from '../../hooks/app-view-api.ts';
+import {
+  buildEditModeInjectionJS,
+  buildExitEditModeJS,
+  buildRemoveShimmerJS,
+  buildShimmerJS,
+} from '../../page-scripts/edit-mode.ts';
+import { onAppEvent, SDK_PREVIEW_RENDERED_EVENT } from '../../store/apps/app-events.ts';
+import { useChatStore } from '../../store/chat/chat-store.ts';
+import { ElementEditBar } from './ElementEditBar.tsx';
+import { parseSelectedElement, type SelectedElementInfo } from './element-request.ts';
+
+interface ElementPickerProps {
+  appId: string;
+  /** Resolves when the agent has finished with the request. */
+  onRequest(message: string): Promise<void>;
+  onExit(): void;
+}
+
+/** While it is mounted, a click in the app picks an element and opens the edit bar beside it. */
+export function ElementPicker({ appId, onRequest, onExit }: ElementPickerProps) {
+  const [picked, setPicked] = useState<SelectedElementInfo>();
+  const exit = useEffectEvent(onExit);
+
+  useEffect(() => {
+    const inject = () => injectScript(appId, buildEditModeInjectionJS());
+    const exitOnEscape = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) exit();
+    };
+    inject();
+    window.addEventListener('keydown', exitOnEscape);
+    const stopInjecting = onAppEvent(SDK_PREVIEW_RENDERED_EVENT, appId, inject);
+    const stopListening = desktopAPI()?.appBridge?.onElementSelected?.((message) => {
+      if (message.appId !== appId) return;
+      if (message.type === 'qv:edit-mode-exit') exit();
+      const element =
+        message.type === 'qv:element-selected' && parseSelectedElement(message.payload);
+      if (!element) return;
+      useChatStore.getState().addSelectedElement({ ...element, id: element.selector });
+      setPicked(element);
+    });
+    return () => {
+      window.removeEventListener('keydown', exitOnEscape);
+      stopInjecting();
+      stopListening?.();
+      injectScript(appId, buildExitEditModeJS());
+    };
+  }, [appId]);
+
+  if (!picked) return null;
+  const send = async (message: string) => {
+    // The message describes the element itself, so it needs no chip in the composer.
+    useChatStore.getState().removeSelectedElement(picked.selector);
+    onExit();
+    // In a later task: leaving edit mode removes every shimmer.
+    setTimeout(() => injectScript(appId, buildShimmerJS(picked.selector)));
+    await onRequest(message).finally(() => injectScript(appId, buildRemoveShimmerJS()));
+  };
+  return <ElementEditBar element={picked} onSend={send} onClose={() => setPicked(undefined)} />;
+}

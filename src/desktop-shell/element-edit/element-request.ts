@@ -1,0 +1,69 @@
+// Turns an element that the user picked in an app, and their wish, into a message for the agent.
+import { isRecord } from '../../../contracts/records.ts';
+import type { SelectedElementTag } from '../../store/chat/message.ts';
+import type { Translate } from '../../texts/catalog.ts';
+import { summarizeStyles } from '../chat/composer/element-blocks.ts';
+
+export type SelectedElementInfo = Omit<SelectedElementTag, 'id'>;
+
+const QUICK_ACTIONS = [
+  { tags: /^(BUTTON|A|INPUT|SELECT)$/i, actions: ['color', 'size'] },
+  { tags: /^(H[1-6]|P|SPAN|LABEL)$/i, actions: ['wording', 'fontSize'] },
+  { tags: /^(IMG|SVG)$/i, actions: ['corners', 'shadow'] },
+  { tags: /^(DIV|SECTION|MAIN|ARTICLE)$/i, actions: ['background', 'spacing'] },
+] as const;
+
+export const BAR_WIDTH = 400;
+const BAR_HEIGHT = 160;
+const GAP = 8;
+
+export const quickActionsOf = (tag: string) =>
+  [...(QUICK_ACTIONS.find(({ tags }) => tags.test(tag))?.actions ?? []), 'remove'] as const;
+
+/** The record comes from an app's page, which may post anything. */
+export function parseSelectedElement(payload: unknown): SelectedElementInfo | undefined {
+  if (!isRecord(payload) || !isRecord(payload.rect)) return undefined;
+  const text = (value: unknown, max = 200) =>
+    typeof value === 'string' ? value.slice(0, max) : '';
+  const [selector, tag] = [text(payload.selector), text(payload.tag)];
+  if (!selector || !tag) return undefined;
+  const { rect, styles, breadcrumbs } = payload;
+  const side = (name: string) => (Number.isFinite(rect[name]) ? Number(rect[name]) : 0);
+  const properties = Object.entries(isRecord(styles) ? styles : {}).slice(0, 20);
+  return {
+    selector,
+    tag,
+    text: text(payload.text),
+    html: text(payload.html, 5000),
+    breadcrumbs: Array.isArray(breadcrumbs) ? breadcrumbs.slice(-6).map((step) => text(step)) : [],
+    styles: Object.fromEntries(properties.map(([name, value]) => [text(name), text(value)])),
+    rect: { x: side('x'), y: side('y'), width: side('width'), height: side('height') },
+  };
+}
+
+export function buildElementRequest(element: SelectedElementInfo, request: string, t: Translate) {
+  const styles = summarizeStyles(element.styles);
+  return [
+    t('elementEdit.heading'),
+    `- ${t('elementEdit.selector')}: ${element.selector}`,
+    `- ${t('elementEdit.tag')}: ${element.tag}`,
+    ...(element.text ? [`- ${t('elementEdit.text')}: "${element.text.slice(0, 100)}"`] : []),
+    ...(styles ? [`- ${t('elementEdit.styles')}: ${styles}`] : []),
+    `- HTML: ${element.html.slice(0, 2000)}`,
+    '',
+    `${t('elementEdit.request')}: ${request.trim()}`,
+  ].join('\n');
+}
+
+/** Below the element, or above it when there is no room. */
+export function placeBar(
+  rect: SelectedElementInfo['rect'],
+  area: { width: number; height: number },
+) {
+  const centered = rect.x + rect.width / 2 - BAR_WIDTH / 2;
+  const below = rect.y + rect.height + GAP;
+  return {
+    left: Math.max(GAP, Math.min(centered, area.width - BAR_WIDTH - GAP)),
+    top: Math.max(GAP, below + BAR_HEIGHT > area.height ? rect.y - BAR_HEIGHT : below),
+  };
+}

@@ -1,0 +1,74 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { WcvAppView } from '../app-surface/WcvAppView.tsx';
+import { BranchControls } from '../branch/BranchControls.tsx';
+import { BranchSession } from '../branch/branch-session.ts';
+import { MainAppReadOnlyOverlay } from '../branch/MainAppReadOnlyOverlay.tsx';
+import { ElementPicker } from '../element-edit/ElementPicker.tsx';
+import { AppToolbar, EditButton, PickElementButton } from './AppToolbar.tsx';
+import { requestAppChange } from './request-app-change.ts';
+import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
+
+interface AppHtmlViewProps {
+  app: KivoAppEntry;
+  isVisible: boolean;
+  onClose(): void;
+}
+
+/** One opened app: its toolbar, its editor and its view. */
+export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
+  const appId = appIdOf(app);
+  const editor = useEditor(appId);
+  const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
+  const canPick = isVisible && editor.state === 'shown' && !isOnMain;
+  const [isPicking, setIsPicking] = useState(false);
+  if (isPicking && !canPick) setIsPicking(false);
+  useEffect(() => {
+    if (isVisible) useAppStore.getState().setAppViewedVersion(appId, app.updatedAt);
+  }, [isVisible, appId, app.updatedAt]);
+
+  return (
+    <>
+      <AppToolbar app={app} onClose={onClose}>
+        {canPick && (
+          <PickElementButton isPicking={isPicking} onClick={() => setIsPicking(!isPicking)} />
+        )}
+        <EditButton appId={appId} state={editor.state} onClick={editor.toggle} />
+      </AppToolbar>
+      {editor.state === 'shown' && <BranchControls appId={appId} session={editor.branch} />}
+      {/* Side panels belong in this row: the view keeps to the room that they leave. */}
+      <div className="flex min-h-0 flex-1">
+        <WcvAppView app={app} isVisible={isVisible}>
+          {editor.state === 'shown' && isOnMain && <MainAppReadOnlyOverlay />}
+          {isPicking && (
+            <ElementPicker
+              appId={appId}
+              onRequest={(request) => requestAppChange(appId, request)}
+              onExit={() => setIsPicking(false)}
+            />
+          )}
+          <WorkspaceProgressOverlay appId={appId} />
+        </WcvAppView>
+      </div>
+    </>
+  );
+}
+
+/** Collapsing the editor gives the app its room back, but the edit session goes on. */
+function useEditor(appId: string) {
+  const isEditing = useUIStore((state) => state.editingAppId === appId);
+  const [isCollapsed, setIsCollapsed] = useState(false);
+  const [branch] = useState(() => new BranchSession(appId));
+  if (isCollapsed && !isEditing) setIsCollapsed(false);
+  useEffect(() => (isEditing ? branch.open() : undefined), [branch, isEditing]);
+  const toggle = () => {
+    if (!isEditing) return useUIStore.getState().setEditingAppId(appId);
+    if (isCollapsed) void branch.refresh();
+    setIsCollapsed(!isCollapsed);
+  };
+  const state = isEditing ? (isCollapsed ? 'collapsed' : 'shown') : 'closed';
+  return { state, toggle, branch } as const;
+}

@@ -1,0 +1,11 @@
+import { useChatStore } from '../../store/chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+
+/** Gives each app, and the main chat, its own composer text and element chips. */
+export function moveComposerInputWithSelection(): () => void {
+  return useUIStore.subscribe(({ selectedKivoId: to }, { selectedKivoId: from }) => {
+    if (to === from) return;
+    useChatStore.getState().switchAppInput(from ?? MAIN_CHAT_BUCKET, to ?? MAIN_CHAT_BUCKET);
+  });
+}
