@@ -63,15 +63,4 @@ export const sidebarTexts = defineTexts({
   appConfirmingAction: { en: 'Waiting for your confirmation', zh: '等待你的确认' },
   appInstallFailed: { en: 'Installation failed', zh: '安装失败' },
   removePending: { en: 'Remove', zh: '移除' },
-
-  importFailed: { en: '“{name}” could not be imported.', zh: '无法导入“{name}”。' },
-  notAPackage: { en: 'It is not a valid app package.', zh: '它不是有效的应用包。' },
-  packageNeedsSetup: {
-    en: 'This package is a template or needs configuration, so it cannot be installed as it is.',
-    zh: '该应用包是模板或需要配置，无法直接安装。',
-  },
-  packageUnsafe: {
-    en: 'Its page breaks a rule for apps: {rule}',
-    zh: '它的页面违反了应用规则：{rule}',
-  },
 });

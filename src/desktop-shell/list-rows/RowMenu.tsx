@@ -18,7 +18,8 @@ export function RowMenu({ menu, children }: { menu: RowMenuState; children: Reac
     <Menu
       open
       anchor={anchor}
-      finalFocus={anchor}
+      // An item may replace the row with a text field, which must then keep the focus.
+      finalFocus={() => anchor.current ?? false}
       onOpenChange={(isOpen) => !isOpen && setOpenedBy(null)}
     >
       {children}

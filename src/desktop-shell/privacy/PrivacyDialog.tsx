@@ -68,6 +68,7 @@ function ConsentQuestion() {
     <Dialog
       open
       role="alertdialog"
+      initialFocus={agreeButton}
       className="max-h-[80vh] w-105"
       title={title}
       onClose={goBack}

@@ -1,7 +1,7 @@
 // The list of conversations. The arrow keys move the focus, Enter opens a conversation, F2 renames it
 // and Delete deletes it.
 import { Button, ConfirmDialog, cx, IconButton, Input } from '@kivostrell/ui';
-import { MessageCircle, Plus } from 'lucide-react';
+import { MessageCircle, SquarePen } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
@@ -74,7 +74,7 @@ export function SessionList({ className }: { className?: string }) {
           <span className="truncate">{t('shell.chat')}</span>
         </Button>
         <IconButton
-          icon={Plus}
+          icon={SquarePen}
           label={t('sessions.newSession')}
           className="absolute top-0.5 right-0.5"
           onClick={() => void startSessionFromList().then(focusComposer)}

@@ -28,9 +28,7 @@ export function SettingsRow({
       </span>
       <span className="min-w-0 flex-1 basis-28 text-left">
         <span className="block font-semibold">{title}</span>
-        <span title={description} className="block truncate text-xs text-muted">
-          {description}
-        </span>
+        <span className="block text-xs wrap-anywhere text-muted">{description}</span>
       </span>
       {children && <span className="ml-auto flex shrink-0 items-center gap-1.5">{children}</span>}
     </>

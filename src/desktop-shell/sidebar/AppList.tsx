@@ -1,6 +1,6 @@
 import { IconButton } from '@kivostrell/ui';
 import { FolderPlus } from 'lucide-react';
-import { useDeferredValue, useMemo, useRef, useState } from 'react';
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
@@ -40,6 +40,7 @@ export function AppList() {
   const [isAddingGroup, setAddingGroup] = useState(false);
   const addGroupButton = useRef<HTMLButtonElement>(null);
   const isSearching = search.trim() !== '';
+  useEffect(markFirstPaint, []);
 
   const rows = (apps: ListedApp[]) => {
     const tabStop = apps.find(({ appId }) => appId === focusedId) ?? apps[0];
@@ -126,4 +127,9 @@ export function AppList() {
       )}
     </div>
   );
+}
+
+/** For start-up profiles and benchmarks. A task queued from a frame callback runs after its paint. */
+function markFirstPaint(): void {
+  requestAnimationFrame(() => setTimeout(() => performance.mark('app-list-painted')));
 }
