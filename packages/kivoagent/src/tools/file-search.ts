@@ -36,6 +36,10 @@ export async function findFiles(
   return { files, isComplete: true };
 }
 
+/** A pattern without a slash matches the file name in any folder. */
+export const globMatcher = (glob: string): ((path: string) => boolean) =>
+  picomatch(glob, { dot: true, basename: !glob.includes('/') });
+
 const maxLineLength = 300;
 const maxLines = 200;
 
@@ -48,7 +52,7 @@ export async function searchFiles(
 ): Promise<string[] | string> {
   const match = createMatcher(pattern);
   if (typeof match === 'string') return match;
-  const matches = glob ? picomatch(glob, { dot: true, basename: !glob.includes('/') }) : undefined;
+  const matches = glob ? globMatcher(glob) : undefined;
   const { files } = await findFiles(root, { limit: 5_000, ...(matches && { matches }) });
   const found: string[] = [];
   for (const file of files) {
