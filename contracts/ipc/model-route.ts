@@ -5,7 +5,12 @@ import type { DetectionResult } from '@kivostrell/protocol-proxy/detect';
 import type { ProtocolProxyErrorCode } from '@kivostrell/protocol-proxy/error';
 import type { ModelInfo } from '@kivostrell/protocol-proxy/model-list';
 import type { NormalizeResult } from '@kivostrell/protocol-proxy/normalize';
-import type { ConcreteProtocol } from '@kivostrell/protocol-proxy/protocols';
+import type { ConcreteProtocol, Protocol } from '@kivostrell/protocol-proxy/protocols';
+import type { Refusal } from '@kivostrell/protocol-proxy/sidecar';
+import type {
+  TestConnectionConfig,
+  TestConnectionResult,
+} from '@kivostrell/protocol-proxy/test-connection';
 import { call, on } from './rows.ts';
 
 /** Replies of this family carry a code beside the message of a failure. */
@@ -65,6 +70,25 @@ export interface CatalogUpdate {
   source: 'cloud' | 'bundle';
 }
 
+export interface SidecarStartParams {
+  upstreamBaseUrl: string;
+  /** The sidecar's clients must present this key too. */
+  upstreamApiKey: string;
+  target: ConcreteProtocol;
+  modelOverride?: string | undefined;
+  endpointPath?: string | undefined;
+}
+
+export interface SidecarStartResult {
+  sidecarId: string;
+  /** A loopback base URL that speaks the `anthropic` protocol. */
+  url: string;
+}
+
+export interface SidecarRefusalEvent extends Refusal {
+  sidecarId: string;
+}
+
 type ProxyReply<T> = Envelope<T, ProtocolProxyErrorCode>;
 
 export interface ModelRouteCalls {
@@ -83,10 +107,17 @@ export interface ModelRouteCalls {
     protocol: ConcreteProtocol;
     timeoutMs?: number | undefined;
   }) => ProxyReply<ModelInfo[]>;
+  'protocol-proxy:test-connection': (
+    config: TestConnectionConfig,
+  ) => ProxyReply<TestConnectionResult>;
+  'protocol-proxy:guess-protocol': (baseUrl: string) => ProxyReply<Protocol>;
+  'protocol-proxy:start-sidecar': (params: SidecarStartParams) => ProxyReply<SidecarStartResult>;
+  'protocol-proxy:stop-sidecar': (request: { sidecarId: string }) => ProxyReply<void>;
 }
 
 export interface ModelRoutePushes {
   'catalog:updated': CatalogUpdate;
+  'protocol-proxy:refusal': SidecarRefusalEvent;
 }
 
 declare module './index.ts' {
@@ -105,5 +136,10 @@ export const modelRouteApi = {
     normalizeUrl: call('protocol-proxy:normalize-url'),
     detectProtocol: call('protocol-proxy:detect-protocol'),
     fetchModels: call('protocol-proxy:fetch-models'),
+    testConnection: call('protocol-proxy:test-connection'),
+    guessProtocol: call('protocol-proxy:guess-protocol'),
+    startSidecar: call('protocol-proxy:start-sidecar'),
+    stopSidecar: call('protocol-proxy:stop-sidecar'),
+    onRefusal: on('protocol-proxy:refusal', 'ignore'),
   },
 };

@@ -1,12 +1,17 @@
+import { lazy } from '../core/lazy.ts';
+import type { Disposer } from '../core/shutdown.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
 import { bootCatalogBridge } from './catalog-service.ts';
 
-export function start(): void {
+const proxy = lazy(() => import('./protocol-proxy.ts'));
+
+export function start(): Disposer {
   bootCatalogBridge();
   registerOnFirstUse(['protocol-proxy'], async () =>
-    (await import('./protocol-proxy.ts')).registerProtocolProxyIPC(),
+    (await proxy.load()).registerProtocolProxyIPC(),
   );
   registerOnFirstUse(['protocol-probe'], async () =>
     (await import('./protocol-probe.ts')).registerProtocolProbeIPC(),
   );
+  return () => proxy.current?.sidecars.dispose();
 }

@@ -2,12 +2,9 @@
 
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
+import { hasAssistantContent, sendChatProbe } from '@kivostrell/protocol-proxy/chat-request';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
-import {
-  type ConcreteProtocol,
-  concreteProtocols,
-  keyHeaders,
-} from '@kivostrell/protocol-proxy/protocols';
+import { type ConcreteProtocol, concreteProtocols } from '@kivostrell/protocol-proxy/protocols';
 import { isTimeout, type ProviderResponse, sendRequest } from '@kivostrell/protocol-proxy/request';
 import {
   balanceReason,
@@ -19,7 +16,6 @@ import {
 import { messageOf } from '../../contracts/message-of.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { handleOrReject } from '../ipc/registry.ts';
-import { chatRequestOf, hasAssistantContent } from './chat-request.ts';
 
 const DEFAULT_TIMEOUT_MS = 8000;
 const SNIPPET_MAX = 500;
@@ -70,7 +66,11 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
 
   let response: ProviderResponse;
   try {
-    response = await chat(url, protocol, model, apiKey, timeoutMs);
+    response = await sendChatProbe(
+      url,
+      { protocol, model, apiKey },
+      { timeoutMs, fetch: fetchThroughProxy },
+    );
   } catch (error) {
     const reason = maskKeyInText(humanizeNetworkError(error, timeoutMs), apiKey);
     return done({ endpointReachable: true, chatWorked: false, error: reason });
@@ -91,19 +91,6 @@ async function tryReachability(url: URL, timeoutMs: number): Promise<number | st
     }
   }
   return 'no answer';
-}
-
-function chat(
-  url: URL,
-  protocol: ConcreteProtocol,
-  model: string,
-  apiKey: string,
-  timeoutMs: number,
-): Promise<ProviderResponse> {
-  const headers = { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) };
-  const body = JSON.stringify(chatRequestOf(protocol, model, url.hostname));
-  const init = { method: 'POST', headers, body };
-  return sendRequest(url, init, { timeoutMs, fetch: fetchThroughProxy, maxBytes: 1_000_000 });
 }
 
 function evaluateChatResponse(

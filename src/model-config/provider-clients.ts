@@ -2,11 +2,18 @@
 import type { DetectionResult } from '@kivostrell/protocol-proxy/detect';
 import type { ModelInfo } from '@kivostrell/protocol-proxy/model-list';
 import type { NormalizeResult } from '@kivostrell/protocol-proxy/normalize';
-import type { ConcreteProtocol } from '@kivostrell/protocol-proxy/protocols';
+import type { ConcreteProtocol, Protocol } from '@kivostrell/protocol-proxy/protocols';
+import type {
+  TestConnectionConfig,
+  TestConnectionResult,
+} from '@kivostrell/protocol-proxy/test-connection';
 import type {
   Envelope,
   ProbeCheckRequest,
   ProbeCheckResult,
+  SidecarRefusalEvent,
+  SidecarStartParams,
+  SidecarStartResult,
 } from '../../contracts/ipc/model-route.ts';
 import { desktopAPI } from '../desktop-api.ts';
 
@@ -48,6 +55,23 @@ export const fetchModels = async (
     await proxy('fetchModels')({ baseUrl, apiKey, protocol, timeoutMs }),
     ProtocolProxyClientError,
   );
+
+export const testConnection = async (config: TestConnectionConfig): Promise<TestConnectionResult> =>
+  unwrap(await proxy('testConnection')(config), ProtocolProxyClientError);
+
+export const guessProtocolByHost = async (baseUrl: string): Promise<Protocol> =>
+  unwrap(await proxy('guessProtocol')(baseUrl), ProtocolProxyClientError);
+
+/** Pair every successful start with one `stopSidecar`, or the sidecar runs until the app quits. */
+export const startSidecar = async (params: SidecarStartParams): Promise<SidecarStartResult> =>
+  unwrap(await proxy('startSidecar')(params), ProtocolProxyClientError);
+
+export const stopSidecar = async (sidecarId: string): Promise<void> =>
+  unwrap(await proxy('stopSidecar')({ sidecarId }), ProtocolProxyClientError);
+
+/** The listener hears every sidecar. A refusal is the model's decision: show it, do not retry. */
+export const onSidecarRefusal = (listener: (event: SidecarRefusalEvent) => void): (() => void) =>
+  desktopAPI()?.protocolProxy?.onRefusal?.(listener) ?? (() => {});
 
 type ProxyApi = NonNullable<NonNullable<ReturnType<typeof desktopAPI>>['protocolProxy']>;
 

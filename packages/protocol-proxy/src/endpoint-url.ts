@@ -2,18 +2,17 @@
 // same URL for a route.
 import { type ConcreteProtocol, endpointSuffixes } from './protocols.ts';
 
+export const endpointUrl = (baseUrl: string, protocol: ConcreteProtocol, endpointPath?: string) =>
+  joinEndpointPath(baseUrl, endpointPath?.trim() || endpointSuffixes[protocol]);
+
 /**
  * Joins a base URL, with or without a version, and a path that is relative to the host or to the
  * base URL. Overlapping segments appear only once.
  */
-export function endpointUrl(
-  baseUrl: string,
-  protocol: ConcreteProtocol,
-  endpointPath?: string,
-): URL {
+export function joinEndpointPath(baseUrl: string, endpointPath: string): URL {
   const { origin, pathname } = new URL(baseUrl.trim());
   const base = segmentsOf(pathname);
-  const path = segmentsOf(endpointPath?.trim() || endpointSuffixes[protocol]);
+  const path = segmentsOf(endpointPath);
   return new URL(
     `${origin}/${[...base.slice(0, base.length - overlap(base, path)), ...path].join('/')}`,
   );

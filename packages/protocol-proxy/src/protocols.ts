@@ -20,3 +20,9 @@ export function keyHeaders(protocol: ConcreteProtocol, apiKey: string): Record<s
   if (protocol !== 'anthropic') return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
   return { 'anthropic-version': '2023-06-01', ...(apiKey && { 'x-api-key': apiKey }) };
 }
+
+/** In chat completions newer models reject `max_tokens`; others only know that name. */
+export const tokenLimitField = (model: string, hostname: string) =>
+  hostname.endsWith('.openai.com') || /(^|\/)(gpt-5|o\d)/i.test(model)
+    ? 'max_completion_tokens'
+    : 'max_tokens';

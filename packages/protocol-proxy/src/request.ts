@@ -26,19 +26,31 @@ export async function sendRequest(
   const { timeoutMs, fetch: send = fetch, maxBytes = 8_000_000 } = options;
   const signal = AbortSignal.timeout(timeoutMs);
   const response = await send(url, { ...init, signal, redirect: 'manual' });
-  const text = await readUpTo(maxBytes, response);
+  const text = (await readUpTo(maxBytes, response)).toString('utf8');
   return { status: response.status, text, json: parse(text) };
 }
 
 export const isTimeout = (error: unknown): boolean =>
   error instanceof Error && error.name === 'TimeoutError';
 
-async function readUpTo(maxBytes: number, response: Response): Promise<string> {
+/** The message in the body of a provider's error response; empty if it has none. */
+export function readErrorMessage(body: string): string {
+  try {
+    // Some providers wrap the error in an array.
+    const [value] = [JSON.parse(body)].flat();
+    const found = value?.error?.message ?? value?.message ?? value?.error ?? value?.detail;
+    return typeof found === 'string' ? found : '';
+  } catch {
+    return body.trim();
+  }
+}
+
+export async function readUpTo(maxBytes: number, response: Response): Promise<Buffer> {
   const reader = response.body?.getReader();
-  if (!reader) return '';
+  if (!reader) return Buffer.alloc(0);
   if (maxBytes === 0) {
     await reader.cancel();
-    return '';
+    return Buffer.alloc(0);
   }
   const chunks: Uint8Array[] = [];
   let size = 0;
@@ -49,7 +61,7 @@ async function readUpTo(maxBytes: number, response: Response): Promise<string> {
     await reader.cancel();
     break;
   }
-  return Buffer.concat(chunks).subarray(0, maxBytes).toString('utf8');
+  return Buffer.concat(chunks).subarray(0, maxBytes);
 }
 
 function parse(text: string): unknown {

@@ -1,4 +1,5 @@
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
+import { readErrorMessage } from '@kivostrell/protocol-proxy/request';
 import type { EngineErrorCode, ErrorEvent } from '../events.ts';
 import { messageOf } from '../message-of.ts';
 
@@ -38,7 +39,8 @@ export function maskKey(error: ModelError, apiKey: string): ModelError {
 
 /** Classifies an HTTP error response. */
 export function toHttpError(status: number, headers: Headers, body: string): ModelError {
-  const message = readMessage(body) || `The provider refused the request with status ${status}.`;
+  const message =
+    readErrorMessage(body) || `The provider refused the request with status ${status}.`;
   // The official channel's quota is used up. Keep the whole body, which holds the figures.
   if (body.includes('QUOTA_EXCEEDED')) return new ModelError('QUOTA_EXCEEDED', body);
   if (status === 401 || status === 403) return new ModelError('authentication_error', message);
@@ -64,17 +66,6 @@ export function readRetryAfter(headers: Headers): number | undefined {
   if (!value) return undefined;
   const ms = /^\d+(\.\d+)?$/.test(value) ? Number(value) * 1000 : Date.parse(value) - Date.now();
   return Number.isFinite(ms) ? Math.max(0, ms) : undefined;
-}
-
-function readMessage(body: string): string {
-  try {
-    // Some providers wrap the error in an array.
-    const [value] = [JSON.parse(body)].flat();
-    const found = value?.error?.message ?? value?.message ?? value?.error ?? value?.detail;
-    return typeof found === 'string' ? found : '';
-  } catch {
-    return body.trim();
-  }
 }
 
 /** Converts anything thrown by a model call to a `ModelError`. */
