@@ -1,9 +1,11 @@
 import type { BuildStep } from './builder.ts';
+import { presetsStep } from './presets.ts';
 import { sharedLibrariesStep } from './shared-libraries.ts';
 import { viteStep } from './vite-step.ts';
 
 /** Everything that is built, in order. Each step fills `build/<name>/`. */
 export const buildSteps: BuildStep[] = [
   sharedLibrariesStep,
+  presetsStep,
   viteStep('pages', 'vite.config.ts', ['src/**']),
 ];

@@ -9,7 +9,10 @@ const draftLabel = /^(?:未完成|unfinished)\s*[:：]\s*/i;
 export function normalizeScannedAppForStore(scanned: ScannedAppEntry): KivoAppEntry {
   const { appId, status, installedAt, updatedAt } = scanned;
   const { manifest, prompt = emptyPrompt(), ...rest } = scanned.package as Partial<KivoAppPackage>;
-  const name = customNames.get(appId) ?? cleanName(manifest?.name, appId);
+  // A v2 manifest's name is a plain string, so its translations stand in a field of their own.
+  const translations = manifest?.localized_name;
+  const stored = isRecord(translations) ? { en: manifest?.name, ...translations } : manifest?.name;
+  const name = customNames.get(appId) ?? cleanName(stored, appId);
   return {
     package: {
       ...rest,
