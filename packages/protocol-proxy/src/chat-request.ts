@@ -1,5 +1,5 @@
 // The smallest request that shows whether chat works, in each protocol.
-import { type ConcreteProtocol, keyHeaders } from './protocols.ts';
+import { type ConcreteProtocol, keyHeaders, tokenLimitField } from './protocols.ts';
 import { type ProviderResponse, type RequestOptions, sendRequest } from './request.ts';
 
 export function sendChatProbe(
