@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { declaredPermissions, permissionRows } from './permission-rules.ts';
+
+test("the agent's rows depend on what the manifest declares", () => {
+  const legacy = 'kivoagent_invoke prompt on';
+  const cases: [fields: object, rows: string[]][] = [
+    [{}, ['app_agent_chat noAgent off', legacy]],
+    [{ skill: ' ' }, ['app_agent_chat noAgent off', legacy]],
+    [{ skill: 'Use it' }, ['app_agent_chat noAgent off']],
+    [{ agent: { enabled: true } }, ['app_agent_chat manual on']],
+  ];
+  const stored = ['app_agent_chat', 'kivoagent_invoke'].map(
+    (capability) => ({ appId: 'a', capability, granted: true, source: 'stored' }) as const,
+  );
+  for (const [fields, expected] of cases) {
+    const rows = permissionRows(stored, { id: 'a', name: 'A', ...fields }).map(
+      ({ capability, tier, origin, isGranted }, index) =>
+        `${capability} ${index === 0 ? origin : tier} ${isGranted ? 'on' : 'off'}`,
+    );
+    expect(rows, JSON.stringify(fields)).toEqual(expected);
+  }
+  const hiddenAgent = { agent: { enabled: true, visible: false } };
+  expect(
+    declaredPermissions({
+      id: 'a',
+      name: 'A',
+      capabilities: ['kivoagent_invoke', 'ui'],
+      ...hiddenAgent,
+    }),
+  ).toEqual([{ capability: 'app_agent_chat', defaultGranted: false }, 'ui']);
+});

@@ -1,0 +1,47 @@
+import { assert, expect, test } from 'vitest';
+import { translators } from '../../texts/catalog.ts';
+import {
+  buildElementRequest,
+  parseSelectedElement,
+  placeBar,
+  quickActionsOf,
+} from './element-request.ts';
+
+test('a pick becomes a message without empty styles, whatever else the page posted', () => {
+  const styles = { color: 'red', margin: '0px', padding: '0px 8px', display: { evil: true } };
+  const element = parseSelectedElement({
+    selector: '#a',
+    tag: 'svg',
+    html: '<svg/>',
+    text: 7,
+    styles,
+    rect: { x: 'far' },
+  });
+  assert(element);
+  expect(element.rect).toEqual({ x: 0, y: 0, width: 0, height: 0 });
+  expect(quickActionsOf(element.tag)).toEqual(['corners', 'shadow', 'remove']);
+  expect(buildElementRequest(element, ' 大一点 ', translators.zh)).toBe(
+    '用户选中了元素：\n- 选择器: #a\n- 标签: svg\n- 样式: color: red, padding: 0px 8px\n- HTML: <svg/>\n\n需求: 大一点',
+  );
+  for (const payload of [null, 'x', { rect: {} }])
+    expect(parseSelectedElement(payload)).toBeUndefined();
+});
+
+test('the bar stays inside its area', () => {
+  const cases: [
+    x: number,
+    y: number,
+    height: number,
+    areaWidth: number,
+    left: number,
+    top: number,
+  ][] = [
+    [400, 100, 20, 1000, 250, 128],
+    [900, 500, 20, 1000, 592, 340],
+    [0, 0, 600, 1000, 8, 8],
+    [300, 100, 20, 400, 8, 128],
+  ];
+  for (const [x, y, height, width, left, top] of cases) {
+    expect(placeBar({ x, y, width: 100, height }, { width, height: 600 })).toEqual({ left, top });
+  }
+});
