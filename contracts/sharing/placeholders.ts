@@ -1,0 +1,39 @@
+import { escapeHtml } from '../escape-html.ts';
+import { ownValue } from '../records.ts';
+
+export const placeholderPattern = /\{\{\s*([A-Z_][A-Z0-9_]*)\s*\}\}/g;
+
+export interface SubstitutionResult {
+  html: string;
+  substituted: string[];
+  missing: string[];
+  /** Also true for double braces around text that is not a valid key. */
+  has_residual_placeholders: boolean;
+  /** Keys inside a script or style element, where HTML escaping does not make a value safe. */
+  unsafe_context_keys: string[];
+}
+
+/** Each key once, in order of first appearance. */
+export function listPlaceholderKeys(html: string): string[] {
+  return [...new Set(Array.from(html.matchAll(placeholderPattern), ([, key = '']) => key))];
+}
+
+export function substituteConfigValues(
+  html: string,
+  values: Readonly<Record<string, unknown>>,
+): SubstitutionResult {
+  const isGiven = (key: string) => (ownValue(values, key) ?? null) !== null;
+  // One pass, so that a placeholder inside a value is not filled in turn.
+  const filled = html.replace(placeholderPattern, (placeholder, key: string) =>
+    isGiven(key) ? escapeHtml(String(values[key])) : placeholder,
+  );
+  const keys = listPlaceholderKeys(html);
+  const rawTexts = html.matchAll(/<(script|style)\b[^>]*>([\s\S]*?)<\/\1>/gi);
+  return {
+    html: filled,
+    substituted: keys.filter(isGiven),
+    missing: keys.filter((key) => !isGiven(key)),
+    has_residual_placeholders: /\{\{[^}]+\}\}/.test(filled),
+    unsafe_context_keys: listPlaceholderKeys(Array.from(rawTexts, ([, , text]) => text).join('|')),
+  };
+}
