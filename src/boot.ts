@@ -45,7 +45,9 @@ function resetZoom(): void {
 
 function startEngineAfterOnboarding(): void {
   const ui = useUIStore.getState();
-  if (ui.onboardingPhase !== 'working' && useAppStore.getState().apps.length > 0) {
+  // Presets are there from the first start, so they are no sign of a finished setup.
+  const hasOwnApps = useAppStore.getState().apps.some((app) => !app.package.manifest.is_preset);
+  if (ui.onboardingPhase !== 'working' && hasOwnApps) {
     ui.setOnboardingPhase('working');
   }
   if (useUIStore.getState().onboardingPhase === 'working') void startEngine();

@@ -1,0 +1,152 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { writeFiles } from '../../testing/sample-package.ts';
+import { callAsShell } from '../../testing/shell-caller.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { getAppContainerDir, setActiveAppMode } from '../app-home/app-paths.ts';
+import { connectPorts } from '../core/ports.ts';
+import { ARCHIVED_APP_MARKER } from './archive-marker.ts';
+import { start } from './entry.ts';
+import { appIndexPorts } from './ports.ts';
+import { scanAppsIndex } from './scanner.ts';
+
+beforeAll(start);
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  await useTemporaryUserData();
+});
+
+function writeApp(appId: string, files: Record<string, string | object>): void {
+  const texts = Object.entries(files).map(([path, content]) => [
+    path,
+    typeof content === 'string' ? content : JSON.stringify(content),
+  ]);
+  writeFiles(getAppContainerDir(appId), Object.fromEntries(texts));
+}
+
+const v2 = (fields: object = {}) => ({ schema_version: 2, name: 'App', ...fields });
+const listIds = async () => (await scanAppsIndex()).map(({ appId }) => appId);
+const translated = { format_version: 1, translated_from_schema_version: 2, app_id: 'old' };
+
+test.for<[string, Record<string, string | object>, object | undefined]>([
+  ['a draft without its page', { 'branch/kivo.json': { id: 'app' }, 'kivo.json': {} }, undefined],
+  ['a page without a manifest', { 'index.html': '', 'manifest.json': '{broken' }, undefined],
+  ['an entry outside the copy', { 'manifest.json': v2({ entry: '../../..' }) }, undefined],
+  [
+    'a v2 manifest beside a stale kivo.json',
+    {
+      'branch/index.html': '',
+      'branch/manifest.json': v2({ version: '0.1.11' }),
+      'branch/kivo.json': { manifest: { version: '0.1.0' }, meta: { dna_id: 'd' } },
+      'branch/setup.json': '{broken',
+    },
+    { manifest: { id: 'app', version: '0.1.11' }, meta: { dna_id: 'd' } },
+  ],
+  [
+    'a branch copy that lacks its page',
+    {
+      'branch/manifest.json': v2({ name: 'Branch' }),
+      'main/manifest.json': v2({ name: 'Main' }),
+      'main/index.html': '',
+    },
+    { manifest: { name: 'Main' } },
+  ],
+  [
+    'a bare kivo.json at the container root',
+    {
+      'kivo.json': { appId: 'x' },
+      'index.html': '<title> Old </title><style>:root{--app-accent:#d94a3a}',
+      'session.json': { original_intent: 'Plan' },
+    },
+    { manifest: { id: 'x', name: 'Old', color: '#D94A3A' }, prompt: { seed: { goal: 'Plan' } } },
+  ],
+  [
+    'a translated manifest with its backup',
+    {
+      'index.html': '',
+      'manifest.json': { ...translated, icon_svg: '<g/>', color: '#111111' },
+      'manifest.v2.json': v2({ id: 'new', color: '#222222' }),
+      'dna.json': { prompt: { seed: { goal: 'a' }, current: { goal: 'b' } } },
+    },
+    {
+      manifest: { id: 'new', icon_svg: '<g/>', color: '#222222' },
+      prompt: { current: { goal: 'b' } },
+    },
+  ],
+  [
+    'a translated manifest without its backup',
+    { 'index.html': '', 'manifest.json': { ...translated, v2_permissions: ['ui'] } },
+    { manifest: { schema_version: 2, id: 'old', version: '0.0.0', capabilities: ['ui'] } },
+  ],
+  [
+    'an icon file and several accent variables',
+    {
+      'manifest.json': v2({ icon: { svg: 'icons/icon.svg' } }),
+      'icons/icon.svg': '<path/>',
+      'index.html': '--kivo-accent:#30D158;--pt-on-accent:#ffffff;--pt-accent: #b63f30',
+    },
+    { manifest: { icon_svg: '<path/>', color: '#B63F30' } },
+  ],
+])('the scan reads %s', async ([, files, expected]) => {
+  writeApp('app', files);
+  const packages = (await scanAppsIndex()).map((app) => app.package);
+  expect(packages).toMatchObject(expected ? [expected] : []);
+});
+
+test('one app is read again from the copy that is shown, with the times of its log', async () => {
+  const events = [
+    { event_type: 'installed', ts: '2026-01-01T00:00:00.000Z' },
+    { event_type: 'updated', ts: '2026-03-01T00:00:00.000Z' },
+    { event_type: 'opened', ts: '2026-04-01T00:00:00.000Z' },
+  ];
+  writeApp('two', {
+    'main/index.html': '',
+    'main/manifest.json': v2({ name: 'Main' }),
+    'branch/index.html': '',
+    'branch/manifest.json': v2({ name: 'Branch' }),
+    'lifecycle.jsonl': `"installed\n${events.map((event) => JSON.stringify(event)).join('\n')}`,
+  });
+  const refresh = (appId: unknown) => callAsShell('kivoagent:refresh-app-from-disk', appId);
+  const times = { installedAt: events[0]?.ts, updatedAt: events[1]?.ts };
+  expect(await refresh('two')).toMatchObject({
+    entry: { package: { manifest: { name: 'Branch' } }, ...times },
+  });
+  setActiveAppMode('two', 'main');
+  expect(await refresh('two')).toMatchObject({
+    entry: { package: { manifest: { name: 'Main' } } },
+  });
+  const errors = { '': 'invalid appId', '..': 'invalid appId shape', gone: 'not found' };
+  for (const [appId, error] of Object.entries(errors)) {
+    expect(await refresh(appId)).toEqual({ ok: false, error });
+  }
+});
+
+test('a duplicate is marked and stays hidden, unless it is a marketplace install', async () => {
+  const update_source = { type: 'github', repo: 'Some/Repo', app_path: 'hub' };
+  for (const id of ['a-copy', 'app.local.rallyroom']) {
+    writeApp(id, { 'index.html': '', 'manifest.json': v2({ id, update_source }) });
+  }
+  expect(await listIds()).toEqual(['app.local.rallyroom']);
+  expect(readJsonRecord(getAppContainerDir('a-copy'), ARCHIVED_APP_MARKER)).toMatchObject({
+    canonical_app_id: 'app.local.rallyroom',
+    duplicate_key: 'update:github:some/repo:main:hub',
+  });
+  writeApp('app.local.rallyroom', { 'manifest.json': v2() });
+  expect(await listIds()).toEqual(['app.local.rallyroom']);
+
+  const state = { installed_version: '1.0.0', last_check_error: 'offline' };
+  const { readAppUpdateState } = appIndexPorts;
+  onTestFinished(() => void connectPorts(appIndexPorts, { readAppUpdateState }));
+  connectPorts(appIndexPorts, {
+    readAppUpdateState: (id) =>
+      id === 'a-copy' ? { ...state, update_source: { type: 'marketplace' } } : null,
+  });
+  writeApp('app.local.rallyroom', { 'manifest.json': v2({ update_source }) });
+  expect(await scanAppsIndex()).toMatchObject([
+    { appId: 'a-copy', package: { meta: { update_diagnostic: state } } },
+    { appId: 'app.local.rallyroom' },
+  ]);
+  expect(existsSync(join(getAppContainerDir('a-copy'), ARCHIVED_APP_MARKER))).toBe(false);
+});

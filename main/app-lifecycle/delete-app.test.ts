@@ -1,0 +1,59 @@
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
+import {
+  forgetInstalledApps,
+  readFiles,
+  requestFor,
+  sampleAppId,
+  sampleFiles,
+  writeFiles,
+  zipOf,
+} from '../../testing/sample-package.ts';
+import { getAppContainerDir } from '../app-home/app-paths.ts';
+import { listInstalledVersions } from '../app-index/index-database.ts';
+import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { installService } from '../install/install-service.ts';
+import { connectSubsystems } from '../wiring.ts';
+import { deleteApp, removeDeletedApps } from './delete-app.ts';
+
+const snapshot = () => ({
+  files: readFiles(getAppContainerDir(sampleAppId)),
+  isIndexed: listInstalledVersions().length > 0,
+  hasTombstone: getDeletedAppTombstone(sampleAppId) !== null,
+  leftovers: readFiles(join(getUserDataDir(), 'deleted-apps')),
+});
+
+test('after an interrupted deletion the app is either intact or gone for good', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'log').mockReturnValue();
+  connectSubsystems();
+  const gone = { files: {}, isIndexed: false, hasTombstone: true, leftovers: {} };
+  let intact = snapshot();
+  let isReportedDeleted = false;
+  const outcomes = new Set<boolean>();
+
+  await stopAtEveryFileOperation({
+    async prepare() {
+      forgetInstalledApps();
+      await installService.installArtifact(
+        requestFor(zipOf(sampleFiles()), { installMode: 'main' }),
+      );
+      writeFiles(getAppContainerDir(sampleAppId), { 'app.db': 'the data' });
+      intact = snapshot();
+      isReportedDeleted = false;
+    },
+    async run() {
+      await deleteApp(sampleAppId);
+      isReportedDeleted = true;
+    },
+    async check() {
+      forgetInstalledApps();
+      await removeDeletedApps();
+      expect(snapshot()).toEqual(isReportedDeleted ? gone : intact);
+      outcomes.add(isReportedDeleted);
+    },
+  });
+  expect(outcomes).toEqual(new Set([false, true]));
+});

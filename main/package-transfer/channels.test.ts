@@ -1,0 +1,91 @@
+import { join } from 'node:path';
+import { unzipSync } from 'fflate';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { readFiles, sampleFiles, writeFiles, zipOf } from '../../testing/sample-package.ts';
+import { callAsShell } from '../../testing/shell-caller.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { start } from './entry.ts';
+
+beforeAll(start);
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  await useTemporaryUserData();
+});
+
+test.for<[Buffer, string]>([
+  [Buffer.from('{}'), 'input is not a v2 .kivo (no PK header)'],
+  [zipOf({ 'index.html': '' }), 'input is not a v2 .kivo package'],
+  [zipOf(sampleFiles({ schema_version: '2' })), 'input is not a v2 .kivo package'],
+])('bytes that are not a v2 package are refused (%#)', async ([bytes, error]) => {
+  expect(await callAsShell('kivo:import:sniff', bytes)).toEqual({ kind: 'v1' });
+  for (const channel of ['kivo:import:v2:peek-capabilities', 'kivo:import:v2:install']) {
+    expect(await callAsShell(channel, bytes)).toEqual({ ok: false, code: 'E_VALIDATION', error });
+  }
+});
+
+test('the peek resolves an unvalidated manifest, and finds public providers in either list', async () => {
+  const manifest = {
+    name: 7,
+    capabilities: ['ui', 3, 'constructor', 'host.process.spawn'],
+    exports: [null, { name: 'add', kind: 'write', mcp_instruction: 'Adds.' }],
+    mcp: { internalProvides: [{ name: 'hidden', expose_to: 'public', expose: 1 }] },
+  };
+  const peek = await callAsShell('kivo:import:v2:peek-capabilities', zipOf(sampleFiles(manifest)));
+  expect(peek).not.toHaveProperty('manifest.name');
+  expect(peek).toMatchObject({
+    requiresConsent: true,
+    capabilities: [
+      { id: 'ui', knownByEngine: true },
+      { id: 'constructor', tier: 'unknown', knownByEngine: false },
+      { id: 'host.process.spawn', preventBatchGrant: true },
+    ],
+    mcp: {
+      internalProvides: [{ expose: { tools: [{ name: 'add', kind: 'write' }] } }],
+      publicProvides: [{ name: 'hidden' }],
+    },
+  });
+});
+
+test('unpacking gives the app the assigned id, and never overwrites a container', async () => {
+  const unpack = () => callAsShell('kivo:import:v2:unpack', zipOf(sampleFiles()), 'my copy');
+  expect(await unpack()).toMatchObject({ appId: 'my_copy', manifest: { id: 'my_copy' } });
+  const files = readFiles(getAppContainerDir('my_copy'));
+  expect(JSON.parse(files['manifest.json'] ?? '')).toMatchObject({
+    id: 'my_copy',
+    meta: { dna_id: expect.any(String) },
+  });
+  await expect(unpack()).rejects.toThrow('already has 2 entries — refusing to overwrite');
+});
+
+test('the export packs the main copy in its v2 form, or says why it cannot', async () => {
+  const exportApp = () => callAsShell('kivo:export:v2', 'app') as Promise<Buffer>;
+  await expect(exportApp()).rejects.toThrow('app has no manifest.json');
+  const main = resolveAppDir('app', 'main');
+  writeFiles(resolveAppDir('app'), sampleFiles({ version: '2.0.0' }));
+  writeFiles(main, { 'index.html': 'stable', 'manifest.json': '{' });
+  await expect(exportApp()).rejects.toThrow('manifest.json malformed');
+  writeFiles(main, { 'manifest.json': '{"format_version":1}' });
+  await expect(exportApp()).rejects.toThrow('not V2-compatible');
+
+  writeFiles(main, { 'manifest.v2.json': sampleFiles()['manifest.json'] ?? '' });
+  const packed = unzipSync(await exportApp());
+  const textOf = (path: string) => new TextDecoder().decode(packed[path]);
+  expect(textOf('index.html')).toBe('stable');
+  expect(JSON.parse(textOf('manifest.json'))).toMatchObject({ schema_version: 2 });
+});
+
+test('reading a tree stays inside the source folders, and says when it left files out', async () => {
+  const folder = resolveAppDir('app');
+  const read = (prefix: string) => callAsShell('kivo:read-tree', 'app', prefix) as Promise<object>;
+  writeFiles(folder, { 'code/a/b.js': 'b', 'code/.hidden/c.js': '', 'logs/secret': '' });
+  expect(await read('code')).toEqual({ 'code/a/b.js': 'b' });
+  for (const prefix of ['', 'logs', 'code/../logs', '/code', 'pages']) {
+    expect(await read(prefix), prefix).toEqual({});
+  }
+  const many = Array.from({ length: 499 }, (_, index) => [`${index}.js`, '']);
+  writeFiles(join(folder, 'code'), Object.fromEntries(many));
+  expect(Object.keys(await read('code'))).toHaveLength(500);
+  writeFiles(folder, { 'code/more.js': '' });
+  expect(await read('code')).toHaveProperty(['__meta__:truncated'], '1');
+});
