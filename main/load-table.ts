@@ -1,10 +1,13 @@
 // What the main process starts and stops, and in which order. A row without `start` is a placeholder
 // for a subsystem that isn't built yet. Every entry is imported at start-up, so entries stay light
 // and load heavy code on first use. See ARCHITECTURE.md.
+import * as appAccess from './app-access/entry.ts';
+import * as appBridge from './app-bridge/entry.ts';
 import * as appContent from './app-content/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
 import * as appViews from './app-views/entry.ts';
+import * as appWindow from './app-window/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
 import * as hostServices from './host-services/entry.ts';
@@ -14,6 +17,7 @@ import * as modelRoute from './model-route/entry.ts';
 import * as packageTransfer from './package-transfer/entry.ts';
 import * as secrets from './secrets/entry.ts';
 import * as shellWindow from './shell-window/entry.ts';
+import * as silentRender from './silent-render/entry.ts';
 
 /** The slots that a row's `stop` can name: disposed in this order on quit, in parallel for an update. */
 export const shutdownOrder = [
@@ -45,6 +49,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'desktop update: downloads' },
   { name: 'shell window channels and menu', start: shellWindow.start },
   { name: 'app view channels', start: appViews.registerChannels },
+  { name: 'App Window channels', start: appWindow.start },
   { name: 'desktop update: channels' },
   { name: 'authoring launcher', stop: 'sdkIframe' },
   { name: 'host services', start: hostServices.start },
@@ -67,7 +72,8 @@ export const loadSteps: readonly Row[] = [
   { name: 'package export and import', start: packageTransfer.start },
   { name: 'marketplace' },
   { name: 'marketplace view' },
-  { name: 'app permissions' },
+  { name: 'app permissions', start: appAccess.start },
+  { name: 'app bridge', start: appBridge.start },
   { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
   { name: 'debug API' },
@@ -75,7 +81,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'provider catalog, protocol proxy and probe', start: modelRoute.start },
   { name: 'model service' },
   { name: 'main-chat runtimes' },
-  { name: 'silent rendering', stop: 'silentRender' },
+  { name: 'silent rendering', start: silentRender.start, stop: 'silentRender' },
   { name: 'share host', stop: 'shareHost', inBackground: true },
   { name: 'app files and branches', start: appLifecycle.start },
 ];

@@ -1,10 +1,12 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
+import * as appBridge from './app-bridge/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
 import * as appViews from './app-views/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
+import { getAppWindowManager } from './app-window/entry.ts';
 import { connectPorts } from './core/ports.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
@@ -19,8 +21,9 @@ export function connectSubsystems(): void {
   });
 
   connectPorts(appViewPorts, {
-    bridges: [],
-    companions: [],
+    findAppWindow: getAppWindowManager,
+    bridges: [appBridge.loadAppBridge],
+    companions: [appBridge.createViewCompanion],
   });
 
   connectPorts(appLifecyclePorts, {

@@ -11,3 +11,6 @@ export function getDesktop(): Desktop {
   if (!desktop) throw new Error('NO_DESKTOP: the desktop has not been started');
   return desktop;
 }
+
+/** For code that also runs without a desktop. */
+export const findDesktop = (): Desktop | undefined => desktop;

@@ -19,6 +19,7 @@ import { withMainChatFiles } from './main-chat-files.ts';
 import { engineBridgePorts } from './ports.ts';
 import { createExecProvider } from './programs/exec-provider.ts';
 import { createTerminalProvider } from './programs/terminal-provider.ts';
+import { findSystemProxyResolver } from './system-proxy.ts';
 
 /** Loaded on first start, because the model libraries behind it are large. */
 export const getKivoAgentModule = () => import('@kivostrell/kivoagent');
@@ -36,12 +37,14 @@ export async function createEngine(
   toolRouter: ToolRouter | undefined,
 ): Promise<KivoAgentEngine> {
   const workspaceDir = getKivoAgentWorkspaceDir();
-  const [{ createKivoAgentEngine, openPushStore }, systemPrompt] = await Promise.all([
-    getKivoAgentModule(),
-    readSystemPrompt(),
-    syncAgentTexts(workspaceDir),
-    syncWorkspaceDesignDoc(workspaceDir),
-  ]);
+  const [{ createKivoAgentEngine, openPushStore, setSystemProxyOverride }, systemPrompt] =
+    await Promise.all([
+      getKivoAgentModule(),
+      readSystemPrompt(),
+      syncAgentTexts(workspaceDir),
+      syncWorkspaceDesignDoc(workspaceDir),
+    ]);
+  setSystemProxyOverride(findSystemProxyResolver());
   pushStore ??= openPushStore(join(workspaceDir, 'pushes.db'));
   const options: EngineOptions = {
     ...config,

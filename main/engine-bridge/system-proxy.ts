@@ -1,4 +1,5 @@
 // Finds the proxy that the operating system's settings choose for a URL.
+import { findDesktop } from '../core/desktop.ts';
 
 const proxySchemes: Readonly<Record<string, string>> = {
   PROXY: 'http',
@@ -9,6 +10,13 @@ const proxySchemes: Readonly<Record<string, string>> = {
   SOCKS5H: 'socks5',
   SOCKS4: 'socks4',
 };
+
+/** Undefined where the desktop can't tell; the engine then follows the proxy variables. */
+export function findSystemProxyResolver() {
+  const session = findDesktop()?.defaultSession;
+  const resolveProxy = session?.resolveProxy?.bind(session);
+  return resolveProxy && ((url: string) => resolveSystemProxy({ resolveProxy }, url));
+}
 
 /** A proxy URL, or undefined for a direct connection. */
 export async function resolveSystemProxy(

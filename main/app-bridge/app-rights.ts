@@ -1,0 +1,72 @@
+// What an app may do: what its manifest declares, minus what the user has switched off.
+import type { ActionDefinition } from '../../contracts/app-bridge/action.ts';
+import {
+  capabilityGateway,
+  capabilityRequired,
+  findActionPolicy,
+} from '../../contracts/app-bridge/capability-gateway.ts';
+import { BridgeError } from '../../contracts/app-bridge/errors.ts';
+import { LEGACY_PERMISSION_CAPABILITY_MAP } from '../../contracts/capabilities/legacy-permissions.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
+import {
+  type AppManifest,
+  readServedManifest,
+  resolveServedFolder,
+} from '../app-content/served-folder.ts';
+import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+
+/** What an app gets if its manifest has no list at all. */
+const defaultCapabilities = ['timer', 'storage', 'notification'];
+const localNetworks = ['local_network', 'lan_network'];
+const nameOfRegistryId = new Map(
+  Object.entries(LEGACY_PERMISSION_CAPABILITY_MAP).map(([name, id]) => [id, name]),
+);
+
+/** Returns the app's allowed capabilities, or throws if they don't cover the action. */
+export function authorize(appId: string, action: string, definition: ActionDefinition): string[] {
+  const deny = (message: string) => new BridgeError('PERMISSION_DENIED', message);
+  const isOnTrial = isPreinstallProbeAppId(appId);
+  if (isOnTrial && !definition.isAllowedBeforeInstall) {
+    throw deny(`${action} is not available before the app is installed`);
+  }
+
+  const manifest = findManifest(appId);
+  const declared = declaredCapabilities(manifest);
+  const permissions = getAppPermissions();
+  const capabilities = permissions
+    .filterAllowed(appId, declared ?? defaultCapabilities)
+    .filter((name) => !(isOnTrial && localNetworks.includes(name)));
+  // An app from before capabilities existed needs no declaration, but the user's denials still hold.
+  const legacyMode =
+    !declared &&
+    isLegacyManifest(manifest) &&
+    (findActionPolicy(action)?.anyOf ?? []).every((name) => permissions.isAllowed(appId, name));
+
+  const { reason } = capabilityGateway.check({ action, capabilities, legacyMode });
+  if (reason) throw deny(reason);
+  const { needs } = definition;
+  if (needs && !needs.some((name) => capabilities.includes(name))) {
+    throw deny(capabilityRequired(needs));
+  }
+  return capabilities;
+}
+
+/** The manifest of the app's view; without a view, the one on disk. */
+function findManifest(appId: string): AppManifest | undefined {
+  return getAppViewManager()?.getManifest(appId) ?? readServedManifest(resolveServedFolder(appId));
+}
+
+/** A manifest translated from version 2 keeps its list under `v2_permissions`. */
+function declaredCapabilities(manifest: AppManifest = {}): string[] | undefined {
+  const lists = [manifest.capabilities, manifest.v2_permissions].filter(Array.isArray);
+  if (lists.length === 0) return undefined;
+  return lists
+    .flat()
+    .filter((name) => typeof name === 'string')
+    .map((name) => nameOfRegistryId.get(name) ?? name);
+}
+
+function isLegacyManifest(manifest: AppManifest | undefined): boolean {
+  return !!manifest && manifest.schema_version !== 2 && !manifest.translated_from_schema_version;
+}

@@ -1,0 +1,113 @@
+// Checks every call of an app page and routes it to its family.
+import { parsePayload } from '../../contracts/app-bridge/actions.ts';
+import { BridgeError, type BridgeErrorReply } from '../../contracts/app-bridge/errors.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isRecord, ownValue } from '../../contracts/records.ts';
+import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
+import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import type { Caller } from '../ipc/registry.ts';
+import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
+import { authorize } from './app-rights.ts';
+import type { ActionFamily, ServedAction } from './family.ts';
+import { RateLimit } from './rate-limit.ts';
+import { removeTrialDataWhenGone } from './trial-data.ts';
+
+/** The gateway lets legacy apps through to these undeclared, so the user is asked first. */
+const consentOfAction: Readonly<Record<string, string>> = { 'shell.exec': 'kivoagent_invoke' };
+/** The bridge script paces an app's calls; only slow ones can pile up this far. */
+const maxUnansweredCalls = 1024;
+
+export class BridgeDispatcher {
+  readonly #actions: ReadonlyMap<string, ServedAction>;
+  readonly #unanswered = new Map<string, number>();
+  /** A trace is a synchronous write to the app's log. */
+  readonly #traces = new RateLimit(20, 1000);
+
+  constructor(families: readonly ActionFamily[]) {
+    this.#actions = new Map(families.flat());
+  }
+
+  /** Never rejects. The call belongs to the app that owns the sending page. */
+  async invoke(frame: Caller, name: unknown, payload: unknown): Promise<unknown> {
+    const { appId } = frame;
+    if (!appId) return errorReply(new BridgeError('UNKNOWN_APP', 'Cannot identify calling app'));
+    const action = typeof name === 'string' ? name : '';
+    const served = this.#actions.get(action);
+    if (!served) return errorReply(new BridgeError('UNKNOWN_ACTION', `Unknown action: ${action}`));
+
+    const unanswered = this.#count(appId, 1);
+    try {
+      if (unanswered > maxUnansweredCalls) {
+        throw new BridgeError('RATE_LIMITED', 'Too many calls are waiting for their reply');
+      }
+      const reply = await serve({ appId, frame, action, served }, payload);
+      this.#trace(appId, action, served, payload);
+      return reply;
+    } catch (error) {
+      const reply = errorReply(error);
+      this.#trace(appId, action, served, payload, reply);
+      return reply;
+    } finally {
+      this.#count(appId, -1);
+    }
+  }
+
+  #count(appId: string, change: number): number {
+    const count = (this.#unanswered.get(appId) ?? 0) + change;
+    this.#unanswered.set(appId, count);
+    return count;
+  }
+
+  #trace(
+    appId: string,
+    action: string,
+    { traceAs }: ServedAction,
+    payload: unknown,
+    failure?: BridgeErrorReply,
+  ): void {
+    const category = traceAs ?? (failure?.__error === 'PERMISSION_DENIED' && 'permission');
+    if (!category || !this.#traces.allows(appId)) return;
+    const path = isRecord(payload) && payload.path;
+    // Apps look for optional files; the supervision would count that as a blocking error.
+    const status = failure && failure.__error !== 'NOT_FOUND' ? 'error' : 'ok';
+    appendSandboxRuntimeTrace(appId, category, action, status, {
+      ...(typeof path === 'string' && { requestedPath: path.slice(0, 1000) }),
+      ...(failure && { errorCode: failure.__error, message: failure.message.slice(0, 1000) }),
+    });
+  }
+}
+
+async function serve(
+  call: { appId: string; frame: Caller; action: string; served: ServedAction },
+  given: unknown,
+): Promise<unknown> {
+  const { appId, frame, action, served } = call;
+  const capabilities = authorize(appId, action, served.definition);
+  const payload = parsePayload(served.definition, given);
+  if (namesAnotherApp(appId, given, payload)) {
+    throw new BridgeError('PERMISSION_DENIED', 'An app can only act as itself');
+  }
+  const consent = ownValue(consentOfAction, action);
+  if (consent && !(await checkOrPromptWcvPermission(getMainWindow(), appId, consent))) {
+    throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${consent}`);
+  }
+  if (isPreinstallProbeAppId(appId)) removeTrialDataWhenGone(appId, frame);
+  return served.handle(payload, { appId, capabilities, frame });
+}
+
+/**
+ * An app id that the action doesn't take would be ignored, and the app would overwrite its own data
+ * with what it meant for another.
+ */
+function namesAnotherApp(appId: string, given: unknown, accepted: unknown): boolean {
+  if (!isRecord(given) || !isRecord(accepted)) return false;
+  return ['appId', 'app_id'].some(
+    (field) => (given[field] ?? appId) !== appId && !(field in accepted),
+  );
+}
+
+function errorReply(error: unknown): BridgeErrorReply {
+  const code = error instanceof BridgeError ? error.code : 'BRIDGE_ERROR';
+  return { __error: code, message: messageOf(error) };
+}

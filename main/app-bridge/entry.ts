@@ -1,0 +1,37 @@
+import type { Bridge } from '@kivostrell/desktop-runtime/interface';
+import type { CreateViewCompanion } from '../app-views/companion.ts';
+import { lazy } from '../core/lazy.ts';
+import { type CallerKind, handleFrom, receive, registerOnFirstUse } from '../ipc/registry.ts';
+import { forwardPageMessage } from './page-messages.ts';
+
+/** Pages of no app get an error reply like any other failure. */
+const anyPage: CallerKind[] = ['app', 'other', 'shell'];
+const script = lazy(async () => (await import('./page/script.ts')).buildAppBridge());
+
+export function start(): void {
+  receive('kivo:message', forwardPageMessage, anyPage);
+  registerOnFirstUse(['kivo:invoke'], async () => {
+    const [{ BridgeDispatcher }, { ACTION_FAMILIES }] = await Promise.all([
+      import('./dispatcher.ts'),
+      import('./families.ts'),
+    ]);
+    const dispatcher = new BridgeDispatcher(ACTION_FAMILIES);
+    handleFrom('kivo:invoke', anyPage, (frame, action, payload) =>
+      dispatcher.invoke(frame, action, payload),
+    );
+  });
+}
+
+/** The script for every page that runs an app. Attribute the page with `assignPageToApp`. */
+export const loadAppBridge = (): Promise<Bridge> => script.load();
+
+/** A load may bring a new manifest. */
+export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({
+  onLoadStarted: () => clearExternalRootCache(appId),
+  dispose: () => clearExternalRootCache(appId),
+});
+
+/** Call when an update has replaced the app's manifest. */
+export async function clearExternalRootCache(appId: string): Promise<void> {
+  (await import('./external-roots.ts')).clearExternalRootCache(appId);
+}

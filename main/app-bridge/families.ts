@@ -1,0 +1,28 @@
+// The one table of action families. To add one: define its actions in `contracts/app-bridge/actions`,
+// write its handlers with `defineFamily`, and list it here.
+import { appFileFamily } from './families/app-files.ts';
+import { databaseFamily } from './families/database.ts';
+import { clipboardFamily, systemFamily } from './families/desktop.ts';
+import { externalFileFamily } from './families/external-files.ts';
+import { fetchFamily } from './families/fetch.ts';
+import { modelFamily } from './families/model.ts';
+import { notificationFamily } from './families/notifications.ts';
+import { pickerFamily } from './families/picker.ts';
+import { secretFamily, storageFamily } from './families/storage.ts';
+import { webSocketFamily } from './families/web-sockets.ts';
+import type { ActionFamily } from './family.ts';
+
+export const ACTION_FAMILIES: readonly ActionFamily[] = [
+  systemFamily,
+  storageFamily,
+  databaseFamily,
+  secretFamily,
+  appFileFamily,
+  externalFileFamily,
+  pickerFamily,
+  clipboardFamily,
+  fetchFamily,
+  webSocketFamily,
+  notificationFamily,
+  modelFamily,
+];

@@ -1,0 +1,38 @@
+import { availableParallelism, freemem, loadavg, totalmem, uptime } from 'node:os';
+import { clipboardActions, systemActions } from '../../../contracts/app-bridge/actions/desktop.ts';
+import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { getDesktop } from '../../core/desktop.ts';
+import { writeClipboardPayload } from '../../host-services/clipboard.ts';
+import { readShellLocale } from '../../host-services/shell-script.ts';
+import { getThemeMode } from '../../shell-window/window-theme.ts';
+import { defineFamily } from '../family.ts';
+
+export const systemFamily = defineFamily(systemActions, {
+  'system.getLocale': readShellLocale,
+  'system.getThemeMode': getThemeMode,
+  'host.desktop.metrics': () => ({
+    ok: true,
+    platform: process.platform,
+    cpuCount: availableParallelism(),
+    loadAverage: loadavg(),
+    totalMemoryBytes: totalmem(),
+    freeMemoryBytes: freemem(),
+    uptimeSeconds: uptime(),
+  }),
+});
+
+const read = async () => ({ ok: true as const, text: await getDesktop().clipboard.readText() });
+
+const write = (payload: unknown) =>
+  writeClipboardPayload(payload).catch((error) => {
+    const message = messageOf(error);
+    throw /clipboard payload/i.test(message) ? new BridgeError('INVALID_ARGS', message) : error;
+  });
+
+export const clipboardFamily = defineFamily(clipboardActions, {
+  'clipboard.read': read,
+  'clipboard.write': write,
+  'host.clipboard.read': read,
+  'host.clipboard.write': write,
+});

@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto';
+import { modelActions } from '../../../contracts/app-bridge/actions/desktop.ts';
+import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
+import { getLlmConfig } from '../../engine-bridge/engine-bridge.ts';
+import { defineFamily } from '../family.ts';
+import { RateLimit } from '../rate-limit.ts';
+
+const completions = new RateLimit(10, 60_000);
+const defaultMaxTokens = 4096;
+
+export const modelFamily = defineFamily(modelActions, {
+  'llm:complete': async (request, { appId, frame }) => {
+    if (!completions.allows(appId)) {
+      throw new BridgeError('RATE_LIMITED', 'At most 10 completions a minute');
+    }
+    const cfg = getLlmConfig();
+    if (!cfg) throw new BridgeError('LLM_ERROR', 'No model is configured');
+    const { system, prompt, messages = [], maxTokens = defaultMaxTokens, temperature } = request;
+    const { executeStreamingLlmCall } = await import('../../engine-bridge/llm/streaming-call.ts');
+    // Nobody would read the answer of a page that is gone, but the user would pay for it.
+    const abandoned = new AbortController();
+    const stopWatching = frame.onGone(() => abandoned.abort());
+    const result = await executeStreamingLlmCall({
+      cfg,
+      messages: [
+        ...(system ? [{ role: 'system' as const, content: system }] : []),
+        ...messages,
+        ...(prompt ? [{ role: 'user' as const, content: prompt }] : []),
+      ],
+      maxTokens,
+      temperature,
+      appId,
+      traceId: randomUUID(),
+      telemetrySource: 'kivoapp-bridge',
+      signal: abandoned.signal,
+    }).finally(stopWatching);
+    if (!result.ok) throw new BridgeError('LLM_ERROR', result.error);
+    return result;
+  },
+});

@@ -1,0 +1,54 @@
+// Files that the user picks in the open dialog, which also records their paths as approved.
+import { extname } from 'node:path';
+import { pickerActions } from '../../../contracts/app-bridge/actions/files.ts';
+import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
+import type { PickedFile, PickedPath } from '../../../contracts/ipc/host-services.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { mimeTypeForExtension } from '../../../contracts/requests/file-content.ts';
+import { MAX_FILE_READ_SIZE, pickPath, readAllowedFile } from '../../host-services/file-dialogs.ts';
+import { assertSizeWithin } from '../contained-files.ts';
+import { defineFamily } from '../family.ts';
+
+const textMimeType = /^text\/|json|xml|javascript|toml|sql|yaml/;
+const appsWithOpenDialog = new Set<string>();
+
+export const pickerFamily = defineFamily(pickerActions, {
+  'fs.pick': async ({ accept, directory, maxSize = MAX_FILE_READ_SIZE }, { appId }) => {
+    const picked = await pick(appId, accept, directory);
+    if (picked.cancelled) return null;
+    if (!picked.directory) {
+      assertSizeWithin(picked.size, Math.min(maxSize, MAX_FILE_READ_SIZE));
+      return readPicked(picked);
+    }
+    const files = [];
+    for (const file of picked.files.filter(({ size }) => size <= maxSize)) {
+      const read = await readPicked(file).catch(() => undefined);
+      if (read) files.push({ ...read, relativePath: file.relativePath });
+    }
+    return { directory: true, name: picked.name, files, totalSize: picked.totalSize };
+  },
+  'fs.bookmark.pick': async ({ accept, directory }, { appId }) => {
+    const picked = await pick(appId, accept, directory);
+    if (picked.cancelled) return null;
+    const path = picked.directory ? picked.dirPath : picked.filePath;
+    return { name: picked.name, path, directory: picked.directory === true };
+  },
+});
+
+/** One dialog per app, so that an app can't bury the window under them. */
+async function pick(appId: string, accept?: string[], directory?: boolean): Promise<PickedPath> {
+  if (appsWithOpenDialog.has(appId)) {
+    throw new BridgeError('RATE_LIMITED', 'A file dialog of this app is already open');
+  }
+  appsWithOpenDialog.add(appId);
+  return pickPath(accept, directory).finally(() => appsWithOpenDialog.delete(appId));
+}
+
+async function readPicked({ name, size, filePath }: Omit<PickedFile, 'relativePath'>) {
+  const mimeType = mimeTypeForExtension(extname(name));
+  const encoding = textMimeType.test(mimeType) ? ('utf-8' as const) : ('base64' as const);
+  const content = await readAllowedFile(filePath, encoding === 'base64').catch((error) => {
+    throw new BridgeError('READ_ERROR', messageOf(error) || 'Failed to read file');
+  });
+  return { name, size, content, encoding, mimeType };
+}
