@@ -44,7 +44,11 @@ function watchBody(body: ReadableStream<Uint8Array>, watch: IdleTimer, silenceMs
   return new ReadableStream<Uint8Array>({
     async pull(controller) {
       watch.expect(silenceMs, 'The model stopped in the middle of its answer');
-      const { done, value } = await reader.read();
+      const { done, value } = await reader.read().catch((error) => {
+        // A timer left behind would keep the process alive.
+        watch.stop();
+        throw error;
+      });
       watch.pause();
       if (!done) return controller.enqueue(value);
       watch.stop();
