@@ -40,7 +40,7 @@ test('after an interrupted deletion the app is either intact or gone for good', 
       await installService.installArtifact(
         requestFor(zipOf(sampleFiles()), { installMode: 'main' }),
       );
-      writeFiles(getAppContainerDir(sampleAppId), { 'app.db': 'the data' });
+      writeFiles(getAppContainerDir(sampleAppId), { 'branch/index.html': 'edited' });
       intact = snapshot();
       isReportedDeleted = false;
     },

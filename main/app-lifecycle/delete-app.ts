@@ -11,7 +11,7 @@ import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { appLifecyclePorts, type DeletionStep } from './ports.ts';
 
-/** Removes an app with all its copies, logs and data. Throws when its files cannot be removed. */
+/** Removes an app's copies and logs, but not the data that it saved. Throws if they stay. */
 export async function deleteApp(appId: string): Promise<void> {
   const id = sanitizeAppId(appId);
   const deletedDir = join(deletedAppsDir(), `${id}-${Date.now()}`);

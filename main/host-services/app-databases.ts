@@ -1,5 +1,5 @@
 // Every app has one database of its own, which the app, the shell and the agent share.
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { QueriedRows } from '../../contracts/ipc/host-services.ts';
 import { validateAppDatabaseSql } from '../../contracts/requests/sql.ts';
 import {
@@ -7,6 +7,7 @@ import {
   isPreinstallProbeAppId,
   sanitizeAppId,
 } from '../app-home/app-paths.ts';
+import { getUserDataDir } from '../core/paths.ts';
 import { DatabaseProcess } from './database-process.ts';
 import type { Statement } from './database-worker.ts';
 
@@ -17,9 +18,9 @@ export function getPersistentDataScopeAppId(appId: string): string {
   return sanitizeAppId(appId);
 }
 
-/** Beside the app's copies, so that merging and discarding leave its data alone. */
+/** Outside the app's container, so that its data survives a deletion and a reinstall. */
 export function getPersistentAppDbPath(scopeAppId: string): string {
-  return join(getAppContainerDir(scopeAppId), 'app.db');
+  return join(getUserDataDir(), 'app-databases', `${basename(getAppContainerDir(scopeAppId))}.db`);
 }
 
 /** Each database has its own process, so that one app's slow query doesn't hold up the others. */

@@ -53,13 +53,13 @@ test.for<[string, string, Record<string, string>, string]>([
   expect(container()).toMatchObject({ 'main/index.html': page, 'branch/index.html': page });
 });
 
-test('leftovers make way for the install, except for the database', async () => {
+test('leftovers make way for the install, which subscribes the app to its updates', async () => {
   const recordInstallFromDir = vi.fn();
   connectPorts(packageTransferPorts, { recordInstallFromDir });
-  writeFiles(getAppContainerDir(appId), { 'trace.jsonl': '', 'app.db': 'notes' });
+  writeFiles(getAppContainerDir(appId), { 'trace.jsonl': '' });
   await seedVersion('1.0.0');
   await seedVersion('1.0.0');
-  expect(container()).toMatchObject({ 'main/index.html': 'v1.0.0', 'app.db': 'notes' });
+  expect(container()).toMatchObject({ 'main/index.html': 'v1.0.0' });
   expect(container()).not.toHaveProperty(['trace.jsonl']);
   expect(recordInstallFromDir.mock.calls).toEqual([[appId, resolveAppDir(appId, 'main')]]);
 });

@@ -56,7 +56,7 @@ async function seed(preset: Preset, fileName: string): Promise<void> {
     case 'preserve':
       return console.warn(`[presets] ${format} 保留用户版本: ${appId} — ${decision.reason}`);
     case 'deleted':
-      return rm(getAppContainerDir(appId), { recursive: true, force: true });
+      return removeLeftovers(appId);
     case 'upgrade':
       console.log(`[presets] ${format} 升级 preset: ${appId} ${decision.from} → ${decision.to}`);
       break;
@@ -142,10 +142,6 @@ async function isNameTaken(name: string): Promise<boolean> {
   return (await scanAppsIndex()).some((app) => app.package.manifest.name === name);
 }
 
-/** Spares the database: an app that lost its files gets its user's data back. */
-async function removeLeftovers(appId: string): Promise<void> {
-  const container = getAppContainerDir(appId);
-  for (const name of await readdir(container).catch(() => [])) {
-    if (!name.startsWith('app.db')) await rm(join(container, name), { recursive: true });
-  }
+function removeLeftovers(appId: string): Promise<void> {
+  return rm(getAppContainerDir(appId), { recursive: true, force: true });
 }

@@ -50,7 +50,7 @@ test('a file that the shell page hands over is saved where the user wants it', a
 });
 
 test("the shell page works with an app's database beside the app's copies", async () => {
-  const database = join(desktop.userData, 'apps', 'app.local.notes', 'app.db');
+  const database = join(desktop.userData, 'app-databases', 'app.local.notes.db');
   await desktop.call('sqliteExec', 'app.local.notes', 'CREATE TABLE notes (text)');
   await desktop.call('sqliteExec', 'app.local.notes', 'INSERT INTO notes VALUES (?)', ['hello']);
   expect(await desktop.call('sqliteQuery', 'app.local.notes', 'SELECT * FROM notes')).toEqual({

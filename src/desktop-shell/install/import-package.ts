@@ -4,8 +4,10 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { normalizeV2IdToV1AppId } from '../../../contracts/package/app-id.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { notifyAndRefresh } from '../../bridge/install-notice.ts';
+import { requestInstall } from '../../bridge/request-install.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import type { KivoAppPackage } from '../../store/apps/app-entry.ts';
+import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -71,8 +73,8 @@ async function showInstalledApp(appId: string, peek: PackagePeek, previous?: Kiv
   await desktopAPI()?.appBranch?.switchMode?.(appId, 'branch');
   await useAppStore.getState().refreshAppFromDisk(appId);
   if (previous) {
-    const detail = { appId, op, installMode: 'branch', activeMode: 'branch' };
-    dispatchEvent(new CustomEvent('kivostrell:app-content-updated', { detail }));
+    const modes = { installMode: 'branch', activeMode: 'branch' } as const;
+    dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op, ...modes });
   }
   useUIStore.getState().selectKivo(appId);
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
@@ -90,7 +92,7 @@ async function importLegacyBundle(bytes: Uint8Array): Promise<string> {
     // Reported below, like any other content that is not a package.
   }
   if (!isLegacyBundle(bundle)) throw new Error(t('install.notAPackage'));
-  if (!(await useAppStore.getState().requestInstall(bundle))) {
+  if (!(await requestInstall(bundle))) {
     throw new Error(t('install.legacyRefused'));
   }
   return bundle.manifest.id;
