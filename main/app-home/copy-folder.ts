@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { mkdir, readdir, readlink, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 
 /** Decides which entries to skip; the rule may differ for the top folder. */
 export type SkipRule = (name: string, isAtTop: boolean) => boolean;
@@ -40,18 +41,9 @@ export async function copyFolder(
   return folders;
 }
 
-/**
- * Runs tasks concurrently, since the disk flushes many files almost as fast as one. After a failure
- * it waits for the running tasks, so that nothing is still writing when it throws.
- */
+/** Runs tasks concurrently, since the disk flushes many files almost as fast as one. */
 export async function runConcurrently(works: Work[]): Promise<void> {
-  const left = works.values();
-  const workers = Array.from({ length: maxConcurrency }, async () => {
-    for (const work of left) await work();
-  });
-  const outcomes = await Promise.allSettled(workers);
-  const failed = outcomes.find((outcome) => outcome.status === 'rejected');
-  if (failed) throw failed.reason;
+  await mapConcurrently(works, (work) => work(), maxConcurrency);
 }
 
 export function kindOf(entry: Dirent): 'folder' | 'link' | 'file' | 'other' {

@@ -3,9 +3,10 @@
 // The new entries are completed in `new/` of the swap's work folder. Then the journal is written, and
 // each entry is renamed: the present one to `old/`, the new one into the container. Deleting the
 // journal commits. Until then the swap can be undone by renames alone, so also on a full disk.
-import { mkdir, rename, rm, rmdir } from 'node:fs/promises';
+import { mkdir, rename, rm, rmdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { newestComparableFileMtimeMs } from '../app-branch/hash.ts';
 import { exists } from '../app-branch/recovery.ts';
 import { getAppContainerDir, getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
 import { atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
@@ -125,9 +126,27 @@ export class ContainerSwap {
     for (const name of copyNames) {
       await archiveOldVersion(join(this.#workDir, 'old', name), this.containerName);
     }
+    for (const copyDir of await this.#listEditedUndoneCopies()) {
+      await archiveOldVersion(copyDir, this.containerName);
+    }
     await removeTree(this.#workDir);
     // Fails unless the container is empty, which it is after a failed first install.
     await rmdir(this.#containerDir).catch(() => {});
+  }
+
+  /** If an undo had to wait for the next start, the user may have worked on the copy it took out. */
+  async #listEditedUndoneCopies(): Promise<string[]> {
+    const undoneDir = join(this.#workDir, 'undone');
+    const edited = [];
+    for (const name of await listNames(undoneDir)) {
+      if (!copyNames.some((copy) => name.startsWith(copy)) || !(await exists(this.newDir)))
+        continue;
+      const placedAtMs = (await stat(this.newDir)).mtimeMs;
+      const changedAtMs = (await newestComparableFileMtimeMs(join(undoneDir, name))) ?? 0;
+      // Cloned files carry rounded times.
+      if (changedAtMs > placedAtMs + 1) edited.push(join(undoneDir, name));
+    }
+    return edited;
   }
 }
 

@@ -96,6 +96,7 @@ export async function rollBack(
     context.snapshot = journal.snapshot;
     context.restoredExistingInstall = await swap.undo(journal);
   });
+  if (!isRestored) error.message += ' (the previous version will be restored at the next start)';
   await attempt('onRolledBack hook', () => hooks.onRolledBack?.(appId, error, context));
   if (swap && isRestored) {
     await attempt('cleaning up', () => swap.closeJournal().then(() => swap.dispose()));

@@ -3,7 +3,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getAppsRoot } from '../app-home/app-paths.ts';
-import { getDotFolder, getUserDataDir } from '../core/paths.ts';
+import { getStagingRoot, getUserDataDir } from '../core/paths.ts';
 import { listNames, removeTree } from './file-tree.ts';
 
 export const uniqueSuffix = () => randomBytes(6).toString('hex');
@@ -19,10 +19,6 @@ export async function removeStaleStagingDirs(): Promise<void> {
   for (const name of await listNames(getStagingRoot())) {
     if (name.startsWith(stagingPrefix())) await removeTree(join(getStagingRoot(), name));
   }
-}
-
-function getStagingRoot(): string {
-  return process.env.KIVOSTRELL_STAGING_ROOT || join(getDotFolder(), 'staging');
 }
 
 /** The root is shared with authoring workspaces and with instances that have other user data. */

@@ -1,0 +1,340 @@
+import { existsSync, readdirSync, utimesSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { readDnaRegistry } from '../../contracts/identity-db/registry.ts';
+import { useInstallFolders } from '../../testing/install-folders.ts';
+import {
+  sampleAppId as appId,
+  readFiles,
+  requestFor,
+  sampleFiles,
+  sha256,
+  writeFiles,
+  zipOf,
+} from '../../testing/sample-package.ts';
+import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
+import { readMeta } from '../app-branch/meta.ts';
+import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { loadAllAppIndex } from '../app-index/index-database.ts';
+import { getShadowEntry } from '../app-index/shadow-registry.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { getRuntimeJobScheduler } from '../runtime/services.ts';
+import { APP_MCP_SIDECAR } from './app-mcp.ts';
+import { recoverInstalls } from './entry.ts';
+import type { InstallHooks } from './hooks.ts';
+import { buildInstallHooks } from './install-hooks.ts';
+import { type InstallRequest, installService } from './install-service.ts';
+import { getAppStateDir } from './lifecycle-state.ts';
+import { runUpgradeHandler } from './upgrade-handler.ts';
+
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const real = await importOriginal<typeof import('node:fs/promises')>();
+  return { ...real, rename: vi.fn(real.rename) };
+});
+
+type Options = Partial<InstallRequest> & { files?: Record<string, string | Uint8Array> };
+
+function install(manifest: Record<string, unknown>, { files, hooks, ...options }: Options = {}) {
+  const allHooks = { ...buildInstallHooks(), ...hooks };
+  const bytes = zipOf(sampleFiles(manifest, files));
+  return installService.installArtifact(requestFor(bytes, { ...options, hooks: allHooks }));
+}
+
+const container = (id = appId) => readFiles(getAppContainerDir(id));
+const pages = () => [container()['main/index.html'], container()['branch/index.html']];
+const edit = (page = 'edited') => writeFiles(resolveAppDir(appId), { 'index.html': page });
+const intervals = () =>
+  getRuntimeJobScheduler()
+    .list()
+    .map(({ intervalMs }) => intervalMs);
+const cancelled = { error: { code: 'E_CONFLICT_USER_CANCEL' } };
+const listNotes = { name: 'list_notes', kind: 'read', mcp_instruction: 'Lists the notes.' };
+const every = (intervalSec: number) => ({ type: 'schedule', intervalSec });
+const handlers = (lifecycle: object, ...triggers: object[]) => ({
+  'handlers.json': JSON.stringify({ format_version: 2, tools: [], lifecycle, wake: { triggers } }),
+});
+
+/** Fails after the standard hook has registered everything. */
+const failsLast: InstallHooks = {
+  async onInstalled(...args) {
+    await buildInstallHooks().onInstalled?.(...args);
+    throw new Error('boom');
+  },
+};
+
+function failRename(code: string, when: (source: string) => boolean): void {
+  const real = vi.mocked(rename).getMockImplementation() as typeof rename;
+  vi.mocked(rename).mockImplementation((from, to) =>
+    when(String(from)) ? Promise.reject(Object.assign(new Error(code), { code })) : real(from, to),
+  );
+  onTestFinished(() => void vi.mocked(rename).mockImplementation(real));
+}
+
+test('a new package lands in the branch copy and is registered under its install id', async () => {
+  const { stagingRoot } = await useInstallFolders();
+  failRename('EXDEV', (source) => /\.install-[^/\\]+$/.test(source));
+  const id = 'app.local.browser';
+  const result = await install({ exports: [listNotes] }, { targetAppId: ' browser ' });
+  expect(result).toMatchObject({ state: 'installed', app_id: id, registry_rev: 1 });
+
+  const branch = resolveAppDir(id);
+  expect(readdirSync(getAppContainerDir(id))).toEqual(['branch', 'meta.json']);
+  expect(await readMeta(getAppContainerDir(id))).toMatchObject({ hasMain: false });
+  expect(JSON.parse(container(id)['branch/manifest.json'] ?? '')).toMatchObject({ id });
+  const tools = [{ tool_name: 'list_notes' }];
+  expect(readDnaRegistry(join(branch, 'dna.db'))).toMatchObject({ capabilities: tools });
+  expect(JSON.parse(readFiles(branch)[APP_MCP_SIDECAR] ?? '')).toMatchObject({
+    _appId: id,
+    mcp: { internalProvides: [{ name: '__app__' }] },
+  });
+  expect(loadAllAppIndex()).toMatchObject([{ app_id: id, install_dir: branch, tools }]);
+  expect(getShadowEntry(id)).toEqual(loadAllAppIndex()[0]);
+  expect(readdirSync(stagingRoot)).toEqual([]);
+});
+
+test('both copies of a main install are rebranded, and a shipped sidecar is dropped', async () => {
+  await useInstallFolders();
+  const latin1 = Buffer.from('café QuarnStrell', 'latin1');
+  const files = { 'quarnrec.js': 'window.quarnstrell', 'old.txt': latin1, [APP_MCP_SIDECAR]: '{}' };
+  await install({}, { files, installMode: 'main' });
+  const main = readFiles(resolveAppDir(appId, 'main'));
+  expect(main).toMatchObject({ 'kivorec.js': 'window.kivostrell', 'old.txt': latin1.toString() });
+  expect(main['manifest.json']).toContain(sha256('window.kivostrell'));
+  expect(main).not.toHaveProperty([APP_MCP_SIDECAR]);
+  expect(readFiles(resolveAppDir(appId))).toEqual(main);
+  const meta = await readMeta(getAppContainerDir(appId));
+  expect(meta).toMatchObject({ hasMain: true, branchBaseHash: meta?.mainHash ?? 'a hash' });
+});
+
+test('an update goes to the main copy and replaces the branch only while it is unedited', async () => {
+  await useInstallFolders();
+  await install({}, { installMode: 'main' });
+  await install({ version: '2.0.0' }, { operation: 'update' });
+  expect(pages()).toEqual(['v2.0.0', 'v2.0.0']);
+  edit();
+  await install({ version: '3.0.0' }, { operation: 'update' });
+  expect(pages()).toEqual(['v3.0.0', 'edited']);
+  expect(await getAppBranchFreshnessState(appId)).toMatchObject({ branchStatus: 'dirty' });
+});
+
+test('replaced copies are archived once per content, under a safe name', async () => {
+  const { userData } = await useInstallFolders();
+  for (const page of [undefined, undefined, 'edited', undefined]) {
+    await install({ version: '../x' });
+    if (page) edit(page);
+  }
+  const archived = Object.entries(readFiles(join(userData, 'app-archives', appId)));
+  expect(archived.filter(([path]) => path.endsWith('index.html'))).toEqual(
+    expect.arrayContaining([
+      ['_._x/index.html', 'v../x'],
+      [expect.stringMatching(/^_\._x-\d+/), 'edited'],
+    ]),
+  );
+  expect(readdirSync(join(userData, 'app-archives', appId))).toHaveLength(2);
+});
+
+test('nothing is placed unless the user agrees, and without a dialog nobody does', async () => {
+  await useInstallFolders();
+  await install({ version: '1.10.0' });
+  const external = {
+    id: 'app.local.rallyroom',
+    capabilities: ['host.fs.external'],
+    external_roots: [{ id: 'data', env: 'SAMPLE_ROOT', default: '/default', access: 'rw' }],
+  };
+  expect(await install({ version: '1.9.0' })).toMatchObject(cancelled);
+  expect(await install(external)).toMatchObject(cancelled);
+  const refuses = { confirmPackage: () => false };
+  expect(await install({ version: '2.0.0' }, { hooks: refuses })).toMatchObject(cancelled);
+  expect([pages()[1], container(external.id)]).toEqual(['v1.10.0', {}]);
+  expect(getShadowEntry(appId)?.app_version).toBe('1.10.0');
+
+  vi.stubEnv('SAMPLE_ROOT', '/chosen');
+  const hooks = { confirmDowngrade: vi.fn(() => true), confirmExternalRoots: vi.fn(() => true) };
+  await install({ version: '1.9.0' }, { hooks });
+  await install(external, { hooks });
+  expect(await install(external, { isShippedPreset: true })).toMatchObject({ ok: true });
+  expect(pages()[1]).toBe('v1.9.0');
+  expect(hooks.confirmDowngrade).toHaveBeenCalledOnce();
+  expect(hooks.confirmExternalRoots.mock.calls).toMatchObject([
+    ['Sample', [{ resolvedPath: '/chosen' }]],
+  ]);
+});
+
+test('an install that a newer one overtakes during its dialog counts as a downgrade', async () => {
+  await useInstallFolders();
+  const confirmPackage = async () => (await install({ version: '2.0.0' })).ok;
+  expect(await install({}, { hooks: { confirmPackage } })).toMatchObject(cancelled);
+  expect(pages()[1]).toBe('v2.0.0');
+});
+
+test('a package of another lineage installs beside the app, and upgrades there', async () => {
+  await useInstallFolders();
+  await install({ meta: { dna_id: 'first' } });
+  const { app_id: otherId = '' } = await install({ package_meta: { dna_id: 'second' } });
+  await install({ version: '2.0.0', meta: { dna_id: 'second' } });
+  expect(loadAllAppIndex()).toMatchObject([
+    { app_id: appId, app_version: '1.0.0' },
+    { app_id: otherId, app_version: '2.0.0', name: 'Sample（来源 second）' },
+  ]);
+  expect(JSON.parse(container(otherId)['branch/manifest.json'] ?? '').id).toBe(otherId);
+  expect(await install({ version: '3.0.0' })).toMatchObject({ app_id: appId });
+});
+
+test('only the files of a flat legacy app move into the main copy', async () => {
+  await useInstallFolders();
+  const own = { 'session.json': '{}', 'evidence/a': 'a', 'memory/b': 'b', 'app.db': 'notes' };
+  writeFiles(getAppContainerDir(appId), { ...own, '.kivostrell-archived.json': '{}' });
+  await install({});
+  expect(pages()).toEqual([undefined, 'v1.0.0']);
+  expect(container()).not.toHaveProperty(['.kivostrell-archived.json']);
+
+  writeFiles(getAppContainerDir(appId), { 'index.html': 'flat', 'data/list.txt': 'list' });
+  await install({ version: '2.0.0' });
+  expect(pages()).toEqual(['flat', 'v2.0.0']);
+  expect(container()).toMatchObject({ ...own, 'main/data/list.txt': 'list' });
+  expect(container()).not.toHaveProperty(['index.html']);
+  expect(await readMeta(getAppContainerDir(appId))).toMatchObject({ hasMain: true });
+});
+
+test('a refused or failed upgrade restores both copies, the index, jobs and state', async () => {
+  await useInstallFolders();
+  expect(await install({}, { hooks: failsLast })).toMatchObject({ ok: false, app_id: appId });
+  expect([existsSync(getAppContainerDir(appId)), loadAllAppIndex()]).toEqual([false, []]);
+
+  await install({}, { installMode: 'main', files: handlers({}, every(60)) });
+  edit();
+  writeFiles(getAppStateDir(appId), { 'state.json': 'saved' });
+  const everything = () => [
+    container(),
+    getShadowEntry(appId),
+    loadAllAppIndex(),
+    getRuntimeJobScheduler().list(),
+    readFiles(getAppStateDir(appId)),
+  ];
+  const before = structuredClone(everything());
+  const cases: [object, Options, string][] = [
+    [{}, { files: handlers({ upgradePolicy: 'block' }) }, 'upgradePolicy=block rejects'],
+    [{}, { files: handlers({ upgradePolicy: 'reset' }, every(30)) }, 'must be number ≥60'],
+    [{ exports: [{ name: 'a' }] }, {}, 'mcp install rejected: metadata_rejected@manifest.exports'],
+    [
+      {},
+      { files: handlers({ upgradePolicy: 'reset' }, every(90)), hooks: failsLast },
+      'onInstalled hook failed: boom',
+    ],
+  ];
+  for (const [manifest, options, message] of cases) {
+    const bothCopies = { installMode: 'main', reforkBranchFromMain: true, ...options } as const;
+    expect(await install({ version: '2.0.0', ...manifest }, bothCopies)).toMatchObject({
+      error: { code: 'E_INTERNAL', message: expect.stringContaining(message) },
+    });
+    expect(everything(), message).toEqual(before);
+  }
+});
+
+test('a copy that Windows refuses to rename is overwritten in place, and restored likewise', async () => {
+  await useInstallFolders();
+  await install({}, { files: { 'old.js': 'old' } });
+  const before = container();
+  failRename('EBUSY', (source) => source === resolveAppDir(appId));
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => platform.mockRestore());
+
+  expect(await install({ version: '2.0.0' }, { hooks: failsLast })).toMatchObject({ ok: false });
+  expect(container()).toEqual(before);
+  expect(await install({ version: '2.0.0' })).toMatchObject({ ok: true });
+  expect([pages()[1], container()['branch/old.js']]).toEqual(['v2.0.0', undefined]);
+});
+
+test('a rollback that has to wait for the next start keeps edits made meanwhile', async () => {
+  const { userData } = await useInstallFolders();
+  await install({});
+  let isDiskBroken = false;
+  failRename('EIO', () => isDiskBroken);
+  const onInstalled = () => {
+    isDiskBroken = true;
+    throw new Error('boom');
+  };
+  expect(await install({ version: '2.0.0' }, { hooks: { onInstalled } })).toMatchObject({
+    error: { message: expect.stringContaining('restored at the next start') },
+  });
+  isDiskBroken = false;
+  edit();
+  const later = new Date(Date.now() + 60_000);
+  utimesSync(join(resolveAppDir(appId), 'index.html'), later, later);
+
+  await recoverInstalls();
+  expect(pages()[1]).toBe('v1.0.0');
+  expect(readFiles(join(userData, 'app-archives', appId))['2.0.0/index.html']).toBe('edited');
+});
+
+test('jobs follow the declared schedules, and keep their interval unless reset', async () => {
+  await useInstallFolders();
+  await install({}, { files: handlers({}, { type: 'file_change' }, every(60), every(120)) });
+  expect(intervals()).toEqual([60_000, 120_000]);
+  await install({}, { files: handlers({}, every(90)) });
+  expect(intervals()).toEqual([60_000]);
+  await install({}, { files: handlers({ upgradePolicy: 'reset' }, every(90)) });
+  expect(intervals()).toEqual([90_000]);
+});
+
+test('state is migrated in a child process, and stays untouched if that fails', async () => {
+  await useInstallFolders();
+  const upgrade = (stateSchemaVersion: number, code: string, onUpgrade = 'up.js') => {
+    const lifecycle = { upgradePolicy: 'migrate', stateSchemaVersion, onUpgrade };
+    const script = `const { appendFileSync } = require('node:fs');
+      module.exports = ({ stateDir, prevSchemaVersion, nextSchemaVersion }) => {
+        appendFileSync(stateDir + '/log', prevSchemaVersion + '>' + nextSchemaVersion + ' ');
+        ${code}
+      };`;
+    return install({}, { files: { ...handlers(lifecycle), 'up.js': script } });
+  };
+  const results = [
+    await upgrade(1, ''),
+    await upgrade(2, 'return { migrated: true }'),
+    await upgrade(2, ''),
+    await upgrade(3, 'throw new Error("no")'),
+    await upgrade(4, 'process.exit(0)'),
+    await upgrade(5, '', 'missing.js'),
+    await upgrade(6, 'console.log("done")'),
+  ];
+  expect(results.filter(({ ok }) => !ok)).toEqual([]);
+  expect(readFiles(getAppStateDir(appId))).toEqual({ log: '1>2 5>6 ' });
+
+  const stateDir = getUserDataDir();
+  writeFiles(stateDir, { 'hang.js': 'export const onUpgrade = () => { for (;;); }' });
+  const versions = {
+    prevVersion: '1',
+    nextVersion: '2',
+    prevSchemaVersion: 1,
+    nextSchemaVersion: 2,
+  };
+  const hanging = runUpgradeHandler(join(stateDir, 'hang.js'), { ...versions, stateDir }, 500);
+  await expect(hanging).rejects.toThrow('timed out');
+});
+
+test('a legacy bundle keeps its bare id and becomes the main copy', async () => {
+  await useInstallFolders();
+  const manifest = { id: 'clock', version: '1.0.0', name: { en: 'Clock' } };
+  const bundle = { appId: 'clock', html: 'tick', manifest, dna: { seed: {} } };
+  expect(await installService.installLegacy(bundle)).toEqual({ ok: true });
+  expect(container('clock')).toMatchObject({
+    'main/index.html': 'tick',
+    'branch/index.html': 'tick',
+  });
+  expect(getShadowEntry('clock')).toMatchObject({ name: 'Clock', app_version: '1.0.0' });
+});
+
+test('probing a package reports the failed check and installs nothing', async () => {
+  const { stagingRoot } = await useInstallFolders();
+  const probe = (exports: object[]) =>
+    installService.validateArtifactRuntime({
+      ...requestFor(zipOf(sampleFiles({ exports }))),
+      appId,
+      timeoutMs: 60_000,
+    });
+  expect(await probe([listNotes])).toMatchObject({ ok: true });
+  const { ok, checks } = await probe([{ name: 'a' }]);
+  expect([ok, checks.at(-1)]).toMatchObject([false, { id: 'mcp', ok: false }]);
+  expect([container(), readdirSync(stagingRoot)]).toEqual([{}, []]);
+});
