@@ -13,7 +13,11 @@ export function App() {
     // Screen readers and the window's own dialogs use this language.
     document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
   }, [locale]);
-  useEffect(() => desktopAPI()?.setWindowTheme?.(theme.isDark ? 'dark' : 'light'), [theme]);
+  useEffect(() => {
+    const mode = theme.isDark ? 'dark' : 'light';
+    desktopAPI()?.setWindowTheme?.(mode);
+    desktopAPI()?.appWindowSetTheme?.(mode);
+  }, [theme]);
   return (
     <>
       <style>{generateShellThemeVars(theme)}</style>

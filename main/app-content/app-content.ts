@@ -35,27 +35,46 @@ const overlayContentTypes = {
   '.data': 'application/octet-stream',
 };
 
-export function serveAppContent(session: Session): void {
-  for (const { name } of APP_CONTENT_SCHEMES) session.handleScheme(name, handleAppContentRequest);
+/** Where a session's pages get an app's files from. */
+interface AppSource {
+  resolveFolder(appId: string): string;
+  /** An entry page to serve instead of the folder's. */
+  findPage?(appId: string): string | undefined;
 }
 
-export async function handleAppContentRequest(request: Request): Promise<Response> {
+const viewSource: AppSource = { resolveFolder: resolveServedFolder, findPage: findLoadedPage };
+
+export function serveAppContent(session: Session, source = viewSource): void {
+  for (const { name } of APP_CONTENT_SCHEMES) {
+    session.handleScheme(name, (request) => handleAppContentRequest(request, source));
+  }
+}
+
+export async function handleAppContentRequest(
+  request: Request,
+  source = viewSource,
+): Promise<Response> {
   if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405);
   const address = parseContentAddress(request.url);
   if (!address) return refuse(404);
   return address.host === 'libs'
     ? serveLibrary(address.path, request)
-    : serveAppFile(address.appId, address.path, request);
+    : serveAppFile(address.appId, address.path, request, source);
 }
 
-async function serveAppFile(appId: string, path: string[], request: Request): Promise<Response> {
-  const folder = resolveServedFolder(appId);
+async function serveAppFile(
+  appId: string,
+  path: string[],
+  request: Request,
+  source: AppSource,
+): Promise<Response> {
+  const folder = source.resolveFolder(appId);
   const file = await findFileInside(folder, path);
   if (path.join('/') !== 'index.html') {
     const found = file ?? (await findComponentFile(folder, path));
     return found ? serveFile(found, request, appHeaders) : refuse(404);
   }
-  const html = findLoadedPage(appId) ?? (file && (await readFile(file, 'utf8')));
+  const html = source.findPage?.(appId) ?? (file && (await readFile(file, 'utf8')));
   if (html === undefined) return refuse(404);
   return new Response(await assembleAppHtml(html, folder), {
     headers: {

@@ -14,6 +14,11 @@ export function resolveServedFolder(appId: string): string {
   return resolveIncomingPreview(appId) ?? resolveAppRuntimeDirPath(appId) ?? resolveAppDir(appId);
 }
 
+/** The folder that a silent render checks: the one being edited, whichever copy the user sees. */
+export function resolveProbedFolder(appId: string): string {
+  return resolveAppDir(appId);
+}
+
 /** The folder's most complete manifest, unvalidated: version 2 if it has one. */
 export function readServedManifest(folder: string): AppManifest | undefined {
   return (

@@ -394,9 +394,9 @@ class RunningDesktop
     });
   }
 
-  async processes(): Promise<ProcessInfo[]> {
+  async processes({ skipsMemory = false } = {}): Promise<ProcessInfo[]> {
     await this.ready;
-    return this.#processes.read(this.#browserHost.connection.browser);
+    return this.#processes.read(this.#browserHost.connection.browser, skipsMemory);
   }
 
   async gpuInfo(): Promise<GpuInfo> {

@@ -140,7 +140,8 @@ export interface Desktop extends Listens<ApplicationEvents> {
   openPath(path: string): Promise<string>;
   showInFolder(path: string): void;
 
-  processes(): Promise<ProcessInfo[]>;
+  /** Reading memory is the costly part; `skipsMemory` reports 0 instead. */
+  processes(options?: { skipsMemory?: boolean }): Promise<ProcessInfo[]>;
   gpuInfo(): Promise<GpuInfo>;
   /** Where reports of crashed processes are written. */
   readonly crashFolder: string;
@@ -296,6 +297,8 @@ export interface Bridge {
    * function.
    */
   source: string;
+  /** Runs just before `source`, in the page's own world of the top frame: for patching its globals. */
+  pageSource?: string;
   /** Runs in the top frame, and in sub-frames at exactly these addresses (query and hash aside). */
   subFrames?: readonly string[];
 }

@@ -16,12 +16,13 @@ const typeOf = (name: string) => types[name] ?? (name.includes('.mojom.') ? 'uti
 export class ProcessList {
   #last = new Map<number, { cpuSeconds: number; atMs: number }>();
 
-  async read(browser: ProtocolSession): Promise<ProcessInfo[]> {
+  async read(browser: ProtocolSession, skipsMemory: boolean): Promise<ProcessInfo[]> {
     const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
-    return Promise.all(processInfo.map((info: Params) => this.#measure(info)));
+    return Promise.all(processInfo.map((info: Params) => this.#measure(info, skipsMemory)));
   }
 
-  async #measure({ id: pid, type, cpuTime: cpuSeconds }: Params): Promise<ProcessInfo> {
+  async #measure(info: Params, skipsMemory: boolean): Promise<ProcessInfo> {
+    const { id: pid, type, cpuTime: cpuSeconds } = info;
     const atMs = performance.now();
     const last = this.#last.get(pid);
     this.#last.set(pid, { cpuSeconds, atMs });
@@ -30,7 +31,7 @@ export class ProcessList {
       pid,
       type: typeOf(type),
       cpuPercent: load * 100,
-      memoryBytes: await readMemory(pid),
+      memoryBytes: skipsMemory ? 0 : await readMemory(pid),
     };
   }
 }

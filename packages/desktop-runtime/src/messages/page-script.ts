@@ -28,7 +28,10 @@ export function pageScripts(
     page: `(${linkWorlds})(${JSON.stringify(secret)}, false);
 ${callSource(confineCookies, config.ownDomains)};
 if (${JSON.stringify(config.ownDomains)}.some((domain) => location.host.endsWith('.' + domain)))
-  (${useSiblingPaths})(${JSON.stringify(config.ownDomains.map((domain) => domain.split('.')[0]))}, ${JSON.stringify(SIBLING_FOLDER)});`,
+  (${useSiblingPaths})(${JSON.stringify(config.ownDomains.map((domain) => domain.split('.')[0]))}, ${JSON.stringify(SIBLING_FOLDER)});
+if (window === top) {
+${bridges.flatMap(({ pageSource }) => pageSource ?? []).join(';\n')}
+}`,
     bridge: `{
 const link = (${linkWorlds})(${JSON.stringify(secret)}, true);
 (${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, ${watchKeys}, [${list.join(',\n')}]);
