@@ -45,9 +45,7 @@ function resetZoom(): void {
 
 function startEngineAfterOnboarding(): void {
   const ui = useUIStore.getState();
-  // Presets are there from the first start, so they are no sign of a finished setup.
-  const hasOwnApps = useAppStore.getState().apps.some((app) => !app.package.manifest.is_preset);
-  if (ui.onboardingPhase !== 'working' && hasOwnApps) {
+  if (ui.onboardingPhase !== 'working' && useAppStore.getState().apps.length > 0) {
     ui.setOnboardingPhase('working');
   }
   if (useUIStore.getState().onboardingPhase === 'working') void startEngine();
