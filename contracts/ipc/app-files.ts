@@ -5,8 +5,8 @@ import { call, on } from './rows.ts';
 type Ok = { ok: true } | Failure;
 
 export interface AppFileCalls {
-  /** The manifest is JSON text. */
-  'app-html:write': (appId: string, html: string, manifest?: string) => Ok;
+  /** The manifest and the setup record are JSON text. */
+  'app-html:write': (appId: string, html: string, manifest?: string, setup?: string) => Ok;
   'app-manifest:write': (appId: string, manifest: string) => Ok;
   /** Null for an app without a page. */
   'app-html:read': (appId: string) => string | null;

@@ -21,8 +21,8 @@ import { appLifecyclePorts } from './ports.ts';
 
 export function registerAppFileIPC(): void {
   const ok = { ok: true } as const;
-  handle('app-html:write', async (appId, html, manifest) => {
-    await writeAppPage(appId, html, manifest);
+  handle('app-html:write', async (appId, html, manifest, setup) => {
+    await writeAppPage(appId, html, manifest, setup);
     return ok;
   });
   handle('app-manifest:write', async (appId, manifest) => {
@@ -73,10 +73,16 @@ async function readAppPage(appId: string): Promise<string | null> {
   }
 }
 
-async function writeAppPage(appId: string, html: string, manifest?: string): Promise<void> {
+async function writeAppPage(
+  appId: string,
+  html: string,
+  manifest?: string,
+  setup?: string,
+): Promise<void> {
   await writeBranchFiles(appId, async () => ({
     'index.html': html,
     ...(manifest && { [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest) }),
+    ...(setup && { 'setup.json': setup }),
   }));
   const note = manifest ? ' with its manifest' : '';
   console.log(`[app-html:write] ${appId}: ${html.length} characters${note}`);

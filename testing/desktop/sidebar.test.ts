@@ -1,10 +1,10 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
-import { writeApp } from '../app-views.ts';
+import { findAppPage, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
 const hostileIcon = `<svg viewBox="0 0 24 24" onload="window.wasAttacked = 1">
@@ -182,4 +182,37 @@ test('a restart keeps groups, order and names, and shows damaged apps, which can
   await button('Group menu').click();
   await shell.getByRole('menuitem', { name: 'Delete group' }).click();
   await expect.poll(listing).toEqual(['Built-in: Browser', 'My Apps: Bravo Charlie Anchor']);
+});
+
+test('a single-file package is imported with its setup, opens, and runs again after it was closed', async () => {
+  const setup = { app_mode: 'ready', config_fields: [{ key: 'CITY', default: 'Oslo' }] };
+  const pick = async (html: string) => {
+    const bundle = { manifest: { id: 'app.local.weather', name: 'Weather' }, html, setup };
+    const file = {
+      name: 'weather.kivo',
+      mimeType: '',
+      buffer: Buffer.from(JSON.stringify(bundle)),
+    };
+    await shell.locator('input[accept=".kivo"]').setInputFiles(file);
+  };
+  await pick('<h1>{{CITY}}</h1><script>eval("1")</script>');
+  await shell.getByText('cannot be installed').waitFor();
+  await press('Escape');
+  expect(existsSync(appFile('weather'))).toBe(false);
+
+  await pick('<h1>{{CITY}}</h1>');
+  await row('Weather').getByText('New').waitFor();
+  const readSetup = () => JSON.parse(readFileSync(appFile('weather', 'branch/setup.json'), 'utf8'));
+  await expect.poll(readSetup).toEqual(setup);
+  const running = row('Weather').getByRole('img', { name: 'Running' });
+  for (let round = 0; round < 2; round++) {
+    await row('Weather').click();
+    const page = await findAppPage(desktop, 'app.local.weather');
+    await page.getByText('Oslo').waitFor();
+    await running.waitFor();
+    await row('Weather').click({ button: 'right' });
+    await shell.getByRole('menuitem', { name: 'Close app' }).click();
+    await running.waitFor({ state: 'detached' });
+    await expect.poll(() => page.isClosed()).toBe(true);
+  }
 });
