@@ -54,3 +54,13 @@ export function findAppPage(desktop: OpenDesktop, appId: string): Promise<Page> 
 }
 
 const branchOf = ({ userData }: Home, appId: string) => join(userData, 'apps', appId, 'branch');
+
+/** Records a kind of notice to the shell from now on; the returned function reads the record. */
+export async function collectNotices(
+  { shell }: OpenDesktop,
+  subscription: 'onAppCrashed' | 'onAppAutoRecover',
+): Promise<() => Promise<unknown[]>> {
+  const list = `window.${subscription}Notices`;
+  await shell.evaluate(`${list} = []; void desktopAPI.${subscription}((one) => ${list}.push(one))`);
+  return () => shell.evaluate(list);
+}

@@ -18,6 +18,7 @@ import {
   generateToolkitStyleBlock,
 } from '../../contracts/theme/style-blocks.ts';
 import { isCustomLibraryIntact } from '../host-services/custom-libraries.ts';
+import { consoleLimitScript } from './console-limit.ts';
 
 /** `appFolder` is the copy that the page comes from. */
 export async function assembleAppHtml(html: string, appFolder: string): Promise<string> {
@@ -26,6 +27,7 @@ export async function assembleAppHtml(html: string, appFolder: string): Promise<
     generateFontStyleBlock(),
     generateThemeStyleBlock(),
     generateToolkitStyleBlock(),
+    consoleLimitScript,
     generateRuntimeScriptBlock(),
     ...(await loadLibraries(html, appFolder)),
   ];

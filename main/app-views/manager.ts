@@ -21,6 +21,8 @@ import { PaintChecks } from './health/paint-checks.ts';
 import { Recovery } from './health/recovery.ts';
 import { watchForLoss } from './health/view-loss.ts';
 import { logDiagnostic } from './journal.ts';
+import { Hibernation } from './lifecycle/hibernation.ts';
+import { keepThumbnail } from './lifecycle/keep-thumbnail.ts';
 import { AppLoader, type LoadRequest } from './loading/loader.ts';
 import { deliverContextOnLoad } from './page/page-context.ts';
 import { captureConsole, guardNavigation } from './page/page-events.ts';
@@ -53,6 +55,7 @@ export class KivoAppViewManager {
   readonly loader = new AppLoader(this);
   readonly recovery = new Recovery(this);
   readonly paint = new PaintChecks(this);
+  readonly hibernation = new Hibernation(this);
   readonly logDiagnostic = logDiagnostic;
   readonly #views = new Map<string, AppViewEntry>();
 
@@ -182,7 +185,8 @@ export class KivoAppViewManager {
     const wcSafe = wrapWebContents(page, { label: appId });
     const entry: AppViewEntry = { appId, view, page, wcSafe, companions: [], capabilities: [] };
     view.setBounds(this.surfaces.boundsOf(appId));
-    page.setZoomFactor(this.parentWindow.page.zoomFactor).catch(() => {});
+    const { zoomFactor } = this.parentWindow.page;
+    if (zoomFactor !== 1) page.setZoomFactor(zoomFactor).catch(() => {});
     this.#views.set(appId, entry);
     this.surfaces.record(appId, { kind: 'headless', reason: 'preload' });
     // The new page has no content yet, so the shell must not adopt it as the old revision.
@@ -196,6 +200,8 @@ export class KivoAppViewManager {
       watchForLoss(this, entry),
       watchForEmptyPage(this, entry),
       this.paint.monitor(entry),
+      this.hibernation.startLifecycleMonitor(),
+      keepThumbnail(this, entry),
     );
     for (const create of appViewPorts.companions) {
       try {

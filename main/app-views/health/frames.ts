@@ -52,6 +52,7 @@ async function readPixelsInPage(base64: string, size: number): Promise<string> {
   const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(base64)]), {
     resizeWidth: size,
     resizeHeight: size,
+    resizeQuality: 'medium',
   });
   const context = new OffscreenCanvas(size, size).getContext('2d', { willReadFrequently: true });
   context?.drawImage(image, 0, 0);

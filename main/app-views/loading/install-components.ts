@@ -2,7 +2,6 @@
 import { callSource } from '@kivostrell/desktop-runtime';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { listComponents } from '../../app-content/component-overlays.ts';
 import type { AppManifest } from '../../app-content/served-folder.ts';
 import { getUserDataDir } from '../../core/paths.ts';
 import { displayNameOf } from '../app-manifest.ts';
@@ -44,7 +43,6 @@ export async function installComponents(
   manifest: AppManifest | undefined,
   isNewView: boolean,
 ): Promise<void> {
-  if (listComponents(manifest).length === 0) return;
   if (isNewView) {
     const loading = page.loadHtml(buildLoadingPage(displayNameOf(appId, manifest)));
     await withTimeout(loading, PAGE_TIMEOUT_MS, 'loadURL').catch(() => {});

@@ -2,11 +2,16 @@
 // caller's content is what the view shows.
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Bridge, Session } from '@kivostrell/desktop-runtime/interface';
 import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
 import { appAddress } from '../../app-content/address.ts';
-import { COMPONENT_PAGE_MOUNT, findComponentPage } from '../../app-content/component-overlays.ts';
+import {
+  COMPONENT_PAGE_MOUNT,
+  findComponentPage,
+  listComponents,
+} from '../../app-content/component-overlays.ts';
 import { forgetLoadedPage, rememberLoadedPage } from '../../app-content/loaded-pages.ts';
 import {
   type AppManifest,
@@ -34,6 +39,13 @@ export interface LoadRequest extends AppContext, AppViewLoadOptions {
   /** The entry page. When empty it comes from disk; when absent, from wherever it came last. */
   html?: string;
   bounds?: AppViewBounds;
+}
+
+interface ViewPlan {
+  appId: string;
+  session: Session;
+  bridges: Bridge[];
+  reusable: AppViewEntry | undefined;
 }
 
 interface LoadQueue {
@@ -136,14 +148,19 @@ export class AppLoader {
     const { appId, appRevision, revealDuringLoad } = request;
     const { surfaces } = this.#manager;
     const manifest = await this.#prepare(request);
-    const previous = this.#manager.getViewEntry(appId);
-    const entry = await this.#getWorkingView(appId, signal);
+    const plan = await this.#planView(appId);
+    // No wait between a new view and its first load: it would start on a blank page, in a process
+    // that is then thrown away.
+    const entry = this.#obtainView(plan, signal);
+    entry.capabilities = normalizeCapabilities(manifest?.capabilities);
     if (revealDuringLoad) surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
 
-    await installComponents(entry, manifest, entry !== previous).catch((error) => {
-      throw reportFatalLoad(appId, 'component-install-failed', error);
-    });
-    signal.throwIfAborted();
+    if (listComponents(manifest).length > 0) {
+      await installComponents(entry, manifest, entry !== plan.reusable).catch((error) => {
+        throw reportFatalLoad(appId, 'component-install-failed', error);
+      });
+      signal.throwIfAborted();
+    }
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
     const target = resolveLoadTarget(appId, manifest);
     try {
@@ -155,6 +172,7 @@ export class AppLoader {
       return { entry: await this.#showErrorPage(appId, target, error, signal), error };
     }
     await entry.contextDelivered;
+    signal.throwIfAborted();
     surfaces.setRevision(appId, appRevision?.toString() ?? null);
     notifyCompanions(entry, (companion) => companion.onLoadEnded?.());
     return { entry };
@@ -179,28 +197,30 @@ export class AppLoader {
     return manifest;
   }
 
-  /** The app's view if it still answers and is in the right session; else a new one in its place. */
-  async #getWorkingView(appId: string, signal: AbortSignal): Promise<AppViewEntry> {
-    const manager = this.#manager;
-    const manifest = manager.getManifest(appId);
-    const partitionId = partitionIdOf(manifest);
+  /** The existing view is reusable if it is in the right session and still answers. */
+  async #planView(appId: string): Promise<ViewPlan> {
+    const partitionId = partitionIdOf(this.#manager.getManifest(appId));
     const session = partitionId
       ? createPersistentPartition(partitionId).session
       : getDesktop().defaultSession;
     const bridges = await Promise.all(appViewPorts.bridges.map((build) => build()));
-    let entry = manager.getViewEntry(appId);
-    const isUsable = entry?.page.session === session && (await isResponding(entry));
+    const entry = this.#manager.getViewEntry(appId);
+    const isReusable = entry?.page.session === session && (await isResponding(entry));
+    return { appId, session, bridges, reusable: isReusable ? entry : undefined };
+  }
+
+  /** The reusable view, or a new one in the old one's place. */
+  #obtainView({ appId, session, bridges, reusable }: ViewPlan, signal: AbortSignal): AppViewEntry {
+    const manager = this.#manager;
     signal.throwIfAborted();
     if (manager.parentWindow.isDestroyed) throw new Error('LOAD_CANCELLED: the window was closed');
+    if (reusable && manager.isCurrent(reusable)) return reusable;
 
-    if (!entry || !isUsable || !manager.isCurrent(entry)) {
-      const kind = manager.surfaces.locationOf(appId)?.kind;
-      manager.discardView(appId);
-      entry = manager.createView(appId, session, [paintHeartbeatBridge, ...bridges]);
-      if (kind === 'main-slot') manager.surfaces.showView(appId);
-      if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
-    }
-    entry.capabilities = normalizeCapabilities(manifest?.capabilities);
+    const kind = manager.surfaces.locationOf(appId)?.kind;
+    manager.discardView(appId);
+    const entry = manager.createView(appId, session, [paintHeartbeatBridge, ...bridges]);
+    if (kind === 'main-slot') manager.surfaces.showView(appId);
+    if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
     return entry;
   }
 
@@ -212,7 +232,7 @@ export class AppLoader {
       message: message.slice(0, MAX_TRACED_MESSAGE_LENGTH),
     });
     try {
-      const entry = await this.#getWorkingView(appId, signal);
+      const entry = this.#obtainView(await this.#planView(appId), signal);
       const { locale } = this.#manager.contexts.get(appId);
       const html = buildAppLoadErrorPage({ appId, target, message, locale });
       await withTimeout(entry.page.loadHtml(html), PAGE_TIMEOUT_MS, 'loadURL');

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { getAppPermissions } from '../app-access/permission-store.ts';
+import { normalizeCapabilities } from './app-manifest.ts';
+import { sanitizeDownloadFilename } from './downloads.ts';
+import { isSparseBitmapBlack } from './health/black-frame.ts';
+import { isPermitted } from './permissions.ts';
+
+test('a suggested download name becomes a plain file name', () => {
+  const cases: [string, string | RegExp][] = [
+    ['a/b\\\\c.txt', 'a_b_c.txt'],
+    ['re:port?.pdf', 're_port_.pdf'],
+    ['CON.txt', '_CON.txt'],
+    ['COM1.tar.gz', 'COM1.tar.gz'],
+    ['notes. . ', 'notes'],
+    [`${'a'.repeat(250)}.pdf`, `${'a'.repeat(196)}.pdf`],
+  ];
+  for (const [suggested, name] of cases) expect(sanitizeDownloadFilename(suggested)).toBe(name);
+  expect(sanitizeDownloadFilename('...')).toMatch(/^kivostrell-\d+$/);
+});
+
+test('a frame is black below thirteen bright samples', () => {
+  const frameWith = (samples: number) => new Uint8Array(64 * 64 * 4).fill(255, 0, samples * 64);
+  expect([0, 12, 13].map((count) => isSparseBitmapBlack(frameWith(count)))).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  expect(isSparseBitmapBlack(new Uint8Array())).toBe(false);
+});
+
+test("media needs a declared capability, the app's own page, and no veto by the user", () => {
+  const capabilities = normalizeCapabilities(['media_capture', 'unknown', 7, 'media_capture']);
+  expect(capabilities).toEqual(['media_capture']);
+  const entry = { appId: 'app.local.cam', capabilities };
+  const media = { permission: 'media', url: 'kivostrell://apps/app.local.cam/index.html' };
+  expect(isPermitted(media, entry)).toBe(true);
+  expect(isPermitted(media, undefined)).toBe(false);
+  expect(isPermitted(media, { ...entry, capabilities: [] })).toBe(false);
+  expect(isPermitted({ ...media, url: 'https://apps/app.local.cam/x' }, entry)).toBe(false);
+  expect(isPermitted({ ...media, permission: 'geolocation' }, entry)).toBe(false);
+  getAppPermissions().set(entry.appId, 'media_capture', false);
+  expect(isPermitted(media, entry)).toBe(false);
+});

@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { collectNotices, findAppPage, loadApp, openApp, writeApp } from '../app-views.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+
+const bystander = 'app.local.bystander';
+let desktop: OpenDesktop;
+
+beforeAll(async () => {
+  desktop = await openDesktop({ env: { KIVOSTRELL_APP_TIMEOUT_MS: '8000' } });
+  writeApp(desktop, bystander, { 'index.html': '<script>window.startedAt = Date.now()</script>' });
+  await loadApp(desktop, bystander);
+});
+afterAll(() => desktop?.close());
+
+const stateOf = (appId: string) => desktop.call('appViewGetSurfaceState', appId);
+const evaluate = (appId: string, script: string) => desktop.call('appViewEval', appId, script);
+const freeze = (appId: string) =>
+  evaluate(appId, 'void setTimeout(() => { for (;;) console.error(1); })');
+
+function recoveriesOf(appId: string): { reason: string }[] {
+  const lines = desktop.log('wcv-recovery.jsonl').split('\n').filter(Boolean);
+  const events = lines.map((line) => JSON.parse(line));
+  return events.filter((event) => event.appId === appId && event.type === 'main_recover_done');
+}
+
+async function crash(appId: string): Promise<void> {
+  const page = await findAppPage(desktop, appId);
+  const session = await page.context().newCDPSession(page);
+  // Never answered.
+  session.send('Page.crash').catch(() => {});
+}
+
+test('an app that loops forever comes back by itself and disturbs nobody', async () => {
+  const appId = 'app.local.looping';
+  const startedAt = await evaluate(bystander, 'startedAt');
+  writeApp(desktop, appId, { 'index.html': '<h1>Alive</h1>' });
+  await openApp(desktop, appId);
+  await freeze(appId);
+  await expect(evaluate(appId, '1')).rejects.toThrow('app-view eval timed out after 3000ms');
+  expect(await evaluate(bystander, 'startedAt')).toBe(startedAt);
+
+  await expect.poll(() => recoveriesOf(appId)).toMatchObject([{ reason: 'unresponsive' }]);
+  expect(await stateOf(appId)).toMatchObject({ appRevision: '1', location: { kind: 'main-slot' } });
+  expect(await evaluate(bystander, 'startedAt')).toBe(startedAt);
+
+  // The user need not wait for the recovery.
+  await freeze(appId);
+  expect(await desktop.call('appViewReload', appId)).toEqual({ ok: true });
+  expect(await evaluate(appId, 'document.body.innerText')).toBe('Alive');
+  expect(await stateOf(appId)).toMatchObject({ location: { kind: 'main-slot' } });
+});
+
+test('an app that loops while it starts ends in the error page', async () => {
+  const appId = 'app.local.stuck';
+  writeApp(desktop, appId, { 'index.html': '<script>for (;;);</script>' });
+  expect(await loadApp(desktop, appId)).toEqual({ ok: true });
+  expect(await evaluate(appId, 'document.body.innerText')).toContain('loadURL timed out');
+  expect(await stateOf(appId)).toMatchObject({ location: { kind: 'main-slot' } });
+});
+
+test('a crashing app is rebuilt three times, then left to the user', async () => {
+  const appId = 'app.local.crashing';
+  const crashes = await collectNotices(desktop, 'onAppCrashed');
+  const requests = await collectNotices(desktop, 'onAppAutoRecover');
+  writeApp(desktop, appId, { 'index.html': '<h1>Alive</h1>' });
+  await openApp(desktop, appId);
+  for (const attempt of [1, 2]) {
+    await crash(appId);
+    await expect.poll(() => recoveriesOf(appId)).toHaveLength(attempt);
+    expect(await stateOf(appId)).toMatchObject({ location: { kind: 'main-slot' } });
+  }
+  await crash(appId);
+  await expect.poll(requests).toMatchObject([{ appId, attempt: 3 }]);
+  await loadApp(desktop, appId);
+  await crash(appId);
+  await expect.poll(crashes).toMatchObject([{ appId }]);
+  expect(await stateOf(appId)).toMatchObject({ location: { kind: 'destroyed' } });
+});
+
+test('a hidden app recovers without covering the one that the user is looking at', async () => {
+  const appId = 'app.local.front';
+  writeApp(desktop, appId, { 'index.html': 'Front' });
+  await openApp(desktop, appId);
+  await crash(bystander);
+  await expect.poll(() => recoveriesOf(bystander)).toHaveLength(1);
+  expect(await stateOf(bystander)).toMatchObject({
+    mainActiveAppId: appId,
+    location: { kind: 'suspended' },
+  });
+});
