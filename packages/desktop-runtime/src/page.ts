@@ -20,6 +20,7 @@ import { Listeners } from './listeners.ts';
 import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
 import { BINDING, installScripts } from './messages/install-scripts.ts';
 import { callSource, pageScripts } from './messages/page-script.ts';
+import { TopFrame } from './messages/top-frame.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
 import { PageDialogs } from './page-dialogs.ts';
 import { watchForHangs } from './page-hangs.ts';
@@ -73,6 +74,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #bridges: readonly Bridge[];
   #loads: PageLoads;
   #frames = new Set<PageFrame>();
+  #top: TopFrame | undefined;
   #frameIds = new Set<string>();
   #compositor: Compositor | undefined;
   #protocol = Promise.withResolvers<ProtocolSession>();
@@ -94,6 +96,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#host = host;
     this.session = session;
     this.#bridges = bridges;
+    if (bridges.length > 0) this.#top = new TopFrame(this);
     this.#protocol.promise.catch(() => {});
     this.debugger = new DebuggerAttachment(async () =>
       host.attachTo((await this.#protocol.promise).targetId),
@@ -302,8 +305,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   send(channel: string, payload: unknown): boolean {
-    const top = this.frames.find(({ isTop }) => isTop);
-    return top?.send(channel, payload) ?? false;
+    return this.#top?.send(channel, payload) ?? false;
   }
 
   sendToAllFrames(channel: string, payload: unknown): void {
@@ -430,6 +432,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   addFrame(frame: PageFrame): void {
     this.#frames.add(frame);
     frame.notify(this.#host.accelerators);
+    if (frame.isTop && frame.isBridged) this.#top?.connect(frame);
   }
 
   removeFrame(frame: PageFrame): void {
