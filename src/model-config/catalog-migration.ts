@@ -6,6 +6,7 @@ import {
   depthAbove,
   detectProviderByApiKey,
   detectProviderByRouteBaseUrl,
+  matchProviderByHost,
 } from '@kivostrell/model-catalog/lookups';
 import type {
   Endpoint,
@@ -24,10 +25,8 @@ export function findKnownProvider(url: string, providers: Providers): ProviderEn
   const parsed = URL.parse(url);
   if (byHost || !parsed) return byHost;
   const isOn = (domain: string) => `.${parsed.hostname}`.endsWith(`.${domain}`);
-  return closestByPath(
-    parsed,
-    providers.filter(({ matchers }) => matchers.domains?.some(isOn)),
-  );
+  const onDomain = providers.filter(({ matchers }) => matchers.domains?.some(isOn));
+  return closestByPath(parsed, onDomain) ?? matchProviderByHost(url, providers);
 }
 
 const isOnProviderHost = (provider: ProviderEntry, baseUrl: string): boolean =>

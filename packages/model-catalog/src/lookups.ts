@@ -16,10 +16,30 @@ export function detectProviderByRouteBaseUrl(
 ): ProviderEntry | undefined {
   const url = URL.parse(baseUrl);
   if (!url) return undefined;
-  return closestByPath(
-    url,
-    providers.filter(({ matchers }) => matchers.hosts.includes(url.hostname)),
+  return providers
+    .filter(({ matchers }) => matchers.hosts.includes(url.hostname))
+    .toSorted(
+      (one, other) => protocolBasePathScore(url, other) - protocolBasePathScore(url, one),
+    )[0];
+}
+
+/** The first provider with the URL on one of its hosts, else on one of its domains, or below. */
+export function matchProviderByHost(
+  url: string,
+  providers: readonly ProviderEntry[],
+): ProviderEntry | undefined {
+  const host = URL.parse(url)?.hostname;
+  const isOn = (name: string) => !!host && `.${host}`.endsWith(`.${name.toLowerCase()}`);
+  return (
+    providers.find(({ matchers }) => matchers.hosts.some(isOn)) ??
+    providers.find(({ matchers }) => matchers.domains?.some(isOn))
   );
+}
+
+/** The length of the longest base path of the provider's endpoints that the URL lies under, or -1. */
+export function protocolBasePathScore(url: URL, { protocols }: ProviderEntry): number {
+  const onHost = protocols.filter(({ baseUrl }) => URL.parse(baseUrl)?.hostname === url.hostname);
+  return Math.max(-1, ...onHost.map(({ baseUrl }) => depthAbove(url, baseUrl)));
 }
 
 /**
@@ -61,20 +81,32 @@ export const getSupportedProtocols = (provider: ProviderEntry): ProtocolKind[] =
   ),
 ];
 
+export class EndpointResolutionError extends Error {}
+
+export interface ResolvedEndpoint extends Endpoint {
+  /** `provider-default` means that the provider lacks the wanted protocol. */
+  source: 'model' | 'provider' | 'provider-default';
+}
+
 /** The endpoint of the protocol, else of the model's own protocol, else the provider's default. */
 export function resolveEndpoint(
   provider: ProviderEntry,
   modelId?: string,
   protocol?: ProtocolKind,
-): Endpoint {
-  const wanted = [protocol, modelId && findModel(provider, modelId)?.defaultProtocol];
-  for (const kind of wanted) {
-    const endpoint = provider.protocols.find((entry) => entry.protocol === kind);
-    if (endpoint) return endpoint;
+): ResolvedEndpoint {
+  const model = modelId ? findModel(provider, modelId) : undefined;
+  for (const wanted of [protocol, model?.defaultProtocol]) {
+    const fits = (endpoint: Endpoint) => endpoint.protocol === wanted;
+    const [own, shared] = [model?.endpoints?.find(fits), provider.protocols.find(fits)];
+    if (own) return { ...own, source: 'model' };
+    if (shared) return { ...shared, source: 'provider' };
   }
   const endpoint = defaultEndpoint(provider);
-  if (!endpoint) throw new Error(`NO_ENDPOINT: the provider "${provider.id}" lists none`);
-  return endpoint;
+  if (endpoint) return { ...endpoint, source: 'provider-default' };
+  const asked = protocol ?? model?.defaultProtocol ?? '(unspecified)';
+  throw new EndpointResolutionError(
+    `provider ${provider.id} has no resolvable endpoint for protocol=${asked} model=${modelId ?? '(none)'}`,
+  );
 }
 
 export const defaultEndpoint = ({ protocols }: ProviderEntry): Endpoint | undefined =>

@@ -36,7 +36,12 @@ const provider = z.object({
   modelsUrl: webAddress.optional(),
   protocols: z.array(endpoint),
   models: z.array(
-    z.object({ id: text, supportedProtocols: z.array(protocol), defaultProtocol: protocol }),
+    z.object({
+      id: text,
+      supportedProtocols: z.array(protocol),
+      defaultProtocol: protocol,
+      endpoints: z.array(endpoint).optional(),
+    }),
   ),
   ui: z.object({
     showInOnboarding: z.boolean(),

@@ -66,6 +66,8 @@ export interface CatalogModel {
   id: string;
   supportedProtocols: readonly ProtocolKind[];
   defaultProtocol: ProtocolKind;
+  /** Where this model is served, if not at the provider's endpoints. */
+  endpoints?: readonly Endpoint[] | undefined;
 }
 
 /** Regular expressions that are searched for anywhere in a model's id. */
