@@ -2,146 +2,17 @@
 // a page and a Node program. Requests are sequential.
 // Part of our overhead is security: the socket lives in the bridge's isolated world, not in the
 // page, and it is encrypted. Each costs about 0.02 ms.
-import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { chromium, type Page } from 'playwright-core';
-import { WebSocketServer } from 'ws';
-import { endProgram, openDesktop } from '../testing/desktop-driver.ts';
-import { findPage, servePages, startBareBrowser } from './bare-browser.ts';
+import { openDesktop } from '../testing/desktop-driver.ts';
 import type { BenchmarkResult } from './compare.ts';
-import { inTemporaryFolder } from './sample-app.ts';
+import { compareRoundTrips } from './round-trips.ts';
 
-const rounds = 15;
-const requestsPerRound = 500;
-/** Longer than a round takes, so that only one page is busy at a time. */
-const turnMs = 600;
-/** The resolution of `performance.now()` in a page. */
-const clockStepMs = 0.1;
-/** Time for both pages to connect and warm up before the schedule begins. */
-const setUpMs = 15_000;
-
-export default function measureIpc(): Promise<BenchmarkResult> {
-  return inTemporaryFolder(async (folder) => {
-    const { server, address } = await servePages();
-    new WebSocketServer({ server }).on('connection', (socket) => {
-      socket.on('message', (data) => socket.send(data.toString()));
-    });
-    const desktop = await openDesktop();
-    const { program, connect } = startBareBrowser(join(folder, 'plain'), address);
-    try {
-      await desktop.shell.context().browser()?.close();
-      const [ours = [], plain = []] = await measureDetached([
-        async () => findPage(await chromium.connectOverCDP(desktop.address), 'kivoshell'),
-        async () => findPage(await connect(), address),
-      ]);
-      const compareAt = (share: number) => {
-        const [oursMs, plainMs] = [percentile(ours, share), percentile(plain, share)];
-        const text = `ours ${oursMs.toFixed(2)} ms, plain ${plainMs.toFixed(2)} ms`;
-        return { ratio: oursMs / plainMs, text };
-      };
-      // The tail is too noisy to be the result.
-      const [median, tail] = [compareAt(0.5), compareAt(0.99)];
-      const details = [
-        `99th percentile: ${tail.text} (${tail.ratio.toFixed(2)})`,
-        `median: ${median.text}`,
-      ];
-      return { goal: 1.3, ratio: median.ratio, details };
-    } finally {
-      await Promise.all([desktop.close(), endProgram(program)]);
-      server.close();
-    }
-  });
-}
-
-/**
- * The round-trip times in each page. An attached debugger is notified of every socket message, which
- * distorts them, so the pages run detached and alternate on a shared schedule.
- */
-async function measureDetached(openers: (() => Promise<Page>)[]): Promise<number[][]> {
-  const visit = async <T>(open: () => Promise<Page>, work: (page: Page) => Promise<T>) => {
-    const page = await open();
-    const result = await work(page);
-    await page.context().browser()?.close();
-    return result;
-  };
-  const everyMs = openers.length * turnMs;
-  const firstTurn = Date.now() + setUpMs;
-  for (const [turn, open] of openers.entries()) {
-    const turns = { start: firstTurn + turn * turnMs, everyMs, rounds, requestsPerRound };
-    await visit(open, (page) => page.evaluate(takeTurns, turns));
+export default async function measureIpc(): Promise<BenchmarkResult> {
+  const desktop = await openDesktop();
+  try {
+    const request = '() => desktopAPI.getSystemTheme()';
+    const trips = { desktop, pageAddress: 'kivoshell', request, answer: (text: string) => text };
+    return { goal: 1.3, ...(await compareRoundTrips(trips)) };
+  } finally {
+    await desktop.close();
   }
-  if (Date.now() > firstTurn) throw new Error('The pages took too long to get ready.');
-  await sleep(firstTurn + rounds * everyMs - Date.now());
-  const measured: number[][] = [];
-  for (const open of openers) measured.push(await visit(open, (page) => page.evaluate(readTimes)));
-  return measured;
-}
-
-/** Interpolates within one step of the coarse clock, assuming an even spread. */
-function percentile(times: number[], share: number): number {
-  const steps = times.map((time) => Math.round(time / clockStepMs)).sort((one, two) => one - two);
-  const rank = share * steps.length;
-  const step = steps[Math.floor(rank)] ?? 0;
-  const within = (rank - steps.indexOf(step)) / steps.filter((other) => other === step).length;
-  return (step - 0.5 + within) * clockStepMs;
-}
-
-// These two run in the pages.
-
-type MeasuredPage = typeof globalThis & {
-  desktopAPI?: { getSystemTheme(): Promise<unknown> };
-  times: Promise<number[]>;
-};
-
-interface Turns {
-  start: number;
-  everyMs: number;
-  rounds: number;
-  requestsPerRound: number;
-}
-
-/** Schedules the rounds and returns before the first one. */
-async function takeTurns({ start, everyMs, rounds, requestsPerRound }: Turns): Promise<void> {
-  const page = globalThis as MeasuredPage;
-  const { desktopAPI } = page;
-  const roundTrip = desktopAPI ? () => desktopAPI.getSystemTheme() : await openSocket();
-  // Warm-up.
-  await timeRequests();
-  page.times = measure();
-
-  async function measure(): Promise<number[]> {
-    const times: number[] = [];
-    for (let round = 0; round < rounds; round++) {
-      const delayMs = start + round * everyMs - Date.now();
-      await new Promise((resolve) => setTimeout(resolve, delayMs));
-      times.push(...(await timeRequests()));
-    }
-    return times;
-  }
-
-  async function timeRequests(): Promise<number[]> {
-    const times: number[] = [];
-    for (let request = 0; request < requestsPerRound; request++) {
-      const sentAt = performance.now();
-      await roundTrip();
-      times.push(performance.now() - sentAt);
-    }
-    return times;
-  }
-
-  async function openSocket(): Promise<() => Promise<unknown>> {
-    const socket = new WebSocket(`ws://${location.host}/`);
-    await new Promise((resolve) => {
-      socket.onopen = resolve;
-    });
-    return () =>
-      new Promise((resolve) => {
-        socket.onmessage = ({ data }) => resolve(data);
-        socket.send('light');
-      });
-  }
-}
-
-function readTimes(): Promise<number[]> {
-  return (globalThis as MeasuredPage).times;
 }

@@ -1,0 +1,66 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { AuditInstallContext } from '../../contracts/ipc/package-transfer.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { AUDIT_LOG_MAX_BYTES, appendCapabilityGrantAudit } from './grant-audit.ts';
+import { AppPermissionService } from './permission-store.ts';
+
+test('decisions are kept per app, and defaults apply until the user decides', async () => {
+  const file = join(await useTemporaryUserData(), 'new', 'permissions.json');
+  const declared = ['storage', 'network', { capability: 'chat', defaultGranted: false }, 'no way'];
+  new AppPermissionService(file).set(' __proto__ ', 'network', false);
+
+  const permissions = new AppPermissionService(file);
+  expect(permissions.list('__proto__', declared)).toMatchObject([
+    { capability: 'chat', granted: false, source: 'manifest-default' },
+    { capability: 'network', granted: false, source: 'stored' },
+    { capability: 'storage', granted: true, source: 'manifest-default' },
+  ]);
+  expect(permissions.filterAllowed('__proto__', declared)).toEqual(['storage']);
+  expect(permissions.filterAllowed('other', declared)).toEqual(['network', 'storage']);
+  expect(() => permissions.set('a/b', 'network', true)).toThrow('Invalid appId');
+  permissions.reset('__proto__', 'network');
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ version: 1, apps: {} });
+});
+
+test('a store that cannot be read grants nothing and is never overwritten', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const folder = await useTemporaryUserData();
+  const file = join(folder, 'permissions.json');
+  const permissions = new AppPermissionService(file);
+  mkdirSync(file);
+  expect(permissions.isAllowed('demo', 'network')).toBe(false);
+  expect(() => permissions.set('demo', 'network', true)).toThrow('EISDIR');
+
+  rmSync(file, { recursive: true });
+  writeFileSync(file, '{"version":1,"apps":{"demo"');
+  expect(permissions.isAllowed('demo', 'network')).toBe(false);
+  permissions.set('demo', 'camera', false);
+  expect(permissions.filterAllowed('demo', ['camera', 'network'])).toEqual(['network']);
+  const aside = readdirSync(folder).find((name) => name.includes('damaged')) ?? '';
+  expect(readFileSync(join(folder, aside), 'utf8')).toBe('{"version":1,"apps":{"demo"');
+});
+
+test('the audit log gets one row per capability, and rotates when it is full', async () => {
+  const logs = join(await useTemporaryUserData(), 'logs');
+  const log = join(logs, 'capability-audit.jsonl');
+  const context: AuditInstallContext = {
+    appId: 'demo',
+    source: 'file-import',
+    capabilities: [
+      { capId: 'ui', preventBatchGrant: false, grantPath: 'manifest-only', confirmRationale: '' },
+      { capId: 'usb', preventBatchGrant: true, grantPath: 'user-consent', confirmRationale: 'Yes' },
+    ],
+  };
+  appendCapabilityGrantAudit(context);
+  truncateSync(log, AUDIT_LOG_MAX_BYTES);
+  appendCapabilityGrantAudit(context);
+  expect(readdirSync(logs)).toEqual(['capability-audit.1.jsonl', 'capability-audit.jsonl']);
+  const start =
+    '{"schema":"kivostrell.capability-audit.v1","appId":"demo","appName":"","appVersion":"","source":"file-import"';
+  expect(readFileSync(log, 'utf8').replace(/"ts":"[^"]+Z",/g, '')).toBe(
+    `${start},"capId":"ui","preventBatchGrant":false,"grantPath":"manifest-only"}\n` +
+      `${start},"capId":"usb","preventBatchGrant":true,"grantPath":"user-consent","confirmRationale":"Yes"}\n`,
+  );
+});

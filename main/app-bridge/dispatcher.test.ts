@@ -1,0 +1,251 @@
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { z } from 'zod';
+import { BRIDGE_ACTIONS } from '../../contracts/app-bridge/actions.ts';
+import { findActionPolicy } from '../../contracts/app-bridge/capability-gateway.ts';
+import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
+import { writeApp } from '../../testing/app-views.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { makePreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { setDesktop } from '../core/desktop.ts';
+import type { Caller } from '../ipc/registry.ts';
+import { getSecretRoot, writeAppSecret } from '../secrets/app-secret-store.ts';
+import { BridgeDispatcher } from './dispatcher.ts';
+import { ACTION_FAMILIES } from './families.ts';
+import { type ActionFamily, defineFamily } from './family.ts';
+
+vi.mock('../host-services/shell-script.ts', () => ({
+  readShellLocale: async () => 'en',
+  execInShell: async () => [],
+}));
+
+const everything = Object.keys(CAPABILITY_TIERS);
+let userData: string;
+beforeEach(async () => {
+  userData = await useTemporaryUserData();
+});
+
+function startApp(appId: string, manifest: Record<string, unknown>, families = ACTION_FAMILIES) {
+  writeApp({ userData }, appId, { 'index.html': '' }, manifest);
+  const events: { event: string; data: Record<string, unknown> }[] = [];
+  const frame: Caller = {
+    kind: 'app',
+    appId,
+    frameId: appId,
+    send: (_channel, event) => events.push(event as never) > 0,
+    isAlive: () => true,
+    onGone: (listener) => {
+      onTestFinished(listener);
+      return () => {};
+    },
+  };
+  const dispatcher = new BridgeDispatcher(families);
+  const invoke = (action: string, payload?: unknown) =>
+    dispatcher.invoke(frame, action, payload) as Promise<{ __error?: string; message?: string }>;
+  const outcome = async (action: string, payload?: unknown) =>
+    (await invoke(action, payload)).__error ?? 'served';
+  return { invoke, outcome, events };
+}
+
+/** The real table with handlers that do nothing: a call that is refused never reaches its handler. */
+const inertFamilies = ACTION_FAMILIES.map(
+  (family): ActionFamily => family.map(([name, one]) => [name, { ...one, handle: () => ({}) }]),
+);
+/** Valid for every action; add the required fields of a new one. */
+const validPayload = {
+  ...{ key: 'k', value: 'v', sql: 'SELECT 1', path: 'a', content: '', url: 'https://example.com' },
+  ...{ channel: 'c', data: '', title: 't', prompt: 'p' },
+};
+
+test('every action is refused if undeclared, switched off, malformed or meant for another app', async () => {
+  const table = inertFamilies.flat();
+  expect(table.map(([action]) => action).sort()).toEqual(Object.keys(BRIDGE_ACTIONS).sort());
+  const trusted = startApp('app.local.trusted', { capabilities: everything }, inertFamilies);
+  const bare = startApp('app.local.bare', { capabilities: [] }, inertFamilies);
+  const muted = startApp('app.local.muted', { capabilities: everything }, inertFamilies);
+  for (const name of everything) getAppPermissions().set('app.local.muted', name, false);
+
+  const open = ['system.getLocale', 'system.getThemeMode', 'fs.appRead', 'fs.appWrite', 'ws.close'];
+  for (const [action, { definition }] of table) {
+    const required = definition.needs ?? findActionPolicy(action)?.anyOf;
+    expect(required === undefined, `${action} needs no capability`).toBe(open.includes(action));
+    const gated = required ? 'PERMISSION_DENIED' : 'served';
+    expect(
+      [
+        await trusted.outcome(action, validPayload),
+        await bare.outcome(action, validPayload),
+        await muted.outcome(action, validPayload),
+        await trusted.outcome(action, { ...validPayload, appId: 'app.local.other' }),
+        await trusted.outcome(action, [7]),
+        await trusted.outcome(action.toUpperCase(), validPayload),
+      ],
+      action,
+    ).toEqual(['served', gated, gated, 'PERMISSION_DENIED', 'INVALID_ARGS', 'UNKNOWN_ACTION']);
+  }
+  expect(await trusted.outcome('constructor')).toBe('UNKNOWN_ACTION');
+});
+
+test('a package on trial reaches nothing outside its own data and the public network', async () => {
+  const probeId = makePreinstallProbeAppId('1');
+  const inert = startApp(probeId, { capabilities: everything }, inertFamilies);
+  for (const action of ['host.fs.read', 'fs.pick', 'llm:complete', 'clipboard.read']) {
+    expect(await inert.outcome(action, validPayload), action).toBe('PERMISSION_DENIED');
+  }
+  expect(await inert.outcome('db.query', validPayload)).toBe('served');
+  const real = startApp(probeId, { capabilities: everything });
+  expect(await real.outcome('fetch', { url: 'http://localhost:1/' })).toBe('PERMISSION_DENIED');
+});
+
+test("a legacy app needs no declarations, but the user's denials and consent still count", async () => {
+  const message = vi.fn(async () => ({ button: 1 }));
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  const action = { description: '', payload: z.object({}), reply: z.object({}) };
+  const shellFamily = defineFamily({ 'shell.exec': action }, { 'shell.exec': () => ({}) });
+  const manifest = { schema_version: undefined, format_version: 1 };
+  const { outcome } = startApp('old', manifest, [...inertFamilies, shellFamily]);
+
+  expect(await outcome('fetch', validPayload)).toBe('served');
+  expect(await outcome('host.network.fetch', validPayload)).toBe('PERMISSION_DENIED');
+  getAppPermissions().set('old', 'network', false);
+  expect(await outcome('fetch', validPayload)).toBe('PERMISSION_DENIED');
+
+  const both = await Promise.all([outcome('shell.exec'), outcome('shell.exec')]);
+  expect([...both, message.mock.calls.length]).toEqual([
+    'PERMISSION_DENIED',
+    'PERMISSION_DENIED',
+    1,
+  ]);
+  getAppPermissions().reset('old');
+  message.mockResolvedValue({ button: 0 });
+  expect(await outcome('shell.exec')).toBe('served');
+});
+
+test("an app with the shell's name doesn't get the shell's secrets", async () => {
+  writeAppSecret(getSecretRoot(), 'kivoagent', 'api-key', 'the key');
+  const { invoke } = startApp('kivoagent', { capabilities: ['auth'] });
+  expect(await invoke('auth.getSecret', { key: 'api-key' })).toEqual({ ok: true, value: null });
+});
+
+test('hostile paths lead nowhere', async () => {
+  const appId = 'app.local.files';
+  const [outside, root] = [join(userData, 'outside'), join(userData, 'root')];
+  for (const folder of [outside, join(root, 'out'), appFilesDir(appId)]) {
+    mkdirSync(folder, { recursive: true });
+  }
+  writeFileSync(join(outside, 'secret.txt'), 'secret');
+  writeFileSync(join(root, 'kept.txt'), 'kept');
+  for (const folder of [root, appFilesDir(appId)]) {
+    symlinkSync(outside, join(folder, 'link'));
+    symlinkSync(join(outside, 'new.txt'), join(folder, 'dangling'));
+  }
+  symlinkSync(join(root, 'kept.txt'), join(root, 'out', 'alias.txt'));
+  symlinkSync(outside, join(userData, 'linked-root'));
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { invoke, outcome } = startApp(appId, {
+    capabilities: ['host.fs.external'],
+    external_roots: [
+      { id: 'all', default: root, access: 'rw' },
+      { id: 'scoped', default: root, access: 'rw', globs: ['out/**'] },
+      { id: 'shown', default: root, access: 'ro' },
+      { id: 'linked', default: `${join(userData, 'linked-root')}/`, access: 'rw' },
+    ],
+  });
+
+  const hostile = ['../outside/secret.txt', 'a\\..\\..\\x', join(outside, 'secret.txt'), 'a\0b'];
+  for (const path of [...hostile, 'link/secret.txt', 'link/deep/new.txt', 'dangling']) {
+    for (const action of [
+      'fs.appRead',
+      'fs.appWrite',
+      'host.fs.read',
+      'host.fs.write',
+      'host.fs.remove',
+    ]) {
+      const address = action.startsWith('host') ? `ext://all/${path}` : path;
+      expect(await invoke(action, { path: address, content: 'x' }), `${action} ${path}`).toEqual({
+        __error: 'PERMISSION_DENIED',
+        message: expect.stringContaining('Path traversal blocked'),
+      });
+    }
+  }
+  const writes: [string, string][] = [
+    ['ext://all/%2e%2e%2foutside%2fsecret.txt', 'served'],
+    ['ext://scoped/out/a.txt', 'served'],
+    ['ext://scoped/out/../kept.txt', 'PERMISSION_DENIED'],
+    ['ext://scoped/out/alias.txt', 'PERMISSION_DENIED'],
+    ['ext://shown/kept.txt', 'PERMISSION_DENIED'],
+    ['ext://linked/secret.txt', 'PERMISSION_DENIED'],
+    ['ext://all', 'INVALID_ARGS'],
+    [join(outside, 'secret.txt'), 'INVALID_ARGS'],
+  ];
+  for (const [path, expected] of writes) {
+    expect(await outcome('host.fs.write', { path, content: 'x' }), path).toBe(expected);
+  }
+  expect(readdirSync(outside)).toEqual(['secret.txt']);
+  expect(readFileSync(join(outside, 'secret.txt'), 'utf8')).toBe('secret');
+  expect(readFileSync(join(root, 'kept.txt'), 'utf8')).toBe('kept');
+  expect(JSON.stringify(await invoke('host.fs.list', { path: 'ext://all' }))).not.toContain(
+    'link/',
+  );
+
+  // Calls take effect in order, even if the app doesn't wait for each.
+  for (const content of ['x'.repeat(5_000_000), 'last'])
+    void invoke('fs.appWrite', { path: 'a', content });
+  expect(await invoke('fs.appRead', { path: 'a' })).toMatchObject({ content: 'last' });
+});
+
+test('requests and sockets are held to their limits', async () => {
+  const server = createServer(({ url }, response) => {
+    if (url === '/huge') response.writeHead(200, { 'content-length': 600 * 2 ** 20 }).write('x');
+    else response.writeHead(302, { location: 'http://192.168.1.1/' }).end();
+  });
+  new WebSocketServer({ server }).on('connection', (socket) => {
+    for (let n = 0; n < 150; n++) socket.send(`${n}`);
+    socket.close(4000, 'done');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const local = startApp('app.local.local', { capabilities: ['network', 'local_network'] });
+  const remote = startApp('app.local.remote', { capabilities: ['network'] });
+
+  expect([
+    await local.invoke('fetch', { url: `http://${host}/huge` }),
+    await local.invoke('fetch', { url: `http://${host}/away` }),
+    await remote.invoke('ws.connect', { url: `ws://${host}/` }),
+    await local.invoke('ws.connect', { url: 'ws://127.0.0.1:1/' }),
+  ]).toEqual([
+    { __error: 'RESPONSE_TOO_LARGE', message: 'Response 600.0MB exceeds 500MB limit' },
+    {
+      __error: 'REDIRECT_BLOCKED',
+      message: 'Redirect to http://192.168.1.1/ blocked: lan_network_capability_required',
+    },
+    { __error: 'PERMISSION_DENIED', message: expect.stringContaining('local_network_capability') },
+    { __error: 'WS_ERROR', message: 'WebSocket connection failed' },
+  ]);
+
+  // With the clock stopped, all 150 messages fall into one window.
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await local.invoke('ws.connect', { url: `ws://${host}/`, channel: 'flood' });
+  const flood = () => local.events.filter(({ data }) => data.channel === 'flood');
+  while (flood().at(-1)?.event !== 'ws:close') await new Promise(setImmediate);
+  expect(flood().slice(100)).toMatchObject([
+    { event: 'ws:message', data: { data: '99' } },
+    { event: 'ws:error', data: { error: 'Inbound message rate limit exceeded (100/sec)' } },
+    { event: 'ws:close', data: { code: 4000, reason: 'done' } },
+  ]);
+
+  const completions = [];
+  const asking = startApp('app.local.asking', { capabilities: ['llm_complete'] });
+  for (let n = 0; n < 11; n++) completions.push(await asking.outcome('llm:complete', validPayload));
+  expect(completions.slice(9)).toEqual(['LLM_ERROR', 'RATE_LIMITED']);
+});

@@ -1,0 +1,68 @@
+// The parts of the bridge script that no service drives yet, run against a scripted main process.
+import { runInNewContext } from 'node:vm';
+import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
+import { expect, test, vi } from 'vitest';
+import type { Untyped } from './calls.ts';
+import { buildAppBridge } from './script.ts';
+
+function runScript(answer: (action: unknown) => unknown, address = 'kivostrell://apps/a/') {
+  const main = new EventTarget();
+  const window = new EventTarget();
+  const globals: Untyped = {};
+  const sent: unknown[] = [];
+  const bridge: BridgeWorld = {
+    address,
+    call: async (_channel, action) => (action === 'broker.ready' ? { ok: true } : answer(action)),
+    send: (...message) => void sent.push(message),
+    on(channel, listener) {
+      const onMessage = ({ detail }: CustomEventInit) => listener(detail);
+      main.addEventListener(channel, onMessage);
+      return () => main.removeEventListener(channel, onMessage);
+    },
+    expose(names, value) {
+      for (const name of [names].flat()) globals[name] = value;
+    },
+    dispatch: (type, detail) => window.dispatchEvent(new CustomEvent(type, { detail })),
+  };
+  const addEventListener = window.addEventListener.bind(window);
+  const scope = { bridge, addEventListener, setTimeout, clearTimeout, console };
+  runInNewContext(`(() => { ${buildAppBridge().source} })()`, scope);
+  const push = (channel: string, detail: unknown) =>
+    main.dispatchEvent(new CustomEvent(channel, { detail }));
+  return { kivostrell: globals.kivostrell, window, sent, push };
+}
+
+test('a stream delivers each record once and in order, even if a live one beats the replay', async () => {
+  const record = (seq: number) => ({ threadId: 't', seq });
+  const { kivostrell, push } = runScript(() => ({ events: [1, 2, 3].map(record) }));
+  const seen: number[] = [];
+  kivostrell.processStream.onEvent('t', ({ seq }: { seq: number }) => seen.push(seq));
+  for (const data of [record(3), { threadId: 'other', seq: 9 }, record(4)]) {
+    push('kivo:event', { event: 'process:stream', data });
+  }
+  await vi.waitFor(() => expect(seen).toEqual([1, 2, 3, 4]));
+});
+
+test('a tool call waits until the page is ready, and is answered once', () => {
+  const { window, sent, push } = runScript(() => ({}));
+  push('kivostrell:agent:invoke-tool', { invokeId: '1', name: 'add', args: 2 });
+  window.addEventListener('kivo:agent:invoke-tool', ({ detail }: CustomEventInit) => {
+    detail.resolve(detail.args + 1);
+    detail.resolve('again');
+  });
+  window.dispatchEvent(new Event('kivo:agent:tools-ready'));
+  expect(sent).toEqual([['kivostrell:agent:invoke-tool:reply', { invokeId: '1', result: 3 }]]);
+});
+
+test("a flood waits in the page, and slow calls don't hold it up for good", async () => {
+  const arrived: unknown[] = [];
+  const { kivostrell } = runScript((action) => new Promise(() => arrived.push(action)));
+  const actions = Array.from({ length: 150 }, (_, n) => `slow.${n}`);
+  for (const action of actions) kivostrell.invoke(action);
+  expect(arrived.length).toBeLessThanOrEqual(64);
+  await vi.waitFor(() => expect(arrived).toEqual(actions));
+});
+
+test('a web site gets no bridge', () => {
+  expect(runScript(() => ({}), 'https://example.com/').kivostrell).toBeUndefined();
+});

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { sanitizeFileName } from './file-name.ts';
+
+test('a file name from outside becomes a safe base name', () => {
+  const cases = [
+    ['🚀 Q4 季度报告.pdf', '🚀 Q4 季度报告.pdf'],
+    ['foo/bar\\file.txt', 'file.txt'],
+    ['a<b>c:d"e|f?g*h.txt', 'a_b_c_d_e_f_g_h.txt'],
+    ['a\0b\u009fc.txt', 'abc.txt'],
+    ['..hidden.txt', '_hidden.txt'],
+    ['   ', 'attachment.bin'],
+    [`${'a'.repeat(119)}🚀`, 'a'.repeat(119)],
+  ];
+  for (const [name = '', safe] of cases) expect(sanitizeFileName(name)).toBe(safe);
+});
