@@ -2,6 +2,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
+import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 import { inspectAppLayout } from '../app-home/app-layout.ts';
 import { listAppIds, META_FILENAME } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
@@ -26,15 +27,16 @@ export interface RecoveredApp {
 export async function recoverInterruptedBranchOperations(
   settleFiles: (appId: string) => Promise<void> = async () => {},
 ): Promise<RecoveredApp[]> {
-  const recovered: RecoveredApp[] = [];
-  for (const appId of await listAppIds()) {
+  // The window waits for this, so several apps are checked at once.
+  const results = await mapConcurrently(await listAppIds(), async (appId) => {
     try {
       const what = await withContainerLock(appId, () => recoverApp(appId, settleFiles));
-      if (what) recovered.push({ appId, isSettled: true, what });
+      return what ? [{ appId, isSettled: true, what }] : [];
     } catch (error) {
-      recovered.push({ appId, isSettled: false, what: (error as Error).message });
+      return [{ appId, isSettled: false, what: (error as Error).message }];
     }
-  }
+  });
+  const recovered = results.flat();
   for (const { appId, what } of recovered) console.warn(`[app-branch] ${appId}: ${what}`);
   return recovered;
 }
