@@ -7,6 +7,7 @@ import * as appContent from './app-content/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
 import * as appViews from './app-views/entry.ts';
+import * as viewLifecycle from './app-views/lifecycle/entry.ts';
 import * as appWindow from './app-window/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
@@ -105,6 +106,9 @@ export const readySteps: readonly Row[] = [
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },
+  { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
+  { name: 'GPU memory monitor', start: viewLifecycle.watchGpuMemory, inBackground: true },
+  { name: 'view measurements', start: viewLifecycle.maybeStartSpike, inBackground: true },
   { name: 'polling for app updates', stop: 'updateScheduler' },
   { name: 'first check for a desktop update' },
 ];

@@ -5,6 +5,7 @@ import * as appIndex from './app-index/entry.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
 import * as appViews from './app-views/entry.ts';
+import { clearThumbnail } from './app-views/lifecycle/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
 import { getAppWindowManager } from './app-window/entry.ts';
 import { connectPorts } from './core/ports.ts';
@@ -39,6 +40,7 @@ export function connectSubsystems(): void {
       { name: 'scheduled jobs', run: unregisterAppJobs },
       { name: 'apps index', run: appIndex.removeAppIndex },
       { name: 'registry of installed packages', run: appIndex.removeShadowEntry },
+      { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription' },
       { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
     ],

@@ -39,9 +39,15 @@ function registerLoading(): void {
     return done;
   });
   handle('app-view:reload', reload);
-  handleFrom('app-view:reload-calling-app', ['app'], ({ appId = '' }) =>
-    reload(appId).catch((error) => ({ ok: false as const, error: messageOf(error) })),
-  );
+  handleFrom('app-view:reload-calling-app', ['app'], ({ appId = '', frameId }) => {
+    // A silent render speaks for its app too, but must not reload the view that the user works in.
+    const frames = getAppViewManager()?.getViewEntry(appId)?.page.frames ?? [];
+    const isOwnView = frames.some(({ id }) => id === frameId);
+    return reload(isOwnView ? appId : '').catch((error) => ({
+      ok: false as const,
+      error: messageOf(error),
+    }));
+  });
   handleOrReject('app-view:destroy', (appId) => act((manager) => manager.destroyView(appId)));
 }
 

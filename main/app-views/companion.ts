@@ -17,8 +17,8 @@ export interface ViewCompanion {
   onPlaced?(location: AppSurfaceLocation): unknown;
   /** The view was selected for the main slot; also when it was there already. */
   onShown?(): unknown;
-  /** A paint check saw content: a good moment for a thumbnail. */
-  onPainted?(): unknown;
+  /** A paint check saw content in this frame, a JPEG. */
+  onPainted?(frame: Uint8Array): unknown;
   /** While true, the view must not be hibernated. */
   isBusy?(): boolean;
   /** The view is being destroyed. */

@@ -25,11 +25,8 @@ export const appViewPorts = definePorts<{
   bridges: readonly (() => Bridge | Promise<Bridge>)[];
   companions: readonly CreateViewCompanion[];
   findAppWindow(): AppWindowTabs | undefined;
-  /** A JPEG data URL of the app's last good frame. */
-  readThumbnail(appId: string): Promise<string | null>;
 }>({
   bridges: [],
   companions: [],
   findAppWindow: () => undefined,
-  readThumbnail: async () => null,
 });

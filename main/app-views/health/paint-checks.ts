@@ -17,6 +17,8 @@ type PaintStatus = 'content' | 'dom_visible' | 'black' | 'capture_timeout';
 const MONITOR_PERIOD_MS = 8_000;
 const RETRY_MS = 150;
 const NUDGE_INTERVAL_MS = 30_000;
+/** The dark theme's page is pure black, so a single line of text has to count as content. */
+const BLACK_FRAME = { sampleStridePixels: 1, minNonBlackSamples: 3, minNonBlackRatio: 0 };
 
 export class PaintChecks {
   readonly #manager: KivoAppViewManager;
@@ -55,16 +57,17 @@ export class PaintChecks {
 
   async #check(entry: AppViewEntry, source: string): Promise<PaintStatus> {
     const { appId } = entry;
+    let frame: Uint8Array;
     let pixels: Uint8Array;
     try {
-      const frame = await captureFrame(entry, 'paint check');
+      frame = await captureFrame(entry, 'paint check');
       pixels = await samplePixels(this.#manager.parentWcSafe, frame);
     } catch {
       logDiagnostic('paint_capture_timeout', { appId, source, action: 'advisory_no_recovery' });
       return 'capture_timeout';
     }
-    if (!isSparseBitmapBlack(pixels)) {
-      if (this.#manager.isCurrent(entry)) notifyCompanions(entry, (one) => one.onPainted?.());
+    if (!isSparseBitmapBlack(pixels, BLACK_FRAME)) {
+      if (this.#manager.isCurrent(entry)) notifyCompanions(entry, (one) => one.onPainted?.(frame));
       return 'content';
     }
     if (!(await readHeartbeat(entry))?.hasVisiblePaintHint) return 'black';

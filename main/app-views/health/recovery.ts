@@ -6,8 +6,8 @@ import { getDesktop } from '../../core/desktop.ts';
 import { pushToShell } from '../../ipc/push.ts';
 import { partitionIdOf } from '../app-manifest.ts';
 import { logDiagnostic } from '../journal.ts';
+import { readThumbnailDataUrl } from '../lifecycle/thumbnails.ts';
 import type { KivoAppViewManager } from '../manager.ts';
-import { appViewPorts } from '../ports.ts';
 
 type Loss = Omit<AppCrashNotice, 'thumbnailDataUrl'>;
 
@@ -88,7 +88,7 @@ export class Recovery {
     // The last try of a visible app goes through the shell, which loads it from its own records.
     if (run.attempt === MAX_ATTEMPTS && before.location.kind === 'main-slot') {
       log('shell_recover_requested', run);
-      const thumbnailDataUrl = await appViewPorts.readThumbnail(run.appId);
+      const thumbnailDataUrl = await readThumbnailDataUrl(run.appId);
       return pushToShell('kivo:app-auto-recover', { ...notice, thumbnailDataUrl });
     }
     await this.#rebuild(run, before);
@@ -166,7 +166,7 @@ export class Recovery {
   }
 
   async #reportCrash({ appId, exitCode }: Loss, reason: string): Promise<void> {
-    const thumbnailDataUrl = await appViewPorts.readThumbnail(appId);
+    const thumbnailDataUrl = await readThumbnailDataUrl(appId);
     pushToShell('kivo:app-crashed', { appId, reason, exitCode, thumbnailDataUrl });
   }
 

@@ -1,0 +1,92 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AppSurfaceState } from '../../contracts/ipc/app-view.ts';
+import { openApp, writeApp } from '../app-views.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
+const shortageFile = join(home, 'memory-is-short');
+// Really exhausting the machine's memory would take down the other tests.
+const fakeFreeMemory = `import os from 'node:os';
+  import { existsSync } from 'node:fs';
+  import { syncBuiltinESMExports } from 'node:module';
+  os.freemem = () => os.totalmem() * (existsSync(${JSON.stringify(shortageFile)}) ? 0.05 : 0.5);
+  syncBuiltinESMExports();`;
+const counter = '<body style="background: teal"><button onclick="this.textContent++">0</button>';
+let desktop: OpenDesktop;
+
+beforeAll(async () => {
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(fakeFreeMemory)}`;
+  const env = { NODE_OPTIONS, WCV_SPIKE: '1' };
+  desktop = await openDesktop({ home, env, flags: { SILENT_COMPILE_LOOP: true } });
+});
+afterAll(() => desktop.close());
+
+const kindOf = async (appId: string) =>
+  ((await desktop.call('appViewGetSurfaceState', appId)) as AppSurfaceState).location.kind;
+
+test('above the budget the view hidden longest is hibernated, and keeps its thumbnail', async () => {
+  const appIds = Array.from({ length: 9 }, (_, index) => `app.local.n${index}`);
+  for (const appId of appIds) {
+    writeApp(desktop, appId, { 'index.html': counter });
+    await openApp(desktop, appId);
+    if (appId === 'app.local.n0') await desktop.call('appViewWaitForPaint', appId, 10_000);
+  }
+  await expect
+    .poll(() => Promise.all(appIds.map(kindOf)))
+    .toEqual(['hibernated', ...Array(7).fill('suspended'), 'main-slot']);
+  expect(existsSync(join(desktop.userData, 'wcv-thumb', 'app.local.n0.jpg'))).toBe(true);
+  for (const appId of appIds) await desktop.call('appViewDestroy', appId);
+});
+
+test('when memory runs short a hidden app gives its share back, and the shown one runs on', async () => {
+  const [hog, shown] = ['app.local.hog', 'app.local.shown'];
+  writeApp(desktop, hog, {
+    'index.html': '<script>var kept = new Uint8Array(3e8).fill(1)</script>',
+  });
+  writeApp(desktop, shown, { 'index.html': counter });
+  const hogPage = await openApp(desktop, hog);
+  const button = (await openApp(desktop, shown)).getByRole('button');
+  await button.click();
+
+  writeFileSync(shortageFile, '');
+  await expect.poll(() => kindOf(hog)).toBe('hibernated');
+  await expect.poll(() => hogPage.isClosed()).toBe(true);
+  await button.click();
+  expect(await button.textContent()).toBe('2');
+  await expect
+    .poll(() => desktop.log('wcv-recovery.jsonl'))
+    .toContain('"kind":"memory","value":0.05');
+
+  expect(await (await openApp(desktop, hog)).evaluate('kept.length')).toBe(3e8);
+});
+
+test('the cost of views is recorded on request', () => {
+  const folder = join(desktop.userData, 'wcv-spike');
+  const lines = readFileSync(join(folder, readdirSync(folder)[0] ?? ''), 'utf8')
+    .trim()
+    .split('\n');
+  const busiest = lines.map((line) => JSON.parse(line)).sort((a, b) => b.wcvCount - a.wcvCount)[0];
+  expect(busiest.wcvCount).toBeGreaterThan(1);
+  expect(busiest.perWcvMemMB).toContainEqual(expect.objectContaining({ type: 'Tab' }));
+});
+
+test('a silent render has the app bridge, and leaves the running app alone', {
+  retry: 3,
+}, async () => {
+  const appId = 'app.local.rendered';
+  writeApp(desktop, appId, { 'index.html': counter });
+  const page = await openApp(desktop, appId);
+  await page.getByRole('button').click();
+  const script = `kivostrell.reloadApp().then(({ error }) => console.warn(error)); localStorage.by = 'render'`;
+  writeApp(desktop, appId, { 'index.html': `<script>${script}</script>` });
+  expect(await desktop.call('silentRenderRun', appId, 4_500)).toMatchObject({
+    result: { outcome: 'ready', errors: [], console: [{ text: 'App view not found' }] },
+  });
+  expect(await page.evaluate('[document.body.innerText, localStorage.by]')).toEqual([
+    '1',
+    undefined,
+  ]);
+});
