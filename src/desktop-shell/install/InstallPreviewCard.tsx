@@ -1,4 +1,17 @@
 import { Button, cx } from '@kivostrell/ui';
+import {
+  Check,
+  ClipboardList,
+  Info,
+  Link,
+  type LucideIcon,
+  Pin,
+  Puzzle,
+  Ruler,
+  Search,
+  TriangleAlert,
+  Wrench,
+} from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useT } from '../../store/translate.ts';
 import type { InstallPreviewData } from './install-plan.ts';
@@ -19,14 +32,16 @@ export function InstallPreviewCard({ plan, onAnswer }: Props) {
     <div className="flex max-h-105 flex-col gap-4">
       <div className="-m-1 flex min-h-0 flex-col gap-3 overflow-y-auto p-1 wrap-anywhere">
         <div className="flex items-center justify-between font-medium">
-          <span>🔍 {t('install.previewTitle')}</span>
+          <span className="flex items-center gap-1.5">
+            <Search /> {t('install.previewTitle')}
+          </span>
           <Pill tone={complexityTones[plan.complexity]}>{plan.complexity}</Pill>
         </div>
-        <Section icon="📌" label={t('install.previewGoal')}>
+        <Section icon={Pin} label={t('install.previewGoal')}>
           {plan.dna.seed.goal}
         </Section>
         {component_list.length > 0 && (
-          <Section icon="🧩" label={t('install.previewComponents')}>
+          <Section icon={Puzzle} label={t('install.previewComponents')}>
             <div className="flex flex-wrap gap-1">
               {component_list.map((name) => (
                 <CodeChip key={name}>{name}</CodeChip>
@@ -34,11 +49,16 @@ export function InstallPreviewCard({ plan, onAnswer }: Props) {
             </div>
           </Section>
         )}
-        <Section icon="📐" label={t('install.previewLayout')}>
+        <Section icon={Ruler} label={t('install.previewLayout')}>
           {plan.layout_description}
         </Section>
-        <ListSection icon="⚠️" label={t('install.previewAssumptions')} items={assumptions} />
-        <ListSection icon="🚨" label={t('install.previewWarnings')} items={warnings} isWarning />
+        <ListSection icon={Info} label={t('install.previewAssumptions')} items={assumptions} />
+        <ListSection
+          icon={TriangleAlert}
+          label={t('install.previewWarnings')}
+          items={warnings}
+          isWarning
+        />
         <Button
           tone="link"
           className="shrink-0 self-start"
@@ -50,8 +70,8 @@ export function InstallPreviewCard({ plan, onAnswer }: Props) {
         {showsDetails && <Details plan={plan} />}
       </div>
       <div className="flex gap-2">
-        <Button tone="primary" className="grow" onClick={() => onAnswer(true)}>
-          ✅ {t('install.previewConfirm')}
+        <Button tone="primary" icon={Check} className="grow" onClick={() => onAnswer(true)}>
+          {t('install.previewConfirm')}
         </Button>
         <Button onClick={() => onAnswer(false)}>{t('install.previewCancel')}</Button>
       </div>
@@ -64,16 +84,20 @@ function Details({ plan }: { plan: InstallPreviewData }) {
   const { approach, binding_summary, dna } = plan;
   return (
     <>
-      <Section icon="🔧" label={t('install.previewApproach')}>
+      <Section icon={Wrench} label={t('install.previewApproach')}>
         {approach}
       </Section>
       {binding_summary && (
-        <Section icon="🔗" label={t('install.previewBindingSummary')}>
+        <Section icon={Link} label={t('install.previewBindingSummary')}>
           <Parts label={t('install.previewStatic')} parts={binding_summary.static_parts} />
           <Parts label={t('install.previewDynamic')} parts={binding_summary.dynamic_parts} />
         </Section>
       )}
-      <ListSection icon="📋" label={t('install.previewConstraints')} items={dna.seed.constraints} />
+      <ListSection
+        icon={ClipboardList}
+        label={t('install.previewConstraints')}
+        items={dna.seed.constraints}
+      />
     </>
   );
 }
@@ -88,15 +112,15 @@ function Parts({ label, parts }: { label: string; parts: string[] }) {
 }
 
 interface SectionProps {
-  icon: string;
+  icon: LucideIcon;
   label: string;
 }
 
-function Section({ icon, label, children }: SectionProps & { children: ReactNode }) {
+function Section({ icon: Icon, label, children }: SectionProps & { children: ReactNode }) {
   return (
     <section>
-      <h3 className="mb-1 text-xs font-medium text-muted uppercase">
-        <span aria-hidden>{icon}</span> {label}
+      <h3 className="mb-1 flex items-center gap-1.5 text-xs font-medium text-muted uppercase">
+        <Icon className="size-3.5" /> {label}
       </h3>
       {children}
     </section>

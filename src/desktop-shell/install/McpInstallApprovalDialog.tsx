@@ -1,4 +1,5 @@
 import { Button, cx, Dialog } from '@kivostrell/ui';
+import { Globe, Lock } from 'lucide-react';
 import {
   classifyRisk,
   type McpProviderLite,
@@ -79,10 +80,16 @@ function ProviderBlock({ provider }: { provider: McpProviderLite }) {
         isPublic ? 'border-warn' : 'border-line',
       )}
     >
-      <h3 className={cx('font-medium', isPublic ? 'text-warn-text' : 'text-muted')}>
+      <h3
+        className={cx(
+          'flex items-center gap-1.5 font-medium',
+          isPublic ? 'text-warn-text' : 'text-muted',
+        )}
+      >
+        {isPublic ? <Globe className="size-3.5" /> : <Lock className="size-3.5" />}
         {t(isPublic ? 'install.publicProvider' : 'install.internalProvider', { name })}
         {expose_since && (
-          <span className="ml-2 font-normal text-muted">
+          <span className="font-normal text-muted">
             {t('install.since', { date: expose_since })}
           </span>
         )}

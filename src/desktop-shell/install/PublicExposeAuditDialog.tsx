@@ -1,4 +1,5 @@
 import { Button, cx, Dialog } from '@kivostrell/ui';
+import { Globe } from 'lucide-react';
 import { type McpProviderLite, toolsOf } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { useT } from '../../store/translate.ts';
 import type { Pending, PublicExposeAuditRequest } from './install-dialogs.ts';
@@ -13,7 +14,11 @@ export function PublicExposeAuditDialog(request: Pending<PublicExposeAuditReques
       open
       onClose={() => onComplete(false)}
       className="w-115 border-2 border-warn"
-      title={`🌐 ${t('install.exposeTitle')}`}
+      title={
+        <span className="flex items-center gap-2">
+          <Globe /> {t('install.exposeTitle')}
+        </span>
+      }
       description={<Explanation {...request} />}
       actions={
         <>

@@ -1,0 +1,144 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findAccessibilityViolations } from '../accessibility.ts';
+import { findAppPage } from '../app-views.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { readFiles, sampleAppId, sampleFiles, zipOf } from '../sample-package.ts';
+
+let desktop: OpenDesktop;
+beforeAll(async () => {
+  desktop = await openDesktop();
+});
+afterAll(() => desktop?.close());
+
+const button = (name: string) => desktop.shell.getByRole('button', { name, exact: true });
+const containerOf = (appId: string) => join(desktop.userData, 'apps', appId);
+const shownPage = async () =>
+  (await findAppPage(desktop, sampleAppId)).locator('body').innerText({ timeout: 1_000 });
+
+async function pickFile(buffer: Buffer): Promise<void> {
+  const file = { name: 'app.kivo', mimeType: 'application/zip', buffer };
+  await desktop.shell.locator('input[accept=".kivo"]').setInputFiles(file);
+}
+
+async function install(bytes: Buffer): Promise<void> {
+  await pickFile(bytes);
+  await button('Install').click();
+}
+
+async function chooseFromMenu(item: string): Promise<void> {
+  await desktop.shell.locator(`[data-app="${sampleAppId}"]`).click({ button: 'right' });
+  await desktop.shell.getByRole('menuitem', { name: item }).click();
+}
+
+test('an app is imported, upgraded, downgraded, exported and deleted, and keeps its data', async () => {
+  const { shell, frame } = desktop;
+  const version = (number: string) => zipOf(sampleFiles({ version: number }));
+  const sql = (statement: string) => desktop.call('sqliteExec', sampleAppId, statement);
+  await install(version('1.0.0'));
+  await expect.poll(shownPage).toBe('v1.0.0');
+  await sql('CREATE TABLE notes AS SELECT 1 AS kept');
+
+  await install(version('2.0.0'));
+  await expect.poll(shownPage).toBe('v2.0.0');
+
+  await pickFile(version('1.5.0'));
+  await shell.getByText('This is older than the installed version 2.0.0.').waitFor();
+  await button('Install').click();
+  await frame.getByRole('button', { name: 'Downgrade' }).click();
+  await expect.poll(shownPage).toBe('v1.5.0');
+
+  const exported = join(desktop.home, 'exported.kivo');
+  const unzip = (...options: string[]) => execFileSync('unzip', options, { stdio: 'pipe' });
+  await desktop.answer('save-dialog', exported);
+  await chooseFromMenu('Export');
+  await expect.poll(() => unzip('-t', exported).toString()).toContain('No errors detected');
+  expect(unzip('-p', exported, 'index.html').toString()).toBe('v1.5.0');
+
+  await chooseFromMenu('Delete');
+  await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(() => readFiles(join(desktop.userData, 'apps'))).toEqual({});
+  expect(await desktop.call('appsIndexList')).toEqual([]);
+
+  await shell.locator('input[accept=".kivo"]').setInputFiles(exported);
+  await button('Install').click();
+  await expect.poll(shownPage).toBe('v1.5.0');
+  expect(await desktop.call('sqliteQuery', sampleAppId, 'SELECT * FROM notes')).toMatchObject({
+    rows: [{ kept: 1 }],
+  });
+});
+
+test('nothing is placed until the user has approved everything that the package asks for', async () => {
+  const { shell } = desktop;
+  const appId = 'app.local.demanding';
+  const tools = [{ name: 'erase', kind: 'write', description: 'Erases a note.' }];
+  const bytes = zipOf(
+    sampleFiles({
+      id: appId,
+      name: 'Demanding',
+      description: 'Asks for a lot.',
+      capabilities: ['ui', 'mcp', 'host.clipboard.read', 'host.memory.read', 'teleport'],
+      exports: [{ name: 'list', kind: 'read', mcp_instruction: 'Lists the notes.' }],
+      mcp: { publicProvides: [{ name: 'notes', expose_to: 'public', expose: { tools } }] },
+    }),
+  );
+  const approvals = [
+    () => button('Install').click(),
+    async () => {
+      await shell.getByRole('checkbox', { name: 'host.clipboard.read' }).click();
+      expect(await button('Continue install').isDisabled()).toBe(true);
+      await shell.getByRole('checkbox', { name: 'host.memory.read' }).press('Space');
+      await button('Continue install').click();
+    },
+    () => button('Approve & continue').click(),
+    () => button('Approve & allow').click(),
+  ];
+  const titles = ['Demanding v1.0.0', 'Capability authorization', 'MCP capability', 'exposure'];
+
+  for (const [declined, name] of titles.entries()) {
+    await pickFile(bytes);
+    for (const approve of approvals.slice(0, declined)) await approve();
+    await shell.getByRole('dialog', { name }).waitFor();
+    // The page behind the backdrop is dimmed on purpose, so contrast is left out.
+    const violations = await findAccessibilityViolations(shell);
+    expect(violations.filter((line) => !line.startsWith('color-contrast'))).toEqual([]);
+    await shell.keyboard.press('Escape');
+    await shell.getByRole('dialog').waitFor({ state: 'detached' });
+    expect(existsSync(containerOf(appId)), name).toBe(false);
+  }
+
+  await pickFile(bytes);
+  for (const approve of approvals) await approve();
+  const grants = () =>
+    [...desktop.log('capability-audit.jsonl').matchAll(/"grantPath":"(.+?)"/g)].map(
+      ([, path]) => path,
+    );
+  await expect
+    .poll(grants)
+    .toEqual([
+      'manifest-only',
+      'manifest-only',
+      'user-consent',
+      'user-consent',
+      'manifest-only-unknown',
+    ]);
+});
+
+test('a file that cannot be installed says why, and a legacy bundle installs', async () => {
+  const { shell } = desktop;
+  await pickFile(Buffer.from('not a package'));
+  await shell.getByText('This file is not a valid app package.').waitFor();
+  await shell.keyboard.press('Escape');
+
+  await install(zipOf({ ...sampleFiles({ id: 'app.local.forged' }), 'index.html': 'forged' }));
+  await shell.getByRole('alertdialog').getByText('sha256 mismatch').waitFor();
+  await shell.keyboard.press('Escape');
+  expect(existsSync(containerOf('app.local.forged'))).toBe(false);
+
+  const manifest = { id: 'app.local.legacy', name: 'Legacy', version: '1.0.0' };
+  const html = '<!doctype html><html><head></head><body><p>Old</p></body></html>';
+  await pickFile(Buffer.from(JSON.stringify({ manifest, html })));
+  await expect.poll(() => readFiles(containerOf(manifest.id))['branch/index.html']).toBe(html);
+});
