@@ -171,11 +171,9 @@ test('the screens have no accessibility violations, in both themes and languages
   for (const theme of [/Light|浅色/, /Dark|深色/]) {
     for (const language of ['中文', 'English']) {
       await shell.getByRole('button', { name: /^(Settings|设置)$/ }).click();
-      await shell.getByRole('combobox').first().click();
-      await shell.getByRole('option', { name: theme }).click();
-      await shell.getByRole('combobox').last().click();
-      await shell.getByRole('option', { name: language }).click();
-      await button(/^(Change|更改)$/).click();
+      await shell.getByRole('button', { name: theme }).click();
+      await shell.getByRole('button', { name: language }).click();
+      await button(/^(Model settings|模型设置)/).click();
       for (const tab of await shell.getByRole('tab').all()) {
         await tab.click();
         expect(await findAccessibilityViolations(shell), `${theme} ${language}`).toEqual([]);
