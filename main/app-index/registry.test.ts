@@ -51,7 +51,7 @@ test('the index replaces an app whole or not at all, and fills the registry at s
   closeAppIndex();
 
   start();
-  loadRegistry()();
+  loadRegistry()('will-quit');
   const { app_id, tools } = current;
   expect(await callAsShell('mcp:apps:get', { app_id })).toEqual(current);
   expect(await callAsShell('mcp:apps:list')).toMatchObject({ v: 1, apps: [{ app_id }] });
