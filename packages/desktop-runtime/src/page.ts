@@ -503,6 +503,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #watch(protocol: ProtocolSession): void {
     this.#loads.watch(protocol);
     protocol.on('Page.frameNavigated', ({ frame }) => {
+      // The browser resets a view's own zoom with every new document.
+      if (!frame.parentId && this.zoomFactor !== 1) this.#applyZoom();
+    });
+    protocol.on('Page.frameNavigated', ({ frame }) => {
       // A new document may live in another process. Ask now: a hung page would not answer later.
       if (!frame.parentId) this.#processId = findProcessId(protocol);
     });
