@@ -88,3 +88,15 @@ test('a hidden app recovers without covering the one that the user is looking at
     location: { kind: 'suspended' },
   });
 });
+
+test('losing the GPU process rebuilds the views', async () => {
+  const appId = 'app.local.drawing';
+  writeApp(desktop, appId, { 'index.html': '<h1>Drawing</h1>' });
+  await openApp(desktop, appId);
+  const browser = await desktop.shell.context().browser()?.newBrowserCDPSession();
+  await browser?.send('Browser.crashGpuProcess');
+  await expect.poll(() => recoveriesOf(appId)).toHaveLength(1);
+  await expect
+    .poll(() => desktop.call('appViewWaitForPaint', appId, 5000))
+    .toMatchObject({ status: 'content' });
+});

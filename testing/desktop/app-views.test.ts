@@ -238,6 +238,7 @@ test('200 rapid switches end with the right app in the right place', async () =>
     ];
     await expect.poll(() => colorsInWindow(corners(2))).toEqual([color, color]);
     for (const outside of await colorsInWindow(corners(-2))) expect(colors).not.toContain(outside);
+    await desktop.call('appViewReload', appId);
     await expect.poll(() => evaluate(appId, 'innerWidth')).toBe(bounds.width);
 
     const hole = { x: bounds.x, y: bounds.y, width: 20, height: 20 };

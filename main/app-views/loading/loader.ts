@@ -29,7 +29,7 @@ import { notifyCompanions } from '../companion.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { appViewPorts } from '../ports.ts';
-import { PAGE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
+import { PAGE_TIMEOUT_MS, PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 import { buildAppLoadErrorPage } from './error-page.ts';
 import { installComponents } from './install-components.ts';
@@ -167,8 +167,9 @@ export class AppLoader {
       await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
     } catch (error) {
       signal.throwIfAborted();
-      // A crash is the recovery's business.
-      if (!this.#manager.isCurrent(entry) || /has crashed/.test(messageOf(error))) throw error;
+      // A crash fails the load a moment before it is reported; the recovery then takes the view.
+      if (/has crashed/.test(messageOf(error))) await whenDestroyed(entry);
+      if (!this.#manager.isCurrent(entry)) throw error;
       return { entry: await this.#showErrorPage(appId, target, error, signal), error };
     }
     await entry.contextDelivered;
@@ -257,6 +258,12 @@ function isResponding({ page }: AppViewEntry): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+async function whenDestroyed({ page }: AppViewEntry): Promise<void> {
+  if (page.isDestroyed) return;
+  const destroyed = new Promise((resolve) => page.once('destroyed', resolve));
+  await withTimeout(destroyed, PROBE_TIMEOUT_MS, 'crash report').catch(() => {});
 }
 
 async function requireEntryFile(appId: string, folder: string): Promise<void> {
