@@ -34,14 +34,16 @@ export function authorize(appId: string, action: string, definition: ActionDefin
   const manifest = findManifest(appId);
   const declared = declaredCapabilities(manifest);
   const permissions = getAppPermissions();
+  // Old apps may have ids with characters that the permission store refuses.
+  const storedId = appId.replace(/[^\w.:-]/g, '_');
   const capabilities = permissions
-    .filterAllowed(appId, declared ?? defaultCapabilities)
+    .filterAllowed(storedId, declared ?? defaultCapabilities)
     .filter((name) => !(isOnTrial && localNetworks.includes(name)));
   // An app from before capabilities existed needs no declaration, but the user's denials still hold.
   const legacyMode =
     !declared &&
     isLegacyManifest(manifest) &&
-    (findActionPolicy(action)?.anyOf ?? []).every((name) => permissions.isAllowed(appId, name));
+    (findActionPolicy(action)?.anyOf ?? []).every((name) => permissions.isAllowed(storedId, name));
 
   const { reason } = capabilityGateway.check({ action, capabilities, legacyMode });
   if (reason) throw deny(reason);

@@ -83,7 +83,7 @@ test('the page has its bridge from the start and follows what the desktop tells 
 
   const refusals = await page.evaluate(async () => [
     (await kivostrell.invoke('Storage.get', { key: 'a' })).__error,
-    (await kivostrell.browser.newTab())?.__error ?? 'UNKNOWN_ACTION',
+    (await kivostrell.browser.newTab()).__error,
     (await kivostrell.connectors.feishu.im.sendMessage({})).message,
     (await kivostrell.system.getMetrics()).message,
   ]);
@@ -94,7 +94,7 @@ test('the page has its bridge from the start and follows what the desktop tells 
     'host.desktop.metrics capability required',
   ]);
   const rejection = 'kivostrell.ws.listen({ port: 1 }).catch((error) => error.code)';
-  expect(await page.evaluate(rejection)).toMatch(/^[A-Z_]+$/);
+  expect(await page.evaluate(rejection)).toBe('UNKNOWN_ACTION');
 
   await shell('void desktopAPI.appBridge.onElementSelected((one) => { window.picked = one; })');
   await page.evaluate('_parentRef.postMessage({ type: "qv:edit-mode-exit", appId: "other" })');
@@ -240,11 +240,12 @@ test("an app's data survives a merge, a discard and a restart, and the agent can
 
 test('an endless query and a flood of calls leave the shell responsive', async () => {
   await page.evaluate(() => {
-    const state = Object.assign(window, { answered: 0, isQueryOver: false });
+    const state = Object.assign(window, { outcomes: [] as string[], isQueryOver: false });
     const endless =
       'WITH RECURSIVE s(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM s) SELECT max(n) FROM s';
     kivostrell.db.query(endless).then(() => Object.assign(state, { isQueryOver: true }));
-    for (let n = 0; n < 20_000; n++) kivostrell.storage.set('n', n).then(() => state.answered++);
+    const note = (reply: { __error?: string }) => state.outcomes.push(reply.__error ?? 'stored');
+    for (let n = 0; n < 20_000; n++) kivostrell.storage.set('n', n).then(note);
   });
   // Counted in calls, not in time: the shell's request overtakes the flood instead of queueing behind it.
   const writesBefore = Number(await shell(`localStorage.getItem('kivo-app:${appId}:kv:n')`));
@@ -256,5 +257,7 @@ test('an endless query and a flood of calls leave the shell responsive', async (
   expect(writesAfter - writesBefore).toBeLessThan(5000);
   expect(writesAfter).toBeLessThan(19_999);
   expect(await page.evaluate('isQueryOver')).toBe(false);
-  await waitInPage('answered > 200');
+  // The flood is slowed down, not refused: a busy app must not lose its writes.
+  await waitInPage('outcomes.length > 2000');
+  expect(await page.evaluate('[...new Set(outcomes)]')).toEqual(['stored']);
 });
