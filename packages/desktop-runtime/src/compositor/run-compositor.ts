@@ -272,6 +272,9 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         if (view === document.activeElement) windowPage?.focus();
         return view.remove();
       case 'focus-view':
+        // A real click in another view moves the keyboard there but leaves `activeElement` as it
+        // was, and focusing the active element does nothing.
+        view.blur();
         return view.focus();
       case 'borrow-focus':
         return borrowFocus(view);
