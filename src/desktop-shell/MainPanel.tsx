@@ -1,5 +1,5 @@
 import { cx, Spinner } from '@kivostrell/ui';
-import { lazy, Suspense, useLayoutEffect } from 'react';
+import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
 import { appViewAPI } from '../hooks/app-view-api.ts';
 import { appIdOf, appNameOf } from '../store/apps/app-entry.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
@@ -7,6 +7,7 @@ import { useT } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { iconOf } from './app-icon/AppIcon.tsx';
 import { ChatView } from './chat/ChatView.tsx';
+import { focusComposer, isComposerFocused } from './chat/composer/focus.ts';
 import { AgentWorkspace } from './main-panel/AgentWorkspace.tsx';
 import { CorruptedAppPane } from './main-panel/CorruptedAppPane.tsx';
 import { type CenterView, useCenterView } from './main-panel/center-view.ts';
@@ -44,14 +45,20 @@ export function MainPanel() {
 }
 
 /** Hidden, it keeps its size, so that it also keeps its scroll position. */
-const MainChat = ({ isShown }: { isShown: boolean }) => (
-  <div
-    inert={!isShown}
-    className={cx('absolute inset-0 flex flex-col', !isShown && 'invisible opacity-0')}
-  >
-    <ChatView agentId={MAIN_CHAT_BUCKET} />
-  </div>
-);
+function MainChat({ isShown }: { isShown: boolean }) {
+  useEffect(() => {
+    // The control that had the focus went away with the page that was just closed.
+    if (isShown && isComposerFocused()) focusComposer();
+  }, [isShown]);
+  return (
+    <div
+      inert={!isShown}
+      className={cx('absolute inset-0 flex flex-col', !isShown && 'invisible opacity-0')}
+    >
+      <ChatView agentId={MAIN_CHAT_BUCKET} />
+    </div>
+  );
+}
 
 function CenterPage({ view }: { view: CenterView }) {
   const locale = useUIStore((state) => state.locale);

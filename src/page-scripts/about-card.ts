@@ -18,6 +18,8 @@ export interface AboutCard {
 export const buildAboutCardJS = (card: AboutCard) =>
   `(${toggleAboutCard})(${JSON.stringify(card)})`;
 
+export const CLOSE_ABOUT_CARD_JS = "document.getElementById('__qv_host_info_overlay__')?.click()";
+
 function toggleAboutCard(about: AboutCard): void {
   const shown = document.getElementById('__qv_host_info_overlay__');
   if (shown) {

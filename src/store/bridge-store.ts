@@ -135,3 +135,6 @@ export function mirrorEngineStatus(status: UiEngineStatus): void {
     ...(isLost && { engineStatus: 'idle' }),
   });
 }
+
+export const isAgentWorkingOn = (appId: string, state: KivoAgentBridgeState): boolean =>
+  state.sending && state.activeAppId === appId;

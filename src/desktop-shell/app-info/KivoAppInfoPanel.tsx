@@ -1,21 +1,24 @@
 import { Button, cx, Dialog } from '@kivostrell/ui';
 import { ExternalLink } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { capabilityLabels } from '../../texts/app-info.ts';
+import { permissionLabels } from '../../texts/app-permissions.ts';
 import { labelOf } from '../../texts/label-of.ts';
 import { AppIcon, iconOf } from '../app-icon/AppIcon.tsx';
 import { readAppInfo } from './app-info.ts';
 
+const LABELS = { ...permissionLabels, ...capabilityLabels };
 const TIER_COLORS = { prompt: 'bg-warn', bridge: 'bg-danger', auto: 'bg-done' };
 
 /** Everything that an app says about itself: what it does, what it uses and where it comes from. */
 export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(): void }) {
   const t = useT();
+  const content = useRef<HTMLDivElement>(null);
   const locale = useUIStore((state) => state.locale);
   const { name, version, author, description, summary, highlights, capabilities, links, origin } =
     readAppInfo(app, locale);
@@ -25,6 +28,7 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
       className="w-md"
       closeLabel={t('shell.close')}
       onClose={onClose}
+      initialFocus={content}
       title={
         <span className="flex items-center gap-3">
           <AppIcon {...iconOf(app)} size={42} />
@@ -37,7 +41,7 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
         </span>
       }
     >
-      <div className="flex flex-col gap-4 wrap-anywhere">
+      <div ref={content} tabIndex={-1} className="flex flex-col gap-4 outline-none wrap-anywhere">
         {description && <p>{description}</p>}
         {summary && summary !== description && <p className="text-muted">{summary}</p>}
         {highlights.length > 0 && (
@@ -55,7 +59,7 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
               <Capability
                 key={capability}
                 name={capability}
-                label={labelOf(capabilityLabels, capability, locale)}
+                label={labelOf(LABELS, capability, locale)}
               />
             ))}
           </Section>

@@ -1,5 +1,6 @@
 import { Button, Dialog, IconButton, Switch } from '@kivostrell/ui';
 import { RotateCcw, ShieldCheck } from 'lucide-react';
+import { useRef } from 'react';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
@@ -27,6 +28,7 @@ export function AppPermissionDrawer() {
 function Drawer({ app }: { app: KivoAppEntry }) {
   const t = useT();
   const locale = useUIStore((state) => state.locale);
+  const scopeBar = useRef<HTMLDivElement>(null);
   const { closePermissionDrawer } = useUIStore.getState();
   const { rows, error, setGrant, resetAll } = usePermissions(app.package.manifest);
   const toggle = async ({ capability, isGranted }: PermissionRow) => {
@@ -41,6 +43,8 @@ function Drawer({ app }: { app: KivoAppEntry }) {
       className="w-90 max-w-[calc(100vw-36px)]"
       closeLabel={t('shell.close')}
       onClose={closePermissionDrawer}
+      // Not the first button: a stray Enter would reset the user's decisions.
+      initialFocus={scopeBar}
       title={
         <span className="flex items-center gap-3">
           <AppIcon {...iconOf(app)} size={34} />
@@ -53,7 +57,11 @@ function Drawer({ app }: { app: KivoAppEntry }) {
         </span>
       }
     >
-      <div className="flex items-center gap-2 border-b border-line pb-2 text-xs text-muted">
+      <div
+        ref={scopeBar}
+        tabIndex={-1}
+        className="flex items-center gap-2 border-b border-line pb-2 text-xs text-muted outline-none"
+      >
         <ShieldCheck />
         <span className="flex-1">{t('appPermissions.scope')}</span>
         <IconButton icon={RotateCcw} label={t('appPermissions.reset')} onClick={resetAll} />

@@ -1,7 +1,7 @@
 import { cx } from '@kivostrell/ui';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
 import { AppBranchTabBar } from './AppBranchTabBar.tsx';
@@ -13,16 +13,14 @@ export function BranchControls({ appId, session }: { appId: string; session: Bra
   const root = useRef<HTMLDivElement>(null);
   const { copies, isBusy, notice } = useStore(session.state);
   const [operation, setOperation] = useState<BranchOperation>();
-  const isAgentWorking = useKivoAgentBridge(
-    (bridge) => bridge.sending && bridge.activeAppId === appId,
-  );
+  const isAgentWorking = useKivoAgentBridge((bridge) => isAgentWorkingOn(appId, bridge));
   useEffect(() => {
     if (!isAgentWorking) return;
     return () => void session.refresh();
   }, [session, isAgentWorking]);
 
   return (
-    <div ref={root} className="shrink-0">
+    <div ref={root} className="shrink-0 bg-panel">
       <AppBranchTabBar
         mode={copies?.mode ?? 'branch'}
         hasMain={copies?.hasMain ?? true}

@@ -13,7 +13,7 @@ export function MainAppReadOnlyOverlay() {
     >
       <div className="flex w-full max-w-85 flex-col items-center gap-3 rounded-2xl border border-line-strong bg-raised p-5 text-center shadow-raised">
         <LockKeyhole className="size-8.5 stroke-[1.5]" />
-        <p className="whitespace-pre-line">{t('branch.readOnly')}</p>
+        <p className="text-balance whitespace-pre-line">{t('branch.readOnly')}</p>
       </div>
     </div>
   );

@@ -38,16 +38,12 @@ export class BranchSession {
 
   /** Shows the branch copy. The returned function goes back to the stable one. */
   open(): () => void {
-    let isOpen = true;
     this.#prefersBranch = true;
     this.state.setState({ copies: undefined, notice: undefined });
-    void this.#read().then((copies) => {
-      if (!isOpen) return;
-      return copies?.mode === 'main' && differ(copies) ? this.switchTo('branch') : this.refresh();
-    });
+    void this.refresh();
     const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, () => void this.refresh());
     return () => {
-      isOpen = false;
+      this.#prefersBranch = false;
       stop();
       const { copies } = this.state.getState();
       if (copies?.mode === 'branch' && differ(copies)) void this.switchTo('main');
@@ -57,6 +53,9 @@ export class BranchSession {
   async refresh(): Promise<void> {
     const copies = await this.#read();
     if (!copies) return;
+    // The user is on the Branch tab, and the branch has just come to differ from what is shown.
+    const isBehind = this.#prefersBranch && copies.mode === 'main' && differ(copies);
+    if (isBehind && !this.state.getState().isBusy) return this.switchTo('branch');
     const mode = this.#prefersBranch && !copies.hasBranchChanges ? 'branch' : copies.mode;
     this.state.setState({ copies: { ...copies, mode } });
   }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { desktopAPI } from '../../desktop-api.ts';
 import { injectScript } from '../../hooks/app-view-api.ts';
 import {
@@ -8,13 +9,14 @@ import {
   buildShimmerJS,
 } from '../../page-scripts/edit-mode.ts';
 import { onAppEvent, SDK_PREVIEW_RENDERED_EVENT } from '../../store/apps/app-events.ts';
+import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { ElementEditBar } from './ElementEditBar.tsx';
 import { parseSelectedElement, type SelectedElementInfo } from './element-request.ts';
 
 interface ElementPickerProps {
   appId: string;
-  /** Resolves when the agent has finished with the request. */
+  /** Resolves when the agent has been given the request. */
   onRequest(message: string): Promise<void>;
   onExit(): void;
 }
@@ -53,10 +55,20 @@ export function ElementPicker({ appId, onRequest, onExit }: ElementPickerProps) 
   const send = async (message: string) => {
     // The message describes the element itself, so it needs no chip in the composer.
     useChatStore.getState().removeSelectedElement(picked.selector);
-    onExit();
-    // In a later task: leaving edit mode removes every shimmer.
-    setTimeout(() => injectScript(appId, buildShimmerJS(picked.selector)));
-    await onRequest(message).finally(() => injectScript(appId, buildRemoveShimmerJS()));
+    // Synchronously, because leaving edit mode removes every shimmer.
+    flushSync(onExit);
+    await onRequest(message);
+    shimmerWhileAgentWorks(appId, picked.selector);
   };
   return <ElementEditBar element={picked} onSend={send} onClose={() => setPicked(undefined)} />;
+}
+
+function shimmerWhileAgentWorks(appId: string, selector: string): void {
+  if (!isAgentWorkingOn(appId, useKivoAgentBridge.getState())) return;
+  injectScript(appId, buildShimmerJS(selector));
+  const stop = useKivoAgentBridge.subscribe((bridge) => {
+    if (isAgentWorkingOn(appId, bridge)) return;
+    stop();
+    injectScript(appId, buildRemoveShimmerJS());
+  });
 }

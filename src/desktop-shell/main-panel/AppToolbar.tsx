@@ -2,7 +2,7 @@ import { Button, IconButton } from '@kivostrell/ui';
 import { GitBranch, Info, MousePointerClick, ShieldCheck, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { injectScript } from '../../hooks/app-view-api.ts';
-import { buildAboutCardJS } from '../../page-scripts/about-card.ts';
+import { buildAboutCardJS, CLOSE_ABOUT_CARD_JS } from '../../page-scripts/about-card.ts';
 import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { editChatAgentId } from '../../store/chat/message.ts';
@@ -26,7 +26,7 @@ export function AppToolbar({ app, onClose, children }: AppToolbarProps) {
   const [showsDetails, setShowsDetails] = useState(false);
   const { openPermissionDrawer } = useUIStore.getState();
   return (
-    <div className="@container flex h-11 shrink-0 items-center gap-0.5 border-b border-line px-2">
+    <div className="@container flex h-11 shrink-0 items-center gap-0.5 border-b border-line bg-panel px-2">
       <h1 className="mr-auto flex min-w-0">
         <Button
           tone="quiet"
@@ -45,7 +45,13 @@ export function AppToolbar({ app, onClose, children }: AppToolbarProps) {
         label={t('appPanel.permissions')}
         onClick={() => openPermissionDrawer(appIdOf(app))}
       />
-      <IconButton icon={Info} label={t('appPanel.about')} onClick={() => toggleAboutCard(app)} />
+      <IconButton
+        icon={Info}
+        label={t('appPanel.about')}
+        onClick={() => toggleAboutCard(app)}
+        // The card is in the app's page, which gets no keys while this button has the focus.
+        onKeyDown={({ key }) => key === 'Escape' && injectScript(appIdOf(app), CLOSE_ABOUT_CARD_JS)}
+      />
       <IconButton icon={X} label={t('appPanel.closeApp')} onClick={onClose} />
       {showsDetails && <KivoAppInfoPanel app={app} onClose={() => setShowsDetails(false)} />}
     </div>
