@@ -1,0 +1,105 @@
+// The desktop's local HTTP API: one table for the server, `kivoapp` and the authoring server.
+import type { SilentRenderResult } from '../ipc/silent-render.ts';
+import type {
+  AppInfo,
+  DebugRecord,
+  HealthResponse,
+  InstallRequest,
+  InstallResponse,
+  LeaseFacts,
+  LogsRequest,
+  LogsResponse,
+  PackageFile,
+  UpdateResponse,
+} from './messages.ts';
+import type {
+  InteractRequest,
+  InteractResponse,
+  RuntimeSnapshot,
+  RuntimeSnapshotOpts,
+} from './runtime.ts';
+
+export const API_VERSION = 'v1';
+export const LEASE_HEADER = 'x-kivo-lease';
+
+export interface BridgeRoute {
+  /** Clients use the first. The input of a GET is its query, any other's its JSON body. */
+  methods: readonly ['GET' | 'POST' | 'PUT', ...'GET'[]];
+  /** `:id` stands for a URL-encoded app id. */
+  path: string;
+  /** Answers without the bearer token. */
+  isPublic?: true;
+}
+
+type Ok<Members = object> = { ok: true } & Members;
+type Call<Input, Output> = { input: Input; output: Output };
+type Lease = LeaseFacts & { leaseId: string };
+
+export interface BridgeCalls {
+  health: Call<undefined, HealthResponse>;
+  /** Also answers for an app that isn't installed. */
+  appInfo: Call<undefined, AppInfo>;
+  /** 409 `E_CONFLICT`; like `update`, 409 `E_REV_MISMATCH` and 423 `E_LOCKED`. */
+  install: Call<InstallRequest, InstallResponse>;
+  update: Call<InstallRequest, UpdateResponse>;
+  /** Merges a created app's branch copy into its main copy. Answers when the merge is done. */
+  promote: Call<
+    { runId?: string; planId?: string | null },
+    Ok<{ appId: string; activeMode: 'main' }>
+  >;
+  logs: Call<LogsRequest, LogsResponse>;
+  /** Server-sent events; read them with `followLogs`. */
+  logStream: Call<undefined, never>;
+  memory: Call<{ maxFiles?: number }, Ok<{ files: string[]; content: Record<string, string> }>>;
+  runtimeSnapshot: Call<RuntimeSnapshotOpts, RuntimeSnapshot>;
+  /** 408 `E_TIMEOUT`, 503 `E_RUNTIME_UNAVAILABLE`. Failed steps give 200 with `ok: false`. */
+  interact: Call<InteractRequest, InteractResponse>;
+  /** Evaluates a script in the app's page and awaits its value. 422 `E_SCRIPT` if it throws. */
+  probe: Call<{ script: string; timeoutMs?: number }, Ok<{ appId: string; value: unknown }>>;
+  debugCheck: Call<Record<string, unknown>, DebugRecord>;
+  debugInspect: Call<Record<string, unknown>, DebugRecord>;
+  listLeases: Call<undefined, Ok<{ leases: LeaseFacts[] }>>;
+  acquireLease: Call<{ ttlMs?: number; owner?: string }, Ok<{ lease: Lease }>>;
+  renewLease: Call<{ leaseId: string; ttlMs?: number }, Ok<{ lease: Lease }>>;
+  releaseLease: Call<{ leaseId: string }, Ok>;
+  /**
+   * Validates a package, mounts its files under a temporary app id and renders it in a hidden page.
+   * Nothing is installed. The page routes accept that id until `teardownSandbox`, or for 10 minutes.
+   */
+  mountSandbox: Call<
+    { kivoPackage: PackageFile; timeoutMs?: number },
+    Ok<{ probeAppId: string; render: SilentRenderResult }>
+  >;
+  /** Takes the `probeAppId` as its app id. */
+  teardownSandbox: Call<undefined, Ok>;
+}
+
+export type BridgeRouteName = keyof BridgeCalls;
+
+const app = '/api/v1/apps/:id';
+
+export const bridgeRoutes: Readonly<Record<BridgeRouteName, BridgeRoute>> = {
+  health: { methods: ['GET'], path: '/api/v1/health', isPublic: true },
+  appInfo: { methods: ['GET'], path: app },
+  install: { methods: ['POST'], path: '/api/v1/apps' },
+  update: { methods: ['PUT'], path: app },
+  promote: { methods: ['POST'], path: `${app}/branch/merge` },
+  logs: { methods: ['GET'], path: `${app}/logs` },
+  logStream: { methods: ['GET'], path: `${app}/logs/stream` },
+  memory: { methods: ['GET'], path: `${app}/memory` },
+  runtimeSnapshot: { methods: ['POST', 'GET'], path: `${app}/runtime-snapshot` },
+  interact: { methods: ['POST'], path: `${app}/sandbox-interact` },
+  probe: { methods: ['POST'], path: `${app}/debug/probe` },
+  debugCheck: { methods: ['POST'], path: `${app}/debug/check` },
+  debugInspect: { methods: ['POST'], path: `${app}/debug/inspect` },
+  listLeases: { methods: ['GET'], path: '/api/v1/leases' },
+  acquireLease: { methods: ['POST'], path: `${app}/lease` },
+  renewLease: { methods: ['POST'], path: `${app}/lease/renew` },
+  releaseLease: { methods: ['POST'], path: `${app}/lease/release` },
+  mountSandbox: { methods: ['POST'], path: '/api/v1/workspace-sandbox' },
+  teardownSandbox: { methods: ['POST'], path: `${app}/workspace-sandbox/teardown` },
+};
+
+export function bridgePath(route: BridgeRouteName, appId = ''): string {
+  return bridgeRoutes[route].path.replace(':id', encodeURIComponent(appId));
+}
