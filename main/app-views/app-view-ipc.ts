@@ -78,8 +78,10 @@ function registerSurfaces(): void {
     }));
     getAppViewManager()?.surfaces.setOverlays(hasModal, scaled);
   });
-  handle('app-view:open-in-new-window', (appId) => {
+  handle('app-view:open-in-new-window', async (appId) => {
     const manager = requireManager('NO_MANAGER');
+    // Moving a view to another window would abort its load.
+    if (manager.loader.isLoading(appId)) await manager.ensureAppLoaded(appId);
     const manifest = manager.getManifest(appId);
     const label = { title: displayNameOf(appId, manifest), iconColor: accentOf(manifest) };
     manager.surfaces.openTab(appId, label);

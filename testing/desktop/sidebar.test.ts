@@ -216,3 +216,21 @@ test('a single-file package is imported with its setup, opens, and runs again af
     await expect.poll(() => page.isClosed()).toBe(true);
   }
 });
+
+test('an app that is not running yet opens in a window of its own', async () => {
+  await row('Charlie').click({ button: 'right' });
+  await shell.getByRole('menuitem', { name: 'Open in new window' }).click();
+  await expect
+    .poll(() => desktop.call('appViewGetSurfaceState', 'app.local.charlie'))
+    .toMatchObject({ location: { kind: 'app-window-tab' } });
+  const headings = async () => {
+    const page = await findAppPage(desktop, 'app.local.charlie');
+    // The move replaces the page.
+    return page
+      .getByRole('heading')
+      .allInnerTexts()
+      .catch(() => []);
+  };
+  await expect.poll(headings).toEqual(['Charlie']);
+  expect(desktop.output()).not.toContain('Failed to load');
+});

@@ -66,9 +66,9 @@ export const AppRow = memo(function AppRow(props: AppRowProps) {
   return (
     <li
       className={cx(
-        'group relative rounded-lg',
+        'group relative rounded-lg bg-sidebar',
         dragRole === 'source' && 'opacity-40',
-        dragRole === 'target' && 'bg-accent/15',
+        dragRole === 'target' && 'outline-1 -outline-offset-1 outline-accent',
       )}
       onContextMenu={menu.onContextMenu}
       {...(canDrag && dragHandlers(appId))}

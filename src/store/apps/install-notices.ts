@@ -18,6 +18,7 @@ const APP_WINDOW_ATTEMPTS = 24;
 export function startAppRegistry(): void {
   const { hydrateFromStorage, reconcileFromDiskIndex, refreshAppFromDisk } = useAppStore.getState();
   hydrateFromStorage();
+  useAppStore.getState().syncApps();
   void reconcileFromDiskIndex();
   desktopAPI()?.onCliAppInstalled?.((notice) =>
     handleInstallNotice(notice).catch((error) =>

@@ -3,6 +3,7 @@ import type { StateCreator } from 'zustand';
 import { isRecord, ownValue } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import { detectAdapterKind } from './app-adapter.ts';
 import { appIdOf, type KivoAppEntry, toEngineLocale, upsertApp, withPackage } from './app-entry.ts';
 import { failureOf, toJsonFile } from './app-files.ts';
 import { customNames } from './app-storage.ts';
@@ -76,6 +77,8 @@ export const createListSlice: StateCreator<ListSlice> = (set, get) => {
       if (app.status !== 'draft') customNames.set(appId, name);
       const renamed = { ...withPackage(app, { manifest }), updatedAt: new Date().toISOString() };
       set({ apps: upsertApp(get().apps, renamed) });
+      // A v2 app's name is never read from `kivo.json`, and the file would count as a branch edit.
+      if (detectAdapterKind(app) === 'v2') return;
       const writing = desktopAPI()?.appManifestWrite?.(appId, toJsonFile(manifest));
       void failureOf(`writing the manifest of ${appId}`, writing);
     },
