@@ -1,0 +1,83 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AppSurfaceState } from '../../contracts/ipc/app-view.ts';
+import { APP_BOUNDS, findAppPage, openApp, writeApp } from '../app-views.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+
+const [notes, clock] = ['app.local.notes', 'app.local.clock'];
+const html = '<body style="height: 4000px"><input style="position: fixed">';
+let desktop: OpenDesktop;
+
+beforeAll(async () => {
+  desktop = await openDesktop();
+  writeApp(desktop, notes, { 'index.html': html }, { name: '<b>Notes</b>', color: '#12345' });
+  writeApp(desktop, clock, { 'index.html': html }, { name: 'Clock', color: '#f80' });
+});
+afterAll(() => desktop.close());
+
+const locationOf = async (appId: string) =>
+  ((await desktop.call('appViewGetSurfaceState', appId)) as AppSurfaceState).location;
+
+/** A moved page is a new one; it has its state back once it has loaded. */
+async function expectStateKept(previous: Page): Promise<Page> {
+  await expect.poll(() => previous.isClosed()).toBe(true);
+  const page = await findAppPage(desktop, notes);
+  const state = `[location.hash, sessionStorage.step, scrollY, document.querySelector('input')?.value,
+    kivostrell.getContext().manifest?.id]`;
+  await expect.poll(() => page.evaluate(state)).toEqual(['#edit', '2', 700, 'draft', notes]);
+  return page;
+}
+
+test('apps move into tabs and back with their state, however the tab ends', async () => {
+  let page = await openApp(desktop, notes);
+  await page.locator('input').click();
+  await page.locator('input').fill('draft');
+  await page.evaluate("location.hash = 'edit'; sessionStorage.step = 2; scrollTo(0, 700)");
+  expect(await desktop.call('appViewOpenInNewWindow', notes)).toEqual({ ok: true });
+  page = await expectStateKept(page);
+  expect(await desktop.call('appViewShow', notes)).toEqual({ ok: false });
+
+  await openApp(desktop, clock);
+  await desktop.call('appViewOpenInNewWindow', clock);
+  const tabBar = await desktop.page('KivoStrell%20Apps');
+  await expect
+    .poll(() => tabBar.locator('.select').allTextContents())
+    .toEqual(['<b>Notes</b>', 'Clock']);
+  expect(await locationOf(notes)).toMatchObject({ kind: 'app-window-tab', visible: false });
+  await tabBar.getByText('<b>Notes</b>').click();
+  await expect.poll(() => locationOf(notes)).toMatchObject({ visible: true, bounds: { y: 64 } });
+  const size = (await tabBar.evaluate('[innerWidth, innerHeight - 64]')) as number[];
+  await expect.poll(() => page.evaluate('[innerWidth, innerHeight]')).toEqual(size);
+
+  for (const [mode, color] of [
+    ['light', 'rgb(245, 246, 248)'],
+    ['dark', 'rgb(11, 13, 16)'],
+  ]) {
+    await desktop.call('appWindowSetTheme', mode);
+    await expect
+      .poll(() => tabBar.evaluate('getComputedStyle(document.body).backgroundColor'))
+      .toBe(color);
+  }
+
+  // Closing one tab activates its neighbour, and the shell can show the app again.
+  await tabBar.getByRole('button', { name: '× <b>Notes</b>' }).click();
+  await expect.poll(() => locationOf(clock)).toMatchObject({ visible: true });
+  await desktop.call('appViewSetMainSurfaceIntent', notes);
+  expect(await desktop.call('appViewShow', notes)).toEqual({ ok: true });
+  page = await expectStateKept(page);
+  expect(await page.evaluate('innerWidth')).toBe(APP_BOUNDS.width);
+
+  // The last tab takes the window with it, but not the views that were in it.
+  await desktop.call('appViewOpenInNewWindow', notes);
+  page = await expectStateKept(page);
+  await desktop.call('appViewCloseFullscreenWindow', notes);
+  await desktop.call('appViewDestroy', clock);
+  await expect.poll(() => tabBar.isClosed()).toBe(true);
+  expect(await locationOf(notes)).toMatchObject({ kind: 'suspended' });
+  await desktop.call('appViewShow', notes);
+  await expectStateKept(page);
+
+  await desktop.call('appViewOpenInNewWindow', notes);
+  await desktop.page('KivoStrell%20Apps');
+  expect(await desktop.close()).toBe(0);
+});
