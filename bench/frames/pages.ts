@@ -36,6 +36,7 @@ export async function openBenchPages(): Promise<BenchPages> {
     openShell: async ({ conversations = [] } = {}) => {
       const page = await newPage();
       await page.addInitScript(scriptDesktop, conversations);
+      await page.addInitScript("localStorage.setItem('kivostrell-privacy-accepted', 'yes')");
       await page.goto(address);
       await page.locator('textarea').waitFor();
       return page;
