@@ -13,6 +13,7 @@ import { appPanelTexts, appSurfaceTexts, buildPhaseTexts, detailPanelTexts } fro
 import { appPermissionTexts } from './app-permissions.ts';
 import { branchTexts } from './branch.ts';
 import { bridgeTexts } from './bridge.ts';
+import { buildTexts } from './build-progress.ts';
 import { chatTexts } from './chat.ts';
 import { composerTexts } from './composer.ts';
 import { customLibraryTexts } from './custom-libraries.ts';
@@ -38,6 +39,7 @@ export const catalog = {
   appSurface: appSurfaceTexts,
   branch: branchTexts,
   bridge: bridgeTexts,
+  build: buildTexts,
   buildPhase: buildPhaseTexts,
   chat: chatTexts,
   composer: composerTexts,

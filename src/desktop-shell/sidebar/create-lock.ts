@@ -1,7 +1,8 @@
 // One creation at a time: the lock holds while an app is being created or built.
 import { useAppStore } from '../../store/apps/app-store.ts';
 import type { PendingApp, PendingAppStatus } from '../../store/apps/pending-slice.ts';
-import { isBuildSessionBlockingNewTask, useBuildProgress } from '../../store/build-progress.ts';
+import { useBuildProgress } from '../../store/build-progress.ts';
+import { isBuildSessionBlockingNewTask } from '../../store/build-session.ts';
 
 const PENDING_CREATE_LOCK_STATUSES: PendingAppStatus[] = ['creating', 'pushing', 'configuring'];
 /** A record that never leaves the store must not lock for good. */
