@@ -1,0 +1,38 @@
+// What the wording of a user's message says, as far as the chat page and the server must agree.
+import type { RouteIntentResult } from './run-request.ts';
+
+const forbidChangeWords =
+  /不要改|别改|暂时不改|不用改|不修改|不动代码|不改代码|只定位|只分析|只诊断|只排查|只看一下|先给方案|给方案不改|先别动|先不动|只是想问|只问问|只想了解/;
+const fixWords =
+  /修复|修一下|修好|修掉|改一下|改改|改正|帮我改|给我改|处理一下|解决一下|解决掉|搞定|[修改]\s*bug|\bfix\b/i;
+const malfunctionWords =
+  /报错|出错|错误|失败|异常|崩溃|闪退|卡住|白屏|没反应|不生效|打不开|不了|不能用|有问题|\b(?:bug|error|crash(?:es|ed)?|broken)\b/i;
+
+export const foldWhitespace = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+/** The two cases that never depend on a model: "don't touch the code", and "fix it". */
+export function bugfixIntentGuard(
+  text: string,
+  existingApp: boolean,
+): RouteIntentResult | undefined {
+  const asksForFix = fixWords.test(text);
+  if (forbidChangeWords.test(text) && (existingApp || asksForFix || malfunctionWords.test(text))) {
+    const reply = '好，我先只诊断、不动代码。要我直接动手改，说一声“直接修复”就行。';
+    return { intent: 'chat_only', confidence: 0.85, reply };
+  }
+  return existingApp && asksForFix ? { intent: 'edit_app', confidence: 0.9, reply: '' } : undefined;
+}
+
+/** The user's own words, without the instruction that the page puts before a request for choices. */
+export const stripUserChoiceWaitWrapper = (prompt: string): string =>
+  prompt.replace(/【用户选择等待约束】.*?用户原话：/s, '').trim();
+
+export function userAskedToChooseBeforeActing(prompt: string): boolean {
+  const text = prompt.replace(/\s+/g, '').slice(0, 240);
+  if (/我来选|让我选|给我选|供我选|我自己选/.test(text)) return true;
+  if (text.includes('先给') && text.includes('选')) return true;
+  return text.includes('给') && /几个|几套|一些/.test(text) && /方案|选项|颜色|配色/.test(text);
+}
+
+export const isContinuationOnlyPrompt = (prompt: string): boolean =>
+  /^(?:继续吧?|接着做?|再试一次|重试|resume|continue|retry)$/i.test(prompt.trim());
