@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
+import { generateShellThemeVars } from '../contracts/theme/shell/index.ts';
 import { startShell } from './boot.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { DesktopLayout } from './desktop-shell/DesktopLayout.tsx';
 import { useUIStore } from './store/ui/ui-store.ts';
-import { generateShellThemeVars } from './tokens/index.ts';
 
 export function App() {
   const theme = useUIStore((state) => state.theme);

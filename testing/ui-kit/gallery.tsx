@@ -3,7 +3,7 @@ import * as ui from '@kivostrell/ui';
 import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { DARK, generateShellThemeVars, LIGHT } from '../../src/tokens/index.ts';
+import { DARK, generateShellThemeVars, LIGHT } from '../../contracts/theme/shell/index.ts';
 
 const tones = ['primary', 'secondary', 'quiet', 'warning', 'danger', 'link'] as const;
 const fruits = ['Apple', 'Pear'].map((name) => ({ value: name, label: name }));

@@ -12,7 +12,7 @@ import {
   Video,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { THEME_ACCENT_CSS_VAR } from '../../tokens/index.ts';
+import { THEME_ACCENT_CSS_VAR } from '../../../contracts/theme/shell/index.ts';
 
 export interface FileTypeInfo {
   icon: ReactNode;

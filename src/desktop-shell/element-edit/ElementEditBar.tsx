@@ -1,8 +1,8 @@
 import { Button, IconButton, Input, trackCapturingPopup } from '@kivostrell/ui';
+import { isComposing } from '@kivostrell/ui/input-method';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useT } from '../../store/translate.ts';
-import { isComposing } from '../chat/composer/input-method.ts';
 import {
   BAR_WIDTH,
   buildElementRequest,

@@ -1,6 +1,6 @@
 import { Input } from '@kivostrell/ui';
+import { isComposing } from '@kivostrell/ui/input-method';
 import { useRef, useState } from 'react';
-import { isComposing } from '../chat/composer/input-method.ts';
 
 interface NameInputProps {
   label: string;

@@ -1,8 +1,8 @@
 import { IconButton, Input } from '@kivostrell/ui';
+import { isComposing } from '@kivostrell/ui/input-method';
 import { Import, Plus } from 'lucide-react';
 import { type ChangeEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { useT } from '../../store/translate.ts';
-import { isComposing } from '../chat/composer/input-method.ts';
 import { startNewApp } from './app-actions.ts';
 import { useIsTaskLocked } from './create-lock.ts';
 import { useSidebar } from './sidebar-store.ts';

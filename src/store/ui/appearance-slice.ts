@@ -6,7 +6,7 @@ import {
   resolveTheme,
   type ShellTheme,
   type ThemeMode,
-} from '../../tokens/index.ts';
+} from '../../../contracts/theme/shell/index.ts';
 import { readPreference, writePreference } from './preferences.ts';
 
 export interface AppearanceSlice {

@@ -1,5 +1,6 @@
 // The message input, which a decision card replaces while the agent waits for an answer.
 import { cx, IconButton, Textarea } from '@kivostrell/ui';
+import { Composition, isComposing } from '@kivostrell/ui/input-method';
 import { ArrowUp, Paperclip } from 'lucide-react';
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
@@ -14,7 +15,6 @@ import { ChatModeToggle } from './ChatModeToggle.tsx';
 import { Chips } from './Chips.tsx';
 import { withElements } from './element-blocks.ts';
 import { focusComposer, isComposerFocused } from './focus.ts';
-import { Composition, isComposing } from './input-method.ts';
 import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
 import { StopButton } from './StopButton.tsx';
 import { useSendDraft } from './send-draft.ts';

@@ -1,6 +1,6 @@
+import { Composition } from '@kivostrell/ui/input-method';
 import { expect, test } from 'vitest';
 import { withElements } from './element-blocks.ts';
-import { Composition } from './input-method.ts';
 import { parseNewSessionCommand, suggestedCommands } from './slash-commands.ts';
 
 test('selected elements precede the draft, truncated and without default styles', () => {

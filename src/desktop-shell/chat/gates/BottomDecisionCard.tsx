@@ -1,11 +1,11 @@
 // The decision that the agent is waiting for, shown in place of the message input.
 import { Button, Input } from '@kivostrell/ui';
+import { isComposing } from '@kivostrell/ui/input-method';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
 import { focusComposer, isComposerFocused } from '../composer/focus.ts';
-import { isComposing } from '../composer/input-method.ts';
 import { StopButton } from '../composer/StopButton.tsx';
 import { answerGate } from './answer-gate.ts';
 

@@ -8,7 +8,7 @@ import {
   THEME_USER_BUBBLE_DARK,
   THEME_USER_BUBBLE_LIGHT,
   THEME_USER_BUBBLE_TEXT,
-} from '../../contracts/theme/colors.ts';
+} from '../colors.ts';
 import type { DesktopTheme, ShellTheme, ThemeMode } from './desktop-theme.ts';
 
 const dark = IOS_DARK_COLORS;

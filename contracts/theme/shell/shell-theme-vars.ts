@@ -6,7 +6,7 @@ import {
   getThemeUserBubbleRgb,
   THEME_DANGER,
   THEME_USER_BUBBLE_TEXT,
-} from '../../contracts/theme/colors.ts';
+} from '../colors.ts';
 import type { DesktopTheme } from './desktop-theme.ts';
 
 /** A stylesheet that exposes the theme to CSS: every token as `--kivo-…`, plus generic role names. */
