@@ -4,10 +4,13 @@ import { expect, test } from 'vitest';
 
 /** Modules that need the file system or a database; pages never import them. */
 const nodeOnly = [
+  'contracts/authoring/port-file.ts',
   'contracts/package/read-app-folder.ts',
   'contracts/package/app-dir-reader.ts',
   'contracts/package/zip/*.ts',
+  'contracts/cli-bridge/{client,discovery}.ts',
   'contracts/identity-db/sqlite-adapter.ts',
+  'contracts/authoring/{workspace,run-log,manifest-coercion}.ts',
 ];
 
 test('the contracts load in a page', async () => {

@@ -1,0 +1,53 @@
+// What `kivoapp authoring run` writes to standard error, and reads from standard input.
+import { isRecord } from '../records.ts';
+
+export const ORCHESTRATOR_MARKER = '@@ORCH@@';
+
+export interface ToolSummary {
+  /** Empty for a call that gets no row. */
+  title: string;
+  detail: string;
+  expand: string;
+}
+
+/** A run starts with `subagent_spawned` and ends with `final` or `error`. */
+export type OrchestratorEvent =
+  | { kind: 'subagent_spawned'; subtaskId?: string }
+  /** A whole block of text, so a card is never split. */
+  | { kind: 'leader_text' | 'subagent_text'; text: string }
+  | {
+      kind: 'subagent_tool';
+      tool?: string;
+      summary?: ToolSummary | string;
+      subtaskId?: string;
+      taskId?: string;
+    }
+  | {
+      kind: 'task_update';
+      subtaskId?: string;
+      state: 'running' | 'completed' | 'failed' | 'cancelled';
+      summary?: string;
+    }
+  | { kind: 'final'; report: string }
+  | { kind: 'error'; message?: string };
+
+/** One JSON line of standard input. */
+export interface Interjection {
+  text: string;
+  kind: string;
+}
+
+export const formatOrchestratorLine = (event: OrchestratorEvent) =>
+  `${ORCHESTRATOR_MARKER}${JSON.stringify(event)}\n`;
+
+/** Undefined for a line without the marker, or with broken JSON after it. */
+export function parseOrchestratorLine(line: string): OrchestratorEvent | undefined {
+  const start = line.indexOf(ORCHESTRATOR_MARKER);
+  if (start < 0) return undefined;
+  try {
+    const event: unknown = JSON.parse(line.slice(start + ORCHESTRATOR_MARKER.length));
+    return isRecord(event) ? (event as OrchestratorEvent) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,87 @@
+// The progress that `kivoapp` reports for a run: one JSON object per line.
+import { isRecord } from '../records.ts';
+import type { AuthoringOp } from './commands.ts';
+
+export const KIVOSTRELL_EVENTS_SCHEMA = 'kivostrell.events.v1';
+
+/** A delivery is done when all of these have passed. */
+export const LEDGER_GATES = Object.freeze([
+  'validate',
+  'pack',
+  'manifest_hash_verified',
+  'runtime_probe',
+  'port_conflict_free',
+  'userdata_writable',
+  'install',
+  'host_ready',
+] as const);
+
+export type GateKey = (typeof LEDGER_GATES)[number];
+
+/** Only the authoring server writes "Sealed". */
+export type RunState =
+  | 'Preparing'
+  | 'Prepared'
+  | 'Delivering'
+  | 'Checked'
+  | 'Delivered'
+  | 'Failed'
+  | 'Aborted'
+  | 'Sealed';
+
+export interface GateFinding {
+  rule: string;
+  /** Everything but a warning fails its gate. */
+  severity: 'critical' | 'error' | 'warning';
+  line?: number;
+  message: string;
+}
+
+export interface WorkflowEvent {
+  schema: typeof KIVOSTRELL_EVENTS_SCHEMA;
+  type?: 'gate' | 'terminate' | 'audit' | 'next_action' | (string & {});
+  runId?: string;
+  appId?: string;
+  sessionId?: string;
+  /** From 1, across all calls of the tool for one run. */
+  seq?: number;
+  ts?: string;
+  source?: string;
+  op?: AuthoringOp;
+  runState?: RunState;
+  reason?: string | null;
+
+  gate?: GateKey;
+  state?: 'passed' | 'failed';
+  /** "install" or "update" for the install gate; the next step for "next_action". */
+  action?: string;
+  errorCount?: number;
+  warningCount?: number;
+  criticalCount?: number;
+  errors?: GateFinding[];
+  display?: { i18nKey: string };
+
+  /** "terminate" only. */
+  ok?: boolean;
+  error?: string;
+
+  /** "audit" only. */
+  kind?: string;
+  stage?: 'prepare' | 'deliver' | 'validate' | 'pack' | 'test' | 'install';
+  status?: 'started' | 'completed' | 'failed';
+}
+
+/** Picks the workflow events out of mixed output. */
+export function parseEventJsonl(text: unknown): WorkflowEvent[] {
+  if (typeof text !== 'string') return [];
+  return text.split('\n').flatMap((line) => {
+    if (!line.includes(KIVOSTRELL_EVENTS_SCHEMA)) return [];
+    try {
+      const event: unknown = JSON.parse(line.trim());
+      const isEvent = isRecord(event) && event.schema === KIVOSTRELL_EVENTS_SCHEMA;
+      return isEvent ? [event as unknown as WorkflowEvent] : [];
+    } catch {
+      return [];
+    }
+  });
+}
