@@ -8,6 +8,7 @@ export { appPermissionsApi } from './app-permissions.ts';
 export { appViewApi } from './app-view.ts';
 export { appWindowApi } from './app-window.ts';
 export { appsIndexApi } from './apps-index.ts';
+export { authoringServerApi } from './authoring-server.ts';
 export { branchApi } from './branch.ts';
 export { commandApprovalApi } from './command-approval.ts';
 export { engineApi } from './engine.ts';

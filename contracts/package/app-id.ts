@@ -18,3 +18,15 @@ export function normalizeV2IdToV1AppId(id: string): string {
   const hash = bytesToHex(sha256(utf8ToBytes(lowerCase))).slice(0, 8);
   return `app.local.${slug.slice(0, 55) || 'app'}-${hash}`;
 }
+
+/** The id under which an authoring run installs its app: "APP-P110" becomes "app.local.app-p110". */
+export function toReverseDnsAppId(id: string): string | null {
+  if (id.trim() === '') return null;
+  if (isReverseDnsAppId(id)) return id;
+  const slug = id
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .replace(/^(?![a-z])/, 'a');
+  return `app.local.${slug.length < 3 ? `${slug}-app` : slug.slice(0, 64).replace(/-$/, '')}`;
+}

@@ -8,6 +8,7 @@ import { isWithin } from '@kivostrell/node-kit/path-containment';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
+export { isSafeId } from '../../contracts/authoring/ids.ts';
 export type { AppMode };
 
 export const APP_MAIN_SUBDIR = 'main';
@@ -40,11 +41,6 @@ export function getLegacyKivoAgentAppsRoot(): string {
 /** The folder name of an id; ids that differ only in replaced characters share one container. */
 export function sanitizeAppId(appId: string): string {
   return appId.replace(/[^A-Za-z0-9._-]/g, '_');
-}
-
-/** Whether an app id or a run id can be used as a folder name as it is. */
-export function isSafeId(value: unknown): value is string {
-  return typeof value === 'string' && /^(?!\.{1,2}$)[A-Za-z0-9._-]+$/.test(value);
 }
 
 /** Throws for ids that would name the apps root or a folder above it. */

@@ -1,12 +1,12 @@
 // A persistent record of each merge and discard outcome, stored next to those of authoring runs.
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { appendLine } from '@kivostrell/node-kit/json-lines';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { compareCopies } from '../app-branch/freshness.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { META_FILENAME, resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getDotFolder } from '../core/paths.ts';
-import { appendLine } from '../logs/envelope.ts';
 
 export type AppBranchEvidenceType =
   | 'merge_completed'

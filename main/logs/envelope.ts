@@ -1,14 +1,7 @@
 // The envelope format shared by every line of an app's logs.
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  existsSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
+import { appendLine } from '@kivostrell/node-kit/json-lines';
 import {
   type AppLogName,
   getAppContainerDir,
@@ -75,20 +68,4 @@ function ensureContainer(appId: string): void {
   // A container that exists may be in the middle of a merge: its copies are left alone.
   if (!existsSync(containerDir)) mkdirSync(resolveAppDir(appId), { recursive: true });
   knownContainers.add(containerDir);
-}
-
-/** Appends a line, first terminating any partial line left by a crash or a full disk. */
-export function appendLine(path: string, line: string): void {
-  const file = openSync(path, 'a+');
-  try {
-    writeFileSync(file, endsInsideLine(file) ? `\n${line}\n` : `${line}\n`);
-  } finally {
-    closeSync(file);
-  }
-}
-
-function endsInsideLine(file: number): boolean {
-  const { size } = fstatSync(file);
-  const lastByte = new Uint8Array(1);
-  return size > 0 && readSync(file, lastByte, 0, 1, size - 1) === 1 && lastByte[0] !== 0x0a;
 }

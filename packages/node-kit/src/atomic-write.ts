@@ -1,13 +1,19 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 
 /**
  * Replaces a file atomically: readers, and the next start after a crash, see either the old or the
  * complete new content. The folder must exist.
  */
-export async function atomicWrite(path: string, content: string | Uint8Array): Promise<void> {
-  const temporaryPath = `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`;
+export async function atomicWrite(
+  path: string,
+  content: string | Uint8Array,
+  { mode }: { mode?: number } = {},
+): Promise<void> {
+  const temporaryPath = temporaryPathFor(path);
   try {
-    const file = await open(temporaryPath, 'w');
+    const file = await open(temporaryPath, 'w', mode);
     try {
       await file.writeFile(content, 'utf8');
       await file.sync();
@@ -19,6 +25,26 @@ export async function atomicWrite(path: string, content: string | Uint8Array): P
     await rm(temporaryPath, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+/**
+ * For small, often rewritten state files: atomic, but not flushed, so it survives a crash of the
+ * process and not a power cut. Creates the folder.
+ */
+export function replaceFileSync(path: string, content: string): void {
+  const temporaryPath = temporaryPathFor(path);
+  mkdirSync(dirname(path), { recursive: true });
+  try {
+    writeFileSync(temporaryPath, content);
+    renameSync(temporaryPath, path);
+  } catch (error) {
+    rmSync(temporaryPath, { force: true });
+    throw error;
+  }
+}
+
+function temporaryPathFor(path: string): string {
+  return `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`;
 }
 
 /** Whether a name is a temporary file of `atomicWrite`, left by a crash or still being written. */

@@ -81,7 +81,7 @@ function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-export function killProcessTree(child: ChildProcess, force: boolean): void {
+export function killProcessTree(child: Pick<ChildProcess, 'pid' | 'kill'>, force: boolean): void {
   const { pid } = child;
   if (pid === undefined) return;
   const signal = force ? 'SIGKILL' : 'SIGTERM';
@@ -100,5 +100,13 @@ export function killProcessTree(child: ChildProcess, force: boolean): void {
     child.kill(signal);
   } else if (status !== 0 && status !== 128) {
     console.warn(`[kivoagent] taskkill ${args.join(' ')} exited ${status}`);
+  }
+}
+
+export function isProcessAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

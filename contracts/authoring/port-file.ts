@@ -1,0 +1,30 @@
+// How the launcher finds an authoring server, including one that outlived an earlier desktop.
+import { readFileSync, rmSync } from 'node:fs';
+
+/** In the user-data folder. */
+export const PORT_FILENAME = 'sdk-iframe-port.json';
+
+export interface SdkIframePortFile {
+  port: number;
+  pid: number;
+}
+
+/** Undefined for a missing or malformed file. */
+export function readPortFile(path: string): SdkIframePortFile | undefined {
+  try {
+    const { port, pid } = JSON.parse(readFileSync(path, 'utf8'));
+    const isValid = [port, pid].every((value) => Number.isInteger(value) && value > 0);
+    return isValid ? { port, pid } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Leaves the file alone if another server has published its own record there. */
+export function removePortFileOf(path: string, pid: number): void {
+  try {
+    if ((readPortFile(path)?.pid ?? pid) === pid) rmSync(path, { force: true });
+  } catch {
+    // A leftover file is harmless: the launcher checks it before it trusts it.
+  }
+}

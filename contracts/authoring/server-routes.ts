@@ -1,0 +1,97 @@
+// The authoring server's addresses and the bodies of its general routes.
+import type { DeliveryLedger, LedgerTransition } from './delivery-ledger.ts';
+import type { AuthoringRunRecord } from './run-record.ts';
+
+export const SERVER_NAME = 'desktop-sdk-iframe';
+/** The chat page and `/api/` answer only under this host name. */
+export const API_HOSTNAME = '127.0.0.1';
+/** Previews run generated code, so they get an origin that can reach neither page nor API. */
+export const PREVIEW_HOSTNAME = 'localhost';
+/** The shell page's origin as the browser reports it. No other page may call or frame the server. */
+export const SHELL_ORIGIN = 'https://desktop.kivoshell.invalid';
+
+/** `own` is our coding agent, which calls the provider directly. */
+export type AgentKind = 'own' | 'outside';
+
+export const IDENTITY_FIELDS = [
+  'discoveryPath',
+  'appDataRoot',
+  'stagingRoot',
+  'kivostrellRoot',
+  'kivostrellCli',
+  'serverDir',
+  'requireBase',
+] as const;
+
+/** The folders and programs that a server was started for. */
+export type SdkIframeServerIdentity = Record<(typeof IDENTITY_FIELDS)[number], string>;
+
+/** `GET /api/health` */
+export interface SdkIframeHealth extends SdkIframeServerIdentity {
+  ok: true;
+  name: typeof SERVER_NAME;
+  pid: number;
+  agent: AgentKind;
+  dev_instance: boolean;
+  instance_id: string | null;
+  manifest_path: string | null;
+}
+
+export interface SdkIframeServerInfo {
+  /** `http://127.0.0.1:<port>`, which is also the address of the chat page. */
+  url: string;
+  agent: AgentKind;
+}
+
+/** The body of every 4xx and 5xx response. */
+export interface ErrorReply {
+  ok?: false;
+  error: string;
+  reason?: string | null;
+}
+
+/** `POST /api/upload?appId&name` with the file's bytes as the body. */
+export interface UploadReply {
+  ok: true;
+  path: string;
+}
+
+/** `GET /api/apps` */
+export interface DraftListReply {
+  apps: { id: string; manifest: unknown }[];
+}
+
+/** `GET /api/chat/state?appId&runId` */
+export type RunStateReply = { schemaVersion: number; authoringRun: AuthoringRunRecord | null } & (
+  | { source: 'live'; ledger: DeliveryLedger }
+  | { source: 'jsonl' | 'authoring-run'; transitions: LedgerTransition[] }
+);
+
+/** `POST /api/chat/:runId/input`. The acknowledgement is the event `live_input_consumed`. */
+export interface LiveInputRequest {
+  prompt: string;
+  clientInputId?: string;
+}
+
+export interface LiveInputReply {
+  schemaVersion: number;
+  ok: boolean;
+  clientInputId: string | null;
+  mode?: 'orchestrator';
+}
+
+/** `POST /api/chat/:runId/abort` */
+export interface AbortReply {
+  schemaVersion: number;
+  ok: true;
+  aborted: boolean;
+}
+
+/** Where a reader resumes a run. `/api/chat/…` serves the same stream. */
+export function runEventsPath(runId: string, appId: string, afterSeq = 0): string {
+  return `/api/cli-chat/${runId}/events?${new URLSearchParams({ after: `${afterSeq}`, appId })}`;
+}
+
+export function previewUrl(serverUrl: string, appId: string, entry = 'index.html'): string {
+  return `http://${PREVIEW_HOSTNAME}:${new URL(serverUrl).port}/apps/${appId}/${entry}`;
+}
