@@ -4,11 +4,13 @@
 import * as appAccess from './app-access/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
 import * as appContent from './app-content/entry.ts';
+import * as appDelivery from './app-delivery/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
 import * as appViews from './app-views/entry.ts';
 import * as viewLifecycle from './app-views/lifecycle/entry.ts';
 import * as appWindow from './app-window/entry.ts';
+import * as cliBridge from './cli-bridge/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
 import * as hostServices from './host-services/entry.ts';
@@ -85,6 +87,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'silent rendering', start: silentRender.start, stop: 'silentRender' },
   { name: 'share host', stop: 'shareHost', inBackground: true },
   { name: 'app files and branches', start: appLifecycle.start },
+  { name: 'apps from the chat', start: appDelivery.start },
 ];
 
 /** Run once the desktop is ready and this process is known to be the only instance. */
@@ -102,7 +105,7 @@ export const readySteps: readonly Row[] = [
   { name: 'app views', start: appViews.start, stop: 'freeze' },
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'shared libraries', start: hostServices.loadSharedLibraries, inBackground: true },
-  { name: 'CLI bridge', stop: 'cliBridge' },
+  { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },

@@ -1,6 +1,7 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
 import * as appBridge from './app-bridge/entry.ts';
+import { resolveMount } from './app-home/staging-mounts.ts';
 import * as appIndex from './app-index/entry.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
@@ -12,6 +13,7 @@ import { connectPorts } from './core/ports.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
+import { packageTransferPorts } from './package-transfer/ports.ts';
 import { unregisterAppJobs } from './runtime/entry.ts';
 import { shellWindowPorts } from './shell-window/ports.ts';
 
@@ -45,6 +47,8 @@ export function connectSubsystems(): void {
       { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
     ],
   });
+
+  connectPorts(packageTransferPorts, { resolveStagingMount: resolveMount });
 
   connectPorts(engineBridgePorts, {
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,

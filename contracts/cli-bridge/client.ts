@@ -73,7 +73,7 @@ export async function followLogs(
   }
 }
 
-function send(route: BridgeRouteName, options: BridgeCallOptions<object>) {
+function send(route: BridgeRouteName, options: BridgeCallOptions<object | undefined>) {
   const { appId, input = {}, ifMatch, leaseId, signal } = options;
   const { port, token } = readDiscovery(options.discoveryPath);
   const [method] = bridgeRoutes[route].methods;

@@ -6,17 +6,23 @@ import {
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
+import { resolveMount } from '../app-home/staging-mounts.ts';
 
 export type AppManifest = Record<string, unknown>;
 
 /** The folder whose files the app's pages see. It may not exist. */
 export function resolveServedFolder(appId: string): string {
-  return resolveIncomingPreview(appId) ?? resolveAppRuntimeDirPath(appId) ?? resolveAppDir(appId);
+  return (
+    resolveMount(appId) ??
+    resolveIncomingPreview(appId) ??
+    resolveAppRuntimeDirPath(appId) ??
+    resolveAppDir(appId)
+  );
 }
 
 /** The folder that a silent render checks: the one being edited, whichever copy the user sees. */
 export function resolveProbedFolder(appId: string): string {
-  return resolveAppDir(appId);
+  return resolveMount(appId) ?? resolveAppDir(appId);
 }
 
 /** The folder's most complete manifest, unvalidated: version 2 if it has one. */

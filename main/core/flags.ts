@@ -4,11 +4,11 @@ import type { FeatureFlags } from '../../contracts/feature-flags.ts';
 const defaults: Readonly<FeatureFlags> = {
   KIVOAGENT_APPDIR_REDIRECT: true,
   FILE_BROKER: true,
-  LIFECYCLE_LOG_WRITER: false,
+  LIFECYCLE_LOG_WRITER: true,
   APP_STORE_FILE_DRIVEN: false,
   RUNTIME_MONITOR: false,
   DEBUG_API_SCRIPT: false,
-  CLI_DEBUG_BRIDGE: false,
+  CLI_DEBUG_BRIDGE: true,
   CONSOLE_CAPTURE_LEVEL: 'error',
   KIVO_SDK_IFRAME_ENABLED: true,
   AGENT_SDK_CHAT: false,

@@ -272,8 +272,9 @@ export interface View {
   /**
    * Keeps a hidden or removed view rendering behind the window's page until the returned function
    * is called, so that screenshots and synthetic input work. Calls nest; a shown view stays shown.
+   * A parked page is inert, unless `isInteractive` lets scripts focus and hit-test its elements.
    */
-  park(): Remove;
+  park(options?: { isInteractive?: boolean }): Remove;
   destroy(): void;
 }
 
@@ -395,6 +396,8 @@ export interface Page extends Listens<PageEvents> {
   run<T = unknown>(script: string, options?: { asUser?: boolean }): Promise<T>;
   insertCss(css: string): Promise<void>;
   insertText(text: string): Promise<void>;
+  /** Trusted input, as from the user. See `withFocus`. */
+  sendInput(input: SyntheticInput): Promise<void>;
 
   /** Sends to the top frame; false if it has no bridge. */
   send(channel: string, payload: unknown): boolean;
@@ -411,6 +414,8 @@ export interface Page extends Listens<PageEvents> {
    * one window run one at a time. A hidden view must be parked first.
    */
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
+  /** Dismisses the page's `alert`, `confirm` and `prompt` unseen, until the result is called. */
+  dismissDialogs(onDismissed: (message: string) => void): Remove;
 
   /**
    * Polls the page, and emits `unresponsive` once it has not answered for `timeoutMs`, `responsive`
@@ -438,6 +443,12 @@ export interface Page extends Listens<PageEvents> {
   crash(): Promise<void>;
   destroy(): void;
 }
+
+/** Points are in CSS pixels of the page. A key is named as in `KeyboardEvent.key`. */
+export type SyntheticInput =
+  | { type: 'click'; x: number; y: number }
+  | { type: 'wheel'; x: number; y: number; deltaX: number; deltaY: number }
+  | { type: 'key'; key: string };
 
 export type PageProcess = Pick<ProcessInfo, 'pid' | 'memoryBytes'>;
 

@@ -15,6 +15,7 @@ import type {
   PageProcess,
   Remove,
   Scheme,
+  SyntheticInput,
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
@@ -30,6 +31,7 @@ import { PageRequests } from './page-requests.ts';
 import { type PageState, readPageState, restorePageState } from './page-state.ts';
 import { readMemory } from './processes.ts';
 import type { PartitionSession } from './session.ts';
+import { toInputCommands } from './synthetic-input.ts';
 import { withTimeout } from './timeout.ts';
 
 /** What all pages share. */
@@ -304,6 +306,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     await this.#send('Input.insertText', { text });
   }
 
+  async sendInput(input: SyntheticInput): Promise<void> {
+    for (const [method, params] of toInputCommands(input)) await this.#send(method, params);
+  }
+
   send(channel: string, payload: unknown): boolean {
     return this.#top?.send(channel, payload) ?? false;
   }
@@ -341,6 +347,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       await withTimeout(this.run('0'), ANSWER_TIMEOUT_MS, 'no answer').catch(() => {});
       return sendInput();
     });
+  }
+
+  dismissDialogs(onDismissed: (message: string) => void): Remove {
+    this.#dialogs.dismissListeners.add(onDismissed);
+    return () => void this.#dialogs.dismissListeners.delete(onDismissed);
   }
 
   watchForHangs(timeoutMs: number): Remove {

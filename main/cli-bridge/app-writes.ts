@@ -1,0 +1,162 @@
+// Installing, updating and promoting an app for a client of the bridge.
+import { isAbsolute } from 'node:path';
+import type {
+  InstallResponse,
+  PackageDescriptor,
+  UpdateResponse,
+} from '../../contracts/cli-bridge/messages.ts';
+import type { InstallError, InstallResult } from '../../contracts/install/records.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
+import { executeMerge } from '../app-branch/ops.ts';
+import { type AppMode, isSafeId, setActiveAppMode } from '../app-home/app-paths.ts';
+import { handleCliInstall } from '../app-lifecycle/install-handler.ts';
+import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
+import { getFileBroker } from '../file-broker/services.ts';
+import { toInstallError } from '../install/failure.ts';
+import { buildInstallHooks } from '../install/install-hooks.ts';
+import { installService } from '../install/install-service.ts';
+import { readVerifiedArtifact } from '../install/staging.ts';
+import { advanceCliRev, checkInstallPrerequisites, isInstalled } from './app-info.ts';
+import { BridgeError, type BridgeRequest, invalid, optionalText } from './http.ts';
+
+const statusOfInstallError: Record<InstallError['code'], number> = {
+  E_CHECKSUM: 400,
+  E_VALIDATION: 422,
+  E_CONFLICT_USER_CANCEL: 409,
+  E_IO: 500,
+  E_ENGINE_UNAVAILABLE: 503,
+  E_INTERNAL: 500,
+};
+
+export async function installApp(request: BridgeRequest): Promise<InstallResponse> {
+  const install = 'html' in request.input ? installPage : installPackage;
+  const { appId, installMode } = await install(request);
+  const rev = await advanceCliRev(appId);
+  announce(request, appId, 'create', installMode);
+  request.response.statusCode = 201;
+  return { ok: true, appId, rev, installMode };
+}
+
+export async function updateApp(request: BridgeRequest): Promise<UpdateResponse> {
+  const descriptor = readPackageDescriptor(request.input);
+  const targetAppId = normalizeV2IdToV1AppId(request.appId);
+  checkInstallPrerequisites(request, targetAppId);
+  const installMode = descriptor.installMode ?? 'main';
+  const isMain = installMode === 'main';
+  const { appId } = unwrap(
+    await installService.installArtifact({
+      ...descriptor,
+      operation: 'update',
+      name: descriptor.name ?? targetAppId,
+      targetAppId,
+      installMode,
+      // Part of the same transaction, so it cannot fail on its own.
+      reforkBranchFromMain: isMain,
+      // A branch update leaves the stable copy alone, so a lower version needs no question.
+      hooks: { ...buildInstallHooks(), ...(!isMain && { confirmDowngrade: async () => true }) },
+    }),
+  );
+  const rev = await advanceCliRev(appId);
+  // The shell reloads only the app that it shows, but the caller's next probe needs the new page.
+  setActiveAppMode(appId, installMode);
+  await refreshInstalledAppWebContentsFromDisk(appId).catch(() => {});
+  announce(request, appId, 'update', installMode);
+  const updated = { ok: true, appId, rev, installMode, branchReforked: isMain } as const;
+  return isMain ? { ...updated, activeMode: 'main' } : updated;
+}
+
+export async function promoteApp(request: BridgeRequest) {
+  const { appId } = request;
+  if (!isInstalled(appId)) throw new BridgeError(404, `E_NOT_FOUND: app ${appId} is not installed`);
+  checkInstallPrerequisites(request, appId);
+  await getFileBroker().settle(appId);
+  const { ok, error } = await executeMerge(
+    buildAppLayoutForBranchOps(appId),
+    buildMergeOpsDeps(appId),
+  );
+  if (!ok) throw new BridgeError(500, `E_MERGE_FAILED: ${error?.message ?? 'merge failed'}`);
+  const runId = optionalText(request.input.runId);
+  handleCliInstall(appId, 'create', { focus: false, runId, installMode: 'main' });
+  return { ok: true, appId, activeMode: 'main' } as const;
+}
+
+export function readPackageDescriptor({ kivoPackage }: BridgeRequest['input']): PackageDescriptor {
+  if (!isRecord(kivoPackage)) throw invalid('kivoPackage is required');
+  const { artifactPath, checksum, installMode } = kivoPackage;
+  if (!isText(artifactPath) || !isAbsolute(artifactPath) || !isText(checksum)) {
+    throw invalid('kivoPackage needs an absolute artifactPath and a checksum');
+  }
+  return {
+    artifactPath,
+    checksum,
+    appId: optionalText(kivoPackage.appId),
+    name: optionalText(kivoPackage.name),
+    sessionId: optionalText(kivoPackage.sessionId),
+    installMode: installMode === 'main' || installMode === 'branch' ? installMode : undefined,
+  };
+}
+
+export function toBridgeError({ code, message, details }: InstallError): BridgeError {
+  return new BridgeError(statusOfInstallError[code], `${code}: ${message}`, { details });
+}
+
+async function installPackage(request: BridgeRequest) {
+  const descriptor = readPackageDescriptor(request.input);
+  const requestedId = descriptor.appId?.trim() || (await readPackageId(descriptor));
+  const targetAppId = normalizeV2IdToV1AppId(requestedId);
+  checkCreate(request, targetAppId);
+  const name = descriptor.name ?? targetAppId;
+  return unwrap(
+    await installService.installArtifact({ ...descriptor, operation: 'create', name, targetAppId }),
+  );
+}
+
+async function installPage(request: BridgeRequest) {
+  const { appId, html, manifest } = request.input;
+  if (!isSafeId(appId) || !isText(html) || !isRecord(manifest)) {
+    throw invalid('an install needs kivoPackage, or appId, html and manifest');
+  }
+  checkCreate(request, appId);
+  const result = await installService.installLegacy({ appId, html, manifest });
+  if (!result.ok) throw new BridgeError(500, `E_IO: ${result.error}`);
+  return { appId, installMode: 'main' as const };
+}
+
+async function readPackageId(descriptor: PackageDescriptor): Promise<string> {
+  const bytes = await readVerifiedArtifact(descriptor).catch((error) => {
+    throw toBridgeError(toInstallError(error));
+  });
+  const manifest = await peekManifestJson(bytes);
+  const id = optionalText(manifest?.id ?? manifest?.app_id);
+  if (id) return id;
+  throw toBridgeError({ code: 'E_VALIDATION', message: 'id must be a non-empty string' });
+}
+
+function checkCreate(request: BridgeRequest, appId: string): void {
+  if (isInstalled(appId)) {
+    throw new BridgeError(
+      409,
+      `E_CONFLICT: app ${appId} is already installed; use PUT /api/v1/apps/${encodeURIComponent(appId)} for updates`,
+      { code: 'E_CONFLICT_INSTALLED_APP', appId },
+    );
+  }
+  checkInstallPrerequisites(request, appId);
+}
+
+function unwrap(result: InstallResult): { appId: string; installMode: AppMode } {
+  if (!result.ok) throw toBridgeError(result.error);
+  return { appId: result.app_id, installMode: result.installMode };
+}
+
+function announce(
+  { input }: BridgeRequest,
+  appId: string,
+  op: 'create' | 'update',
+  installMode: AppMode,
+): void {
+  const runId = optionalText(input.runId);
+  handleCliInstall(appId, op, { focus: input.focus !== false, runId, installMode });
+}

@@ -1,0 +1,67 @@
+// One handler per row of the route table.
+import { join } from 'node:path';
+import {
+  API_VERSION,
+  type BridgeCalls,
+  type BridgeRouteName,
+} from '../../contracts/cli-bridge/routes.ts';
+import { resolveServedFolder } from '../app-content/served-folder.ts';
+import { getAppVersion } from '../core/app-version.ts';
+import { runtimeInstancePayload } from '../core/developer-instance.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { describeApp, resolveInstalledId } from './app-info.ts';
+import { installApp, promoteApp, updateApp } from './app-writes.ts';
+import { probePage, runDebug } from './debug-routes.ts';
+import { type BridgeRequest, optionalNumber } from './http.ts';
+import { acquireLease, listLeases, releaseLease, renewLease } from './lease-routes.ts';
+import { addSseConnection } from './log-stream.ts';
+import { serveLogs } from './logs.ts';
+import { readAppMemorySnapshot } from './memory.ts';
+import { serveInteraction } from './page/interaction.ts';
+import { serveSnapshot } from './page/snapshot.ts';
+import { cliBridgePorts } from './ports.ts';
+import { mountSandbox, teardownSandbox } from './workspace-sandbox.ts';
+
+export { closeAllSseConnections } from './log-stream.ts';
+
+type Output<Route extends BridgeRouteName> = Route extends 'logStream'
+  ? undefined
+  : BridgeCalls[Route]['output'];
+
+const handlers: {
+  [Route in BridgeRouteName]: (request: BridgeRequest) => Output<Route> | Promise<Output<Route>>;
+} = {
+  health: () => ({
+    ok: true,
+    pid: process.pid,
+    apiVersion: API_VERSION,
+    desktopVersion: getAppVersion(),
+    ...runtimeInstancePayload(getUserDataDir()),
+  }),
+  appInfo: ({ appId }) => describeApp(appId),
+  install: installApp,
+  update: updateApp,
+  promote: promoteApp,
+  logs: serveLogs,
+  logStream: ({ appId, response }) => void addSseConnection(appId, response),
+  memory: async ({ appId, input }) => {
+    const folder = join(resolveServedFolder(appId), 'memory');
+    return { ok: true, ...(await readAppMemorySnapshot(folder, optionalNumber(input.maxFiles))) };
+  },
+  runtimeSnapshot: serveSnapshot,
+  interact: serveInteraction,
+  probe: probePage,
+  debugCheck: (request) => runDebug(cliBridgePorts.runDebugCheck, request),
+  debugInspect: (request) => runDebug(cliBridgePorts.runDebugInspect, request),
+  listLeases,
+  acquireLease,
+  renewLease,
+  releaseLease,
+  mountSandbox,
+  teardownSandbox: ({ appId }) => teardownSandbox(appId),
+};
+
+export function handleRoute(route: BridgeRouteName, request: BridgeRequest): unknown {
+  const appId = request.appId && resolveInstalledId(request.appId);
+  return handlers[route]({ ...request, appId });
+}

@@ -1,0 +1,84 @@
+// Drives an app's page through a list of steps, within a time budget.
+import {
+  estimateSandboxInteractTimeoutMs,
+  listSteps,
+} from '../../../contracts/cli-bridge/interaction-budget.ts';
+import type { InteractResponse, StepResult } from '../../../contracts/cli-bridge/runtime.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { BridgeError, type BridgeRequest, invalid } from '../http.ts';
+import { runStep, type StepContext } from './interaction-steps.ts';
+import { PageOperations } from './page-operations.ts';
+import { requireRuntimePage } from './runtime-page.ts';
+import { buildRuntimeSnapshot } from './snapshot.ts';
+
+export async function serveInteraction(request: BridgeRequest): Promise<InteractResponse> {
+  const { appId, input } = request;
+  if (!Array.isArray(input.steps)) throw invalid('steps must be an array');
+  const timeoutMs = estimateSandboxInteractTimeoutMs(input);
+  const budget = new AbortController();
+  const timer = setTimeout(() => budget.abort(), timeoutMs);
+  const signal = AbortSignal.any([request.signal, budget.signal]);
+  try {
+    return await Promise.race([runSandboxInteract(appId, input, signal), rejectOnAbort(signal)]);
+  } catch (error) {
+    if (!signal.aborted) throw error;
+    if (!budget.signal.aborted) {
+      throw new BridgeError(499, 'E_ABORTED: sandbox_interact client disconnected', { timeoutMs });
+    }
+    throw new BridgeError(408, 'E_TIMEOUT: sandbox_interact exceeded aggregate timeout', {
+      timeoutMs,
+      message: `sandbox_interact timed out after ${timeoutMs}ms`,
+    });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** A failed step is recorded and the next one runs. Only an abort ends the interaction early. */
+async function runSandboxInteract(
+  appId: string,
+  input: BridgeRequest['input'],
+  signal: AbortSignal,
+): Promise<InteractResponse> {
+  const { page, release } = await requireRuntimePage(appId);
+  const includeScreenshot = input.includeScreenshot !== false;
+  const context: StepContext = {
+    page,
+    operations: new PageOperations(page),
+    signal,
+    takeSnapshot: () => buildRuntimeSnapshot(appId, { includeScreenshot }),
+    oldValues: input.restoreValue === true ? [] : undefined,
+  };
+  try {
+    const results: StepResult[] = [];
+    for (const step of listSteps(input.steps)) {
+      signal.throwIfAborted();
+      results.push(await runStep(step, context));
+    }
+    const restores = await restoreValues(context);
+    signal.throwIfAborted();
+    const snapshot = input.includeSnapshot === false ? undefined : await context.takeSnapshot();
+    const failed = results.find(({ ok }) => !ok);
+    return { ok: !failed, appId, error: failed?.error, results, restores, snapshot };
+  } finally {
+    release();
+  }
+}
+
+async function restoreValues({ oldValues = [], operations, signal }: StepContext) {
+  const restores: InteractResponse['restores'] = [];
+  for (const { selector, value } of oldValues.toReversed()) {
+    signal.throwIfAborted();
+    try {
+      await operations.setControlValue(selector, value);
+      restores.push({ ok: true, selector });
+    } catch (error) {
+      restores.push({ ok: false, selector, error: messageOf(error) });
+    }
+  }
+  return restores;
+}
+
+function rejectOnAbort(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+}

@@ -1,0 +1,106 @@
+// Reading a page and driving it with real input, one operation at a time.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { callSource } from '@kivostrell/desktop-runtime';
+import type { Page } from '@kivostrell/desktop-runtime/interface';
+import type { InteractionPoint, Point, ValueRead } from '../../../contracts/cli-bridge/runtime.ts';
+import { enqueueRuntimeEvidence, runtimeEval } from './evidence-queue.ts';
+import {
+  findEditable,
+  findPoint,
+  type PointQuery,
+  readFacts,
+  readValue,
+  readViewport,
+  selectContent,
+  writeValue,
+} from './page-scripts.ts';
+
+const SCRIPT_TIMEOUT_MS = 2_000;
+const INPUT_TIMEOUT_MS = 10_000;
+/** Time for the page to react. */
+const CLICK_SETTLE_MS = 50;
+const INPUT_SETTLE_MS = 80;
+
+export type ElementFacts = ReturnType<typeof readFacts>;
+
+export class PageOperations {
+  readonly #page: Page;
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  findPoint(query: PointQuery): Promise<InteractionPoint | null> {
+    return this.#run('resolve point', callSource(findPoint, query));
+  }
+
+  async resolveInteractionPoint(target: Record<string, unknown>): Promise<InteractionPoint> {
+    const { x, y, selector } = target;
+    if (typeof x === 'number' && typeof y === 'number')
+      return { x: Math.round(x), y: Math.round(y) };
+    if (typeof selector !== 'string' || !selector) throw new Error('step requires selector or x/y');
+    const point = await this.findPoint({ selector });
+    if (!point) throw new Error('Element not found');
+    return point;
+  }
+
+  readControlValue(selector: string): Promise<ValueRead> {
+    return this.#run('read value', callSource(readValue, selector));
+  }
+
+  readElementRuntimeFacts(selector: string): Promise<ElementFacts> {
+    return this.#run('read element', callSource(readFacts, selector));
+  }
+
+  setControlValue(selector: string, value: string): Promise<void> {
+    return this.#run('set value', callSource(writeValue, selector, value));
+  }
+
+  findFirstEditableSelector(): Promise<string | null> {
+    return this.#run<string | null>('find field', callSource(findEditable)).catch(() => null);
+  }
+
+  readViewport(): Promise<ReturnType<typeof readViewport>> {
+    return this.#run('read viewport', callSource(readViewport));
+  }
+
+  async click({ x, y }: Point): Promise<void> {
+    await this.#input('click', () => this.#page.sendInput({ type: 'click', x, y }));
+    await sleep(CLICK_SETTLE_MS);
+  }
+
+  /** Clicks the point and types. With a selector, the text replaces that field's content. */
+  async type({ x, y }: Point, selector: string | undefined, text: string): Promise<void> {
+    await this.#input('type', async () => {
+      await this.#page.sendInput({ type: 'click', x, y });
+      await sleep(CLICK_SETTLE_MS);
+      if (selector) await this.#page.run(callSource(selectContent, selector));
+      await this.#page.insertText(text);
+    });
+    await sleep(INPUT_SETTLE_MS);
+  }
+
+  async scroll({ x, y }: Point, deltaX: number, deltaY: number): Promise<void> {
+    await this.#input('scroll', () =>
+      this.#page.sendInput({ type: 'wheel', x, y, deltaX, deltaY }),
+    );
+    await sleep(INPUT_SETTLE_MS);
+  }
+
+  sendKey(key: string): Promise<void> {
+    return this.#input('key', () =>
+      [...key].length === 1
+        ? this.#page.insertText(key)
+        : this.#page.sendInput({ type: 'key', key }),
+    );
+  }
+
+  #run<T>(label: string, script: string): Promise<T> {
+    return runtimeEval(this.#page, script, label, SCRIPT_TIMEOUT_MS);
+  }
+
+  #input(label: string, send: () => Promise<void>): Promise<void> {
+    const page = this.#page;
+    return enqueueRuntimeEvidence(page, label, INPUT_TIMEOUT_MS, () => page.withFocus(send));
+  }
+}
