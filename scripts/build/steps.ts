@@ -8,4 +8,5 @@ export const buildSteps: BuildStep[] = [
   sharedLibrariesStep,
   presetsStep,
   viteStep('pages', 'vite.config.ts', ['src/**']),
+  viteStep('chat-page', 'sdk-iframe/vite.config.ts', ['sdk-iframe/{page,runtime}/**']),
 ];

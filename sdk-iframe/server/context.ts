@@ -1,0 +1,42 @@
+import { AnthropicProxy } from '../model-proxy/anthropic-proxy.ts';
+import { LedgerStore } from '../runs/ledger-store.ts';
+import { RunRegistry } from '../runs/run-registry.ts';
+import { AuthoringRunStore } from '../runs/run-store.ts';
+import { RunStreams } from '../runs/run-streams.ts';
+import type { ServerConfig } from './config.ts';
+import { InstalledApps } from './installed-apps.ts';
+
+/** What every group of routes gets. There is one per server process. */
+export interface ServerContext {
+  config: ServerConfig;
+  /** The port on which the server really listens; set before the first request. */
+  port: number;
+  /** Aborted with the reason when the server shuts down. Live runs are aborted without it. */
+  shutdown: AbortController;
+  runStore: AuthoringRunStore;
+  streams: RunStreams;
+  registry: RunRegistry;
+  ledgers: LedgerStore;
+  installedApps: InstalledApps;
+  proxy: AnthropicProxy;
+}
+
+export function createServerContext(config: ServerConfig): ServerContext {
+  const runStore = new AuthoringRunStore(config.runStoreRoot);
+  const context: ServerContext = {
+    config,
+    port: config.port,
+    shutdown: new AbortController(),
+    runStore,
+    streams: new RunStreams(runStore),
+    registry: new RunRegistry(),
+    ledgers: new LedgerStore(config.ledgerRoot),
+    installedApps: new InstalledApps(config),
+    proxy: new AnthropicProxy({
+      getPort: () => context.port,
+      updateSdkSessionMeta: (appId, patch) =>
+        runStore.writeSession('sdk', appId, { ...runStore.readSession('sdk', appId), ...patch }),
+    }),
+  };
+  return context;
+}

@@ -1,0 +1,41 @@
+// The API starts agents and the chat page holds a model key, so no other web page may reach them:
+// neither a site in the user's browser, nor one that rebinds its name to loopback, nor a preview.
+import type { MiddlewareHandler } from 'hono';
+import {
+  API_HOSTNAME,
+  PREVIEW_HOSTNAME,
+  SHELL_ORIGIN,
+} from '../../contracts/authoring/server-routes.ts';
+import type { ServerContext } from './context.ts';
+
+export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHandler {
+  return async (c, next) => {
+    const isPreview = c.req.path.startsWith('/apps/');
+    const apiHost = `${API_HOSTNAME}:${context.port}`;
+    const ownHost = isPreview ? `${PREVIEW_HOSTNAME}:${context.port}` : apiHost;
+    const { host, origin } = c.req.header();
+    const isAllowedOrigin = [undefined, SHELL_ORIGIN, `http://${host}`].includes(origin);
+    if (!isAllowedOrigin || (host !== ownHost && host !== apiHost)) {
+      return c.json({ error: 'forbidden host or origin' }, 403);
+    }
+    if (host !== ownHost) {
+      const { pathname, search } = new URL(c.req.url);
+      return c.redirect(`http://${ownHost}${pathname}${search}`, 307);
+    }
+
+    if (c.req.method === 'OPTIONS') {
+      c.res = c.body(null, 204, {
+        'Access-Control-Allow-Methods': 'GET, POST',
+        'Access-Control-Allow-Headers': 'Content-Type, Last-Event-ID',
+      });
+    } else {
+      await next();
+    }
+    if (origin) c.header('Access-Control-Allow-Origin', origin);
+    c.header('Vary', 'Origin');
+    c.header('X-Content-Type-Options', 'nosniff');
+    // An app may frame its own pages.
+    const ancestors = isPreview ? `'self' ${SHELL_ORIGIN}` : SHELL_ORIGIN;
+    c.header('Content-Security-Policy', `frame-ancestors ${ancestors}`, { append: true });
+  };
+}

@@ -1,0 +1,65 @@
+// Validates what several routes take from a request. A refusal is thrown, and becomes the response.
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { HonoRequest } from 'hono';
+import { HTTPException } from 'hono/http-exception';
+import { isSafeId } from '../../contracts/authoring/ids.ts';
+import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
+import type { ServerConfig } from './config.ts';
+
+export const PERMISSION_MODES = [
+  'default',
+  'acceptEdits',
+  'bypassPermissions',
+  'plan',
+  'dontAsk',
+  'auto',
+] as const;
+
+export type PermissionMode = (typeof PERMISSION_MODES)[number];
+
+/** Throw it to respond with status 400 and `{ error }`. */
+export const badRequest = (message: string) => new HTTPException(400, { message });
+
+/** A missing or malformed body reads as empty, so that the route names the field it needs. */
+export async function readJsonBody(request: HonoRequest): Promise<Record<string, unknown>> {
+  const body: unknown = await request.json().catch(() => undefined);
+  return isRecord(body) ? body : {};
+}
+
+export function requireRunId(value: unknown): string {
+  if (!isSafeId(value)) throw badRequest('invalid runId');
+  return value;
+}
+
+/** The workspace of a request, created if needed. Undefined if it names none and need not. */
+export function resolveCwd(
+  { isStrictAppId, draftsRoot }: Pick<ServerConfig, 'isStrictAppId' | 'draftsRoot'>,
+  { cwd, appId }: { cwd?: unknown; appId?: unknown },
+): string | undefined {
+  if (isStrictAppId) {
+    if (cwd !== undefined) throw badRequest('cwd is not accepted when STRICT_APP_ID=1');
+    if (!isText(appId)) throw badRequest('appId is required when STRICT_APP_ID=1');
+  }
+  if (isText(cwd)) return resolve(cwd);
+  return typeof appId === 'string' ? ensureWorkspace(draftsRoot, appId) : undefined;
+}
+
+export function ensureWorkspace(draftsRoot: string, appId: string): string {
+  if (!isSafeId(appId)) throw badRequest('invalid appId (must match /^[A-Za-z0-9._-]+$/)');
+  const workspace = join(draftsRoot, appId);
+  mkdirSync(workspace, { recursive: true });
+  return workspace;
+}
+
+/** An invalid mode is refused, never replaced by the default. */
+export function resolvePermissionMode(
+  { defaultPermissionMode }: Pick<ServerConfig, 'defaultPermissionMode'>,
+  requested: unknown,
+): PermissionMode {
+  const isRequested = (requested ?? '') !== '';
+  const mode = isRequested ? requested : defaultPermissionMode || 'bypassPermissions';
+  if (isOneOf(PERMISSION_MODES, mode)) return mode;
+  const name = isRequested ? 'permissionMode' : 'SDK_PERMISSION_MODE';
+  throw badRequest(`${name} must be one of ${PERMISSION_MODES.join(', ')}`);
+}
