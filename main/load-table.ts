@@ -86,6 +86,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'main-chat runtimes' },
   { name: 'silent rendering', start: silentRender.start, stop: 'silentRender' },
   { name: 'share host', stop: 'shareHost', inBackground: true },
+  { name: 'CLI deployer channels', start: cliBridge.registerDeployerChannels },
   { name: 'app files and branches', start: appLifecycle.start },
   { name: 'apps from the chat', start: appDelivery.start },
 ];
@@ -112,6 +113,7 @@ export const readySteps: readonly Row[] = [
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
   { name: 'GPU memory monitor', start: viewLifecycle.watchGpuMemory, inBackground: true },
   { name: 'view measurements', start: viewLifecycle.maybeStartSpike, inBackground: true },
+  { name: 'CLI deployment', start: cliBridge.deployCli, inBackground: true },
   { name: 'polling for app updates', stop: 'updateScheduler' },
   { name: 'first check for a desktop update' },
 ];

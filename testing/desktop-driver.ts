@@ -134,6 +134,8 @@ export function startProgram(home: string, { env, flags = {}, asksForConsent }: 
       KIVOSTRELL_TEST_RELAY: relayFile,
       // No preset apps, unless a test sets this to an empty string.
       KIVOSTRELL_PRESETS_DIR: join(home, 'presets'),
+      // Never search this machine for an outside coding agent.
+      KIVO_AGENT: 'own',
       KIVOSTRELL_FLAGS: Object.entries(flags)
         .map((pair) => pair.join('='))
         .join(),

@@ -20,6 +20,7 @@ import { customLibraryTexts } from './custom-libraries.ts';
 import { diagramTexts } from './diagram.ts';
 import { elementEditTexts } from './element-edit.ts';
 import { errorCardTexts } from './error-card.ts';
+import { externalToolTexts } from './external-tools.ts';
 import { gateTexts } from './gates.ts';
 import { installTexts } from './install.ts';
 import { messageTexts } from './messages.ts';
@@ -48,6 +49,7 @@ export const catalog = {
   diagram: diagramTexts,
   elementEdit: elementEditTexts,
   errorCard: errorCardTexts,
+  externalTools: externalToolTexts,
   gates: gateTexts,
   install: installTexts,
   messages: messageTexts,

@@ -18,6 +18,7 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
 import { Logo } from '../Logo.tsx';
 import { ConnectionForm } from './ConnectionForm.tsx';
+import { ExternalAiToolsPanel } from './ExternalAiToolsPanel.tsx';
 import { OfficialKeyForm } from './OfficialKeyForm.tsx';
 import { SavedConfigList } from './SavedConfigList.tsx';
 import { SaveRow } from './SaveRow.tsx';
@@ -41,6 +42,7 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
         {embedded ? <SettingsHeader heading={heading} /> : <Welcome heading={heading} />}
         <SetupCard embedded={embedded} />
         {embedded && <SavedConfigs pageHeading={heading} />}
+        {embedded && <ExternalAiToolsPanel />}
       </div>
     </div>
   );

@@ -1,0 +1,85 @@
+// Finds a Claude Code command that accepts the arguments our authoring server passes.
+import { exec, execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { delimiter, isAbsolute, join } from 'node:path';
+import { promisify } from 'node:util';
+import type { ClaudeCodeDetection } from '../../../contracts/ipc/cli-tools.ts';
+import { readTextIfThere } from '../../core/read-text.ts';
+import { MANAGED_MARK, managedCommandPath } from './managed-commands.ts';
+
+const HELP_TIMEOUT_MS = 10_000;
+const MAX_WRAPPER_BYTES = 10_000;
+const isWindows = process.platform === 'win32';
+
+export const AGENT_BINARY_NAME = isWindows ? 'claude.exe' : 'claude';
+export const managedAgentPath = () => managedCommandPath('claude');
+
+/** The first compatible command: the explicit one, the search path's, then the one we installed. */
+export async function findOutsideAgent(env = process.env) {
+  const incompatiblePaths: string[] = [];
+  let path: string | null = null;
+  for (const candidate of new Set(listCandidates(env).filter((one) => existsSync(one)))) {
+    if (await isCompatible(candidate)) path ??= candidate;
+    else {
+      console.log(`[claude-cli] incompatible executable skipped=${candidate}`);
+      incompatiblePaths.push(candidate);
+    }
+  }
+  return { path, incompatiblePaths };
+}
+
+/** The executable of the agent SDK's native package, in a build that ships it. */
+export function findBundledAgent(): string | null {
+  try {
+    const name = `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}`;
+    return createRequire(import.meta.url).resolve(`${name}/${AGENT_BINARY_NAME}`);
+  } catch {
+    return null;
+  }
+}
+
+/** Side effect: removes our own command if it no longer works. */
+export async function detectClaudeCodeCli(): Promise<ClaudeCodeDetection> {
+  const found = await findOutsideAgent();
+  const managed = managedAgentPath();
+  const isStale = found.incompatiblePaths.includes(managed) && (await isOurWrapper(managed));
+  if (isStale) await rm(managed, { force: true });
+  const bundledPath = findBundledAgent();
+  return {
+    userInstalled: found.path !== null,
+    path: found.path,
+    bundledAvailable: bundledPath !== null,
+    bundledPath,
+    incompatiblePaths: found.incompatiblePaths.filter((path) => !isStale || path !== managed),
+    builtIn: true,
+  };
+}
+
+function listCandidates(env: NodeJS.ProcessEnv): string[] {
+  if (env.KIVO_AGENT === 'own') return [managedAgentPath()];
+  const names = isWindows ? ['claude.exe', 'claude.cmd', 'claude.bat'] : ['claude'];
+  // A relative entry would run whatever lies in the working directory.
+  const folders = (env.PATH ?? '').split(delimiter).filter((folder) => isAbsolute(folder));
+  const onPath = folders.flatMap((folder) => names.map((name) => join(folder, name)));
+  const explicit = env.KIVO_CLAUDE_CODE_EXECUTABLE;
+  return [...(explicit ? [explicit] : []), ...onPath, managedAgentPath()];
+}
+
+async function isCompatible(path: string): Promise<boolean> {
+  const options = { timeout: HELP_TIMEOUT_MS, windowsHide: true };
+  try {
+    const { stdout, stderr } = await (isWindows && /\.(cmd|bat)$/i.test(path)
+      ? promisify(exec)(`"${path}" --help`, options)
+      : promisify(execFile)(path, ['--help'], options));
+    return /--bare\b/.test(stdout + stderr);
+  } catch {
+    return false;
+  }
+}
+
+async function isOurWrapper(path: string): Promise<boolean> {
+  if ((await stat(path)).size > MAX_WRAPPER_BYTES) return false;
+  return (await readTextIfThere(path))?.includes(MANAGED_MARK) ?? false;
+}
