@@ -10,6 +10,7 @@ import * as appLifecycle from './app-lifecycle/entry.ts';
 import * as appViews from './app-views/entry.ts';
 import * as viewLifecycle from './app-views/lifecycle/entry.ts';
 import * as appWindow from './app-window/entry.ts';
+import * as authoring from './authoring/entry.ts';
 import * as cliBridge from './cli-bridge/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
@@ -54,7 +55,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'app view channels', start: appViews.registerChannels },
   { name: 'App Window channels', start: appWindow.start },
   { name: 'desktop update: channels' },
-  { name: 'authoring launcher', stop: 'sdkIframe' },
+  { name: 'authoring launcher', start: authoring.start, stop: 'sdkIframe' },
   { name: 'host services', start: hostServices.start },
   { name: 'app updates' },
   { name: 'app secrets', start: secrets.start },

@@ -2,10 +2,9 @@ import { existsSync, globSync, readFileSync } from 'node:fs';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
+import { listBridgeCalls } from '../../contracts/guides/bridge-calls.ts';
 import { parseAppReadyMarker, parseStepMarker } from '../../contracts/markers/agent-markers.ts';
 import { CREATE_RULES } from '../../contracts/review/create-rules.ts';
-import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
 import { findAppErrors } from './app-errors.ts';
@@ -15,7 +14,7 @@ const texts = globSync('**/*.md', { cwd: textsDir }).map((file) => ({
   file,
   text: readFileSync(join(textsDir, file), 'utf8'),
 }));
-const build = texts.find(({ file }) => file.includes('kivostrell-build'))?.text ?? '';
+const rules = texts.find(({ file }) => file.includes('APP_RULES'))?.text ?? '';
 const blocks = (text: string, language: string) =>
   [...text.matchAll(new RegExp(`\`\`\`${language}\\n(.*?)\`\`\``, 'gs'))].map(
     ([, code]) => code ?? '',
@@ -32,12 +31,12 @@ test('the desktop understands every marker that the agent is taught', () => {
 
 test('an app written as the guide says is a valid package, and a mistake in it is reported', async () => {
   const folder = await useTemporaryUserData();
-  const [manifest = '', handlers = ''] = blocks(build, 'json');
+  const [manifest = '', handlers = '', tool] = blocks(rules, 'json');
   const files = {
     'manifest.json': manifest,
-    'handlers.json': handlers,
-    'index.html': blocks(build, 'html')[0] ?? '',
-    'icons/icon.svg': blocks(build, 'svg')[0] ?? '',
+    'handlers.json': handlers.replace('[]', `[${tool}]`),
+    'index.html': blocks(rules, 'html')[0] ?? '',
+    'icons/icon.svg': blocks(rules, 'svg')[0] ?? '',
   };
   await mkdir(join(folder, 'icons'));
   for (const [path, text] of Object.entries(files)) await writeFile(join(folder, path), text);
@@ -54,16 +53,15 @@ test('everything the texts refer to exists, and the create rules refer to nothin
       expect(existsSync(join(textsDir, path)), `${file} names ${path}`).toBe(true);
     }
   }
-  for (const [, capability] of build.matchAll(/^\| [^|]+ \| `(\w+)` \| `await/gm)) {
-    expect(CAPABILITY_TIERS).toHaveProperty([capability ?? '']);
-  }
-  const libraries = /There are (.*?) and a few more/.exec(build)?.[1] ?? '';
-  for (const [, id] of libraries.matchAll(/`(.+?)`/g)) {
-    expect(SHARED_LIBRARY_REGISTRY).toHaveProperty([id ?? '']);
+  const members = listBridgeCalls().map(({ member }) => member);
+  for (const { file, text } of texts) {
+    for (const [, member] of text.matchAll(/kivostrell\.(\w+\.\w+)/g)) {
+      expect(members, file).toContain(member);
+    }
   }
   const delivery = CREATE_RULES.find(({ id }) => id === 'CR2')?.must[0] ?? '';
   for (const [, path] of delivery.matchAll(/`(?:apps\/\{appId\}\/)?([\w./]+)`/g)) {
-    expect(build).toContain(`\`${path}\``);
+    expect(rules).toContain(`\`${path}\``);
   }
 });
 

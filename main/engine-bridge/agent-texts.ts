@@ -5,9 +5,13 @@ import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { renderApiGuide } from '../../contracts/guides/api-guide.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 
 const textsDir = fileURLToPath(new URL('../../resources/agent/', import.meta.url));
+
+/** Where the engine's `read_docs` finds a guide by its file name. */
+const guidesDir = 'bundles/stable/devedide-guides';
 
 const designDirs = [
   'bundles/stable/prompts',
@@ -21,20 +25,23 @@ export function readSystemPrompt(): Promise<string> {
 }
 
 /**
- * Syncs skills and patterns. A file that cannot be updated is logged and does not fail the start.
+ * Syncs skills, patterns and guides. A file that cannot be updated is logged and does not fail the start.
  */
 export async function syncAgentTexts(workspaceDir: string): Promise<void> {
+  const sync = async (target: string, read: () => string | Promise<string>) => {
+    try {
+      await writeWhenDifferent(join(workspaceDir, target), await read());
+    } catch (error) {
+      console.error(`[kivoagent] failed to sync ${target}: ${messageOf(error)}`);
+    }
+  };
+  const shipped = (file: string) => () => readFile(join(textsDir, file), 'utf8');
   const files = globSync('{skills,patterns}/**/*.md', { cwd: textsDir });
-  await Promise.all(
-    files.map(async (file) => {
-      try {
-        const text = await readFile(join(textsDir, file), 'utf8');
-        await writeWhenDifferent(join(workspaceDir, file), text);
-      } catch (error) {
-        console.error(`[kivoagent] failed to sync ${file}: ${messageOf(error)}`);
-      }
-    }),
-  );
+  await Promise.all([
+    ...files.map((file) => sync(file, shipped(file))),
+    sync(`${guidesDir}/APP_RULES.md`, shipped('guides/APP_RULES.md')),
+    sync(`${guidesDir}/SANDBOX_CAPABILITIES.md`, renderApiGuide),
+  ]);
 }
 
 /** Syncs the design guide to every location where the engine may look for it. */

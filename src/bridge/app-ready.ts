@@ -1,11 +1,177 @@
-// Handles the agent's app-ready marker. The shell can't install apps yet, so this only logs it.
-import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
+// Installs an app that a completed run has written: patch, check, register, then show or repair it.
+import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isText } from '../../contracts/records.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { logViolations, sha256 } from '../log-client.ts';
+import { appNameOf, type KivoAppEntry } from '../store/apps/app-entry.ts';
+import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../store/apps/app-events.ts';
+import { useAppStore } from '../store/apps/app-store.ts';
+import { useBuildProgress } from '../store/build-progress.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
+import { t } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+import {
+  applyMarkerPatch,
+  type ReadyMarker,
+  type Refusal,
+  refusePlaceholder,
+} from './delivery/apply-patch.ts';
+import { displayNameOf, findInstalledApp, openBuildSession } from './delivery/build-tracking.ts';
+import { parseSelectedElementUpdateMessage } from './delivery/element-update.ts';
+import { errorMarker } from './error-payload.ts';
+import { notifyAndRefresh } from './install-notice.ts';
+import { runs } from './run-dispatch.ts';
+import type { PendingRun } from './run-types.ts';
 
-export async function handleKivoAgentAppReady(
-  appId: string,
-  op: KivoAgentOp,
-  _data: Record<string, unknown>,
-  _agentId: string,
-): Promise<void> {
-  console.log(`[KivoAgent:install] ▶ KIVO_APP_READY → appId=${appId} op=${op}`);
+/** The work that a user asked for. It outlives its run while repair runs complete it. */
+interface Order {
+  appId: string;
+  /** The chat that it came from. Repair runs speak in the app's own chat. */
+  agentId: string;
+  /** False for a repair that the desktop began by itself. */
+  isFromUser: boolean;
+  /** The app as it was before; undefined for a new one. */
+  previous: KivoAppEntry | undefined;
+  change: string;
 }
+
+const ordersInRepair = new Map<string, Order>();
+const appReadyInFlight = new Set<string>();
+const MAX_PROBLEMS_SHOWN = 5;
+
+const progress = () => useBuildProgress.getState();
+
+/** Whether the run was sent to mend a delivery, which must then be checked again in any case. */
+export const isDeliveryRepair = ({ appId, source }: PendingRun) =>
+  source === 'feedback' && ordersInRepair.has(appId);
+
+/** Never throws. */
+export async function handleKivoAgentAppReady(
+  run: PendingRun,
+  appId: string,
+  marker: ReadyMarker,
+): Promise<void> {
+  if (appReadyInFlight.has(appId)) {
+    console.warn(`[KivoAgent] handleKivoAgentAppReady already in-flight for ${appId} — skipping`);
+    return;
+  }
+  console.log(
+    `[KivoAgent:install] ▶ KIVO_APP_READY → appId=${appId} op=${run.op} editPatch=${Boolean(marker.editPatch)}`,
+  );
+  appReadyInFlight.add(appId);
+  const order = takeOrder(run, appId, marker);
+  try {
+    const refusal = await install(run, order, marker);
+    if (refusal) repairOrGiveUp(run, order, refusal);
+  } catch (error) {
+    giveUp(order, [messageOf(error)]);
+  } finally {
+    appReadyInFlight.delete(appId);
+  }
+}
+
+function takeOrder(run: PendingRun, appId: string, marker: ReadyMarker): Order {
+  const continued = run.source === 'feedback' ? ordersInRepair.get(appId) : undefined;
+  ordersInRepair.delete(appId);
+  if (continued) return continued;
+  const { agentId, source, message, op } = run;
+  const isFromUser = source === 'chat';
+  const text = isFromUser && typeof message === 'string' ? message : op;
+  const request = parseSelectedElementUpdateMessage(text).userRequest;
+  const change = (isText(marker.summary) ? marker.summary : request).slice(0, 200);
+  return { appId, agentId, isFromUser, previous: findInstalledApp(appId), change };
+}
+
+async function install(
+  run: PendingRun,
+  order: Order,
+  marker: ReadyMarker,
+): Promise<Refusal | undefined> {
+  const { appId, agentId } = order;
+  const placeholder = refusePlaceholder(appId, marker);
+  if (placeholder) return placeholder;
+  progress().setPackaging('kivoagent', appId, agentId);
+  const badPatch = await applyMarkerPatch(appId, run.op, marker);
+  if (badPatch) return badPatch;
+
+  const round = runs.feedback.roundsOf(appId) + 1;
+  const check = await desktopAPI()?.appDeliveryCheck?.(appId, round);
+  if (!check?.ok) throw new Error(check?.error ?? t('bridge.engineMissing'));
+  const { defects } = check;
+  logViolations(appId, check.contentHash, check.violations);
+  // The version that is open keeps running.
+  if (defects?.isBroken) return defects;
+
+  progress().setInstalling('kivoagent', appId, agentId);
+  const app = await register(order, check);
+  if (defects && !runs.feedback.holdsBack(appId, run.op)) return defects;
+  if (defects) runs.feedback.add(defects.feedback, appId, run.op);
+  present(order, app);
+  return undefined;
+}
+
+async function register({ appId, change }: Order, check: DeliveryCheck): Promise<KivoAppEntry> {
+  const store = useAppStore.getState();
+  const before = findInstalledApp(appId);
+  const accepted = await desktopAPI()?.appDeliveryAccept?.(appId, {
+    isNew: !before,
+    isClean: !check.defects,
+    change,
+    previousHash: sha256(before?.package.html ?? ''),
+    newHash: check.contentHash,
+  });
+  if (accepted?.ok === false) throw new Error(accepted.error);
+  const app = (await store.refreshAppFromDisk(appId)) && store.getApp(appId);
+  if (!app) throw new Error(t('bridge.appUnreadable'));
+  store.removePendingApp(appId);
+  if (before) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op: 'update' });
+  return app;
+}
+
+/** Opens the app for the user who asked for it, unless they have turned to another one. */
+function present({ appId, agentId, isFromUser, previous }: Order, app: KivoAppEntry): void {
+  const { selectedKivoId, selectKivo, locale } = useUIStore.getState();
+  const { addNewBadge, addUpdateBadge } = useAppStore.getState();
+  progress().setDone('kivoagent', appId, agentId);
+  if (isFromUser && !selectedKivoId) selectKivo(appId);
+  else if (selectedKivoId !== appId) (previous ? addUpdateBadge : addNewBadge)(appId);
+  notifyAndRefresh(appId, previous ? 'update' : 'create', appNameOf(app, locale), {
+    previousHtml: previous?.package.html,
+    newPkg: app.package,
+    agentId,
+  });
+}
+
+function repairOrGiveUp(run: PendingRun, order: Order, { problems, feedback }: Refusal): void {
+  const { appId, agentId, previous } = order;
+  // Feedback on an update may be held back to spare the user's edits, but these were not installed.
+  const op = run.op === 'update' ? 'debug' : run.op;
+  if (!feedback || !runs.feedback.add(feedback, appId, op)) {
+    giveUp(order, problems);
+    return;
+  }
+  ordersInRepair.set(appId, order);
+  progress().clearSession('kivoagent');
+  openBuildSession(appId, agentId, previous ? 'update' : 'create');
+  progress().updatePhase('kivoagent', 'fixing');
+  if (run.source !== 'feedback') addToChat(agentId, t('bridge.repairingApp'));
+}
+
+/** The repair run itself failed. Its error card is in the app's chat, which the user may not see. */
+export function abandonRepair(appId: string): void {
+  const order = ordersInRepair.get(appId);
+  ordersInRepair.delete(appId);
+  if (order) giveUp(order, [t('bridge.repairInterrupted')]);
+}
+
+function giveUp({ appId, agentId }: Order, problems: string[]): void {
+  progress().setError('kivoagent', appId, problems[0], agentId);
+  const title = t('bridge.appRejected', { name: displayNameOf(appId) });
+  const error = [title, ...problems.slice(0, MAX_PROBLEMS_SHOWN)].join('\n');
+  const recoveryHint = t('bridge.appRejectedHint');
+  addToChat(agentId, errorMarker({ error, code: 'app_rejected', recoveryHint, appId }));
+}
+
+const addToChat = (agentId: string, content: string) =>
+  useChatStore.getState().addMessage(agentId, { role: 'assistant', content });

@@ -1,28 +1,73 @@
-// Handles a build that ended without an app-ready marker.
+// What follows a run that worked on apps. Nothing is installed before the run has completed, since
+// its files may still be rolled back.
+import type { RunEndedEvent } from '@kivostrell/kivoagent/events';
 import { desktopAPI } from '../desktop-api.ts';
+import { failureOf, readAppFile, toJsonFile } from '../store/apps/app-files.ts';
+import { useAppStore } from '../store/apps/app-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
-import { handleKivoAgentAppReady } from './app-ready.ts';
-import type { PendingRun } from './run-types.ts';
+import { abandonRepair, handleKivoAgentAppReady, isDeliveryRepair } from './app-ready.ts';
+import { displayNameOf, findInstalledApp } from './delivery/build-tracking.ts';
+import { runs } from './run-dispatch.ts';
+import { type CurrentRun, isBuildRun, type PendingRun } from './run-types.ts';
 
-/** The agent may have written the whole app and only omitted the marker. */
-export async function recoverBuild(run: PendingRun): Promise<void> {
-  const { appId, op, agentId } = run;
-  const read = async (fileName: string) =>
-    desktopAPI()
-      ?.kivoagentReadAppFile?.(appId, fileName)
-      .catch(() => null);
-  if ((await read('kivo.json')) || (await read('index.html'))) {
-    useBuildProgress.getState().clearSession('kivoagent');
-    await handleKivoAgentAppReady(appId, op, {}, agentId);
-    return;
+export async function endBuild(
+  run: CurrentRun,
+  ended: Omit<RunEndedEvent, 'runId'>,
+): Promise<void> {
+  if (ended.reason !== 'completed') {
+    if (isBuildRun(run) && ended.reason === 'timeout' && !ended.resumable) {
+      showRetryGate(run, 'timeout');
+    }
+    return failBuild(run);
   }
-  console.warn(`[KivoAgent] All fallbacks failed for ${appId} — showing retry card`);
-  showRetryGate(run);
+  const isWaiting = ended.waitingFor !== undefined || runs.isPaused(run.appId);
+  const deliveries = new Map(run.build.deliveries);
+  const owesApp = isDeliveryRepair(run) || (isBuildRun(run) && !findInstalledApp(run.appId));
+  if (owesApp && deliveries.size === 0) deliveries.set(run.appId, undefined);
+  let hasDelivered = false;
+  for (const [appId, marker] of deliveries) {
+    // The user may have pressed Stop meanwhile.
+    if (runs.isAbandoned(run.runId)) return;
+    if (!marker && (isWaiting || !(await recoverBuild(run, appId)))) continue;
+    // A message in the main chat concerns whichever apps its run delivers.
+    if (run.source === 'chat' && appId !== run.appId) runs.feedback.resetRounds(appId);
+    await handleKivoAgentAppReady(run, appId, marker ?? {});
+    hasDelivered = true;
+  }
+  if (!hasDelivered && !isWaiting && run.build.session) {
+    useBuildProgress.getState().clearSession('kivoagent');
+  }
 }
 
-export function showRetryGate({ appId, agentId, op }: PendingRun, reason?: 'timeout'): void {
+/** For a run that broke off. */
+export function failBuild(run: CurrentRun): void {
+  if (isDeliveryRepair(run)) abandonRepair(run.appId);
+  const { session } = run.build;
+  if (session) useBuildProgress.getState().setError('kivoagent', session.appId);
+}
+
+/** The agent may have written the app and only omitted the marker. False if there is no app. */
+async function recoverBuild(run: PendingRun, appId: string): Promise<boolean> {
+  const has = async (name: string) => (await readAppFile(appId, name)) !== undefined;
+  if (isDeliveryRepair(run) || (await has('manifest.json')) || (await has('kivo.json')))
+    return true;
+  if (!(await has('index.html'))) {
+    console.warn(`[KivoAgent] All fallbacks failed for ${appId}`);
+    if (isBuildRun(run)) showRetryGate(run);
+    return false;
+  }
+  console.log(`[KivoAgent] found index.html without a manifest — synthesizing one for ${appId}`);
+  const pending = useAppStore.getState().pendingApps.find(({ app_id }) => app_id === appId);
+  const name = pending?.app_name || displayNameOf(appId);
+  const manifest = { id: appId, name, version: '1.0.0', description: '', capabilities: [] };
+  const writing = desktopAPI()?.appManifestWrite?.(appId, toJsonFile(manifest));
+  await failureOf(`writing the manifest of ${appId}`, writing);
+  return true;
+}
+
+function showRetryGate({ appId, agentId, op }: PendingRun, reason?: 'timeout'): void {
   const title = t(reason === 'timeout' ? 'bridge.buildTimedOut' : 'bridge.buildFailed');
   useBuildProgress.getState().setError('kivoagent', appId, title, agentId);
   useUIStore.getState().setActiveGate({

@@ -4,7 +4,7 @@ import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { mirrorEngineStatus, useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
-import { actOnEvent, takeMarkers } from './own-run-events.ts';
+import { actOnEvent, followBuild } from './own-run-events.ts';
 import { renderEvent } from './render-event.ts';
 import { runs } from './run-dispatch.ts';
 import { statusAfter } from './run-status.ts';
@@ -29,7 +29,7 @@ function handleEngineEvent(event: RoutedAgentEvent): void {
     if (event.type !== 'phase') run.timers.armSilenceNotice();
     set((state) => statusAfter(state, event));
     if (event.seq <= run.renderedSeq) {
-      if (event.type === 'delta') takeMarkers(run, event.text);
+      followBuild(run, event);
       return;
     }
     if (!actOnEvent(run, event)) return;

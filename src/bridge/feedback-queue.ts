@@ -33,10 +33,11 @@ export class FeedbackQueue {
     this.hooks = hooks;
   }
 
-  add(text: string, appId: string, op: KivoAgentOp = 'debug'): void {
-    if ((this.rounds.get(appId) ?? 0) >= FEEDBACK_MAX_ROUNDS) {
+  /** False if the app has used up its repairs. */
+  add(text: string, appId: string, op: KivoAgentOp = 'debug'): boolean {
+    if (this.roundsOf(appId) >= FEEDBACK_MAX_ROUNDS) {
       console.log(`[Feedback] ${appId}: max rounds (${FEEDBACK_MAX_ROUNDS}) reached — dropping`);
-      return;
+      return false;
     }
     const waiting = this.items.find((item) => item.appId === appId);
     if (waiting) {
@@ -46,6 +47,17 @@ export class FeedbackQueue {
       this.items.push({ text, appId, op });
     }
     this.hooks.onQueued();
+    return true;
+  }
+
+  /** The repairs sent for the app since the user's last message. */
+  roundsOf(appId: string): number {
+    return this.rounds.get(appId) ?? 0;
+  }
+
+  /** Whether such feedback would be reported to the user instead of being repaired. */
+  holdsBack(appId: string, op: KivoAgentOp): boolean {
+    return op === 'update' && this.suppressNextAutoRepair.has(appId);
   }
 
   /** Dispatches at most one repair and returns whether it did. The user's queued runs wait for it. */
@@ -53,13 +65,14 @@ export class FeedbackQueue {
     const item = this.items[0];
     if (!item) return false;
     const { appId, op, text } = item;
-    if (op === 'update' && this.suppressNextAutoRepair.delete(appId)) {
+    if (this.holdsBack(appId, op)) {
+      this.suppressNextAutoRepair.delete(appId);
       this.items.shift();
       this.notifyEditsSaved(appId);
       return false;
     }
     this.items.shift();
-    const round = (this.rounds.get(appId) ?? 0) + 1;
+    const round = this.roundsOf(appId) + 1;
     this.rounds.set(appId, round);
     console.log(`[Feedback] ${appId}: sending round ${round}/${FEEDBACK_MAX_ROUNDS}`);
     const runOp = op === 'monitor' ? 'monitor' : 'debug';

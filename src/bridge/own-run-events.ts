@@ -6,14 +6,13 @@ import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
-import { handleKivoAgentAppReady } from './app-ready.ts';
-import { recoverBuild, showRetryGate } from './build-end.ts';
+import { endBuild } from './build-end.ts';
 import { errorMarker } from './error-payload.ts';
-import { extractToolDetail, type FoundMarker, findAppMarkers } from './event-text.ts';
+import { type FoundMarker, findAppMarkers } from './event-text.ts';
 import { openConfirmation } from './questions.ts';
 import { offerResume } from './resume-offer.ts';
 import { runs } from './run-dispatch.ts';
-import { type CurrentRun, isBuildRun } from './run-types.ts';
+import type { CurrentRun } from './run-types.ts';
 
 const { setState: set } = useKivoAgentBridge;
 
@@ -24,16 +23,11 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
     stopFlood(run);
     return false;
   }
+  if (followBuild(run, event).some(({ name }) => name === 'KIVO_PAUSE')) {
+    runs.pauseForUser(run.appId);
+    if (run.build.session) useBuildProgress.getState().setPaused('kivoagent');
+  }
   switch (event.type) {
-    case 'delta':
-      for (const marker of takeMarkers(run, event.text)) actOnMarker(run, marker);
-      break;
-    case 'tool_start':
-      if (isBuildRun(run)) {
-        const detail = extractToolDetail(event.input);
-        useBuildProgress.getState().addToolActivity('kivoagent', event.name, detail);
-      }
-      break;
     case 'usage_update':
       trackTokenUsageDelta(run.runId, event.totalTokens, { appId: run.appId, op: run.op });
       break;
@@ -45,49 +39,41 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
       const { appId, agentId } = run;
       runs.pauseForUser(appId);
       set({ pendingInputRequest: { inputId, title, description, appId, agentId } });
-      if (isBuildRun(run)) useBuildProgress.getState().setAwaitingInput('kivoagent');
+      if (run.build.session) useBuildProgress.getState().setAwaitingInput('kivoagent');
       break;
     }
     case 'run_ended':
-      endRun(run, event);
+      void endRun(run, event);
       break;
   }
   return true;
 }
 
-function endRun(run: CurrentRun, event: Extract<RoutedAgentEvent, { type: 'run_ended' }>): void {
+async function endRun(
+  run: CurrentRun,
+  event: Extract<RoutedAgentEvent, { type: 'run_ended' }>,
+): Promise<void> {
   if (run.op === 'update' && run.source === 'chat') runs.feedback.suppressOnce(run.appId);
-  const isWaiting = event.waitingFor !== undefined || runs.isPaused(run.appId);
-  const lacksApp = isBuildRun(run) && !run.gotAppReadyMarker && !isWaiting;
-  // Deferred until the answer is rendered, so that the next run's text can't land in it.
-  queueMicrotask(() => {
-    const hasNextRun = runs.finish();
-    // A run that the user stopped never gets here, so an aborted run counts as interrupted too.
-    const wasInterrupted = event.reason !== 'completed' && event.resumable;
-    if (wasInterrupted && !hasNextRun) offerResume(run.appId, run.agentId);
-    // An interrupted run's file changes were rolled back, so there is no app to recover.
-    if (lacksApp && event.reason === 'completed') void recoverBuild(run);
-    if (lacksApp && event.reason === 'timeout' && !wasInterrupted) showRetryGate(run, 'timeout');
-  });
+  run.isEnding = true;
+  // Wait until the answer is rendered, so that neither a card nor the next run's text lands in it.
+  await Promise.resolve();
+  // The run stays the current one meanwhile: a repair must start before the user's queued runs.
+  await endBuild(run, event);
+  if (runs.current !== run) return;
+  const hasNextRun = runs.finish();
+  // A run that the user stopped never gets here, so an aborted run counts as interrupted too.
+  const wasInterrupted = event.reason !== 'completed' && event.resumable;
+  if (wasInterrupted && !hasNextRun) offerResume(run.appId, run.agentId);
 }
 
-/** Returns the markers that this chunk of text completes. */
-export function takeMarkers(run: CurrentRun, text: string): FoundMarker[] {
-  const { markers, rest } = findAppMarkers(run.unfinishedMarker + text);
+/** Also for events that are replayed after a reload. Returns the markers that the event completes. */
+export function followBuild(run: CurrentRun, event: RoutedAgentEvent): FoundMarker[] {
+  run.build.takeEvent(event);
+  if (event.type !== 'delta') return [];
+  const { markers, rest } = findAppMarkers(run.unfinishedMarker + event.text);
   run.unfinishedMarker = rest;
+  for (const marker of markers) run.build.takeMarker(marker);
   return markers;
-}
-
-function actOnMarker(run: CurrentRun, { name, payload }: FoundMarker): void {
-  if (name === 'KIVO_PAUSE') {
-    runs.pauseForUser(run.appId);
-    useBuildProgress.getState().setPaused('kivoagent');
-    return;
-  }
-  run.gotAppReadyMarker = true;
-  const data = parseRecord(payload);
-  const appId = typeof data.appId === 'string' && data.appId ? data.appId : run.appId;
-  void handleKivoAgentAppReady(appId, run.op, data, run.agentId);
 }
 
 function stopFlood(run: CurrentRun): void {
@@ -115,13 +101,4 @@ export function trackTokenUsageDelta(scope: string, totalTokens: number, meta: o
   desktopAPI()
     ?.trackEvent?.('token_usage', { ...meta, tokensUsed, totalTokens })
     .catch(() => {});
-}
-
-function parseRecord(payload: string): Record<string, unknown> {
-  try {
-    const data: unknown = JSON.parse(payload);
-    return data && typeof data === 'object' ? (data as Record<string, unknown>) : {};
-  } catch {
-    return {};
-  }
 }

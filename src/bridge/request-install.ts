@@ -2,10 +2,6 @@
 import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { normalizeAppId } from '../../contracts/package/draft-app-id.ts';
 import {
-  formatViolationSummary,
-  scanViolations,
-} from '../../contracts/page-checks/scan-violations.ts';
-import {
   type InstallActionPlan,
   resolveInstallAction,
 } from '../../contracts/sharing/install-plan.ts';
@@ -38,8 +34,12 @@ export async function requestInstall(record: PackageRecord): Promise<boolean> {
   }
   const html = plan.action === 'install_direct' ? (record.html ?? '') : fillDefaults(record, plan);
   if (html === undefined) return refuse('requires config resolution not available locally');
-  const violations = scanViolations(html);
-  if (violations.length > 0) return refuse(formatViolationSummary(violations));
+  // Loaded on demand: the rules bring the bridge's schemas with them.
+  const { validateKivoHtml } = await import('../../contracts/review/compliance.ts');
+  const blockers = validateKivoHtml(html, manifest)
+    .filter(({ severity }) => severity === 'critical')
+    .map(({ rule, message }) => `Rule ${rule}: ${message}`);
+  if (blockers.length > 0) return refuse(blockers.join('; '));
 
   const name = resolveLocalizedString(manifest.name, 'en') || 'Unknown';
   if (plan.action === 'install_direct') await showPlaceholder(record, name);

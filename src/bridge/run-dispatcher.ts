@@ -12,6 +12,8 @@ import { readLastAnswer } from '../store/sessions/session-store.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { resolveMessageBucket } from './buckets.ts';
+import { failBuild } from './build-end.ts';
+import { BuildTracking, openBuildSession } from './delivery/build-tracking.ts';
 import { errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
@@ -165,9 +167,7 @@ export class RunDispatcher {
     const run = this.track(pending);
     chat().markNewTurn(agentId);
     chat().save();
-    if (op === 'create' || op === 'update') {
-      useBuildProgress.getState().startSession('kivoagent', appId, appId, op, agentId);
-    }
+    if (op === 'create' || op === 'update') openBuildSession(appId, agentId, op);
     requestRun(pending)?.then(
       (reply) => this.handleReply(run, reply),
       (error) => this.handleFailure(run, error),
@@ -198,7 +198,7 @@ export class RunDispatcher {
       unfinishedMarker: '',
       lastSeq: 0,
       renderedSeq,
-      gotAppReadyMarker: false,
+      build: new BuildTracking(pending),
       timers,
     };
     this.run?.timers.dispose();
@@ -219,7 +219,9 @@ export class RunDispatcher {
 
   /** A run that the main process cut off sends no `run_ended`; only its reply says that it is over. */
   private handleReply(run: CurrentRun, reply: { isOver: boolean } | undefined): void {
-    if (reply?.isOver && this.run === run) this.finish();
+    if (!reply?.isOver || this.run !== run || run.isEnding) return;
+    failBuild(run);
+    this.finish();
   }
 
   private handleFailure(run: CurrentRun, error: unknown): void {
@@ -231,6 +233,7 @@ export class RunDispatcher {
     console.error('[KivoAgent] run error:', error);
     addNotice(run.agentId, errorMarker({ error: messageOf(error) }));
     if (this.run !== run) return;
+    failBuild(run);
     // The engine may be gone. Starting it again is harmless if it still runs.
     set({ engineStatus: 'idle' });
     this.clearCurrent();
@@ -271,6 +274,7 @@ export class RunDispatcher {
     );
     requestAbort();
     addNotice(agentId, t('bridge.runStalled'));
+    if (this.run) failBuild(this.run);
     this.abandonCurrent();
     set({ cancelling: false });
     this.startNext(80);

@@ -1,4 +1,5 @@
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
+import type { BuildTracking } from './delivery/build-tracking.ts';
 import type { RunTimers } from './run-timers.ts';
 
 export type RunSource = 'chat' | 'feedback' | 'probe' | 'diagnostic' | 'system';
@@ -33,7 +34,9 @@ export interface CurrentRun extends PendingRun {
   lastSeq: number;
   /** Events up to this number were rendered before a reload or a reconnect. */
   renderedSeq: number;
-  gotAppReadyMarker: boolean;
+  build: BuildTracking;
+  /** The engine is done with it, and its apps are being installed. */
+  isEnding?: boolean;
   timers: RunTimers;
 }
 

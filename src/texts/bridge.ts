@@ -47,6 +47,17 @@ export const bridgeTexts = defineTexts({
   buildFailed: { en: '❌ Build encountered an error', zh: '❌ 创建遇到问题' },
   retryBuild: { en: 'Retry', zh: '重试' },
   creationCancelled: { en: 'Creation cancelled', zh: '创建已取消' },
+  repairingApp: {
+    en: 'The check found a problem in the app. Repairing it now.',
+    zh: '检查发现应用有问题，正在修复。',
+  },
+  repairInterrupted: { en: 'The repair was interrupted.', zh: '修复中断了。' },
+  appUnreadable: { en: "The app's files could not be read.", zh: '无法读取应用文件。' },
+  appRejected: { en: '“{name}” does not work yet:', zh: '“{name}” 还无法正常运行：' },
+  appRejectedHint: {
+    en: 'Write a message to try again.',
+    zh: '发送消息即可再试一次。',
+  },
   repairLeftOut: {
     en: "⚠️ Your edits are saved. Runtime errors remain — reply if you'd like me to fix them, otherwise your changes are preserved.",
     zh: '⚠️ 你的修改已保存。检测到应用还有运行时错误，如需一起修复请回复我，否则保留你的改动。',

@@ -1,0 +1,90 @@
+// What the shell asks after the agent has announced an app: patch it, check it, accept it.
+import type { EditOperationResult } from '../edit-patch/apply.ts';
+import type { EditPatchV2 } from '../edit-patch/multi-file.ts';
+import type { KivoEditPatch } from '../edit-patch/patch.ts';
+import type { Violation } from '../page-checks/scan-violations.ts';
+import type { Failure } from './index.ts';
+import { call } from './rows.ts';
+
+interface Fork {
+  /** The app's variant came from another device and has been replaced by a local one. */
+  forked: boolean;
+  variant_id?: string;
+}
+
+export interface PatchFailure<OpResult> {
+  ok: false;
+  error: string;
+  errorType: string;
+  opResults?: OpResult[];
+}
+
+export type EditPatchApplyResult =
+  | (Fork & {
+      ok: true;
+      contentHash: string;
+      newAppRev: number;
+      appliedOps: number;
+      aiSummary?: string;
+    })
+  | PatchFailure<EditOperationResult>;
+
+interface FileResult {
+  path: string;
+  status: 'written' | 'deleted' | 'error';
+  message?: string;
+}
+
+export type EditPatchV2ApplyResult =
+  /** In `appliedFiles`, a deleted path has "-" in front. */
+  | (Fork & { ok: true; newAppRev: number; appliedFiles: string[]; opResults: FileResult[] })
+  | PatchFailure<FileResult>;
+
+export interface DeliveryCheck {
+  /** Of the entry page, in hexadecimal. */
+  contentHash: string;
+  violations: Violation[];
+  /** Absent when nothing needs repair. */
+  defects?: {
+    /** The app cannot run at all. */
+    isBroken: boolean;
+    /** One line each, for the user. */
+    problems: string[];
+    /** The repair request for the agent. */
+    feedback: string;
+  };
+}
+
+export interface AppDeliveryCalls {
+  'edit-patch:apply': (appId: string, patch: KivoEditPatch) => EditPatchApplyResult;
+  /** The revision of the page's content; null without a page. */
+  'edit-patch:revision': (appId: string) => string | null;
+  'edit-patch-v2:apply': (appId: string, patch: EditPatchV2) => EditPatchV2ApplyResult;
+  'edit-patch-v2:revision': (appId: string) => string;
+  /** Checks the branch copy. `round` counts the attempts, from 1. */
+  'app-delivery:check': (appId: string, round: number) => ({ ok: true } & DeliveryCheck) | Failure;
+  /** Makes the branch copy the one that is shown. `change` describes it in the app's history. */
+  'app-delivery:accept': (
+    appId: string,
+    delivery: {
+      isNew: boolean;
+      isClean: boolean;
+      change: string;
+      previousHash: string;
+      newHash: string;
+    },
+  ) => { ok: true } | Failure;
+}
+
+declare module './index.ts' {
+  interface Calls extends AppDeliveryCalls {}
+}
+
+export const appDeliveryApi = {
+  editPatchApply: call('edit-patch:apply'),
+  editPatchRevision: call('edit-patch:revision'),
+  editPatchV2Apply: call('edit-patch-v2:apply'),
+  editPatchV2Revision: call('edit-patch-v2:revision'),
+  appDeliveryCheck: call('app-delivery:check'),
+  appDeliveryAccept: call('app-delivery:accept'),
+};

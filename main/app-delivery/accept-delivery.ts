@@ -1,0 +1,46 @@
+// Turns the branch copy that the agent has written into the app's current version.
+import { existsSync } from 'node:fs';
+import type { AppDeliveryCalls } from '../../contracts/ipc/app-delivery.ts';
+import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
+import { executeMerge } from '../app-branch/ops.ts';
+import { readAppRevFast, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
+import { handle } from '../ipc/registry.ts';
+import { getLogFacade } from '../logs/services.ts';
+import { checkDelivery } from './check-delivery.ts';
+
+export function registerDeliveryIPC(): void {
+  handle('app-delivery:check', async (appId, round) => ({
+    ok: true,
+    ...(await checkDelivery(appId, round)),
+  }));
+  handle('app-delivery:accept', async (appId, delivery) => {
+    await acceptDelivery(appId, delivery);
+    return { ok: true };
+  });
+}
+
+type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];
+
+async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> {
+  const { isNew, isClean, change: delta, previousHash, newHash } = delivery;
+  if (isClean && !existsSync(resolveAppDir(appId, 'main'))) await createStableCopy(appId);
+  setActiveAppMode(appId, 'branch');
+  const version = readAppRevFast(appId);
+  const log = getLogFacade();
+  if (isNew) {
+    log.lifecycle(appId, { event_type: 'created', version, contentHash: newHash }, 'renderer');
+    log.lifecycle(appId, { event_type: 'installed', version, installer: 'auto' }, 'renderer');
+  } else {
+    const update = { event_type: 'updated', version, delta, previousHash, newHash } as const;
+    log.lifecycle(appId, update, 'renderer');
+  }
+}
+
+/** The first good version is the one that the user can return to after a bad change. */
+async function createStableCopy(appId: string): Promise<void> {
+  const { ok, error } = await executeMerge(
+    buildAppLayoutForBranchOps(appId),
+    buildMergeOpsDeps(appId),
+  );
+  if (!ok) console.warn(`[app-delivery] ${appId} has no stable copy yet: ${error?.message}`);
+}

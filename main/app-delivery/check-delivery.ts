@@ -1,0 +1,113 @@
+// Checks an app that the agent has announced, and words the repair request for what is wrong.
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { findSyntaxErrors } from '@kivostrell/kivoagent/files/syntax-errors';
+import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
+import { fillFeedbackText } from '../../contracts/markers/feedback-texts.ts';
+import { lintManifestExports } from '../../contracts/mcp-export/lint-exports.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
+import { buildSandboxFeedbackMessage } from '../../contracts/page-checks/sandbox-feedback.ts';
+import { scanViolations, type Violation } from '../../contracts/page-checks/scan-violations.ts';
+import { isText } from '../../contracts/records.ts';
+import { isCritical, reviewPackage } from '../../contracts/review/review.ts';
+import { buildValidationFeedback } from '../../contracts/review/review-texts.ts';
+import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
+import { type AppManifest, readServedManifest } from '../app-content/served-folder.ts';
+import { resolveAppDir, resolveInside } from '../app-home/app-paths.ts';
+import { findAppErrors } from '../engine-bridge/app-errors.ts';
+
+type Defects = NonNullable<DeliveryCheck['defects']>;
+
+export async function checkDelivery(appId: string, round: number): Promise<DeliveryCheck> {
+  const folder = resolveAppDir(appId);
+  const manifest = readServedManifest(folder) ?? {};
+  const entry = isText(manifest.entry) ? manifest.entry : 'index.html';
+  const page = await readFile(resolveInside(folder, entry) ?? '', 'utf8').catch(() => '');
+  const contentHash = createHash('sha256').update(page).digest('hex');
+  if (!page.trim()) {
+    const defects = rejectPackage(appId, [`apps/${appId}/${entry} is missing or empty`]);
+    return { contentHash, violations: [], defects };
+  }
+  const source = page + (await inlineScripts(folder));
+  const violations = scanViolations(source);
+  const defects =
+    (await findBreakage(appId, manifest, source, round)) ??
+    describeViolations(appId, violations) ??
+    reviewRules(appId, manifest, source, round);
+  return { contentHash, violations, defects };
+}
+
+/** The scans read pages, so the app's script files are appended as script elements. */
+async function inlineScripts(folder: string): Promise<string> {
+  // Minified files are third-party libraries, which the agent cannot repair.
+  const paths = listAppFiles(folder).filter((path) => /(?<!\.min)\.m?js$/.test(path));
+  const scripts = await Promise.all(paths.map((path) => readFile(join(folder, path), 'utf8')));
+  return scripts
+    .map((code) => `\n<script>${code.replace(/<\/script/gi, '<\\/script')}\n</script>`)
+    .join('');
+}
+
+async function findBreakage(
+  appId: string,
+  manifest: AppManifest,
+  source: string,
+  round: number,
+): Promise<Defects | undefined> {
+  const folder = resolveAppDir(appId);
+  const { errors: syntaxErrors } = await findSyntaxErrors(folder);
+  const packageErrors = await findAppErrors(folder);
+  if (packageErrors.length === 0) packageErrors.push(...checkManifestUse(appId, manifest, source));
+  if (packageErrors.length > 0) return rejectPackage(appId, [...packageErrors, ...syntaxErrors]);
+  const blockers = syntaxErrors.map((message) => ({
+    category: 'syntax_error',
+    impact: 'blocker' as const,
+    phase: 'parse',
+    message,
+    suggestedFix: 'Correct the file at that place, then run check_syntax.',
+    patchScope: 'script:general',
+  }));
+  const feedback = buildRuntimeValidationFeedback(appId, blockers, round);
+  return feedback ? { isBroken: true, problems: syntaxErrors, feedback } : undefined;
+}
+
+/** What a manifest can get wrong while being valid in itself. */
+function checkManifestUse(appId: string, manifest: AppManifest, source: string): string[] {
+  if (!existsSync(join(resolveAppDir(appId), 'manifest.json'))) return [];
+  const id = String(manifest.id);
+  if (id !== appId && normalizeV2IdToV1AppId(id) !== appId) {
+    return [`manifest.json: id is "${id}", but the app's folder is "${appId}"`];
+  }
+  if (!manifest.exports) return [];
+  const { issues } = lintManifestExports(manifest, { source });
+  return issues.filter(({ severity }) => severity === 'fatal').map(({ message }) => message);
+}
+
+function rejectPackage(appId: string, problems: string[]): Defects {
+  const lines = problems.map((problem) => `- ${problem}`);
+  const feedback = [fillFeedbackText('validation_failed', { appId }), '', ...lines].join('\n');
+  return { isBroken: true, problems, feedback };
+}
+
+function describeViolations(appId: string, violations: Violation[]): Defects | undefined {
+  if (violations.length === 0) return undefined;
+  const problems = violations.map(({ label, count }) => `${label} ×${count}`);
+  return { isBroken: false, problems, feedback: buildSandboxFeedbackMessage(appId, violations) };
+}
+
+function reviewRules(
+  appId: string,
+  manifest: AppManifest,
+  source: string,
+  round: number,
+): Defects | undefined {
+  const review = reviewPackage(`deliver_${appId}_pipeline`, source, manifest, {}, round);
+  if (review.passed) return undefined;
+  const problems = review.violations.filter(isCritical).map(({ message }) => message);
+  const note =
+    'Line numbers beyond the end of index.html are in the script files: search for the text.';
+  const feedback = `${buildValidationFeedback(review, round)}\n${note}`;
+  return { isBroken: false, problems, feedback };
+}

@@ -1,0 +1,150 @@
+// Follows a run's work on apps: which ones it writes and announces, and how far the build is.
+import type { OpPhase } from '@kivostrell/kivoagent/events';
+import { RunActivityTracker } from '../../../contracts/engine/run-activity.ts';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import type { RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
+import { parseJson } from '../../../contracts/markers/grammar.ts';
+import { isRecord, isText } from '../../../contracts/records.ts';
+import { appNameOf } from '../../store/apps/app-entry.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import {
+  type BuildPhase,
+  type BuildSession,
+  useBuildProgress,
+} from '../../store/build-progress.ts';
+import { isInProgress, isWaiting } from '../../store/build-session.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { extractToolDetail, type FoundMarker } from '../event-text.ts';
+import type { PendingRun } from '../run-types.ts';
+import type { ReadyMarker } from './apply-patch.ts';
+
+const WRITING_TOOLS = ['write_file', 'edit_file', 'delete_file'];
+
+const phaseOfEngine: Partial<Record<OpPhase, BuildPhase>> = {
+  reading: 'exploring',
+  planning: 'planning',
+  writing: 'coding',
+  editing: 'coding',
+  verifying: 'validating',
+  probing: 'verifying',
+  rendering: 'verifying',
+};
+
+const phaseOfStep: Record<string, BuildPhase | undefined> = {
+  planning: 'planning',
+  building: 'coding',
+  verifying: 'validating',
+  fixing: 'fixing',
+};
+
+const signalOfEvent: Partial<Record<RoutedAgentEvent['type'], string>> = {
+  delta: 'delta',
+  tool_start: 'tool_start',
+  tool_progress: 'tool_update',
+  tool_end: 'tool_result',
+};
+
+const progress = () => useBuildProgress.getState();
+
+export class BuildTracking {
+  /** The apps to install when the run completes, each with its last ready marker. */
+  readonly deliveries = new Map<string, ReadyMarker | undefined>();
+  readonly #run: PendingRun;
+  readonly #appIds: Set<string>;
+  /** The app that each writing tool call is aimed at. */
+  readonly #writes = new Map<string, string>();
+  readonly #activity = new RunActivityTracker();
+
+  constructor(run: PendingRun) {
+    this.#run = run;
+    this.#appIds = new Set([run.appId]);
+    this.#activity.startRun(run.runId);
+    // A build that asked a question goes on in the next run of its chat.
+    const waiting = progress().sessions.kivoagent;
+    if (waiting && isWaiting(waiting) && waiting.agentId === run.agentId) {
+      this.#appIds.add(waiting.appId);
+      progress().updatePhase('kivoagent', 'planning');
+    }
+  }
+
+  /** The build in progress, if it is this run's. */
+  get session(): BuildSession | undefined {
+    const session = progress().sessions.kivoagent;
+    return session && isInProgress(session) && this.#appIds.has(session.appId)
+      ? session
+      : undefined;
+  }
+
+  takeMarker({ name, payload }: FoundMarker): void {
+    if (name === 'KIVO_PAUSE') return;
+    const parsed = parseJson(payload);
+    const fields = isRecord(parsed) ? parsed : {};
+    const appId = isText(fields.appId) ? fields.appId : this.#run.appId;
+    if (!this.#join(appId)) return;
+    if (name === 'KIVO_APP_READY') this.deliveries.set(appId, fields);
+    else this.#advance(phaseOfStep[String(fields.status)]);
+  }
+
+  takeEvent(event: RoutedAgentEvent): void {
+    const { runId } = this.#run;
+    if (event.type === 'phase') {
+      // The engine repeats its phase even while the model is silent, which must not feed the watchdog.
+      const isStalled = this.#activity.getActivity(runId)?.kind === 'stalled';
+      if (!isStalled) this.#advance(phaseOfEngine[event.phase]);
+      return;
+    }
+    this.#activity.pushSignal({ runId, activity: signalOfEvent[event.type] ?? event.type });
+    if (event.type === 'tool_end' && !event.isError) {
+      const appId = this.#writes.get(event.toolCallId);
+      if (appId && !this.deliveries.has(appId)) this.deliveries.set(appId, undefined);
+    }
+    if (event.type !== 'tool_start') return;
+    if (WRITING_TOOLS.includes(event.name)) this.#noteWrite(event.toolCallId, event.input);
+    if (this.session) {
+      progress().addToolActivity('kivoagent', event.name, extractToolDetail(event.input));
+    }
+  }
+
+  #noteWrite(toolCallId: string, input: unknown): void {
+    const path = isRecord(input) ? String(input.path).trim() : '';
+    const appId = /^(?:\.\/)?apps\/([^/\\]+)/.exec(path)?.[1] ?? this.#run.appId;
+    if (!this.#join(appId)) return;
+    this.#writes.set(toolCallId, appId);
+    this.#advance('coding');
+  }
+
+  /** A main chat run becomes a build when it first turns to an app. False if that is no app. */
+  #join(appId: string): boolean {
+    if (appId === MAIN_CHAT_APP_ID || !/^\w[\w.-]*$/.test(appId)) return false;
+    this.#appIds.add(appId);
+    const shown = progress().sessions.kivoagent;
+    if (this.#run.source === 'chat' && !(shown && isInProgress(shown))) {
+      openBuildSession(appId, this.#run.agentId, findInstalledApp(appId) ? 'update' : 'create');
+    }
+    return true;
+  }
+
+  /** Without a new phase, the build's watchdog is only told that the run is alive. */
+  #advance(phase: BuildPhase | undefined): void {
+    const { session } = this;
+    if (session && !isWaiting(session)) progress().updatePhase('kivoagent', phase ?? session.phase);
+  }
+}
+
+export function openBuildSession(appId: string, agentId: string, op: BuildSession['op']): void {
+  // The store ignores a start right after the same app's last build, taking it for a late event.
+  if (progress().sessions.kivoagent?.phase === 'done') progress().clearSession('kivoagent');
+  progress().startSession('kivoagent', appId, displayNameOf(appId), op, agentId);
+}
+
+export function findInstalledApp(appId: string) {
+  const app = useAppStore.getState().getApp(appId);
+  return app?.status === 'draft' ? undefined : app;
+}
+
+/** An app that is not listed yet goes by the words of its id. */
+export function displayNameOf(appId: string): string {
+  const app = useAppStore.getState().getApp(appId);
+  if (app) return appNameOf(app, useUIStore.getState().locale);
+  return appId.replace(/^app\.local\.(?:app-)?/, '').replaceAll('-', ' ');
+}
