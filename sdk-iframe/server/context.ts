@@ -11,7 +11,7 @@ export interface ServerContext {
   config: ServerConfig;
   /** The port on which the server really listens; set before the first request. */
   port: number;
-  /** Aborted with the reason when the server shuts down. Live runs are aborted without it. */
+  /** Aborted when the server shuts down: for work that has no run controller. */
   shutdown: AbortController;
   runStore: AuthoringRunStore;
   streams: RunStreams;

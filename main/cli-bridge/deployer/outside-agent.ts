@@ -1,6 +1,6 @@
 // Finds a Claude Code command that accepts the arguments our authoring server passes.
 import { exec, execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { delimiter, isAbsolute, join } from 'node:path';
@@ -32,12 +32,22 @@ export async function findOutsideAgent(env = process.env) {
 
 /** The executable of the agent SDK's native package, in a build that ships it. */
 export function findBundledAgent(): string | null {
-  try {
-    const name = `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}`;
-    return createRequire(import.meta.url).resolve(`${name}/${AGENT_BINARY_NAME}`);
-  } catch {
-    return null;
+  for (const name of listNativePackages()) {
+    try {
+      return createRequire(import.meta.url).resolve(`${name}/${AGENT_BINARY_NAME}`);
+    } catch {
+      // Not installed.
+    }
   }
+  return null;
+}
+
+/** On Linux, the variant for the running C library comes first: the other may not start. */
+function listNativePackages(): string[] {
+  const name = `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}`;
+  if (process.platform !== 'linux') return [name];
+  const isMusl = /\/ld-musl-/.test(readFileSync('/proc/self/maps', 'utf8'));
+  return isMusl ? [`${name}-musl`, name] : [name, `${name}-musl`];
 }
 
 /** Side effect: removes our own command if it no longer works. */
@@ -64,6 +74,8 @@ function listCandidates(env: NodeJS.ProcessEnv): string[] {
   const folders = (env.PATH ?? '').split(delimiter).filter((folder) => isAbsolute(folder));
   const onPath = folders.flatMap((folder) => names.map((name) => join(folder, name)));
   const explicit = env.KIVO_CLAUDE_CODE_EXECUTABLE;
+  // Already decided, by the launcher or by a test.
+  if (env.KIVO_AGENT === 'outside' && explicit) return [explicit];
   return [...(explicit ? [explicit] : []), ...onPath, managedAgentPath()];
 }
 

@@ -1,0 +1,31 @@
+import { messageOf } from '../../contracts/message-of.ts';
+import { getFlags } from '../core/flags.ts';
+import { lazy } from '../core/lazy.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { isQuitting } from '../core/quitting.ts';
+import type { Disposer } from '../core/shutdown.ts';
+import { handle } from '../ipc/registry.ts';
+
+const launcher = lazy(async () => {
+  const { AuthoringLauncher } = await import('./launcher.ts');
+  return new AuthoringLauncher({ userData: getUserDataDir(), env: process.env });
+});
+
+export function start(): Disposer {
+  handle('sdk-iframe:ensure-started', async () => {
+    if (!getFlags().KIVO_SDK_IFRAME_ENABLED) return { ok: false, error: 'SDK iframe is disabled' };
+    try {
+      const loaded = await launcher.load();
+      // A server started now would miss the quit's stop signal.
+      if (isQuitting()) return { ok: false, error: 'The desktop is quitting' };
+      return { ok: true, ...(await loaded.start()) };
+    } catch (error) {
+      console.error('[main] SDK iframe ensure-started failed:', messageOf(error));
+      throw error;
+    }
+  });
+  return (trigger) => launcher.current?.stop(trigger);
+}
+
+/** While this is true, closing the last window must not install a desktop update. */
+export const isSdkIframeServerOwnedRunning = () => launcher.current?.isOwnedRunning ?? false;

@@ -1,0 +1,121 @@
+// Turns the workflow events of the command-line tool into run events, live or from its log.
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { LedgerGate } from '../../contracts/authoring/delivery-ledger.ts';
+import type { ProgressPhase } from '../../contracts/authoring/progress.ts';
+import type { RunEventDraft } from '../../contracts/authoring/run-events.ts';
+import { parseEventJsonl, type WorkflowEvent } from '../../contracts/authoring/workflow-events.ts';
+import { readWorkspaceLock } from '../../contracts/authoring/workspace.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isText, ownValue } from '../../contracts/records.ts';
+
+const GATE_PHASES: Record<LedgerGate, ProgressPhase> = {
+  validate: 'autotest',
+  pack: 'autotest',
+  manifest_hash_verified: 'autotest',
+  runtime_probe: 'autotest',
+  port_conflict_free: 'install',
+  userdata_writable: 'install',
+  install: 'install',
+  host_ready: 'done',
+};
+
+export function eventToLegacySse(event: WorkflowEvent): RunEventDraft[] {
+  const ids = withoutUndefined({ runId: event.runId, appId: event.appId });
+  switch (event.type) {
+    case 'gate':
+      return gateEvents(event, ids);
+    case 'terminate': {
+      const message = event.error || 'KivoStrell delivery failed';
+      return event.ok === false || event.runState === 'Aborted'
+        ? [{ event: 'error', data: { message, ...ids } }]
+        : [{ event: 'done', data: { ok: true, ...ids } }];
+    }
+    case 'audit':
+      return [{ event: 'health_event', data: { kind: 'audit', ...ids, ...event } }];
+    default:
+      return [{ event: 'kivostrell_event', data: event }];
+  }
+}
+
+function gateEvents(event: WorkflowEvent, ids: object): RunEventDraft[] {
+  const { gate, state, errorCount, warningCount, criticalCount, errors, runState, seq } = event;
+  if (!gate || !state) return [];
+  const findings = withoutUndefined({ errorCount, warningCount, criticalCount, errors });
+  const reason = event.reason ?? null;
+  const ledgerStatus =
+    runState === 'Sealed' ? 'done' : runState === 'Aborted' ? 'aborted' : 'running';
+  const delivery: RunEventDraft = {
+    event: 'delivery_event',
+    data: { ...ids, gate, state, reason, ...findings, ledgerStatus },
+  };
+  const phase = ownValue(GATE_PHASES, gate);
+  // Only the ledger may say "done".
+  if (!phase || phase === 'done') return [delivery];
+  const text = event.display?.i18nKey;
+  return [delivery, { event: 'progress_event', data: { ...ids, phase, seq, text } }];
+}
+
+/** An undefined id would replace the stream's own. */
+function withoutUndefined(fields: object): object {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+}
+
+export interface WorkflowReplay {
+  events: WorkflowEvent[];
+  lock?: NonNullable<ReturnType<typeof readWorkspaceLock>>;
+  eventsPath?: string;
+  truncated?: boolean;
+  reason?:
+    | 'missing_workspace_lock'
+    | 'run_id_mismatch'
+    | 'app_id_mismatch'
+    | 'missing_events_path'
+    | 'read_failed';
+  error?: string;
+}
+
+/** Recovers events that the live output missed. Those of an earlier run are never returned. */
+export function readWorkflowEventsFromWorkspace({
+  cwd,
+  runId,
+  appId,
+  maxBytes = 5 * 1024 * 1024,
+}: {
+  cwd: string;
+  runId?: string;
+  appId?: string;
+  maxBytes?: number;
+}): WorkflowReplay {
+  const lock = readWorkspaceLock(cwd);
+  if (!lock) return { events: [], reason: 'missing_workspace_lock' };
+  if (differ(runId, lock.runId)) return { events: [], lock, reason: 'run_id_mismatch' };
+  if (differ(appId, lock.appId)) return { events: [], lock, reason: 'app_id_mismatch' };
+  if (!isText(lock.eventsPath)) return { events: [], lock, reason: 'missing_events_path' };
+  const eventsPath = resolve(cwd, lock.eventsPath);
+  try {
+    const { text, truncated } = readLastLines(eventsPath, maxBytes);
+    const events = parseEventJsonl(text).filter(
+      (event) => (!runId || event.runId === runId) && !differ(appId, event.appId),
+    );
+    return { events, eventsPath, lock, truncated };
+  } catch (error) {
+    return { events: [], eventsPath, lock, reason: 'read_failed', error: messageOf(error) };
+  }
+}
+
+const differ = (wanted?: string, found?: string) => Boolean(wanted && found && wanted !== found);
+
+function readLastLines(path: string, maxBytes: number): { text: string; truncated: boolean } {
+  const file = openSync(path, 'r');
+  try {
+    const { size } = fstatSync(file);
+    const tail = Buffer.alloc(Math.min(size, maxBytes));
+    const length = readSync(file, tail, 0, tail.length, size - tail.length);
+    const text = tail.toString('utf8', 0, length);
+    const truncated = size > maxBytes;
+    return { text: truncated ? text.replace(/^[^\n]*\n?/, '') : text, truncated };
+  } finally {
+    closeSync(file);
+  }
+}

@@ -1,0 +1,70 @@
+import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
+import { expect, onTestFinished, test } from 'vitest';
+import { previewUrl, type SdkIframeServerInfo } from '../../contracts/authoring/server-routes.ts';
+import { type OpenDesktop, type OpenOptions, openDesktop } from '../desktop-driver.ts';
+
+async function openWithServer(options?: OpenOptions) {
+  const desktop = await openDesktop(options);
+  onTestFinished(async () => void (await desktop.close()));
+  const info = (await desktop.call('ensureSdkIframeServer')) as SdkIframeServerInfo;
+  expect(info).toMatchObject({ ok: true, agent: 'own' });
+  const { pid } = await (await fetch(`${info.url}/api/health`)).json();
+  return { desktop, url: info.url, pid: pid as number };
+}
+
+async function crash({ program }: OpenDesktop): Promise<void> {
+  program.kill('SIGKILL');
+  await once(program, 'exit');
+}
+
+async function embed({ shell }: OpenDesktop, url: string) {
+  const element = await shell.evaluateHandle(
+    (src) => document.body.appendChild(Object.assign(document.createElement('iframe'), { src })),
+    url,
+  );
+  const frame = await element.contentFrame();
+  if (!frame) throw new Error('no frame');
+  await frame.waitForURL(url);
+  return frame;
+}
+
+test('the shell reaches the server, a preview does not, and the next desktop adopts it', async () => {
+  const { desktop, url, pid } = await openWithServer();
+  const post = (address: string) =>
+    fetch(address, { method: 'POST', headers: { 'Content-Type': 'application/json' } }).then(
+      ({ status }) => status,
+      () => 'blocked',
+    );
+  const abortUrl = `${url}/api/chat/run-1/abort`;
+  expect(await desktop.shell.evaluate(post, abortUrl)).toBe(200);
+  const chatPage = await embed(desktop, `${url}/`);
+  expect(await chatPage.evaluate(post, abortUrl)).toBe(200);
+
+  const workspace = join(desktop.userData, 'sdk-iframe', 'apps', 'APP-A1');
+  mkdirSync(workspace, { recursive: true });
+  writeFileSync(join(workspace, 'index.html'), '<script type="module" src="app.js"></script>');
+  writeFileSync(join(workspace, 'app.js'), 'document.body.append("Hello")');
+  const preview = await embed(desktop, previewUrl(url, 'APP-A1'));
+  await expect.poll(() => preview.textContent('body')).toBe('Hello');
+  expect(await preview.evaluate(post, abortUrl)).toBe('blocked');
+  expect(await preview.evaluate(post, '/api/chat/run-1/abort')).toBe(403);
+
+  await crash(desktop);
+  // This request makes the server log to a pipe that no longer has a reader.
+  expect((await fetch(`${url}/api/chat/run-1/input`, { method: 'POST' })).status).toBe(400);
+  const next = await openWithServer({ home: desktop.home });
+  expect([next.url, next.pid]).toEqual([url, pid]);
+  await next.desktop.close({ keepsHome: true });
+  await expect.poll(() => isProcessAlive(pid)).toBe(false);
+});
+
+test('a server whose desktop and user data are gone ends by itself', async () => {
+  const { desktop, pid } = await openWithServer();
+  await crash(desktop);
+  expect(isProcessAlive(pid)).toBe(true);
+  await desktop.close();
+  await expect.poll(() => isProcessAlive(pid)).toBe(false);
+});
