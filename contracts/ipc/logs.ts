@@ -40,6 +40,8 @@ export type DiagnosticUploadReply =
 
 export interface LogSends {
   'log:console-capture': (level: string, args: unknown[]) => void;
+  /** From an app's own view: an error that its page didn't catch. */
+  'log:page-error': (sample: ErrorSample) => void;
 }
 
 export interface LogPushes {

@@ -1,6 +1,7 @@
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { getFlags } from '../core/flags.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handle, handleOrReject, receive } from '../ipc/registry.ts';
@@ -50,6 +51,7 @@ export function registerLogIPC(log: LogFacade): void {
     return ok;
   });
   handleOrReject('log:app-rev', (appId) => log.getAppRevSnapshot(appId));
+  receive('log:page-error', ({ appId }, sample) => recordPageError(log, appId, sample), ['app']);
   receive('log:console-capture', (_caller, level, args) => {
     if (typeof level !== 'string') return;
     const ts = new Date().toISOString();
@@ -66,6 +68,21 @@ export function registerAppHealthIPC(monitor: AppHealthMonitor): void {
 
 export function registerFlagsIPC(): void {
   handleOrReject('flags:get', () => ({ ...getFlags() }));
+}
+
+/** Stays on this machine, unlike the shell's errors: an app's messages may hold the user's data. */
+function recordPageError(log: LogFacade, appId: string | undefined, raw: unknown): void {
+  if (!appId || isPreinstallProbeAppId(appId) || !isRecord(raw)) return;
+  const sample: ErrorSample = {
+    kind: raw.kind === 'promise_rejection' ? raw.kind : 'js_error',
+    message: String(raw.message ?? ''),
+    stack: isText(raw.stack) ? raw.stack : undefined,
+    url: isText(raw.url) ? raw.url : undefined,
+    line: Number(raw.line) || undefined,
+    col: Number(raw.col) || undefined,
+  };
+  const { category, severity } = classifyRuntimeSample(sample);
+  log.runtimeError(appId, { ...sample, category, severity });
 }
 
 function reportRuntimeError(log: LogFacade, appId: string, raw: ErrorSample): void {

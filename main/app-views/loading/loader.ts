@@ -28,6 +28,7 @@ import { normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
 import { notifyCompanions } from '../companion.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
 import type { KivoAppViewManager } from '../manager.ts';
+import { errorReporterBridge } from '../page/error-reporter.ts';
 import { appViewPorts } from '../ports.ts';
 import { PAGE_TIMEOUT_MS, PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
@@ -219,7 +220,11 @@ export class AppLoader {
 
     const kind = manager.surfaces.locationOf(appId)?.kind;
     manager.discardView(appId);
-    const entry = manager.createView(appId, session, [paintHeartbeatBridge, ...bridges]);
+    const entry = manager.createView(appId, session, [
+      paintHeartbeatBridge,
+      errorReporterBridge,
+      ...bridges,
+    ]);
     if (kind === 'main-slot') manager.surfaces.showView(appId);
     if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
     return entry;

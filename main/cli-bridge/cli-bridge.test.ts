@@ -1,0 +1,115 @@
+import { once } from 'node:events';
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { callBridge, followLogs } from '../../contracts/cli-bridge/client.ts';
+import { readDiscovery } from '../../contracts/cli-bridge/discovery.ts';
+import { bridgePath } from '../../contracts/cli-bridge/routes.ts';
+import { writeFiles } from '../../testing/sample-package.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { getStagingBase, registerMount, resolveMount } from '../app-home/staging-mounts.ts';
+import { connectPorts } from '../core/ports.ts';
+import { getLogFacade } from '../logs/services.ts';
+import { startCliBridgeServer } from './entry.ts';
+import { MAX_BODY_BYTES } from './http.ts';
+import { readAppMemorySnapshot } from './memory.ts';
+import { cliBridgePorts } from './ports.ts';
+import { sanitizeOutput, stripAnsi } from './scrub.ts';
+
+async function startBridge() {
+  await useTemporaryUserData();
+  const stop = await startCliBridgeServer();
+  onTestFinished(() => void stop('will-quit'));
+}
+
+test('control sequences are removed at any depth', () => {
+  const cases = [
+    ['\x1b[2J\x1b[1;31mabc\x1b[0m', 'abc'],
+    ['a\x1b]0;ti\ntle\x07b\x1b]0;title\x1b\\c', 'abc'],
+    ['\x1b]0;unterminated', '0;unterminated'],
+    ['\t\n\r\0\x7f\x1bMé', '\t\n\ré'],
+    ['\x1b]'.repeat(500_000), ''],
+  ] as const;
+  for (const [text, scrubbed] of cases) expect(stripAnsi(text)).toBe(scrubbed);
+  const nest = (text: string) =>
+    Array(30)
+      .fill(0)
+      .reduce((inner) => ({ list: [inner, 1, null] }), text);
+  expect(sanitizeOutput(nest('\x1b[2Jdeep'))).toEqual(nest('deep'));
+});
+
+test('the memory snapshot takes shallow notes first and follows no link', async () => {
+  const root = await useTemporaryUserData();
+  writeFiles(root, {
+    'secret.md': 'no',
+    'memory/z.md': 'z',
+    'memory/a/b.txt': '',
+    'memory/a/c.md': 'c',
+    'memory/a/d.md': '',
+  });
+  symlinkSync(join(root, 'secret.md'), join(root, 'memory', 'a', 'a.md'));
+  expect(await readAppMemorySnapshot(join(root, 'memory'), 2)).toEqual({
+    files: ['a/c.md', 'z.md'],
+    content: { 'a/c.md': 'c', 'z.md': 'z' },
+  });
+});
+
+test('only a real folder below the staging base can be mounted, and only once', async () => {
+  const outside = await useTemporaryUserData();
+  const base = getStagingBase();
+  mkdirSync(join(base, 'one'), { recursive: true });
+  symlinkSync(outside, join(base, 'link'));
+  for (const root of [outside, base, join(base, 'link')]) {
+    expect(() => registerMount('probe', root)).toThrow('containment violation');
+  }
+  expect(resolveMount('probe')).toBeNull();
+  registerMount('probe', join(base, 'one'));
+  expect(() => registerMount('probe', join(base, 'one'))).toThrow('already mounted');
+});
+
+test('the debug routes reach their runner, and an oversized body does not', async () => {
+  await startBridge();
+  const error = { errorCode: 'RATE_LIMITED', msg: 'slow down' };
+  const runDebugCheck = vi.fn(async () => ({ ok: false, error }));
+  onTestFinished(connectPorts(cliBridgePorts, { runDebugCheck }));
+  const input = { run_id: 'r1' };
+  const result = await callBridge('debugCheck', { appId: 'my app', input, leaseId: 'lease' });
+  expect(result).toMatchObject({ ok: false, error: 'RATE_LIMITED: slow down', json: { error } });
+  const huge = await callBridge('debugCheck', {
+    appId: 'a',
+    input: { text: 'x'.repeat(MAX_BODY_BYTES) },
+  });
+  expect(huge.ok).toBe(false);
+  expect(runDebugCheck.mock.calls).toEqual([
+    ['my_app', input, { caller: 'http', leaseId: 'lease' }],
+  ]);
+});
+
+test('live streams are capped, and a consumer that stops reading loses its place', async () => {
+  await startBridge();
+  const open = (appId: string) =>
+    new Promise((resolve) => {
+      void followLogs({ appId }, ({ event }) => resolve(event)).then(
+        (end) => end.ok || resolve(end.status),
+      );
+    });
+  const { port, token } = readDiscovery();
+  const stalled = connect(port, '127.0.0.1').on('error', () => {});
+  onTestFinished(() => void stalled.destroy());
+  const headers = `Host: 127.0.0.1:${port}\r\nAuthorization: Bearer ${token}`;
+  stalled.write(`GET ${bridgePath('logStream', 'stalled')} HTTP/1.1\r\n${headers}\r\n\r\n`);
+  await once(stalled, 'readable');
+
+  for (let index = 0; index < 31; index++) {
+    expect(await open(`app${index % 7}`)).toBe('hello');
+    if (index === 6) expect(await open('ninth')).toBe(429);
+  }
+  expect(await open('app0')).toBe(503);
+  getLogFacade().runtimeError('stalled', {
+    kind: 'js_error',
+    message: 'x',
+    url: 'x'.repeat(20_000_000),
+  });
+  await expect.poll(() => open('ninth')).toBe('hello');
+});
