@@ -131,7 +131,14 @@ test('an upload lands in the workspace under its last name component', async () 
   const upload = (query: string, body: string) =>
     reply(fetch(`${server.url}/api/upload?${query}`, { method: 'POST', body }));
   const path = join(server.config.draftsRoot, appId, '.uploads', 'notes.txt');
-  await upload(`appId=${appId}&name=notes.txt`, 'first');
+  const chunked = { 'transfer-encoding': 'chunked' };
+  const first = await send(
+    server.url,
+    'POST',
+    `/api/upload?appId=${appId}&name=notes.txt`,
+    chunked,
+  );
+  expect(first.status).toBe(200);
   expect(await upload(`appId=${appId}&name=../..%5Cnotes.txt`, 'second')).toEqual([
     200,
     { ok: true, path },

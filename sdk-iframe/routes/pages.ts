@@ -15,11 +15,11 @@ export function pageRoutes({ config, installedApps }: ServerContext): Hono {
     })
     .get(
       '/*',
-      (c, next) => {
+      async (c, next) => {
+        await next();
         // The build puts a hash of the content into the names of all assets.
-        const isAsset = c.req.path.startsWith('/assets/');
+        const isAsset = c.res.ok && c.req.path.startsWith('/assets/');
         c.header('Cache-Control', isAsset ? 'max-age=31536000, immutable' : 'no-cache');
-        return next();
       },
       serveStatic({ root: config.chatPageDir }),
     );
