@@ -1,22 +1,12 @@
 // The progress that `kivoapp` reports for a run: one JSON object per line.
 import { isRecord } from '../records.ts';
 import type { AuthoringOp } from './commands.ts';
+import type { LedgerGate } from './delivery-ledger.ts';
 
 export const KIVOSTRELL_EVENTS_SCHEMA = 'kivostrell.events.v1';
 
-/** A delivery is done when all of these have passed. */
-export const LEDGER_GATES = Object.freeze([
-  'validate',
-  'pack',
-  'manifest_hash_verified',
-  'runtime_probe',
-  'port_conflict_free',
-  'userdata_writable',
-  'install',
-  'host_ready',
-] as const);
-
-export type GateKey = (typeof LEDGER_GATES)[number];
+export { LEDGER_GATES } from './delivery-ledger.ts';
+export type GateKey = LedgerGate;
 
 /** Only the authoring server writes "Sealed". */
 export type RunState =

@@ -41,9 +41,7 @@ export interface RunStateRecord {
   updatedAt: string;
 }
 
-/** Whether an app or run id can name a file or folder. */
-export const isSafePathId = (id: unknown): id is string =>
-  typeof id === 'string' && /^[\w.-]+$/.test(id) && !/^\.\.?$/.test(id);
+export { isSafeId as isSafePathId } from './ids.ts';
 
 /** Takes the installed id. The tool, the authoring server and the desktop share this folder. */
 export function getRunPaths(appId: string, runId: string) {
