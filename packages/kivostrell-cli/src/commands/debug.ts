@@ -1,0 +1,52 @@
+// Thin clients of the desktop's debug routes.
+import { messageOf } from '../../../../contracts/message-of.ts';
+import { isRecord } from '../../../../contracts/records.ts';
+import { CliError, usageError } from '../cli-error.ts';
+import type { Run } from '../command-table.ts';
+import { callDesktop } from '../desktop.ts';
+import { readInputFile } from '../read-input-file.ts';
+
+export const check: Run = async (args) => {
+  const [appId] = args.positionals;
+  const file = args.text('--body');
+  if (!file) throw usageError('--body is missing');
+  return { data: await callDesktop('debugCheck', { appId, input: await readBody(file) }) };
+};
+
+export const inspect: Run = async (args) => {
+  const [appId] = args.positionals;
+  const file = args.text('--body');
+  if (file)
+    return { data: await callDesktop('debugInspect', { appId, input: await readBody(file) }) };
+
+  // First, because a snapshot loads an app that isn't open and the inspection does not.
+  const { visual } = await callDesktop('runtimeSnapshot', {
+    appId,
+    input: { includeScreenshot: false, tail: 1 },
+  });
+  if (!visual.ok) throw new CliError('E_RUNTIME_UNAVAILABLE', visual.error);
+  const wantsDom = args.has('--dom');
+  const scopes = ['errors', 'console', ...(wantsDom ? ['dom'] : [])];
+  const record = await callDesktop('debugInspect', { appId, input: { scopes } });
+  const evidence = 'evidence' in record && isRecord(record.evidence) ? record.evidence : {};
+  const { visibleText } = visual;
+  return { data: { appId, ...evidence, visibleText, ...(wantsDom && { text: visibleText }) } };
+};
+
+export const probe: Run = async (args) => {
+  const [appId, file = ''] = args.positionals;
+  const script = `(async () => {\n${await readInputFile(file)}\n})()`;
+  const { value = null } = await callDesktop('probe', { appId, input: { script } });
+  return { data: { appId, value: JSON.stringify(value) }, text: JSON.stringify(value, null, 2) };
+};
+
+async function readBody(file: string): Promise<Record<string, unknown>> {
+  const text = String(await readInputFile(file));
+  try {
+    const body: unknown = JSON.parse(text);
+    if (isRecord(body)) return body;
+  } catch (error) {
+    throw new CliError('E_VALIDATION', `${file} is not valid JSON: ${messageOf(error)}`);
+  }
+  throw new CliError('E_VALIDATION', `${file} has to hold a JSON object.`);
+}

@@ -1,0 +1,9 @@
+import type { Run } from '../command-table.ts';
+import { renderInstallableSkill, renderSkill } from '../skill.ts';
+
+const asResult = (markdown: string) => ({ data: { markdown }, text: markdown });
+
+export const rules: Run = async () => asResult((await import('../guides.ts')).renderAppGuides());
+
+export const skill: Run = async (args) =>
+  asResult(args.has('--installable') ? renderInstallableSkill() : renderSkill());

@@ -1,0 +1,47 @@
+import { followLogs } from '../../../../contracts/cli-bridge/client.ts';
+import { LOG_TYPES, type LogEntry } from '../../../../contracts/cli-bridge/messages.ts';
+import { usageError } from '../cli-error.ts';
+import type { Run } from '../command-table.ts';
+import { callDesktop, toDesktopError } from '../desktop.ts';
+import { paint, printLine, toOneLine } from '../terminal.ts';
+
+export const logs: Run = async (args) => {
+  const [appId = ''] = args.positionals;
+  const input = {
+    type: args.choice('--type', [...LOG_TYPES, 'all']),
+    tail: args.wholeNumber('--tail'),
+    since: args.text('--since'),
+  };
+  if (input.since !== undefined && Number.isNaN(Date.parse(input.since))) {
+    throw usageError('--since takes an ISO time, such as 2026-01-31T09:00:00Z');
+  }
+  if (args.has('--follow')) {
+    if (Object.values(input).some((value) => value !== undefined)) {
+      throw usageError('--follow shows only new events, and takes no --type, --tail or --since');
+    }
+    await follow(appId, args.has('--json'));
+    return undefined;
+  }
+  const data = await callDesktop('logs', { appId, input });
+  const lines = data.entries.map(({ source, ...entry }) =>
+    formatEntry(data.type === 'all' ? String(source) : data.type, entry),
+  );
+  return { data, text: lines.join('\n') || `No log entries for ${appId}.` };
+};
+
+async function follow(appId: string, printsJson: boolean): Promise<void> {
+  const ended = await followLogs({ appId }, ({ event, data }) => {
+    if (event === 'ping') return;
+    if (printsJson) printLine(JSON.stringify({ event, data }));
+    else if (event === 'hello') process.stderr.write(`Following ${appId}. Ctrl+C stops.\n`);
+    else printLine(formatEntry(event, data));
+  });
+  if (!ended.ok) throw toDesktopError(ended);
+}
+
+function formatEntry(type: string, { ts, appId: _known, message, ...details }: LogEntry): string {
+  const label = paint(type.startsWith('runtime-error') ? 'red' : 'yellow', type);
+  const time = paint('gray', toOneLine(String(ts ?? new Date().toISOString())));
+  const rest = paint('gray', toOneLine(JSON.stringify(details)));
+  return [time, label, toOneLine(String(message ?? '')), rest].filter(Boolean).join(' ');
+}

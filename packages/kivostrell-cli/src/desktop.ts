@@ -1,0 +1,37 @@
+// Calls the running desktop, and turns its refusals into errors that say what to do.
+import {
+  type BridgeCallOptions,
+  type CliBridgeFailure,
+  callBridge,
+} from '../../../contracts/cli-bridge/client.ts';
+import { findDiscoveryFile } from '../../../contracts/cli-bridge/discovery.ts';
+import type { BridgeCalls, BridgeRouteName } from '../../../contracts/cli-bridge/routes.ts';
+import { CliError, toCliError } from './cli-error.ts';
+
+export const NO_DESKTOP_CODE = 'E_NO_DESKTOP';
+const DEFAULT_TIMEOUT_MS = 120_000;
+/** These may wait for the user to answer a dialog. */
+const untimedRoutes: BridgeRouteName[] = ['install', 'update'];
+
+export async function callDesktop<Route extends BridgeRouteName>(
+  route: Route,
+  options: BridgeCallOptions<BridgeCalls[Route]['input']>,
+): Promise<BridgeCalls[Route]['output']> {
+  const signal =
+    options.signal ??
+    (untimedRoutes.includes(route) ? undefined : AbortSignal.timeout(DEFAULT_TIMEOUT_MS));
+  const result = await callBridge(route, { ...options, signal });
+  if (result.ok) return result.json;
+  if (signal?.aborted) throw new CliError('E_TIMEOUT', 'the desktop did not answer in time.');
+  throw toDesktopError(result);
+}
+
+export function toDesktopError({ status, error, json }: CliBridgeFailure<unknown>): CliError {
+  const isAnswer = json !== null && status !== 401;
+  if (isAnswer) return toCliError(error, json);
+  const file = findDiscoveryFile();
+  const reason = error.includes('ENOENT')
+    ? `KivoStrell is not running (there is no ${file})`
+    : `KivoStrell does not answer; ${file} is probably stale (${error})`;
+  return new CliError(NO_DESKTOP_CODE, `${reason}. Start the desktop and try again.`);
+}

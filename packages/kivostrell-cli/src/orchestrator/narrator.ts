@@ -1,0 +1,73 @@
+import type {
+  AgentMessage,
+  BlockEvent,
+  ToolResultBlock,
+  ToolUseBlock,
+} from '@kivostrell/coding-agent/messages';
+import type { OrchestratorEvent } from '../../../../contracts/authoring/orchestrator-events.ts';
+import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
+import { presentToolUse } from '../../../../contracts/authoring/tool-presenters.ts';
+
+export const SUBTASK_ID = 'author';
+/** Every event is stored and replayed, and a written file can be large. */
+const MAX_EXPAND_LENGTH = 4000;
+
+/** Turns the agent's messages into orchestrator events. */
+export class Narrator {
+  readonly #emit: (event: OrchestratorEvent) => void;
+  readonly #calls = new Map<string, ToolUseBlock>();
+  #text = '';
+  /** Whether the current turn, or the last one, asked the user to choose. */
+  hasAsked = false;
+
+  constructor(emit: (event: OrchestratorEvent) => void) {
+    this.#emit = emit;
+  }
+
+  readonly onMessage = (message: AgentMessage): void => {
+    if (message.type === 'stream_event') this.#onStreamEvent(message.event);
+    else if (message.type === 'system') {
+      // A retried request repeats its text.
+      if (message.subtype === 'api_retry') this.#text = '';
+      if (message.subtype === 'init') this.hasAsked = false;
+    } else if (message.type === 'assistant') {
+      for (const block of message.message.content) {
+        if (block.type === 'tool_use') this.#calls.set(block.id, block);
+      }
+    } else if (message.type === 'user' && Array.isArray(message.message.content)) {
+      for (const block of message.message.content) this.#onToolResult(block);
+    }
+  };
+
+  /** Text goes out when its block ends, not with the whole answer: a long write may follow it. */
+  #onStreamEvent(event: BlockEvent): void {
+    if (event.type === 'content_block_delta' && event.delta.type === 'text_delta') {
+      this.#text += event.delta.text;
+    } else if (event.type === 'content_block_stop' && this.#text) {
+      this.hasAsked ||= /```card:ask(?![\w.-])/.test(this.#text);
+      this.#emit({ kind: 'leader_text', text: `${this.#text.trimEnd()}\n` });
+      this.#text = '';
+    }
+  }
+
+  #onToolResult({ tool_use_id, content = '', is_error }: ToolResultBlock): void {
+    const call = this.#calls.get(tool_use_id);
+    if (!call) return;
+    this.#calls.delete(tool_use_id);
+    const result =
+      typeof content === 'string'
+        ? content
+        : content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+    // With a result, a presenter would word a failed call as done.
+    const row = presentToolUse(call.name, call.input, is_error ? '' : result);
+    const summary = is_error
+      ? {
+          title: `⚠️ ${row.title.replace(/^正在/, '未能')}`,
+          detail: '',
+          expand: redactForDisplay(result),
+        }
+      : { title: row.title, detail: row.detail, expand: row.expandedContent };
+    summary.expand = summary.expand.slice(0, MAX_EXPAND_LENGTH);
+    this.#emit({ kind: 'subagent_tool', subtaskId: SUBTASK_ID, tool: call.name, summary });
+  }
+}

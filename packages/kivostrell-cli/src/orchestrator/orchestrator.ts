@@ -1,0 +1,101 @@
+// Has one agent, in one fresh conversation, write the app in a prepared workspace.
+import type { Readable } from 'node:stream';
+import { onJsonLines } from '@kivostrell/coding-agent/lines';
+import type { AuthoringRunResult } from '../../../../contracts/authoring/commands.ts';
+import type {
+  Interjection,
+  OrchestratorEvent,
+} from '../../../../contracts/authoring/orchestrator-events.ts';
+import { createTranslator, defineTexts } from '../../../../contracts/texts/translator.ts';
+import type { WorkflowRun } from '../workflow/run.ts';
+import { startAgent } from './agent.ts';
+import { Conversation } from './conversation.ts';
+import { Narrator, SUBTASK_ID } from './narrator.ts';
+import {
+  buildFirstMessage,
+  buildFromSpecInstruction,
+  buildProblemsMessage,
+  type Task,
+} from './prompts.ts';
+import { type FileHashes, findProblems, hashFiles, listChanges } from './workspace-files.ts';
+
+export interface Orchestration {
+  run: WorkflowRun;
+  task: Task;
+  writesSpec: boolean;
+  /** Interjections, one JSON object per line. */
+  input: Readable | undefined;
+  emit(event: OrchestratorEvent): void;
+}
+
+const MAX_FIX_ROUNDS = 2;
+
+const texts = defineTexts({
+  changed: { en: 'Changed {files}', zh: '已修改 {files}' },
+  unchanged: {
+    en: 'No file was changed; the app is as it was.',
+    zh: '没有修改任何文件，应用保持原样。',
+  },
+});
+
+export async function orchestrate(orchestration: Orchestration): Promise<AuthoringRunResult> {
+  const { run, task, writesSpec, input, emit } = orchestration;
+  const narrator = new Narrator(emit);
+  const agent = await startAgent(run, task.sources);
+  const conversation = new Conversation(agent, narrator.onMessage);
+  emit({ kind: 'subagent_spawned', subtaskId: SUBTASK_ID });
+  try {
+    let before = hashFiles(run.dir);
+    conversation.say(buildFirstMessage(run, task, writesSpec));
+    if (input) onJsonLines(input, (line) => takeInterjection(conversation, line));
+    if (writesSpec) {
+      await conversation.settle();
+      // The documents alone are no change to the app.
+      before = new Map([...before, ...[...hashFiles(run.dir)].filter(([path]) => isSpec(path))]);
+      if (!narrator.hasAsked) conversation.say(buildFromSpecInstruction);
+    }
+    const { lastAnswer, ...work } = await finishWork(conversation, run.dir, before);
+    const idle = narrator.hasAsked ? 'asked' : 'unchanged';
+    // Work that was done is delivered even if a question follows it; the next run would discard it.
+    const outcome = work.filesChanged.length > 0 ? 'changed' : idle;
+    return announce({ outcome, report: lastAnswer, ...work }, orchestration);
+  } finally {
+    input?.destroy();
+    await agent.stop();
+  }
+}
+
+const isSpec = (path: string) => /^spec\/.*\.md$/.test(path);
+
+function takeInterjection(conversation: Conversation, { text }: Partial<Interjection>): void {
+  if (typeof text === 'string' && text.trim()) conversation.interject(text);
+}
+
+async function finishWork(conversation: Conversation, dir: string, before: FileHashes) {
+  let fixRounds = 0;
+  for (;;) {
+    await conversation.settle();
+    const filesChanged = listChanges(before, dir);
+    const problems = filesChanged.length > 0 ? await findProblems(dir, filesChanged) : [];
+    // An interjection came in during the check.
+    if (!conversation.isSettled) continue;
+    if (problems.length === 0 || fixRounds++ === MAX_FIX_ROUNDS) {
+      const { interjections, lastAnswer } = conversation;
+      return { filesChanged, interjections, problems, lastAnswer };
+    }
+    conversation.say(buildProblemsMessage(problems));
+  }
+}
+
+/** Says what really happened to the files, whatever the model claims. */
+function announce(result: AuthoringRunResult, { task, emit }: Orchestration): AuthoringRunResult {
+  const locale = /\p{Script=Han}/u.test(task.goal) ? 'zh' : 'en';
+  const t = createTranslator({ run: texts }, () => locale);
+  if (result.outcome === 'changed') {
+    const summary = t('run.changed', { files: result.filesChanged.join(', ') });
+    emit({ kind: 'task_update', subtaskId: SUBTASK_ID, state: 'completed', summary });
+  }
+  if (result.outcome !== 'unchanged' || task.kind !== 'edit') return result;
+  emit({ kind: 'leader_text', text: `${t('run.unchanged')}\n` });
+  return { ...result, report: `${t('run.unchanged')}\n\n${result.report}`.trim() };
+}

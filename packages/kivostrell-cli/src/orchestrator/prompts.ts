@@ -1,0 +1,59 @@
+import type { TextBlock } from '@kivostrell/coding-agent/messages';
+import { renderAppGuides } from '../guides.ts';
+import type { SourceReference } from '../workflow/context-files.ts';
+import type { WorkflowRun } from '../workflow/run.ts';
+import { describeFiles } from './workspace-files.ts';
+
+export interface Task {
+  kind: 'create' | 'edit' | 'fix';
+  goal: string;
+  sources: SourceReference[];
+}
+
+const workingRules = `# How this run works
+
+You write a KivoStrell app in the current folder. The app's files are at its root; do not create a nested app folder. When you stop, the desktop checks, installs and tests the app: never run \`kivoapp deliver\`, \`install\` or \`update\`, write no markers, and leave \`id\` in manifest.json as it is. Leave \`entries\` out; packing adds it.
+
+- The files quoted below are current. Do not read them again.
+- The user first sees a preview in which \`window.kivostrell\` does not exist. The first view has to render without it: draw at once, and guard every bridge call.
+- Your text is shown to the user, who may not be a programmer. Write in their language and briefly: one sentence before you start, and a short summary at the end. Write the app's own texts in their language too.
+- Decide small things yourself. Only if the user asks to choose first, or the request cannot be understood without an answer, change no file and end with a card of at most three options:
+
+\`\`\`card:ask
+{"title": "The question", "rationale": "Why it matters", "options": [{"id": "a", "label": "Short label", "prompt": "The full request if this is chosen", "recommended": true}]}
+\`\`\``;
+
+const instructions: Record<Task['kind'], string> = {
+  create:
+    'Build this app, complete and working. Replace the placeholder index.html and icons/icon.svg, and give manifest.json the real name, description and capabilities. Write all files in one answer if they fit.',
+  edit: 'Change the existing app as asked. Replace exact pieces with Edit or MultiEdit, and keep everything else as it is, the format of stored data included. If the message is only a question, answer it and change nothing.',
+  fix: 'Do the following by editing the files, with the smallest change that works. A diagnosis without an edit is a failure. Do not ask questions or remove features.',
+};
+
+export const specInstruction =
+  'In this turn write only spec/requirements.md, spec/design.md and spec/tasks.md, and sum them up. The build follows in the next turn.';
+
+export const buildFromSpecInstruction =
+  'Now carry out spec/tasks.md. Where the user has amended the plan, update the three documents first.';
+
+/** The guides come first and never vary, so that providers can cache them. */
+export function buildFirstMessage(run: WorkflowRun, task: Task, writesSpec: boolean): TextBlock[] {
+  const references = task.sources.map(
+    (source) => `- ${'path' in source ? source.path : source.ref}`,
+  );
+  const request = [
+    `# Task\n\nThe app id is ${run.installId}. ${instructions[task.kind]}`,
+    writesSpec && specInstruction,
+    `<request>\n${task.goal}\n</request>`,
+    references.length > 0 &&
+      `Look at these first, and never change them:\n${references.join('\n')}`,
+    `# Files\n\n${describeFiles(run.dir)}`,
+  ];
+  return [
+    { type: 'text', text: `${renderAppGuides()}\n\n${workingRules}\n\n` },
+    { type: 'text', text: request.filter(Boolean).join('\n\n') },
+  ];
+}
+
+export const buildProblemsMessage = (problems: string[]) =>
+  `The app cannot be installed like this. Fix these problems, then sum up the whole result for the user:\n${problems.map((problem) => `- ${problem}`).join('\n')}`;

@@ -1,0 +1,201 @@
+// Takes a workspace through the delivery gates. The first gate that fails ends the delivery.
+import { join } from 'node:path';
+import type { AuthoringOp, DeliverResult } from '../../../../contracts/authoring/commands.ts';
+import type {
+  GateFinding,
+  WorkflowEvent,
+} from '../../../../contracts/authoring/workflow-events.ts';
+import type { PackageFile } from '../../../../contracts/cli-bridge/messages.ts';
+import type { SilentRenderResult } from '../../../../contracts/ipc/silent-render.ts';
+import { packAppDir } from '../../../../contracts/package/zip/pack.ts';
+import { unpackKivo } from '../../../../contracts/package/zip/unpack.ts';
+import { CliError, toCliError } from '../cli-error.ts';
+import { callDesktop } from '../desktop.ts';
+import { readBaseline, writeBaseline } from './baseline.ts';
+import { chooseInstallMode, withPackageFile, withSandbox } from './package-file.ts';
+import { notInstalled } from './prepare.ts';
+import type { WorkflowRun } from './run.ts';
+import { isBlocking, validateApp } from './validate.ts';
+
+type Gate = NonNullable<WorkflowEvent['gate']>;
+
+export interface DeliveryOptions {
+  op?: AuthoringOp | undefined;
+  isDryRun: boolean;
+  /** Brings the app to the front. */
+  focus: boolean;
+}
+
+const MAX_LISTED_FINDINGS = 8;
+/** An install implies these gates; an install error of their kind fails them instead. */
+const impliedGates: [Gate, RegExp][] = [
+  ['port_conflict_free', /EADDRINUSE/],
+  ['userdata_writable', /EACCES|EPERM|EROFS|ENOSPC/],
+];
+
+/** The caller holds the director lock. */
+export async function deliverWorkspace(
+  run: WorkflowRun,
+  options: DeliveryOptions,
+): Promise<DeliverResult> {
+  const lock = run.requireLock();
+  const baseline = (await readBaseline(run)) ?? (await readBaseline(run, lock.runId));
+  const op = options.op ?? (baseline === undefined ? lock.op : 'update');
+  await run.enter('Delivering');
+  run.emitStage('deliver', 'started');
+  try {
+    const result = await new Delivery(run, op, baseline).deliver(options);
+    await run.enter(options.isDryRun ? 'Checked' : 'Delivered');
+    run.emitStage('deliver', 'completed');
+    run.emit({
+      type: 'terminate',
+      op,
+      ok: true,
+      reason: options.isDryRun ? 'dry_run' : 'delivered',
+    });
+    return result;
+  } catch (thrown) {
+    const { code, message } = toCliError(thrown);
+    await run.enter('Failed');
+    run.emitStage('deliver', 'failed', message);
+    run.emit({ type: 'terminate', op, ok: false, reason: code, error: message });
+    throw thrown;
+  }
+}
+
+class Delivery {
+  readonly #run: WorkflowRun;
+  readonly #op: AuthoringOp;
+  readonly #baseline: string | undefined;
+  readonly #warnings: string[] = [];
+
+  constructor(run: WorkflowRun, op: AuthoringOp, baseline: string | undefined) {
+    this.#run = run;
+    this.#op = op;
+    this.#baseline = baseline;
+  }
+
+  async deliver({ isDryRun, focus }: DeliveryOptions): Promise<DeliverResult> {
+    const { dir, installId } = this.#run;
+    await this.#check('validate', async () => validateApp(dir), {
+      code: 'E_VALIDATION',
+      describe: (list) => `${list}. Fix this and deliver again.`,
+    });
+    const bytes = await this.#step('pack', () => packAppDir(dir));
+    return withPackageFile(bytes, async (file, folder) => {
+      await this.#step('manifest_hash_verified', () => unpackKivo(bytes, join(folder, 'files')));
+      await this.#check('runtime_probe', () => withSandbox(file, findingsOf), {
+        code: 'E_RUNTIME_PROBE',
+        describe: (list) => `pre-install runtime_probe failed: ${list}. Nothing was installed.`,
+      });
+      const result = { op: this.#op, warnings: this.#warnings };
+      if (isDryRun) return { appId: installId, ...result };
+      const { appId, rev, installMode } = await this.#install(file, focus);
+      await this.#step('host_ready', () => confirmHostReady(appId));
+      return { appId, ...result, installed: { rev, installMode } };
+    });
+  }
+
+  async #install(file: PackageFile, focus: boolean) {
+    const installed = await this.#sendPackage(file, focus).catch((error) => {
+      const [gate = 'install'] = impliedGates.find(([, kind]) => kind.test(`${error}`)) ?? [];
+      return this.#fail(gate, error);
+    });
+    for (const [gate] of impliedGates) this.#report(gate, { state: 'passed' });
+    this.#report('install', { state: 'passed' });
+    const { contentHash } = await callDesktop('appInfo', { appId: installed.appId });
+    await writeBaseline(this.#run, contentHash);
+    return installed;
+  }
+
+  async #sendPackage(file: PackageFile, focus: boolean) {
+    const { runId, installId } = this.#run;
+    const app = await callDesktop('appInfo', { appId: this.#run.appId });
+    const appId = app.installed ? app.appId : installId;
+    const kivoPackage = { ...file, appId, installMode: chooseInstallMode(), sessionId: runId };
+    const input = { kivoPackage, focus, runId };
+    if (this.#op === 'create') {
+      if (!app.installed) return callDesktop('install', { input });
+      const advice = 'Deliver with `--op update` to replace it, or choose another id.';
+      throw new CliError('E_CONFLICT', `appId already installed: ${appId}. ${advice}`);
+    }
+    if (!app.installed) throw notInstalled(appId);
+    if (this.#baseline && this.#baseline !== app.contentHash) {
+      throw new CliError(
+        'E_REV_MISMATCH',
+        `${appId} was changed after this workspace was prepared. Run \`kivoapp edit prepare\` in an empty folder and apply your changes there.`,
+      );
+    }
+    return callDesktop('update', { appId, input, ifMatch: app.rev });
+  }
+
+  /** A gate that passes unless its work throws. */
+  async #step<T>(gate: Gate, work: () => Promise<T>): Promise<T> {
+    const result = await work().catch((error) => this.#fail(gate, error));
+    this.#report(gate, { state: 'passed' });
+    return result;
+  }
+
+  /** A gate that passes when it finds nothing worse than warnings. */
+  async #check(
+    gate: Gate,
+    find: () => Promise<GateFinding[]>,
+    failure: { code: string; describe(list: string): string },
+  ): Promise<void> {
+    const findings = await find().catch((error) => this.#fail(gate, error));
+    const blocking = findings.filter(isBlocking);
+    const warnings = findings.filter((finding) => !isBlocking(finding));
+    const details = {
+      errorCount: blocking.length,
+      criticalCount: blocking.filter(({ severity }) => severity === 'critical').length,
+      warningCount: warnings.length,
+      errors: [...blocking, ...warnings].slice(0, 50),
+    };
+    if (blocking.length > 0) {
+      const list = messagesOf(blocking).slice(0, MAX_LISTED_FINDINGS).join('; ');
+      this.#fail(gate, new CliError(failure.code, failure.describe(list), { findings }), details);
+    }
+    this.#warnings.push(...messagesOf(warnings));
+    this.#report(gate, { state: 'passed', ...details });
+  }
+
+  #fail(gate: Gate, thrown: unknown, details = {}): never {
+    const error = toCliError(thrown);
+    this.#report(gate, { state: 'failed', reason: error.message, ...details });
+    throw error;
+  }
+
+  #report(gate: Gate, fields: Partial<WorkflowEvent>): void {
+    const op = this.#op;
+    const action = gate === 'install' ? (op === 'create' ? 'install' : 'update') : undefined;
+    this.#run.emit({ type: 'gate', op, gate, action, reason: null, ...fields });
+  }
+}
+
+const messagesOf = (findings: GateFinding[]) => [
+  ...new Set(findings.map(({ message }) => message)),
+];
+
+function findingsOf({ errors, outcome }: SilentRenderResult): GateFinding[] {
+  const findings = errors.map(({ kind, message, source, line }): GateFinding => {
+    const place = source && line ? ` at ${source.split('/').at(-1)}:${line}` : '';
+    // The page still runs when the content policy blocks one of its requests.
+    const severity = kind === 'csp_violation' ? 'warning' : 'error';
+    return { rule: kind, severity, line, message: `${message}${place}` };
+  });
+  if (outcome === 'ready' || findings.some(isBlocking)) return findings;
+  return [...findings, { rule: outcome, severity: 'error', message: `page load: ${outcome}` }];
+}
+
+async function confirmHostReady(appId: string): Promise<void> {
+  const input = { includeScreenshot: false, tail: 1 };
+  const problem = await callDesktop('runtimeSnapshot', { appId, input }).then(
+    ({ visual }) => (visual.ok ? undefined : visual.error),
+    (error: CliError) => error.message,
+  );
+  if (problem === undefined) return;
+  throw new CliError(
+    'E_HOST_READY',
+    `host_ready failed: ${appId} is installed, but its page does not answer (${problem}). See \`kivoapp logs ${appId}\`.`,
+  );
+}

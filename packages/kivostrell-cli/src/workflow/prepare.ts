@@ -1,0 +1,109 @@
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import type { AuthoringOp, PrepareResult } from '../../../../contracts/authoring/commands.ts';
+import {
+  WORKSPACE_FILES,
+  WORKSPACE_SCHEMA,
+  type WorkspaceLockRecord,
+} from '../../../../contracts/authoring/workspace.ts';
+import { messageOf } from '../../../../contracts/message-of.ts';
+import { CliError } from '../cli-error.ts';
+import { callDesktop, NO_DESKTOP_CODE } from '../desktop.ts';
+import { readBaseline, writeBaseline } from './baseline.ts';
+import { describeContext, describeSource } from './context-files.ts';
+import type { WorkflowRun } from './run.ts';
+import { copyInstalledApp, toJsonFile, writeStartingFiles } from './starting-files.ts';
+
+const KEPT_REPLACEMENTS = 3;
+
+/** The caller holds the director lock. */
+export async function prepareWorkspace(
+  run: WorkflowRun,
+  op: AuthoringOp,
+  sourceRefs: string[],
+): Promise<PrepareResult> {
+  const { appId, dir, runId } = run;
+  run.emitStage('prepare', 'started');
+  try {
+    mkdirSync(dir, { recursive: true });
+    if (!run.readLock() && listVisible(dir).length > 0) {
+      throw new CliError('E_WORKSPACE', `workspace is not empty: ${dir}. Choose an empty folder.`);
+    }
+    await (op === 'create' ? prepareCreate(run) : prepareEdit(run));
+    await writeRecord(run, WORKSPACE_FILES.context, describeContext(run, op));
+    if (sourceRefs.length > 0) {
+      const references = sourceRefs.map(describeSource);
+      await writeRecord(run, WORKSPACE_FILES.sourceDiscovery, { references });
+    }
+  } catch (error) {
+    run.emitStage('prepare', 'failed', messageOf(error));
+    throw error;
+  }
+  await run.enter('Prepared');
+  run.emitStage('prepare', 'completed');
+  run.emit({ type: 'next_action', op, action: 'author' });
+  return { appId, op, dir, runId };
+}
+
+async function prepareCreate(run: WorkflowRun): Promise<void> {
+  const { appId } = run;
+  const app = await callDesktop('appInfo', { appId }).catch((error: CliError) => {
+    // Writing a new app needs no desktop; the delivery finds a conflict too.
+    if (error.code !== NO_DESKTOP_CODE) throw error;
+  });
+  if (app?.installed) {
+    const advice = 'Use `kivoapp edit prepare` to change it, or choose another id.';
+    throw new CliError('E_CONFLICT', `appId already installed: ${app.appId}. ${advice}`);
+  }
+  await writeLock(run, 'create');
+  writeStartingFiles(run.dir, run.installId);
+}
+
+async function prepareEdit(run: WorkflowRun): Promise<void> {
+  const { appId, editDir, contentHash } = await callDesktop('appInfo', { appId: run.appId });
+  if (!editDir) throw notInstalled(appId);
+  const isUnderWay = run.readLock()?.runId === run.runId && (await readBaseline(run)) !== undefined;
+  await writeLock(run, 'update');
+  if (isUnderWay) return;
+  setFilesAside(run);
+  copyInstalledApp(editDir, run.dir, appId);
+  // Last, so that a copy that broke off is repeated.
+  await writeBaseline(run, contentHash);
+}
+
+export const notInstalled = (appId: string) =>
+  new CliError('E_NOT_INSTALLED', `${appId} is not installed. Check the id, or create the app.`);
+
+/** The files of an earlier run may be somebody's only copy of undelivered work. */
+function setFilesAside({ dir, runId }: WorkflowRun): void {
+  const names = listVisible(dir);
+  if (names.length === 0) return;
+  const history = join(dir, WORKSPACE_FILES.toolFolder, 'replaced');
+  mkdirSync(history, { recursive: true });
+  const target = mkdtempSync(join(history, `${Date.now()}-${runId}-`));
+  for (const name of names) renameSync(join(dir, name), join(target, name));
+  for (const old of listVisible(history).sort().slice(0, -KEPT_REPLACEMENTS)) {
+    rmSync(join(history, old), { recursive: true, force: true });
+  }
+}
+
+function writeLock(run: WorkflowRun, op: AuthoringOp): Promise<void> {
+  const { appId, dir, runId, paths } = run;
+  return writeRecord(run, WORKSPACE_FILES.lock, {
+    schema: WORKSPACE_SCHEMA,
+    appId,
+    op,
+    dir,
+    createdAt: new Date().toISOString(),
+    runId,
+    sessionId: runId,
+    eventsPath: paths.eventsPath,
+    runStatePath: paths.runStatePath,
+  } satisfies WorkspaceLockRecord);
+}
+
+const writeRecord = ({ dir }: WorkflowRun, name: string, record: object) =>
+  atomicWrite(join(dir, name), toJsonFile(record));
+
+const listVisible = (dir: string) => readdirSync(dir).filter((name) => !name.startsWith('.'));

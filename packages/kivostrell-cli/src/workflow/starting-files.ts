@@ -1,0 +1,94 @@
+// What a workspace holds before anybody has written to it.
+import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import {
+  readKivoJson,
+  readNormalizedManifest,
+  readV2Manifest,
+} from '../../../../contracts/package/app-dir-reader.ts';
+import { listAppFiles } from '../../../../contracts/package/read-app-folder.ts';
+import { isText } from '../../../../contracts/records.ts';
+
+export const toJsonFile = (value: object) => `${JSON.stringify(value, null, 2)}\n`;
+
+const placeholderPage = `<!doctype html>
+<html>
+  <head>
+    <meta charset="utf-8" />
+    <meta name="viewport" content="width=device-width, initial-scale=1" />
+    <title>New app</title>
+  </head>
+  <body>
+    <p>This app has not been written yet.</p>
+  </body>
+</html>
+`;
+
+const placeholderIcon = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2"><rect x="4" y="4" width="16" height="16" rx="4"/></svg>\n`;
+
+const specNames = [
+  'app-spec',
+  'binding-map',
+  'capability-plan',
+  'design-manifest',
+  'interaction-contract',
+  'runtime-contract',
+];
+
+/** Files that exist are kept. */
+export function writeStartingFiles(dir: string, appId: string): void {
+  const files = {
+    'manifest.json': toJsonFile({
+      schema_version: 2,
+      id: appId,
+      version: '1.0.0',
+      name: 'New app',
+      description: '',
+      entry: 'index.html',
+      icon: { svg: 'icons/icon.svg' },
+      capabilities: ['ui', 'storage'],
+    }),
+    'index.html': placeholderPage,
+    'icons/icon.svg': placeholderIcon,
+    'handlers.json': toJsonFile({ format_version: 1, tools: [] }),
+    'code/app.js': '// Script for index.html, if it links this file.\n',
+    'code/app.css': '/* Styles for index.html, if it links this file. */\n',
+    ...Object.fromEntries(specNames.map((name) => [`spec/${name}.json`, '{}\n'])),
+  };
+  for (const [path, content] of Object.entries(files)) {
+    if (!existsSync(join(dir, path))) writeFileSync(withFolder(join(dir, path)), content);
+  }
+}
+
+/** Manifests are replaced by one v2 manifest, and every install creates its own identity database. */
+const uncopiedFiles = ['manifest.json', 'manifest.v2.json', 'kivo.json', 'dna.db'];
+
+export function copyInstalledApp(appDir: string, dir: string, appId: string): void {
+  for (const path of listAppFiles(appDir).filter((path) => !uncopiedFiles.includes(path))) {
+    copyFileSync(join(appDir, path), withFolder(join(dir, path)));
+  }
+  // Packing writes the file list afresh.
+  const { entries: _stale, ...manifest } = readV2Manifest(appDir) ?? upgradeManifest(appDir, appId);
+  writeFileSync(join(dir, 'manifest.json'), toJsonFile(manifest));
+}
+
+function upgradeManifest(appDir: string, id: string): Record<string, unknown> {
+  const { format_version, entry_html, permissions, capabilities, ...legacy } = {
+    ...readKivoJson(appDir)?.manifest,
+    ...readNormalizedManifest(appDir),
+  };
+  return {
+    version: '1.0.0',
+    name: id,
+    ...legacy,
+    schema_version: 2,
+    id,
+    entry: entry_html ?? 'index.html',
+    capabilities: [...new Set([permissions, capabilities].flat().filter(isText))],
+  };
+}
+
+function withFolder(path: string): string {
+  mkdirSync(dirname(path), { recursive: true });
+  return path;
+}

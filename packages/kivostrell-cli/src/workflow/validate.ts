@@ -1,0 +1,65 @@
+// The static checks of an app folder.
+import type { GateFinding } from '../../../../contracts/authoring/workflow-events.ts';
+import type { KivoManifestV2 } from '../../../../contracts/manifest/types.ts';
+import { findManifestProblems } from '../../../../contracts/manifest/validate.ts';
+import { messageOf } from '../../../../contracts/message-of.ts';
+import type { PackageFileMap } from '../../../../contracts/package/files.ts';
+import { findGaps } from '../../../../contracts/package/find-gaps.ts';
+import { findCompanionProblems } from '../../../../contracts/package/find-problems.ts';
+import { readAppFolder } from '../../../../contracts/package/read-app-folder.ts';
+import { isRecord } from '../../../../contracts/records.ts';
+import { validateKivoHtml } from '../../../../contracts/review/compliance.ts';
+
+/** A message about the manifest starts with the field, which is how the coercion finds it. */
+export function validateApp(dir: string): GateFinding[] {
+  const app = readAppFolder(dir);
+  const manifest = readManifest(app);
+  if (Array.isArray(manifest)) return manifest.map((text) => finding('manifest', 'error', text));
+  const review = validateKivoHtml(textOf(app, manifest.entry) ?? '', manifest);
+  return [
+    ...findCompanionProblems(app).map(({ path, message }) =>
+      finding('package', 'error', `${path}: ${message}`),
+    ),
+    ...findGaps(app, manifest).map(({ message }) => finding('package', 'warning', message)),
+    ...review.map(({ rule, severity, line, message, match, suggestion }) => {
+      const place = `R${rule} ${manifest.entry}${line ? `:${line}` : ''}`;
+      const quoted = match ? ` (${match.slice(0, 60)})` : '';
+      const text = `${place} ${message}${quoted}${suggestion ? `; use ${suggestion}` : ''}`;
+      return { ...finding(`R${rule}`, severity, text), line };
+    }),
+  ];
+}
+
+export const isBlocking = ({ severity }: GateFinding) => severity !== 'warning';
+
+/** The manifest, or what is wrong with it. */
+function readManifest(app: PackageFileMap): KivoManifestV2 | string[] {
+  const text = textOf(app, 'manifest.json');
+  if (text === undefined) return ['manifest.json is missing'];
+  let source: unknown;
+  try {
+    source = JSON.parse(text.replace(/^\uFEFF/, ''));
+  } catch (error) {
+    return [`manifest.json is not valid JSON: ${messageOf(error)}`];
+  }
+  if (!isRecord(source)) return findManifestProblems(source);
+  // Packing adds the real list; the checks only need its paths.
+  const entries = [...app.files.keys()].map((path) => ({ path, sha256: '0'.repeat(64), size: 0 }));
+  const manifest = { ...source, entries } as KivoManifestV2;
+  const problems = findManifestProblems(manifest);
+  if (problems.length > 0) return problems;
+  const icon = manifest.icon?.svg;
+  const lacksIcon = icon !== undefined && textOf(app, icon) === undefined;
+  return lacksIcon ? [`icon.svg must name an SVG file of the app, got "${icon}"`] : manifest;
+}
+
+function textOf({ files }: PackageFileMap, path: string): string | undefined {
+  const blob = files.get(path);
+  return blob?.kind === 'text' ? blob.content : undefined;
+}
+
+const finding = (rule: string, severity: GateFinding['severity'], message: string) => ({
+  rule,
+  severity,
+  message,
+});
