@@ -1,4 +1,6 @@
 // What happens when an app page navigates, opens a window or logs.
+
+import { isUnattended } from '../../app-access/unattended.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
@@ -16,10 +18,12 @@ export function guardNavigation({ appId, page }: AppViewEntry): void {
   page.decideNavigation((url) => {
     if (isAddressOfApp(appId, url)) return true;
     console.warn(`[WCV:${appId}] blocked main-frame navigation to ${url}`);
-    openIfExternal(url, `navigation from ${appId}`);
+    if (!isUnattended(appId)) openIfExternal(url, `navigation from ${appId}`);
     return false;
   });
-  page.handlePopup(({ url }) => openIfExternal(url, `new window from ${appId}`));
+  page.handlePopup(({ url }) => {
+    if (!isUnattended(appId)) openIfExternal(url, `new window from ${appId}`);
+  });
 }
 
 export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {

@@ -10,6 +10,8 @@ export class PageDialogs {
   #open: AbortController | undefined;
   #count = 0;
   #isBlocked = false;
+  /** While there are any, every dialog is dismissed. */
+  readonly dismissListeners = new Set<(message: string) => void>();
 
   get isOpen(): boolean {
     return this.#open !== undefined;
@@ -19,7 +21,8 @@ export class PageDialogs {
     protocol.on('Page.javascriptDialogOpening', async (dialog) => {
       // The view element accepts these by itself.
       if (dialog.type === 'beforeunload') return;
-      const mayShow = isShown() && !this.#isBlocked;
+      for (const listener of this.dismissListeners) listener(dialog.message);
+      const mayShow = isShown() && !this.#isBlocked && this.dismissListeners.size === 0;
       const answer = mayShow ? await this.#ask(compositor, dialog) : { accept: false };
       if (answer) protocol.post('Page.handleJavaScriptDialog', answer);
     });

@@ -17,7 +17,7 @@ export class DesktopView implements View {
   compositor: Compositor;
   #background: string | undefined;
   #holes: readonly Hole[] = [];
-  #parkings = new Set<object>();
+  #parkings = new Set<{ isInteractive: boolean }>();
   #hasBegun = false;
 
   constructor(page: DesktopPage, compositor: Compositor, background: string | undefined) {
@@ -41,7 +41,8 @@ export class DesktopView implements View {
     if (this.#parkings.size === 0) return { ...common, state: 'hidden' };
     const hasSize = this.bounds.width > 0 && this.bounds.height > 0;
     const bounds = hasSize ? { ...this.bounds, x: 0, y: 0 } : DEFAULT_PARKED_BOUNDS;
-    return { ...common, state: 'parked', bounds, layer: -1 };
+    const isInteractive = this.#parkings.values().some((parking) => parking.isInteractive);
+    return { ...common, state: 'parked', bounds, layer: -1, isInteractive };
   }
 
   updatePlacement(): void {
@@ -74,8 +75,8 @@ export class DesktopView implements View {
     this.updatePlacement();
   }
 
-  park(): Remove {
-    const parking = {};
+  park({ isInteractive = false } = {}): Remove {
+    const parking = { isInteractive };
     this.#parkings.add(parking);
     this.updatePlacement();
     return () => {

@@ -12,6 +12,8 @@ export interface Placement {
   layer: number;
   background?: string;
   clipPath?: string;
+  /** A parked view that is not inert. */
+  isInteractive?: boolean;
 }
 
 /** A menu entry as rendered; its id is reported when it is chosen. */

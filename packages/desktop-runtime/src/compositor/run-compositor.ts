@@ -68,15 +68,16 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       moveTo(view, bounds);
     }
     view.dataset.state = state;
+    view.toggleAttribute('data-interactive', placement.isInteractive === true);
     Object.assign(style, { zIndex: String(layer), background, clipPath });
     updateInert(view);
   }
 
   /** Keeps Tab and the keyboard focus out of views that the user cannot see. */
   function updateInert(view: ViewElement): void {
-    const isInert = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
-    if (isInert && view === document.activeElement) windowPage?.focus();
-    view.inert = isInert;
+    const isOutOfReach = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
+    if (isOutOfReach && view === document.activeElement) windowPage?.focus();
+    view.inert = isOutOfReach && !view.hasAttribute('data-interactive');
   }
 
   async function borrowFocus(view: ViewElement): Promise<void> {
