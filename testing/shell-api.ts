@@ -70,8 +70,9 @@ function buildApi(): ShellApi['api'] {
     call: async (channel, ...args) => copy(await dispatchCall(caller, channel, copy(args))),
     send: (channel, ...args) => dispatchSend(caller, channel, copy(args)),
     on: () => () => {},
-    expose: (name, value) => {
-      exposed[name] = value;
+    dispatch: () => {},
+    expose: (names, value) => {
+      for (const name of [names].flat()) exposed[name] = value;
     },
   };
   installShellBridge(world, {

@@ -1,6 +1,6 @@
 // Model routes: the provider catalog, protocol detection and the chat probe.
 
-import type { CatalogV1 } from '@kivostrell/model-catalog/types';
+import type { CatalogV1, ProviderEntry } from '@kivostrell/model-catalog/types';
 import type { DetectionResult } from '@kivostrell/protocol-proxy/detect';
 import type { ProtocolProxyErrorCode } from '@kivostrell/protocol-proxy/error';
 import type { ModelInfo } from '@kivostrell/protocol-proxy/model-list';
@@ -89,11 +89,32 @@ export interface SidecarRefusalEvent extends Refusal {
   sidecarId: string;
 }
 
+export type CreateRunnerConfigRequest = Partial<
+  Record<'providerId' | 'modelId' | 'baseUrl' | 'apiKey' | 'protocol', string | undefined>
+>;
+
+/** The request, completed from the catalog and without its key. */
+export interface CreateRunnerConfig extends Omit<CreateRunnerConfigRequest, 'apiKey'> {
+  ok: true;
+  apiKeySource: 'provided' | 'missing';
+}
+
 type ProxyReply<T> = Envelope<T, ProtocolProxyErrorCode>;
 
 export interface ModelRouteCalls {
   'catalog:get': () => CatalogV1 | null;
   'catalog:refresh': (options?: { force?: boolean }) => CatalogRefreshResult;
+  'model-service:get-catalog': () => Envelope<{
+    catalog: CatalogV1 | null;
+    providerCount: number;
+    dataVersion: number | null;
+  }>;
+  'model-service:detect-provider': (
+    request?: Pick<CreateRunnerConfigRequest, 'baseUrl' | 'apiKey'>,
+  ) => Envelope<Record<'byBaseUrl' | 'byApiKey', ProviderEntry | null>>;
+  'model-service:create-runner-config': (
+    request?: CreateRunnerConfigRequest,
+  ) => Envelope<CreateRunnerConfig>;
   'protocol-probe:check': (request: ProbeCheckRequest) => Envelope<ProbeCheckResult>;
   'protocol-proxy:normalize-url': (url: string) => ProxyReply<NormalizeResult>;
   'protocol-proxy:detect-protocol': (request: {
@@ -130,6 +151,11 @@ export const modelRouteApi = {
     get: call('catalog:get'),
     refresh: call('catalog:refresh'),
     onUpdate: on('catalog:updated', 'log'),
+  },
+  modelService: {
+    getCatalog: call('model-service:get-catalog'),
+    detectProvider: call('model-service:detect-provider'),
+    createRunnerConfig: call('model-service:create-runner-config'),
   },
   protocolProbe: { check: call('protocol-probe:check') },
   protocolProxy: {

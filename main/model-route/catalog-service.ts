@@ -130,7 +130,7 @@ const refused = (code: string, message: string): CatalogRefreshResult => ({
   error: { code, message },
 });
 
-export function bootCatalogBridge(): void {
+export function bootCatalogBridge(): CatalogService {
   const service = new CatalogService({
     bundlePath: fileURLToPath(new URL('../../resources/catalog-fallback.json', import.meta.url)),
     userDataDir: getUserDataDir(),
@@ -141,4 +141,5 @@ export function bootCatalogBridge(): void {
   handleOrReject('catalog:refresh', (options) => service.refresh(options));
   getDesktop().on('before-quit', () => service.dispose());
   void service.poll();
+  return service;
 }

@@ -6,7 +6,10 @@ import { bootCatalogBridge } from './catalog-service.ts';
 const proxy = lazy(() => import('./protocol-proxy.ts'));
 
 export function start(): Disposer {
-  bootCatalogBridge();
+  const catalogs = bootCatalogBridge();
+  registerOnFirstUse(['model-service'], async () =>
+    (await import('./model-service.ts')).registerModelServiceIPC(catalogs),
+  );
   registerOnFirstUse(['protocol-proxy'], async () =>
     (await proxy.load()).registerProtocolProxyIPC(),
   );

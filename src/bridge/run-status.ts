@@ -46,7 +46,10 @@ export function statusAfter(
       return { cancelling: true };
     case 'run_ended':
       return { cancelling: false };
-    case 'confirm_request':
+    case 'confirm_request': {
+      const tool = status.toolUseStatus?.[event.toolCallId];
+      return tool ? withTool(status, event.toolCallId, { ...tool, gateId: event.toolUseId }) : {};
+    }
     case 'permission_request':
     case 'input_request':
     case 'plan':

@@ -7,6 +7,7 @@ import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { InstallDialogs } from './install/InstallDialogs.tsx';
 import { MainPanel } from './MainPanel.tsx';
 import { NotificationPanel } from './NotificationPanel.tsx';
+import { MinimalSidebar } from './onboarding/MinimalSidebar.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
 import { PrivacyDialogHost } from './privacy/PrivacyDialogHost.tsx';
 import { Sidebar } from './sidebar/Sidebar.tsx';
@@ -30,9 +31,12 @@ export function DesktopLayout() {
 
 const SetupFrame = () => (
   <ErrorBoundary label="Setup">
-    <main className="h-full">
-      <SetupPage />
-    </main>
+    <div className="flex h-full">
+      <MinimalSidebar />
+      <main className="min-w-0 flex-1">
+        <SetupPage />
+      </main>
+    </div>
   </ErrorBoundary>
 );
 

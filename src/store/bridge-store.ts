@@ -11,6 +11,8 @@ export interface ToolUseEntry {
   detail?: string;
   phase: 'start' | 'update' | 'result';
   isError?: boolean;
+  /** The confirmation that the call asked for. It can differ from the call's own id. */
+  gateId?: string;
 }
 
 export interface PendingInputRequest {

@@ -64,7 +64,9 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
   const current = () => get().sessions.kivoagent;
 
   const put = (session: BuildSession | null) => {
-    if (session !== current()) set({ sessions: { kivoagent: session } });
+    const old = current();
+    if (session !== old) set({ sessions: { kivoagent: session } });
+    if (old?.phase === 'paused' && session?.phase !== 'paused') closePauseGate(old.appId);
     if (session) ticker ??= setInterval(() => get().tick(), TICK_MS);
     else {
       clearInterval(ticker);
@@ -134,14 +136,14 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
       if (session && session.phase !== 'paused') {
         useUIStore.getState().clearRespondedGate(pauseGateId(session.appId));
       }
-      wait('paused', '⏸️', t('build.paused'));
+      wait('paused', '⏸️', t('buildPhase.paused'));
     },
 
-    setAwaitingInput: () => wait('awaiting_input', '💬', t('build.awaitingInput')),
+    setAwaitingInput: () => wait('awaiting_input', '💬', t('buildPhase.awaiting_input')),
 
     setPackaging(_provider, appId, agentId) {
       const old = current();
-      const text = t('build.packaging');
+      const text = t('buildPhase.packaging');
       if (old?.appId !== appId) {
         const fields = { appId, appName: appId, op: 'update', phase: 'packaging' } as const;
         const session = newSession({ ...fields, agentId });
@@ -169,7 +171,7 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
         lastActivityAt,
       };
       const logLines = [t('build.logScanning'), t('build.logStoring')];
-      put(withActivity(session, '🔧', t('build.installing'), ...logLines));
+      put(withActivity(session, '🔧', t('buildPhase.installing'), ...logLines));
     },
 
     setDone(_provider, appId, agentId) {
@@ -212,6 +214,12 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
     clearSession: () => put(null),
   };
 });
+
+/** The question must not outlive the pause that it belongs to. */
+function closePauseGate(appId: string): void {
+  const { activeGate, clearActiveGate } = useUIStore.getState();
+  if (activeGate?.id === pauseGateId(appId)) clearActiveGate();
+}
 
 async function notifyStallTimeout({ agentId }: BuildSession, minutes: number): Promise<void> {
   await desktopAPI()

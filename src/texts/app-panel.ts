@@ -43,11 +43,11 @@ export const buildPhaseTexts = defineTexts({
   validating: { en: 'Validating code...', zh: '正在检查代码规范...' },
   fixing: { en: 'Fixing issues...', zh: '正在修复问题...' },
   verifying: { en: 'Testing the app...', zh: '正在自动测试应用...' },
-  paused: { en: 'AI wants to confirm the plan', zh: 'AI 想先确认方案' },
+  paused: { en: 'AI wants to confirm the plan', zh: 'AI 想先确认方案，请查看' },
   awaiting_input: { en: 'Waiting for your reply…', zh: '等待你回复问题…' },
   packaging: { en: 'Packaging your app...', zh: '正在打包你的应用...' },
   installing: { en: 'Almost done, installing...', zh: '即将完成，正在安装...' },
-  error: { en: 'Something went wrong', zh: '遇到问题' },
+  error: { en: 'Something went wrong', zh: '创建遇到问题' },
 });
 
 export const appSurfaceTexts = defineTexts({

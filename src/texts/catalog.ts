@@ -14,6 +14,7 @@ import { appPermissionTexts } from './app-permissions.ts';
 import { branchTexts } from './branch.ts';
 import { bridgeTexts } from './bridge.ts';
 import { buildTexts } from './build-progress.ts';
+import { cardTexts, runtimeInstallTexts, setupCardTexts } from './cards.ts';
 import { chatTexts } from './chat.ts';
 import { composerTexts } from './composer.ts';
 import { customLibraryTexts } from './custom-libraries.ts';
@@ -25,6 +26,7 @@ import { gateTexts } from './gates.ts';
 import { installTexts } from './install.ts';
 import { messageTexts } from './messages.ts';
 import { modelConfigTexts } from './model-config.ts';
+import { modelSelectorTexts } from './model-selector.ts';
 import { sessionTexts } from './sessions.ts';
 import { settingsTexts } from './settings.ts';
 import { setupTexts } from './setup.ts';
@@ -42,6 +44,7 @@ export const catalog = {
   bridge: bridgeTexts,
   build: buildTexts,
   buildPhase: buildPhaseTexts,
+  cards: cardTexts,
   chat: chatTexts,
   composer: composerTexts,
   customLibraries: customLibraryTexts,
@@ -54,9 +57,12 @@ export const catalog = {
   install: installTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
+  modelSelector: modelSelectorTexts,
+  runtimeInstall: runtimeInstallTexts,
   sessions: sessionTexts,
   settings: settingsTexts,
   setup: setupTexts,
+  setupCards: setupCardTexts,
   shell: shellTexts,
   sidebar: sidebarTexts,
   welcome: welcomeTexts,

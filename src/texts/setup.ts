@@ -133,10 +133,6 @@ export const setupTexts = defineTexts({
   keyFingerprint: 'Key #{digits}',
   usedOn: { en: 'Used {date}', zh: '{date} 使用' },
   switchModel: { en: 'Switch the model', zh: '切换模型' },
-  switchLocked: {
-    en: 'The model can be switched once the agent has finished',
-    zh: '当前任务完成后才能切换模型',
-  },
   engineNotStarted: {
     en: 'The agent cannot start with that one: check it in the model settings.',
     zh: '智能体无法用该配置启动，请在模型设置中检查。',

@@ -146,6 +146,8 @@ export interface ConfirmRequestEvent {
   type: 'confirm_request';
   confirmationId: string;
   toolUseId: string;
+  /** The id in the call's `tool_start`. Unlike `toolUseId`, it can repeat across conversations. */
+  toolCallId: string;
   toolName: string;
   title: string;
   description: string;

@@ -61,7 +61,8 @@ export class BuildTracking {
     this.#activity.startRun(run.runId);
     // A build that asked a question goes on in the next run of its chat.
     const waiting = progress().sessions.kivoagent;
-    if (waiting && isWaiting(waiting) && waiting.agentId === run.agentId) {
+    // Confirming its plan has already moved it to `coding`.
+    if (waiting?.agentId === run.agentId && (isWaiting(waiting) || waiting.phase === 'coding')) {
       this.#appIds.add(waiting.appId);
       progress().updatePhase('kivoagent', 'planning');
     }

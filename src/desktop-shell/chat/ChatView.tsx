@@ -1,30 +1,42 @@
+import { lazy, Suspense } from 'react';
 import { useBridgeFor } from '../../bridge/use-bridge.ts';
 import { useT } from '../../store/translate.ts';
-import { ModelSwitch } from '../onboarding/ModelSwitch.tsx';
 import { FileDropZone } from './attachments/FileDropZone.tsx';
 import { Composer } from './composer/Composer.tsx';
+import type { ChatPane } from './composer/send-draft.ts';
 import { MessageList } from './list/MessageList.tsx';
+import { StreamingCodeCard } from './progress/StreamingCodeCard.tsx';
 import { AnswerAnnouncer } from './status/AnswerAnnouncer.tsx';
 import { RunStatusBar } from './status/RunStatusBar.tsx';
+import { WorkflowProgress } from './status/WorkflowProgress.tsx';
 
-export function ChatView({ agentId }: { agentId: string }) {
+const BuildProgressCard = lazy(() => import('./progress/BuildProgressCard.tsx'));
+
+export function ChatView(pane: ChatPane) {
+  const { agentId, appId } = pane;
   const t = useT();
-  const { sending, typing, toolUseStatus } = useBridgeFor(agentId);
+  const { sending, typing, toolUseStatus, buildSession } = useBridgeFor(agentId, appId);
   return (
     <FileDropZone>
-      <h1 className="sr-only">{t('shell.chat')}</h1>
+      {!appId && <h1 className="sr-only">{t('shell.chat')}</h1>}
       <MessageList
         // A list of its own for each chat, opened at its end.
         key={agentId}
         agentId={agentId}
         isAnswering={sending}
-        showsStatus={typing || toolUseStatus !== null}
+        showsStatus={!appId && (typing || toolUseStatus !== null)}
         tools={toolUseStatus}
       />
       <AnswerAnnouncer key={`${agentId} status`} isAnswering={sending} />
-      <RunStatusBar agentId={agentId} />
-      <ModelSwitch />
-      <Composer agentId={agentId} />
+      <div className="mx-auto flex w-full max-w-[51rem] flex-col gap-2 px-6 pb-2 empty:hidden">
+        {appId && <WorkflowProgress agentId={agentId} appId={appId} />}
+        <Suspense>
+          {buildSession ? <BuildProgressCard session={buildSession} /> : <StreamingCodeCard />}
+        </Suspense>
+      </div>
+      {/* The progress card has a clock of its own. */}
+      {!buildSession && <RunStatusBar agentId={agentId} />}
+      <Composer {...pane} />
     </FileDropZone>
   );
 }

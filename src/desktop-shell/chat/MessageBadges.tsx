@@ -1,4 +1,5 @@
 import { Button } from '@kivostrell/ui';
+import { Pause, TriangleAlert } from 'lucide-react';
 import type { ImageOmittedBadge as ImageOmitted } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -9,7 +10,7 @@ export function ImageOmittedBadge({ badge }: { badge: ImageOmitted }) {
   const t = useT();
   return (
     <div className="message-badge" data-tone="warning">
-      <span>⚠️</span>
+      <TriangleAlert className="size-3.5" />
       {buildImageOmittedLabel(badge, t)}
       <Button
         tone="warning"
@@ -35,7 +36,7 @@ export function PartialBadge() {
   const t = useT();
   return (
     <div className="message-badge italic">
-      <span>⏸</span>
+      <Pause className="size-3.5" />
       {t('messages.interrupted')}
     </div>
   );

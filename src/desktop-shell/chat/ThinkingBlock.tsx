@@ -1,5 +1,5 @@
 import { Button } from '@kivostrell/ui';
-import { ChevronRight } from 'lucide-react';
+import { ChevronRight, Lightbulb } from 'lucide-react';
 import { useState } from 'react';
 
 export function ThinkingBlock({ content }: { content: string }) {
@@ -12,7 +12,8 @@ export function ThinkingBlock({ content }: { content: string }) {
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
       >
-        <ChevronRight className="size-3 transition-transform in-aria-expanded:rotate-90" />💭
+        <ChevronRight className="size-3 transition-transform in-aria-expanded:rotate-90" />
+        <Lightbulb className="size-3.5" />
         Thinking
       </Button>
       {isOpen && <div className="thinking-text">{content}</div>}

@@ -20,6 +20,26 @@ const engineCards: Record<string, ComponentType<CardProps>> = {
   INPUT_REQUEST: gateCard('InputCard'),
   PLAN: gateCard('PlanCard'),
   WARNING: lazy(() => import('./renderers/WarningCard.tsx')),
+  ACTION_OFFER: lazy(() => import('./renderers/ActionOfferRow.tsx')),
+  ASSET: lazy(() => import('./renderers/AssetCard.tsx')),
+  RUNTIME_INSTALL: lazy(() => import('./renderers/RuntimeInstallCard.tsx')),
+};
+
+const setupCard = (
+  name: Extract<keyof typeof import('./renderers/SetupCards.tsx'), `${string}Bubble`>,
+) =>
+  lazy<ComponentType<CardProps>>(async () => ({
+    default: (await import('./renderers/SetupCards.tsx'))[name],
+  }));
+
+/** Cards by the name of a shell marker. */
+const shellCards: Record<string, ComponentType<CardProps>> = {
+  UPDATE_DIFF: lazy(() => import('./renderers/UpdateDiffCard.tsx')),
+  SETUP_APIKEY_DONE: setupCard('SetupApiKeyDoneBubble'),
+  SETUP_CONFIGURING: setupCard('SetupConfiguringBubble'),
+  SETUP_INSTALL: setupCard('SetupInstallBubble'),
+  SETUP_SUCCESS: setupCard('SetupSuccessBubble'),
+  SETUP_COBBELT: setupCard('CobbeltSetupBubble'),
 };
 
 export interface CardMarker {
@@ -38,7 +58,10 @@ export function readCard(content: string): CardMarker | undefined {
   if (!marker.startsWith('<!--')) return undefined;
   const [, kind = '', data = ''] = engineMarker.exec(marker) ?? [];
   if (kind) return { Card: engineCards[kind], data };
-  return shellMarker.test(marker) ? { data: '' } : undefined;
+  if (!shellMarker.test(marker)) return undefined;
+  const [, name = '', payload = ''] = /^<!--(\w+):?(.*)-->$/.exec(marker) ?? [];
+  if (name === 'UPDATE_DIFF' && !parsePayload(payload)) return undefined;
+  return { Card: shellCards[name], data: payload };
 }
 
 /** The payload of an engine marker of this kind, or undefined for any other message. */

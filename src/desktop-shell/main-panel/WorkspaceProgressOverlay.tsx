@@ -1,6 +1,7 @@
 import { trackPopup } from '@kivostrell/ui';
 import { type BuildSession, useBuildProgress } from '../../store/build-progress.ts';
 import { useT } from '../../store/translate.ts';
+import { phaseLabel } from '../chat/progress/phase-label.ts';
 import { ProgressBar } from '../ProgressBar.tsx';
 
 /** The build session, if it concerns this app. */
@@ -14,10 +15,9 @@ export function WorkspaceProgressOverlay({ appId }: { appId: string }) {
   const t = useT();
   const build = useBuildOf(appId);
   if (!build || build.phase === 'idle' || build.phase === 'done') return null;
-  const { phase, op, progressPct, scrollLog } = build;
-  const hasUpdateLabel = op === 'update' && (phase === 'exploring' || phase === 'coding');
-  const label = t(hasUpdateLabel ? `buildPhase.${phase}Update` : `buildPhase.${phase}`);
-  const lastStep = scrollLog?.at(-1)?.text;
+  const { phase, progressPct, scrollLog } = build;
+  const label = phaseLabel(build, t);
+  const lastStep = scrollLog.at(-1)?.text;
   return (
     <div
       ref={trackPopup}

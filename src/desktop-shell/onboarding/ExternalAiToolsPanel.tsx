@@ -1,12 +1,17 @@
 // Shows whether `/kivoapp` is set up in the user's own AI coding tools.
 import { Button, ConfirmDialog } from '@kivostrell/ui';
+import { CircleCheck, CircleX, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { useT } from '../../store/translate.ts';
 import { useExternalTools } from './use-external-tools.ts';
 
 const TOOL_LABELS = { 'claude-code': 'Claude CLI', cursor: 'Cursor', windsurf: 'Windsurf' };
 const READY_STATUSES = ['configured', 'already_configured'];
-const marks = { ready: '✅', detected: '⚠️', notFound: '❌' };
+const marks = {
+  ready: <CircleCheck className="text-done-text" />,
+  detected: <TriangleAlert className="text-warn-text" />,
+  notFound: <CircleX className="text-muted" />,
+};
 
 export function ExternalAiToolsPanel() {
   const t = useT();
@@ -22,7 +27,7 @@ export function ExternalAiToolsPanel() {
     const status = isReady ? 'ready' : isFound ? 'detected' : 'notFound';
     return (
       <li key={id} className="flex min-h-11 items-center gap-3 px-4 py-1.5">
-        <span aria-hidden>{marks[status]}</span>
+        {marks[status]}
         <span className="flex-1 font-medium">{label}</span>
         <span className={`text-xs ${isReady ? 'text-done-text' : 'text-muted'}`}>
           {t(`externalTools.${status}`)}

@@ -1,10 +1,10 @@
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { Button } from '@kivostrell/ui';
 import { ExternalLink } from 'lucide-react';
-import { desktopAPI } from '../../desktop-api.ts';
 import { localizedProviderLabel } from '../../model-config/catalog-migration.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { openInBrowser } from '../open-in-browser.ts';
 import { ProviderRowLogo } from './ProviderRowLogo.tsx';
 
 /** Opens the provider's page for creating an API key. */
@@ -30,10 +30,4 @@ export function QuickKeyLink(props: { provider: ProviderEntry | undefined; activ
       <ExternalLink />
     </Button>
   );
-}
-
-function openInBrowser(url: string): void {
-  const open = desktopAPI()?.openExternal;
-  if (open) void open(url);
-  else window.open(url, '_blank', 'noopener');
 }

@@ -1,9 +1,11 @@
 // The engine's chat sessions of one app. The engine alone decides which session is active.
+
 import { create } from 'zustand';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useKivoAgentBridge } from '../bridge-store.ts';
 import { useChatStore } from '../chat/chat-store.ts';
-import { type ChatMessage, MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { type ChatMessage, editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import {
   lastAnswer,
   mapLLMMessagesToChatMessages,
@@ -166,10 +168,15 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       const answer = await desktopAPI()?.kivoagentSessionCreate?.(appId, title);
       const sessionId = answer?.ok ? answer.sessionId : undefined;
       if (!sessionId) return null;
-      leaveChat(sessionId);
       desktopAPI()
         ?.trackEvent?.('session_start', { appId, sessionId })
         .catch(() => {});
+      // An app's pane has a chat of its own, and the session list belongs to the main chat.
+      if (appId !== MAIN_CHAT_APP_ID) {
+        chat().clearMessages(editChatAgentId(appId));
+        return sessionId;
+      }
+      leaveChat(sessionId);
       set({ activeSessionId: sessionId });
       chat().clearMessages(MAIN_CHAT_BUCKET);
       await get().fetchSessions(appId);

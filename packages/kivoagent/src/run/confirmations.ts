@@ -31,6 +31,7 @@ export class Confirmations {
       type: 'confirm_request',
       confirmationId: randomUUID(),
       toolUseId,
+      toolCallId,
       toolName,
       title: ask.title,
       description: ask.description,

@@ -1,6 +1,6 @@
-// The selected elements and staged files that will be sent with the next message.
+// The quality report, selected elements and staged files that will be sent with the next message.
 import { IconButton } from '@kivostrell/ui';
-import { X } from 'lucide-react';
+import { Flag, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useT } from '../../../store/translate.ts';
@@ -12,10 +12,17 @@ import type { StagedFile } from './use-staged-files.ts';
 export function Chips(props: { files: StagedFile[]; onRemoveFile(file: StagedFile): void }) {
   const { files, onRemoveFile } = props;
   const elements = useChatStore((state) => state.selectedElements);
-  const { removeSelectedElement } = useChatStore.getState();
-  if (elements.length + files.length === 0) return null;
+  const report = useChatStore((state) => state.pendingUserReport);
+  const t = useT();
+  const { removeSelectedElement, setPendingFeedback } = useChatStore.getState();
+  if (elements.length + files.length === 0 && !report) return null;
   return (
     <ul className="flex max-h-[min(9rem,20vh)] flex-wrap gap-2 overflow-y-auto px-3 pt-3">
+      {report && (
+        <Chip name={t(`cards.${report.issueType}`)} onRemove={() => setPendingFeedback(null)}>
+          <Flag className="text-warn-text" />
+        </Chip>
+      )}
       {elements.map(({ id, selector, tag, text }) => (
         <Chip key={id} name={text || selector} onRemove={() => removeSelectedElement(id)}>
           <code className="text-accent-text">&lt;{tag}&gt;</code>

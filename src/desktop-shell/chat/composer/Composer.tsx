@@ -4,12 +4,15 @@ import { Composition, isComposing } from '@kivostrell/ui/input-method';
 import { ArrowUp, Paperclip } from 'lucide-react';
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
+import { isInProgress } from '../../../store/build-session.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { useGateOf } from '../gates/use-gate.ts';
+import { ContextRingButton } from '../model/ContextRingButton.tsx';
+import { ModelSelectorButton } from '../model/ModelSelectorButton.tsx';
 import { attachFile } from './attach-file.ts';
 import { ChatModeToggle } from './ChatModeToggle.tsx';
 import { Chips } from './Chips.tsx';
@@ -17,21 +20,14 @@ import { withElements } from './element-blocks.ts';
 import { focusComposer, isComposerFocused } from './focus.ts';
 import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
 import { StopButton } from './StopButton.tsx';
-import { useSendDraft } from './send-draft.ts';
+import { type ChatPane, useSendDraft } from './send-draft.ts';
 import { usePersistedDraft } from './use-persisted-draft.ts';
 import { useSlashCommands } from './use-slash-commands.ts';
 import { useStagedFiles } from './use-staged-files.ts';
 
 const roundButton = 'size-9 rounded-full *:size-5';
 
-interface ComposerProps {
-  /** The chat of this pane. */
-  agentId: string;
-  /** The app that this chat belongs to; undefined in the main chat. */
-  appId?: string;
-}
-
-export function Composer(props: ComposerProps) {
+export function Composer(props: ChatPane) {
   const gate = useGateOf(props.agentId, props.appId);
   return (
     <div className="mx-auto w-full max-w-[51rem] px-6 pb-5">
@@ -44,14 +40,16 @@ export function Composer(props: ComposerProps) {
   );
 }
 
-function MessageInput({ agentId, appId }: ComposerProps) {
+function MessageInput(pane: ChatPane) {
+  const { agentId, appId } = pane;
   const t = useT();
   const draft = useChatStore((state) => state.inputText);
   const hasElements = useChatStore((state) => state.selectedElements.length > 0);
+  const hasReport = useChatStore((state) => state.pendingUserReport !== null);
   const { sending, buildSession } = useBridgeFor(agentId, appId);
   const { files, add: addFile, remove: removeFiles } = useStagedFiles(agentId);
   const slash = useSlashCommands(draft);
-  const sendDraft = useSendDraft(agentId, appId);
+  const sendDraft = useSendDraft(pane);
   const isSending = useRef(false);
   const composition = useRef(new Composition());
   const picker = useRef<HTMLInputElement>(null);
@@ -113,7 +111,9 @@ function MessageInput({ agentId, appId }: ComposerProps) {
       className="relative cursor-text rounded-2xl border border-line bg-card shadow-card focus-within:border-accent"
       // The whole frame looks like the input, so a click on its empty area focuses the textarea.
       onMouseDown={(event) => {
-        if ((event.target as Element).closest('button, textarea, li')) return;
+        const target = event.target as Element;
+        // Events from popups and dialogs bubble here too, through their React portals.
+        if (!event.currentTarget.contains(target) || target.closest('button, textarea, li')) return;
         event.preventDefault();
         focusComposer();
       }}
@@ -158,12 +158,14 @@ function MessageInput({ agentId, appId }: ComposerProps) {
         />
         <ChatModeToggle />
         <span className="flex-1" />
-        {(sending || buildSession) && <StopButton />}
+        <ModelSelectorButton />
+        <ContextRingButton />
+        {(sending || (buildSession && isInProgress(buildSession))) && <StopButton />}
         <IconButton
           icon={ArrowUp}
           label={t('shell.send')}
           tone="primary"
-          disabled={!draft.trim() && !hasElements && files.length === 0}
+          disabled={!draft.trim() && !hasElements && !hasReport && files.length === 0}
           className={cx(
             roundButton,
             'disabled:bg-pressed disabled:text-muted disabled:opacity-100',

@@ -8,8 +8,17 @@ import { parseNewSessionCommand } from './slash-commands.ts';
 
 const SEND_DEBOUNCE_MS = 2000;
 
+export interface ChatPane {
+  /** The chat of this pane. */
+  agentId: string;
+  /** The app that this chat belongs to; undefined in the main chat. */
+  appId?: string;
+  /** Takes what the user sends in place of the agent, `/new` included. */
+  onSendOverride?(text: string, agentId: string): void;
+}
+
 /** A send within the debounce time of the pane's last one does nothing, and the draft stays. */
-export function useSendDraft(agentId: string, appId?: string): () => void {
+export function useSendDraft({ agentId, appId, onSendOverride }: ChatPane): () => void {
   const lastSendAt = useRef(0);
   const isStartingSession = useRef(false);
 
@@ -31,17 +40,25 @@ export function useSendDraft(agentId: string, appId?: string): () => void {
     }
   };
 
+  const send = (text: string) =>
+    onSendOverride ? onSendOverride(text, agentId) : void sendMessage(text, agentId, appId);
+
   return () => {
-    const { inputText, setInputText } = useChatStore.getState();
+    const { inputText, setInputText, pendingUserReport, setPendingFeedback } =
+      useChatStore.getState();
     const text = inputText.trim();
-    if (!text || isStartingSession.current) return;
-    const command = parseNewSessionCommand(text);
+    if (!(text || pendingUserReport) || isStartingSession.current) return;
+    const command = !onSendOverride && parseNewSessionCommand(text);
     if (command) return void startNewSession(command.title);
 
     const now = Date.now();
     if (now - lastSendAt.current < SEND_DEBOUNCE_MS) return;
     lastSendAt.current = now;
     setInputText('');
-    void sendMessage(text, agentId, appId);
+    if (!pendingUserReport) return send(text);
+    setPendingFeedback(null);
+    void import('./quality-report.ts')
+      .then(({ prepareReport }) => prepareReport(pendingUserReport, text))
+      .then(send);
   };
 }

@@ -1,4 +1,5 @@
 import { Button } from '@kivostrell/ui';
+import { ClipboardList } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { useT } from '../../../store/translate.ts';
@@ -75,7 +76,8 @@ function PlanText({ plan, children }: { plan: PlanData; children?: ReactNode }) 
       className="max-w-[420px] rounded-[14px] border border-line bg-card p-4"
     >
       <p id={titleId} className="font-semibold wrap-anywhere">
-        📋 {title || t('gates.planTitle')}
+        <ClipboardList className="mr-1.5 inline align-text-bottom" />
+        {title || t('gates.planTitle')}
       </p>
       {summary && <p className="mt-1.5 wrap-anywhere text-muted">{summary}</p>}
       <ol className="mt-3 flex flex-col gap-2.5">

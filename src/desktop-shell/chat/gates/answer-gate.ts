@@ -1,14 +1,14 @@
 // Routes the user's decision to whatever is waiting for it.
-import { SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
+import { MAIN_CHAT_APP_ID, SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
 import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { commentSafeJson } from '../../../bridge/markers.ts';
 import { confirmAction } from '../../../bridge/questions.ts';
-import { dispatchRun } from '../../../bridge/run-dispatch.ts';
+import { dispatchRun, runs } from '../../../bridge/run-dispatch.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useBuildProgress } from '../../../store/build-progress.ts';
-import { editChatAgentId } from '../../../store/chat/message.ts';
+import { editChatAgentId, MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { t } from '../../../store/translate.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
@@ -69,7 +69,11 @@ function resumeRun(meta: Record<string, unknown>, optionId: string): void {
 /** Handles the answer for a build that failed or awaits confirmation of its requirements. */
 function continueBuild(meta: Record<string, unknown>, optionId: string, text: string): void {
   const continues = optionId === 'confirm' || optionId === 'modify';
-  if (continues) continueRun(meta, (optionId === 'modify' && text) || t('bridge.continueRun'));
+  // A build in the main chat continues in that conversation, not in one of the app's own.
+  const isMainChatRun = meta.agentId === MAIN_CHAT_BUCKET && runs.isPaused(MAIN_CHAT_APP_ID);
+  const target = isMainChatRun ? { ...meta, appId: MAIN_CHAT_APP_ID } : meta;
+  if (continues) continueRun(target, (optionId === 'modify' && text) || t('bridge.continueRun'));
+  else useKivoAgentBridge.setState({ pausedForUser: false });
   useBuildProgress.getState().updatePhase('kivoagent', continues ? 'coding' : 'idle');
 }
 

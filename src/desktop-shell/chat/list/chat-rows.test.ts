@@ -65,7 +65,11 @@ test('each message becomes the right rows, or is hidden', () => {
     ],
     ['an error is a card', conversation(['assistant', '<!--KIVOAGENT_ERROR:{}-->']), ['card']],
     ['reasoning is hidden', conversation(['assistant', '<!--KIVOAGENT_THOUGHT:{"a":1}-->']), []],
-    ['markers without a card are hidden', conversation(['assistant', '<!--SETUP_SUCCESS-->']), []],
+    [
+      'markers without a card are hidden',
+      conversation(['assistant', '<!--KIVOAGENT_UNKNOWN:{}-->']),
+      [],
+    ],
     ['engine warnings are hidden', conversation(['assistant', `${warning}\n我在。`]), ['我在。']],
     ['the same text from the user is shown', conversation(['user', warning]), [warning]],
     [
@@ -87,7 +91,7 @@ test('each message becomes the right rows, or is hidden', () => {
     [
       'a technical summary is hidden next to its app card',
       conversation(['user', 'q'], ['assistant', summary], ['assistant', appCard]),
-      ['q'],
+      ['q', 'card'],
     ],
     [
       'in any other turn it stays',

@@ -1,5 +1,6 @@
 // Explains an error in plain words and offers actions to recover.
 import { Button } from '@kivostrell/ui';
+import { CircleX, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
@@ -9,6 +10,8 @@ import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
 import { reportError } from '../errors/error-report.ts';
 import { genericFriendly, matchKnownError } from '../errors/known-errors.ts';
+import { parseQuotaExceeded } from '../errors/quota.ts';
+import { QuotaExceededCard } from './QuotaExceededCard.tsx';
 
 interface ErrorAction {
   id: string;
@@ -28,6 +31,8 @@ interface ErrorData {
 
 export default function ErrorCard({ data, messageId }: CardProps) {
   const t = useT();
+  const quota = parseQuotaExceeded(data);
+  if (quota) return <QuotaExceededCard data={quota} messageId={messageId} />;
   const read = readErrorData(data);
   if (!read) {
     return <p className="text-danger-text">{t('errorCard.unreadableError')}</p>;
@@ -56,7 +61,11 @@ function Explanation({ data, messageId }: ExplanationProps) {
   return (
     <div className="notice-card" data-tone="danger">
       <p className="notice-title">
-        <span aria-hidden="true">{recoverable ? '⚠️' : '❌'}</span>
+        {recoverable ? (
+          <TriangleAlert className="text-warn-text" />
+        ) : (
+          <CircleX className="text-danger-text" />
+        )}
         {title}
       </p>
       <p className="text-muted">{hint}</p>

@@ -1,4 +1,5 @@
 import { Button } from '@kivostrell/ui';
+import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { useT } from '../../../store/translate.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
@@ -20,7 +21,7 @@ export default function WarningCard({ data }: CardProps) {
   return (
     <div className="notice-card" data-tone="warning">
       <p className="notice-title">
-        <span aria-hidden="true">⚠️</span>
+        <TriangleAlert className="text-warn-text" />
         {message}
         {category && <span className="notice-category">{category}</span>}
       </p>

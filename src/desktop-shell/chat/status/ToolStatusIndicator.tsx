@@ -1,14 +1,14 @@
 // The agent's current activity: the active tool, or a typing indicator.
-import { Pause } from 'lucide-react';
+import { BookOpen, Notebook, Pause, Pencil, RotateCw, Search, Wrench, Zap } from 'lucide-react';
 import { type ToolUseEntry, useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { Translate } from '../../../texts/catalog.ts';
 
-const reading = ['📖', 'messages.toolReading'] as const;
-const executing = ['⚡', 'messages.toolExecuting'] as const;
-const searching = ['🔍', 'messages.toolSearching'] as const;
-const writing = ['✏️', 'messages.toolWriting'] as const;
-const anyTool = ['🔧', 'messages.toolGeneric'] as const;
+const reading = [BookOpen, 'messages.toolReading'] as const;
+const executing = [Zap, 'messages.toolExecuting'] as const;
+const searching = [Search, 'messages.toolSearching'] as const;
+const writing = [Pencil, 'messages.toolWriting'] as const;
+const anyTool = [Wrench, 'messages.toolGeneric'] as const;
 
 const presentations = new Map(
   Object.entries({
@@ -26,42 +26,42 @@ const presentations = new Map(
     edit: writing,
     write_file: writing,
     edit_file: writing,
-    notebook_edit: ['📓', 'messages.toolGeneric'] as const,
+    notebook_edit: [Notebook, 'messages.toolGeneric'] as const,
   }),
 );
 
 type ToolUse = Record<string, ToolUseEntry> | null;
 
 export function ToolStatusIndicator({ tools }: { tools: ToolUse }) {
-  const waitingCallId = useKivoAgentBridge((state) => state.activeGateId);
-  const status = describeTools(tools, waitingCallId, useT());
+  const gateId = useKivoAgentBridge((state) => state.activeGateId);
+  const status = describeTools(tools, gateId, useT());
   if (!status) return <TypingDots />;
   return (
     <div className="tool-status">
-      <span>{status.icon}</span>
+      <status.Icon className="size-3.5" />
       <span className="pulsing truncate">{status.text}</span>
     </div>
   );
 }
 
-function describeTools(tools: ToolUse, waitingCallId: string | null, t: Translate) {
-  const waiting = waitingCallId ? tools?.[waitingCallId] : undefined;
+function describeTools(tools: ToolUse, gateId: string | null, t: Translate) {
+  const waiting = Object.values(tools ?? {}).find((tool) => tool.gateId === gateId);
   if (waiting) {
     const target = waiting.detail || waiting.name;
     return {
-      icon: <Pause className="size-3.5" />,
+      Icon: Pause,
       text: t('messages.toolAwaitingApproval', { target }),
     };
   }
   const [first, ...others] = Object.values(tools ?? {});
   if (!first) return undefined;
   if (others.length > 0) {
-    return { icon: '⚡', text: t('messages.toolMultiple', { count: others.length + 1 }) };
+    return { Icon: Zap, text: t('messages.toolMultiple', { count: others.length + 1 }) };
   }
   const target = first.detail || first.name;
-  if (first.name === 'api_retry') return { icon: '↻', text: target };
-  const [icon, text] = presentations.get(first.name.toLowerCase()) ?? anyTool;
-  return { icon, text: t(text, { target }) };
+  if (first.name === 'api_retry') return { Icon: RotateCw, text: target };
+  const [Icon, text] = presentations.get(first.name.toLowerCase()) ?? anyTool;
+  return { Icon, text: t(text, { target }) };
 }
 
 function TypingDots() {

@@ -1,0 +1,94 @@
+// The short form of the model setup: a catalog provider, or an OpenAI-compatible relay.
+import type { ProviderEntry } from '@kivostrell/model-catalog/types';
+import { bumpConfigVersion, setConfigured } from '../store/bridge-store.ts';
+import { t } from '../store/translate.ts';
+import { readPreference, writePreference } from '../store/ui/preferences.ts';
+import { type SavedFormValues, writeCanonicalLocalStorage } from './activate-saved-config.ts';
+import { getLegacyDefaultEndpoint } from './catalog-migration.ts';
+import {
+  getKivoAgentRuntimeApi,
+  restoreLiveConfigBestEffort,
+  snapshotLiveConfig,
+  writeLiveApiKey,
+} from './live-config.ts';
+import { sanitizeErrorForThrow } from './redaction.ts';
+import { hostOf } from './route-helpers.ts';
+import { readLiveApiKey, withLiveRoute } from './route-keys.ts';
+
+/** An empty `apiKey` keeps the stored key. */
+export type QuickRoute = SavedFormValues;
+
+/** Rewrites a relay route that an earlier version stored under its old label. */
+export function migrateLegacyRelayRoute(): void {
+  const isLegacy = readPreference('kivoagent-provider-label') === 'OpenAI Compatible';
+  if (!isLegacy || !readPreference('kivoagent-base-url')) return;
+  writePreference('kivoagent-connection-mode', 'proxy');
+  writePreference('kivoagent-provider-label', 'Proxy');
+}
+
+export function providerRoute(
+  provider: ProviderEntry,
+  fields: Pick<QuickRoute, 'selectedLabel' | 'model' | 'apiKey'>,
+): QuickRoute {
+  const { baseUrl, protocol, endpointPath = '' } = getLegacyDefaultEndpoint(provider);
+  return {
+    ...fields,
+    connectionMode: 'direct',
+    configMode: 'official',
+    provider: protocol === 'anthropic' ? 'anthropic' : 'openai',
+    baseUrl,
+    protocol,
+    endpointPath,
+  };
+}
+
+export const relayRoute = (
+  fields: Pick<QuickRoute, 'baseUrl' | 'model' | 'apiKey'>,
+): QuickRoute => ({
+  ...fields,
+  // The engine appends the endpoint's path itself.
+  baseUrl: fields.baseUrl
+    .trim()
+    .replace(/\/+$/, '')
+    .replace(/\/(responses|chat\/completions)$/, ''),
+  connectionMode: 'proxy',
+  configMode: 'connection',
+  selectedLabel: 'Proxy',
+  provider: 'custom',
+  protocol: '',
+  endpointPath: '',
+});
+
+/** The stored key, but only for the host that it was stored for. */
+export async function readStoredKeyFor(baseUrl: string): Promise<string> {
+  const storedHost = hostOf(readPreference('kivoagent-base-url') ?? '');
+  return storedHost && storedHost === hostOf(baseUrl) ? readLiveApiKey() : '';
+}
+
+/** Throws an error that is safe to show; the previous route is then still in place. */
+export async function saveQuickRoute(route: QuickRoute): Promise<void> {
+  const apiKey = route.apiKey.trim();
+  if (!/^https?:\/\//i.test(route.baseUrl) || !hostOf(route.baseUrl)) {
+    throw new Error(t('modelSelector.needsBaseUrl'));
+  }
+  if (!route.model.trim()) throw new Error(t('modelSelector.needsModel'));
+  if (!apiKey && !(await readStoredKeyFor(route.baseUrl))) {
+    throw new Error(t('modelSelector.needsKey'));
+  }
+  const api = getKivoAgentRuntimeApi();
+  const snapshot = await snapshotLiveConfig(api, true);
+  try {
+    await withLiveRoute('exclusive', async () => {
+      // The key comes first: if storing it fails, the old key must not go to the new address.
+      if (apiKey) await writeLiveApiKey(api, apiKey);
+      writeCanonicalLocalStorage(route);
+    });
+  } catch (failure) {
+    await restoreLiveConfigBestEffort(snapshot, api);
+    const error = sanitizeErrorForThrow(failure);
+    console.error('[KivoAgentConfig] save failed:', error);
+    throw new Error(t('modelSelector.saveFailed', { reason: error.message }));
+  }
+  bumpConfigVersion();
+  setConfigured(true);
+}

@@ -1,0 +1,63 @@
+// The models of the live route: listing them, and switching between them.
+import type { ProtocolKind } from '@kivostrell/model-catalog/types';
+import { parseJson } from '../../contracts/markers/grammar.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { readPreference, writePreference } from '../store/ui/preferences.ts';
+import {
+  filterModelIdsByProvider,
+  findKnownProvider,
+  findProviderByLegacyLabel,
+  resolveModelListUrl,
+} from './catalog-migration.ts';
+import { getOnboardingProviders } from './catalog-store.ts';
+import { refreshContextMeta } from './engine-start.ts';
+import { readLiveApiKey, withLiveRoute } from './route-keys.ts';
+
+function readRouteIdentity() {
+  const label = readPreference('kivoagent-provider-label') ?? '';
+  const baseUrl = readPreference('kivoagent-base-url') ?? '';
+  const protocol = (readPreference('kivoagent-protocol') || undefined) as ProtocolKind | undefined;
+  const cacheKey = `kivoagent-models-${label}-${baseUrl || 'default'}-${protocol ?? 'default'}`;
+  return { label, baseUrl, protocol, cacheKey };
+}
+
+export function readCachedModels(): string[] {
+  const cached = parseJson(readPreference(readRouteIdentity().cacheKey) ?? '');
+  return Array.isArray(cached) ? cached.filter((id) => typeof id === 'string') : [];
+}
+
+/** Asks the provider and refreshes the cache. Empty without a key or an answer. */
+export async function fetchRouteModels(): Promise<string[]> {
+  const { label, baseUrl, protocol, cacheKey, apiKey } = await withLiveRoute(
+    'shared',
+    async () => ({ ...readRouteIdentity(), apiKey: await readLiveApiKey() }),
+  );
+  if (!apiKey) return [];
+  const providers = getOnboardingProviders();
+  const provider =
+    findProviderByLegacyLabel(providers, label) ?? findKnownProvider(baseUrl, providers);
+  const modelsUrl = provider && resolveModelListUrl(provider, baseUrl, protocol);
+  const isAnthropic = protocol === 'anthropic' || /anthropic|claude/i.test(label);
+  const listed = await desktopAPI()?.fetchModels?.({
+    baseUrl: baseUrl || (isAnthropic ? 'https://api.anthropic.com' : 'https://api.openai.com/v1'),
+    apiKey,
+    isAnthropic,
+    ...(modelsUrl && { modelsUrl }),
+  });
+  const ids = filterModelIdsByProvider(provider, listed ?? [], { customBaseUrl: baseUrl });
+  if (ids.length > 0) writePreference(cacheKey, JSON.stringify(ids));
+  return ids;
+}
+
+/** Changes the model of the running engine without a restart. Throws if the engine refuses. */
+export async function hotSwapKivoAgentModel(model: string): Promise<void> {
+  await withLiveRoute('exclusive', async () => {
+    const answer = await desktopAPI()?.kivoagentSetConfig?.({ model });
+    // Without an engine, the next start takes the model from the route.
+    if (answer?.ok === false && answer.error !== 'Engine not started') {
+      throw new Error(answer.error);
+    }
+    writePreference('kivoagent-model', model);
+  });
+  await refreshContextMeta();
+}
