@@ -18,7 +18,6 @@ import { cliBridgePorts } from './ports.ts';
 import { sanitizeOutput, stripAnsi } from './scrub.ts';
 
 async function startBridge() {
-  await useTemporaryUserData();
   const stop = await startCliBridgeServer();
   onTestFinished(() => void stop('will-quit'));
 }
@@ -69,6 +68,7 @@ test('only a real folder below the staging base can be mounted, and only once', 
 });
 
 test('the debug routes reach their runner, and an oversized body does not', async () => {
+  await useTemporaryUserData();
   await startBridge();
   const error = { errorCode: 'RATE_LIMITED', msg: 'slow down' };
   const runDebugCheck = vi.fn(async () => ({ ok: false, error }));
@@ -87,6 +87,7 @@ test('the debug routes reach their runner, and an oversized body does not', asyn
 });
 
 test('live streams are capped, and a consumer that stops reading loses its place', async () => {
+  await useTemporaryUserData();
   await startBridge();
   const open = (appId: string) =>
     new Promise((resolve) => {

@@ -277,8 +277,9 @@ test('an app opens in the window, and its errors reach the stream and the logs s
     .poll(async () => (await call('appInfo', shown)).json)
     .toMatchObject({ hasMain: true });
   await desktop.shell.getByText('Shown', { exact: true }).first().waitFor();
-  const page = await desktop.page('app.local.shown');
-  await page.getByRole('heading', { name: 'Shown' }).waitFor();
+  await expect
+    .poll(() => desktop.call('appViewGetSurfaceState', shown.appId))
+    .toMatchObject({ location: { kind: 'app-window-tab' } });
 
   const errorsOf = (list: LogStreamEvent[]) =>
     list.filter(({ event }) => event === 'runtime-error');

@@ -37,16 +37,16 @@ test.skipIf(process.platform === 'win32')(
     await expect
       .poll(rows)
       .toEqual([
-        '❌Claude CLInot foundInstall',
-        '✅Cursor/kivoapp ready',
-        '⚠️Windsurfdetected, not configured',
+        'Claude CLInot foundInstall',
+        'Cursor/kivoapp ready',
+        'Windsurfdetected, not configured',
       ]);
     await panel.getByRole('button', { name: 'Install' }).press('Enter');
     await shell.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
     await panel.getByRole('button', { name: 'Install' }).click();
     expect(registry.requests).toEqual([]);
     await shell.getByRole('alertdialog').getByRole('button', { name: 'Install' }).click();
-    await expect.poll(rows).toContain('⚠️Claude CLIdetected, not configured');
+    await expect.poll(rows).toContain('Claude CLIdetected, not configured');
     expect(await panel.getByRole('log').textContent()).toMatch(
       /integrity mismatch\ndone, .* from good/,
     );

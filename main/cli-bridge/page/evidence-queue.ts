@@ -1,6 +1,11 @@
 // Several clients may work on one page at once. Their scripts, input and captures take turns.
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import { messageOf } from '../../../contracts/message-of.ts';
+
+const MAX_LOAD_WAIT_MS = 3_000;
+const LOAD_POLL_MS = 20;
 
 const lastJobs = new WeakMap<Page, Promise<unknown>>();
 
@@ -11,7 +16,8 @@ export function enqueueRuntimeEvidence<T>(
   timeoutMs: number,
   job: () => Promise<T>,
 ): Promise<T> {
-  const result = (lastJobs.get(page) ?? Promise.resolve()).then(() => {
+  const result = (lastJobs.get(page) ?? Promise.resolve()).then(async () => {
+    await whenLoaded(page);
     if (page.isDestroyed) throw new Error(`${label} failed: the page is destroyed`);
     return withTimeout(job(), timeoutMs, `${label} timed out after ${timeoutMs}ms`);
   });
@@ -26,7 +32,17 @@ export function runtimeEval<T>(
   label: string,
   timeoutMs: number,
 ): Promise<T> {
-  return enqueueRuntimeEvidence(page, label, timeoutMs, () =>
-    page.run<T>(script, { asUser: true }),
-  );
+  const run = () =>
+    enqueueRuntimeEvidence(page, label, timeoutMs, () => page.run<T>(script, { asUser: true }));
+  // A new app moves to the App Window right after its install, which replaces its document.
+  return run().catch((error) => {
+    if (page.isDestroyed || !messageOf(error).endsWith('the page is gone')) throw error;
+    return run();
+  });
+}
+
+/** A page in the middle of a reload would be reported as blank. */
+async function whenLoaded(page: Page): Promise<void> {
+  const deadline = Date.now() + MAX_LOAD_WAIT_MS;
+  while (page.isLoading && !page.isDestroyed && Date.now() < deadline) await sleep(LOAD_POLL_MS);
 }

@@ -224,6 +224,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     previous.resolve(this.#protocol.promise);
     for (const frame of [...this.#frames]) frame.end();
     if (this.url && !this.#loads.isExpected) this.#requestedUrl = this.url;
+    // The new element starts blank, before it reports its navigation.
+    if (this.#requestedUrl !== 'about:blank') this.#loads.isLoading = true;
     this.begin(compositor, getPlacement, state);
   }
 
