@@ -66,7 +66,9 @@ export default function ModelDropdown(props: ModelDropdownProps) {
       />
       {models.length > 0 && (
         <fieldset disabled={busyId !== null} className="min-w-0">
-          <legend className="px-2.5 py-1.5 text-xs text-muted">{t('modelSelector.models')}</legend>
+          <legend className="px-2.5 py-1.5 text-xs font-semibold text-muted uppercase">
+            {t('modelSelector.models')}
+          </legend>
           <div className="max-h-52 overflow-y-auto">
             {models.map((id) => (
               <Button
