@@ -1,21 +1,31 @@
-// Keeps secrets and home folders out of what the authoring chat shows.
+// Masking and shortening of texts that are shown to the user. Nothing here changes stored data.
 
-const secret =
-  /(api[_-]?key|token|secret|authorization|bearer)\s*[:=]\s*["']?(?:bearer\s+)?[^"'\s,]+/gi;
-const homePath = /\/Users\/[^/\s"']+\/[^\s"']*/g;
+// The quotes may be escaped: JSON often arrives inside another JSON string.
+const secretPattern =
+  /(api[_-]?key|token|secret|authorization|bearer)(?:\\?["'])?\s*[:=]\s*(?:\\?["'])?(?:bearer\s+)?[^"'\s,]+/gi;
+const homePathPattern = /\/Users\/[^/\s"']+\/[^\s"']*/g;
 
+/** The value as text, with secrets masked and paths in a home folder cut to their last segment. */
 export function redactForDisplay(value: unknown): string {
   return String(value ?? '')
-    .replace(secret, '$1=[redacted]')
-    .replace(homePath, sanitizePath);
+    .replace(secretPattern, '$1=[redacted]')
+    .replace(homePathPattern, sanitizePath);
 }
 
-/** An absolute path shows only its file name, a relative one its last three segments. */
+/** The last segment of an absolute path, or the last three of a relative one. */
 export function sanitizePath(value: unknown): string {
   const path = String(value ?? '')
     .trim()
     .replaceAll('\\', '/');
   const segments = path.split('/').filter(Boolean);
-  if (path.includes('/Users/') || path.startsWith('/')) return segments.at(-1) ?? 'file';
+  if (path.startsWith('/') || path.includes('/Users/')) return segments.at(-1) ?? 'file';
   return segments.slice(-3).join('/');
+}
+
+export const collapseWhitespace = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** The text on one line of at most `maxLength` characters. */
+export function summarizeInline(text: string, maxLength = 72): string {
+  const line = collapseWhitespace(text);
+  return line.length > maxLength ? `${line.slice(0, maxLength - 1)}…` : line;
 }

@@ -1,0 +1,18 @@
+// Every text of the authoring chat page. A plain string is the same in every locale.
+import { createTranslator, type Locale } from '../../../contracts/texts/translator.ts';
+import { cardTexts } from './cards.ts';
+import { transcriptTexts } from './transcript.ts';
+
+const catalog = {
+  cards: cardTexts,
+  transcript: transcriptTexts,
+};
+
+let locale: Locale = 'zh';
+
+export const t = createTranslator(catalog, () => locale);
+
+/** Applies to whatever is rendered from now on. */
+export function setLocale(next: Locale): void {
+  locale = next;
+}

@@ -1,0 +1,79 @@
+import { memo, useCallback, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
+import { t } from '../../texts/catalog.ts';
+import { CardView } from '../cards/CardView.tsx';
+import type { CardAction } from '../cards/card-actions.ts';
+import { ActionContext, ProgressContext } from '../cards/contexts.ts';
+import type { Row } from '../rows/row.ts';
+import {
+  AssistantBubble,
+  ChoiceTag,
+  EmptyState,
+  SystemLine,
+  TypingDots,
+  UserBubble,
+} from './message-rows.tsx';
+import type { TranscriptRenderer } from './renderer.ts';
+import { useFollowEnd } from './use-follow-end.ts';
+import { CollapsedLine, DevPanel, WorkLine } from './work-rows.tsx';
+
+interface TranscriptProps {
+  renderer: TranscriptRenderer;
+  onAction(action: CardAction): void;
+}
+
+/** The scrolling log of the chat. It fills the free height of a flex column. */
+export function Transcript({ renderer, onAction }: TranscriptProps) {
+  const frame = useSyncExternalStore(renderer.subscribe, renderer.getFrame);
+  const logRef = useFollowEnd(renderer, frame);
+
+  // A new handler must not render every card again.
+  const handler = useRef(onAction);
+  useLayoutEffect(() => {
+    handler.current = onAction;
+  });
+  const act = useCallback((action: CardAction) => handler.current(action), []);
+
+  return (
+    <div
+      ref={logRef}
+      className="transcript"
+      role="log"
+      aria-label={t('transcript.log')}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll the log
+      tabIndex={0}
+    >
+      <ActionContext value={act}>
+        <ProgressContext value={frame.progress}>
+          {frame.rows.map((row) => (
+            <RowView key={row.key} row={row} devMode={frame.devMode} />
+          ))}
+        </ProgressContext>
+      </ActionContext>
+    </div>
+  );
+}
+
+const RowView = memo(function RowView({ row, devMode }: { row: Row; devMode: boolean }) {
+  switch (row.kind) {
+    case 'user':
+      return <UserBubble row={row} />;
+    case 'choice':
+      return <ChoiceTag label={row.label} text={row.text} />;
+    case 'assistant':
+      return <AssistantBubble text={row.text} />;
+    case 'typing':
+      return <TypingDots />;
+    case 'system':
+      return <SystemLine text={row.text} severity={row.severity} />;
+    case 'card':
+      return <CardView row={row} />;
+    case 'work':
+      return <WorkLine row={row} devMode={devMode} />;
+    case 'collapsed':
+      return <CollapsedLine count={row.count} />;
+    case 'empty':
+      return <EmptyState />;
+    case 'dev':
+      return <DevPanel events={row.events} />;
+  }
+});

@@ -1,0 +1,63 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+import type { TranscriptFrame, TranscriptRenderer } from './renderer.ts';
+
+const pinnedWithinPx = 48;
+/** A scroll upwards starts slowly, and following the end would cancel it. */
+const scrollStartMs = 250;
+
+/** Keeps the log at its end while the user is there, and keeps the keyboard focus inside it. */
+export function useFollowEnd(
+  renderer: TranscriptRenderer,
+  frame: TranscriptFrame,
+): RefObject<HTMLDivElement | null> {
+  const logRef = useRef<HTMLDivElement>(null);
+  const before = useRef({ isAtEnd: true, hasFocus: false });
+
+  useLayoutEffect(() => {
+    const log = logRef.current;
+    if (!log) return;
+    let height = log.clientHeight;
+    let leftAt = Number.NEGATIVE_INFINITY;
+    const isAtEnd = () =>
+      log.scrollHeight - log.scrollTop - height < pinnedWithinPx &&
+      performance.now() - leftAt > scrollStartMs;
+    const noteScrollUp = (event: WheelEvent | KeyboardEvent) => {
+      const isUp = 'deltaY' in event ? event.deltaY < 0 : /^(ArrowUp|PageUp|Home)$/.test(event.key);
+      if (isUp && log.scrollTop > 0) leftAt = performance.now();
+    };
+    const listening = new AbortController();
+    log.addEventListener('wheel', noteScrollUp, { passive: true, signal: listening.signal });
+    log.addEventListener('keydown', noteScrollUp, { signal: listening.signal });
+
+    // The log shrinks when the composer grows.
+    const observer = new ResizeObserver(() => {
+      if (height === 0 || isAtEnd()) log.scrollTop = log.scrollHeight;
+      height = log.clientHeight;
+    });
+    observer.observe(log);
+
+    // Listeners run before React changes the DOM.
+    const unsubscribe = renderer.subscribe(() => {
+      before.current = { isAtEnd: isAtEnd(), hasFocus: log.contains(document.activeElement) };
+    });
+    return () => {
+      listening.abort();
+      observer.disconnect();
+      unsubscribe();
+    };
+  }, [renderer]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs after each frame is committed
+  useLayoutEffect(() => {
+    const log = logRef.current;
+    if (!log) return;
+    const { isAtEnd, hasFocus } = before.current;
+    if (isAtEnd) log.scrollTop = log.scrollHeight;
+    // The focused control left with its row, as an answered card does.
+    if (hasFocus && document.activeElement === document.body && document.hasFocus()) {
+      log.focus({ preventScroll: true });
+    }
+  }, [frame]);
+
+  return logRef;
+}
