@@ -1,13 +1,14 @@
 // Node only. Writes a run's event log and state file, for the tool and for the server's seal.
-import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { appendJsonLine, readJsonLines } from '@kivostrell/node-kit/json-lines';
 import { KIVOSTRELL_EVENTS_SCHEMA, type WorkflowEvent } from './workflow-events.ts';
 import { RUN_STATE_SCHEMA, type RunStateRecord } from './workspace.ts';
 
 /** The last line that parses, so a half-written one is skipped. */
 export function readLastJsonlEvent(path: string): Record<string, unknown> | null {
-  return lastRecordOf(readOrEmpty(path));
+  return readJsonLines<Record<string, unknown>>(path)?.at(-1) ?? null;
 }
 
 /** Numbers the event after the last one in the file, and returns it as written. */
@@ -15,18 +16,14 @@ export function appendWorkflowEvent(
   eventsPath: string,
   fields: Omit<WorkflowEvent, 'schema' | 'seq'>,
 ): WorkflowEvent {
-  const earlier = readOrEmpty(eventsPath);
-  const lastSeq = lastRecordOf(earlier)?.seq;
+  const lastSeq = readLastJsonlEvent(eventsPath)?.seq;
   const event: WorkflowEvent = {
     schema: KIVOSTRELL_EVENTS_SCHEMA,
     seq: Number.isInteger(lastSeq) ? Number(lastSeq) + 1 : 1,
     ts: new Date().toISOString(),
     ...fields,
   };
-  // After a crash the file may end in the middle of a line.
-  const separator = earlier === '' || earlier.endsWith('\n') ? '' : '\n';
-  mkdirSync(dirname(eventsPath), { recursive: true });
-  appendFileSync(eventsPath, `${separator}${JSON.stringify(event)}\n`);
+  appendJsonLine(eventsPath, event);
   return event;
 }
 
@@ -38,23 +35,4 @@ export async function writeRunState(
   const record = { schema: RUN_STATE_SCHEMA, ...fields, heartbeatAt: now, updatedAt: now };
   mkdirSync(dirname(runStatePath), { recursive: true });
   await atomicWrite(runStatePath, `${JSON.stringify(record, null, 2)}\n`);
-}
-
-function lastRecordOf(text: string): Record<string, unknown> | null {
-  for (const line of text.split('\n').reverse()) {
-    try {
-      return JSON.parse(line);
-    } catch {
-      // Try the line before.
-    }
-  }
-  return null;
-}
-
-function readOrEmpty(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
 }

@@ -5,19 +5,9 @@ import type { LedgerGate } from './delivery-ledger.ts';
 
 export const KIVOSTRELL_EVENTS_SCHEMA = 'kivostrell.events.v1';
 
-export { LEDGER_GATES } from './delivery-ledger.ts';
-export type GateKey = LedgerGate;
-
 /** Only the authoring server writes "Sealed". */
 export type RunState =
-  | 'Preparing'
-  | 'Prepared'
-  | 'Delivering'
-  | 'Checked'
-  | 'Delivered'
-  | 'Failed'
-  | 'Aborted'
-  | 'Sealed';
+  'Prepared' | 'Delivering' | 'Checked' | 'Delivered' | 'Failed' | 'Aborted' | 'Sealed';
 
 export interface GateFinding {
   rule: string;
@@ -41,7 +31,7 @@ export interface WorkflowEvent {
   runState?: RunState;
   reason?: string | null;
 
-  gate?: GateKey;
+  gate?: LedgerGate;
   state?: 'passed' | 'failed';
   /** "install" or "update" for the install gate; the next step for "next_action". */
   action?: string;

@@ -18,6 +18,9 @@ export const WORKSPACE_FILES = {
   toolFolder: '.kivostrell',
 } as const;
 
+/** What the entry page of a new workspace says. */
+export const PLACEHOLDER_PAGE_TEXT = 'This app has not been written yet.';
+
 export interface WorkspaceLockRecord {
   schema: typeof WORKSPACE_SCHEMA;
   appId: string;
@@ -40,8 +43,6 @@ export interface RunStateRecord {
   heartbeatAt: string;
   updatedAt: string;
 }
-
-export { isSafeId as isSafePathId } from './ids.ts';
 
 /** Takes the installed id. The tool, the authoring server and the desktop share this folder. */
 export function getRunPaths(appId: string, runId: string) {

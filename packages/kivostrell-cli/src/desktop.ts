@@ -35,3 +35,6 @@ export function toDesktopError({ status, error, json }: CliBridgeFailure<unknown
     : `KivoStrell does not answer; ${file} is probably stale (${error})`;
   return new CliError(NO_DESKTOP_CODE, `${reason}. Start the desktop and try again.`);
 }
+
+export const notInstalled = (appId: string) =>
+  new CliError('E_NOT_INSTALLED', `${appId} is not installed. Check the id, or create the app.`);

@@ -1,4 +1,5 @@
 // Thin clients of the desktop's debug routes.
+import type { InspectResult, Scope } from '../../../../contracts/debug/inspect.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { isRecord } from '../../../../contracts/records.ts';
 import { CliError, usageError } from '../cli-error.ts';
@@ -25,12 +26,11 @@ export const inspect: Run = async (args) => {
     input: { includeScreenshot: false, tail: 1 },
   });
   if (!visual.ok) throw new CliError('E_RUNTIME_UNAVAILABLE', visual.error);
-  const wantsDom = args.has('--dom');
-  const scopes = ['errors', 'console', ...(wantsDom ? ['dom'] : [])];
+  const scopes: Scope[] = args.has('--dom') ? ['errors', 'console', 'dom'] : ['errors', 'console'];
   const record = await callDesktop('debugInspect', { appId, input: { scopes } });
-  const evidence = 'evidence' in record && isRecord(record.evidence) ? record.evidence : {};
-  const { visibleText } = visual;
-  return { data: { appId, ...evidence, visibleText, ...(wantsDom && { text: visibleText }) } };
+  const { dom, ...evidence } = (record as InspectResult).evidence;
+  // `dom` is `{ tree, text }`, or a reference to them if they are too large.
+  return { data: { appId, ...evidence, visibleText: visual.visibleText, ...dom } };
 };
 
 export const probe: Run = async (args) => {

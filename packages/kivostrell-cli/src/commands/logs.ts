@@ -2,7 +2,7 @@ import { followLogs } from '../../../../contracts/cli-bridge/client.ts';
 import { LOG_TYPES, type LogEntry } from '../../../../contracts/cli-bridge/messages.ts';
 import { usageError } from '../cli-error.ts';
 import type { Run } from '../command-table.ts';
-import { callDesktop, toDesktopError } from '../desktop.ts';
+import { callDesktop, notInstalled, toDesktopError } from '../desktop.ts';
 import { paint, printLine, toOneLine } from '../terminal.ts';
 
 export const logs: Run = async (args) => {
@@ -23,6 +23,9 @@ export const logs: Run = async (args) => {
     return undefined;
   }
   const data = await callDesktop('logs', { appId, input });
+  // Otherwise a mistyped id would look like an app without errors.
+  if (data.count === 0 && !(await callDesktop('appInfo', { appId })).installed)
+    throw notInstalled(appId);
   const lines = data.entries.map(({ source, ...entry }) =>
     formatEntry(data.type === 'all' ? String(source) : data.type, entry),
   );

@@ -15,7 +15,6 @@ const workingRules = `# How this run works
 You write a KivoStrell app in the current folder. The app's files are at its root; do not create a nested app folder. When you stop, the desktop checks, installs and tests the app: never run \`kivoapp deliver\`, \`install\` or \`update\`, write no markers, and leave \`id\` in manifest.json as it is. Leave \`entries\` out; packing adds it.
 
 - The files quoted below are current. Do not read them again.
-- The user first sees a preview in which \`window.kivostrell\` does not exist. The first view has to render without it: draw at once, and guard every bridge call.
 - Your text is shown to the user, who may not be a programmer. Write in their language and briefly: one sentence before you start, and a short summary at the end. Write the app's own texts in their language too.
 - Decide small things yourself. Only if the user asks to choose first, or the request cannot be understood without an answer, change no file and end with a card of at most three options:
 
@@ -25,7 +24,7 @@ You write a KivoStrell app in the current folder. The app's files are at its roo
 
 const instructions: Record<Task['kind'], string> = {
   create:
-    'Build this app, complete and working. Replace the placeholder index.html and icons/icon.svg, and give manifest.json the real name, description and capabilities. Write all files in one answer if they fit.',
+    'Build this app, complete and working. Replace the placeholder index.html and icons/icon.svg, and give manifest.json the real name, description and capabilities. Styles and code that need a file of their own go into code/app.css and code/app.js; leave the other placeholders alone. Write all files in one answer if they fit.',
   edit: 'Change the existing app as asked. Replace exact pieces with Edit or MultiEdit, and keep everything else as it is, the format of stored data included. If the message is only a question, answer it and change nothing.',
   fix: 'Do the following by editing the files, with the smallest change that works. A diagnosis without an edit is a failure. Do not ask questions or remove features.',
 };

@@ -1,6 +1,7 @@
 // Takes a workspace through the delivery gates. The first gate that fails ends the delivery.
 import { join } from 'node:path';
 import type { AuthoringOp, DeliverResult } from '../../../../contracts/authoring/commands.ts';
+import type { LedgerGate } from '../../../../contracts/authoring/delivery-ledger.ts';
 import type {
   GateFinding,
   WorkflowEvent,
@@ -10,14 +11,11 @@ import type { SilentRenderResult } from '../../../../contracts/ipc/silent-render
 import { packAppDir } from '../../../../contracts/package/zip/pack.ts';
 import { unpackKivo } from '../../../../contracts/package/zip/unpack.ts';
 import { CliError, toCliError } from '../cli-error.ts';
-import { callDesktop } from '../desktop.ts';
+import { callDesktop, notInstalled } from '../desktop.ts';
 import { readBaseline, writeBaseline } from './baseline.ts';
 import { chooseInstallMode, withPackageFile, withSandbox } from './package-file.ts';
-import { notInstalled } from './prepare.ts';
 import type { WorkflowRun } from './run.ts';
 import { isBlocking, validateApp } from './validate.ts';
-
-type Gate = NonNullable<WorkflowEvent['gate']>;
 
 export interface DeliveryOptions {
   op?: AuthoringOp | undefined;
@@ -28,7 +26,7 @@ export interface DeliveryOptions {
 
 const MAX_LISTED_FINDINGS = 8;
 /** An install implies these gates; an install error of their kind fails them instead. */
-const impliedGates: [Gate, RegExp][] = [
+const impliedGates: [LedgerGate, RegExp][] = [
   ['port_conflict_free', /EADDRINUSE/],
   ['userdata_writable', /EACCES|EPERM|EROFS|ENOSPC/],
 ];
@@ -109,11 +107,12 @@ class Delivery {
   }
 
   async #sendPackage(file: PackageFile, focus: boolean) {
-    const { runId, installId } = this.#run;
-    const app = await callDesktop('appInfo', { appId: this.#run.appId });
-    const appId = app.installed ? app.appId : installId;
+    const { runId } = this.#run;
+    const { appId, ...app } = await this.#run.findApp();
     const kivoPackage = { ...file, appId, installMode: chooseInstallMode(), sessionId: runId };
-    const input = { kivoPackage, focus, runId };
+    // The shell leaves an install with a run id to that run's host, and does not open the app.
+    const isHosted = kivoPackage.installMode === 'branch';
+    const input = { kivoPackage, focus, runId: isHosted ? runId : undefined };
     if (this.#op === 'create') {
       if (!app.installed) return callDesktop('install', { input });
       const advice = 'Deliver with `--op update` to replace it, or choose another id.';
@@ -130,7 +129,7 @@ class Delivery {
   }
 
   /** A gate that passes unless its work throws. */
-  async #step<T>(gate: Gate, work: () => Promise<T>): Promise<T> {
+  async #step<T>(gate: LedgerGate, work: () => Promise<T>): Promise<T> {
     const result = await work().catch((error) => this.#fail(gate, error));
     this.#report(gate, { state: 'passed' });
     return result;
@@ -138,7 +137,7 @@ class Delivery {
 
   /** A gate that passes when it finds nothing worse than warnings. */
   async #check(
-    gate: Gate,
+    gate: LedgerGate,
     find: () => Promise<GateFinding[]>,
     failure: { code: string; describe(list: string): string },
   ): Promise<void> {
@@ -159,13 +158,13 @@ class Delivery {
     this.#report(gate, { state: 'passed', ...details });
   }
 
-  #fail(gate: Gate, thrown: unknown, details = {}): never {
+  #fail(gate: LedgerGate, thrown: unknown, details = {}): never {
     const error = toCliError(thrown);
     this.#report(gate, { state: 'failed', reason: error.message, ...details });
     throw error;
   }
 
-  #report(gate: Gate, fields: Partial<WorkflowEvent>): void {
+  #report(gate: LedgerGate, fields: Partial<WorkflowEvent>): void {
     const op = this.#op;
     const action = gate === 'install' ? (op === 'create' ? 'install' : 'update') : undefined;
     this.#run.emit({ type: 'gate', op, gate, action, reason: null, ...fields });

@@ -9,7 +9,7 @@ import {
 } from '../../../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { CliError } from '../cli-error.ts';
-import { callDesktop, NO_DESKTOP_CODE } from '../desktop.ts';
+import { NO_DESKTOP_CODE, notInstalled } from '../desktop.ts';
 import { readBaseline, writeBaseline } from './baseline.ts';
 import { describeContext, describeSource } from './context-files.ts';
 import type { WorkflowRun } from './run.ts';
@@ -47,8 +47,7 @@ export async function prepareWorkspace(
 }
 
 async function prepareCreate(run: WorkflowRun): Promise<void> {
-  const { appId } = run;
-  const app = await callDesktop('appInfo', { appId }).catch((error: CliError) => {
+  const app = await run.findApp().catch((error: CliError) => {
     // Writing a new app needs no desktop; the delivery finds a conflict too.
     if (error.code !== NO_DESKTOP_CODE) throw error;
   });
@@ -61,7 +60,7 @@ async function prepareCreate(run: WorkflowRun): Promise<void> {
 }
 
 async function prepareEdit(run: WorkflowRun): Promise<void> {
-  const { appId, editDir, contentHash } = await callDesktop('appInfo', { appId: run.appId });
+  const { appId, editDir, contentHash } = await run.findApp();
   if (!editDir) throw notInstalled(appId);
   const isUnderWay = run.readLock()?.runId === run.runId && (await readBaseline(run)) !== undefined;
   await writeLock(run, 'update');
@@ -71,9 +70,6 @@ async function prepareEdit(run: WorkflowRun): Promise<void> {
   // Last, so that a copy that broke off is repeated.
   await writeBaseline(run, contentHash);
 }
-
-export const notInstalled = (appId: string) =>
-  new CliError('E_NOT_INSTALLED', `${appId} is not installed. Check the id, or create the app.`);
 
 /** The files of an earlier run may be somebody's only copy of undelivered work. */
 function setFilesAside({ dir, runId }: WorkflowRun): void {

@@ -6,9 +6,10 @@ import { isSafeId } from '../../../../contracts/authoring/ids.ts';
 import { appendWorkflowEvent, writeRunState } from '../../../../contracts/authoring/run-log.ts';
 import type { RunState, WorkflowEvent } from '../../../../contracts/authoring/workflow-events.ts';
 import { getRunPaths, readWorkspaceLock } from '../../../../contracts/authoring/workspace.ts';
-import { normalizeV2IdToV1AppId } from '../../../../contracts/package/app-id.ts';
+import { toReverseDnsAppId } from '../../../../contracts/package/app-id.ts';
 import type { Arguments } from '../arguments.ts';
 import { CliError, usageError } from '../cli-error.ts';
+import { callDesktop } from '../desktop.ts';
 import { printLine } from '../terminal.ts';
 
 export class WorkflowRun {
@@ -31,10 +32,10 @@ export class WorkflowRun {
     const runId = args.text('--run-id') || env.KIVOSTRELL_AUTHORING_RUN_ID || lock?.runId;
     this.appId = checkId('--app-id', appId);
     this.runId = checkId('--run-id', runId || `cli-${randomUUID().slice(0, 13)}`);
-    this.installId = normalizeV2IdToV1AppId(this.appId);
+    this.installId = toReverseDnsAppId(this.appId) ?? this.appId;
     this.paths = getRunPaths(this.installId, this.runId);
     this.#printsEvents = args.has('--events');
-    if (lock && normalizeV2IdToV1AppId(String(lock.appId)) !== this.installId) {
+    if (lock && toReverseDnsAppId(String(lock.appId)) !== this.installId) {
       const message = `${this.dir} belongs to ${lock.appId}. Use another folder for ${appId}.`;
       throw new CliError('E_WORKSPACE', message);
     }
@@ -51,6 +52,13 @@ export class WorkflowRun {
       'E_WORKSPACE',
       `${this.dir} is not a prepared workspace. Run \`kivoapp create prepare\` or \`kivoapp edit prepare\` first; \`kivoapp install\` takes any app folder.`,
     );
+  }
+
+  /** An older app may be installed under the id as it was given. */
+  async findApp() {
+    const app = await callDesktop('appInfo', { appId: this.appId });
+    if (app.installed || this.appId === this.installId) return app;
+    return callDesktop('appInfo', { appId: this.installId });
   }
 
   enter(state: RunState): Promise<void> {

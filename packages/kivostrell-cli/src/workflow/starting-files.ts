@@ -1,6 +1,7 @@
 // What a workspace holds before anybody has written to it.
 import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { PLACEHOLDER_PAGE_TEXT } from '../../../../contracts/authoring/workspace.ts';
 import {
   readKivoJson,
   readNormalizedManifest,
@@ -19,12 +20,12 @@ const placeholderPage = `<!doctype html>
     <title>New app</title>
   </head>
   <body>
-    <p>This app has not been written yet.</p>
+    <p>${PLACEHOLDER_PAGE_TEXT}</p>
   </body>
 </html>
 `;
 
-const placeholderIcon = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2"><rect x="4" y="4" width="16" height="16" rx="4"/></svg>\n`;
+const placeholderIcon = `<rect x="4" y="4" width="16" height="16" rx="4" fill="none" stroke="#FFFFFF" stroke-width="2" />\n`;
 
 const specNames = [
   'app-spec',

@@ -1,0 +1,195 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { builtInProgram } from '@kivostrell/coding-agent/client';
+import { routeEnv } from '@kivostrell/coding-agent/route';
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import {
+  type AuthoringRunRequest,
+  authoringRunArguments,
+} from '../../../../contracts/authoring/commands.ts';
+import { parseOrchestratorLine } from '../../../../contracts/authoring/orchestrator-events.ts';
+import {
+  dataOf,
+  kivoappEnv,
+  kivoappScript,
+  runKivoapp,
+  startKivoapp,
+} from '../../../../testing/kivoapp.ts';
+import type { ModelTurn } from '../../../../testing/model-protocols/turn.ts';
+import { startModelServer } from '../../../../testing/model-server.ts';
+
+const apiKey = 'sk-test-0123456789abcdef';
+const appId = 'app.local.timer';
+const outside = { KIVO_AGENT: 'outside', KIVO_CLAUDE_CODE_EXECUTABLE: builtInProgram };
+let home: string;
+let dir: string;
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'kivoapp-'));
+  dir = join(home, 'timer');
+  await runKivoapp(home, ['create', 'prepare', '--app-id', appId, '--dir', dir]);
+});
+
+const call = (name: string, input: Record<string, unknown>) => ({ name, input });
+const write = (file_path: string, content: string) => call('Write', { file_path, content });
+const eventsOf = (stderr: string) =>
+  stderr.split('\n').flatMap((line) => parseOrchestratorLine(line) ?? []);
+
+async function setUp(
+  turns: Parameters<typeof startModelServer>[0]['turns'],
+  request: Partial<AuthoringRunRequest> = {},
+) {
+  const model = await startModelServer({ turns });
+  onTestFinished(() => model.close());
+  const goalFile = join(home, 'goal.txt');
+  writeFileSync(goalFile, '- A tea timer');
+  const args = authoringRunArguments({
+    mode: 'create',
+    appId,
+    dir,
+    runId: 'run-1',
+    goalFile,
+    ...request,
+  });
+  const route = routeEnv({
+    model: 'scripted',
+    apiKey,
+    baseUrl: model.url,
+    protocol: 'openai-chat',
+  });
+  const sent = (index: number) => JSON.stringify(model.requests.at(index)?.body.messages);
+  return { model, args, route, sent };
+}
+
+async function run(turns: ModelTurn[], request?: Partial<AuthoringRunRequest>, env = {}) {
+  const { args, route, ...rest } = await setUp(turns, request);
+  const ended = await runKivoapp(home, args, { ...route, ...env });
+  return { ...rest, ended, events: eventsOf(ended.stderr) };
+}
+
+describe.each([
+  ['the built-in agent', { KIVO_AGENT: 'own' }],
+  ['an outside agent', outside],
+])('with %s', (_name, env) => {
+  test('a small job takes two model calls and is narrated truthfully', async () => {
+    const tools = [write('index.html', '<h1>茶</h1>'), write('../escape.txt', 'x')];
+    const { ended, events, model, sent } = await run(
+      [{ text: '好的。', tools }, { text: 'Ready.' }],
+      {},
+      env,
+    );
+
+    expect(dataOf(ended)).toEqual({
+      outcome: 'changed',
+      report: 'Ready.',
+      filesChanged: ['index.html'],
+      interjections: 0,
+      problems: [],
+    });
+    expect(events).toMatchObject([
+      { kind: 'subagent_spawned' },
+      { kind: 'leader_text', text: '好的。\n' },
+      { kind: 'subagent_tool', summary: { title: '已编辑 index.html', detail: '+1' } },
+      { kind: 'subagent_tool', summary: { title: '⚠️ 未能创建 ../escape.txt' } },
+      { kind: 'leader_text', text: 'Ready.\n' },
+      { kind: 'task_update', state: 'completed', summary: 'Changed index.html' },
+      { kind: 'final', report: 'Ready.' },
+    ]);
+    expect(model.requests).toHaveLength(2);
+    expect(sent(0)).toMatch(/The rules for apps.*A tea timer.*has not been written yet/);
+    expect(ended.stdout + ended.stderr).not.toContain(apiKey);
+  });
+
+  test('an interjection joins the conversation and is counted', async () => {
+    const { args, route, sent } = await setUp(({ body }, index) => {
+      if (JSON.stringify(body).includes('Make it green')) return { text: 'Green.' };
+      return index === 0 ? { tools: [write('index.html', '<h1>Tea</h1>')] } : { text: 'Ready.' };
+    });
+    const { child, ended } = startKivoapp(home, args, { ...route, ...env });
+    child.stdin.write('not JSON\n{"text":"Make it green","kind":"interjection"}\n');
+    expect(dataOf(await ended)).toMatchObject({ interjections: 1, report: 'Green.' });
+    expect(sent(-1)).toContain('Make it green');
+  });
+
+  test.each(['SIGTERM to the tool', 'SIGKILL to its parent'])('%s ends the agent', async (stop) => {
+    const { args, route, model } = await setUp([{ end: 'stall' }]);
+    const relay = `const tool = child_process.spawn(process.execPath, process.argv.slice(1));
+      process.on('SIGTERM', () => tool.kill());`;
+    const parent = spawn(process.execPath, ['-e', relay, kivoappScript, ...args], {
+      env: { ...kivoappEnv(home), ...route, ...env },
+    });
+    onTestFinished(() => void parent.kill('SIGKILL'));
+    await expect.poll(() => model.requests.length).toBe(1);
+    const lock = join(home, '.kivostrell', 'events', appId, 'director.lock');
+    expect(existsSync(lock)).toBe(true);
+
+    parent.kill(stop.startsWith('SIGTERM') ? 'SIGTERM' : 'SIGKILL');
+    await model.requests[0]?.closed;
+    await expect.poll(() => existsSync(lock)).toBe(false);
+  });
+});
+
+test('syntax and manifest errors go back to the model, twice at most', async () => {
+  const manifest = JSON.parse(readFileSync(join(dir, 'manifest.json'), 'utf8'));
+  const { ended, model, sent } = await run(
+    [
+      {
+        tools: [
+          write('code/app.js', 'let x = ('),
+          write('manifest.json', JSON.stringify({ ...manifest, color: 7 })),
+        ],
+      },
+      { text: 'Ready.' },
+      { tools: [write('code/app.js', 'let x = 1;')] },
+      { text: 'Fixed.' },
+      { text: 'Really fixed.' },
+    ],
+    { kind: 'fix' },
+  );
+  expect(sent(2)).toMatch(/code\/app.js:1 .*color must be a string/);
+  expect(model.requests).toHaveLength(5);
+  expect(dataOf(ended).problems).toEqual(['color must be a string if present']);
+});
+
+test('a run without a change ends well, and says what happened', async () => {
+  const claimed = await run([{ text: 'All done!' }], { mode: 'edit' });
+  expect(dataOf(claimed.ended)).toMatchObject({
+    outcome: 'unchanged',
+    report: 'No file was changed; the app is as it was.\n\nAll done!',
+  });
+  const card = '```card:ask\n{"title":"Which tea?"}\n```';
+  const asked = await run([{ text: card }], { mode: 'edit' });
+  expect(dataOf(asked.ended)).toMatchObject({ outcome: 'asked', report: card });
+  expect(asked.events).toContainEqual({ kind: 'leader_text', text: `${card}\n` });
+});
+
+test('a spec run plans before it builds, and may read the attached file', async () => {
+  const note = join(home, 'note.txt');
+  writeFileSync(note, 'Oolong: 4 minutes');
+  const { ended, sent } = await run(
+    [
+      { tools: [call('Read', { file_path: note }), write('spec/tasks.md', '1. Page')] },
+      { text: 'Planned.' },
+      { tools: [write('index.html', '<h1>Tea</h1>')] },
+      { text: 'Built.' },
+    ],
+    { kind: 'spec', sourceRefs: [note] },
+  );
+  expect(sent(2)).toMatch(/Oolong.*Now carry out spec\/tasks.md/);
+  expect(dataOf(ended)).toMatchObject({ report: 'Built.', filesChanged: ['index.html'] });
+});
+
+test('a refusing provider or a missing agent fails the run with an error event', async () => {
+  const cases = [
+    [{}, /./],
+    [{ ...outside, KIVO_CLAUDE_CODE_EXECUTABLE: join(home, 'no-agent') }, /ended early.*ENOENT/],
+  ] as const;
+  for (const [env, message] of cases) {
+    const { ended, events } = await run([{ status: 401, error: `Bad key ${apiKey}` }], {}, env);
+    expect(ended.code).toBe(1);
+    expect(events.at(-1)).toEqual({ kind: 'error', message: expect.stringMatching(message) });
+    expect(ended.stdout + ended.stderr).not.toContain(apiKey);
+  }
+});
