@@ -59,7 +59,8 @@ function readPage(html: string, input: ComplianceInput): Page {
   const reader = new TagReader(html, { skipsComments: true });
   for (let tag = reader.next(); tag; tag = reader.next()) {
     if (tag.isClosing) continue;
-    tags.push(tag);
+    // The reader reuses its record.
+    tags.push({ ...tag });
     if (tag.name !== 'style' && tag.name !== 'script') continue;
     const end = findRawTextEnd(html, tag.name, tag.end);
     reader.position = end < 0 ? html.length : end;

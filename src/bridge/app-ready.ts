@@ -13,14 +13,15 @@ import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import {
   applyMarkerPatch,
+  beginDebugAttempt,
   type ReadyMarker,
   type Refusal,
   refusePlaceholder,
 } from './delivery/apply-patch.ts';
 import { displayNameOf, findInstalledApp, openBuildSession } from './delivery/build-tracking.ts';
 import { parseSelectedElementUpdateMessage } from './delivery/element-update.ts';
-import { errorMarker } from './error-payload.ts';
 import { notifyAndRefresh } from './install-notice.ts';
+import { engineMarker } from './markers.ts';
 import { runs } from './run-dispatch.ts';
 import type { PendingRun } from './run-types.ts';
 
@@ -100,6 +101,11 @@ async function install(
   if (!check?.ok) throw new Error(check?.error ?? t('bridge.engineMissing'));
   const { defects } = check;
   logViolations(appId, check.contentHash, check.violations);
+  if (isText(marker.signature) && !marker.editPatch) {
+    // A reported error that was repaired in the files themselves rather than by a patch.
+    const reportResult = beginDebugAttempt(appId, run.op, marker, order.change);
+    reportResult?.(defects?.isBroken ? 'failed' : 'resolved', 'files edited');
+  }
   // The version that is open keeps running.
   if (defects?.isBroken) return defects;
 
@@ -167,10 +173,8 @@ export function abandonRepair(appId: string): void {
 
 function giveUp({ appId, agentId }: Order, problems: string[]): void {
   progress().setError('kivoagent', appId, problems[0], agentId);
-  const title = t('bridge.appRejected', { name: displayNameOf(appId) });
-  const error = [title, ...problems.slice(0, MAX_PROBLEMS_SHOWN)].join('\n');
-  const recoveryHint = t('bridge.appRejectedHint');
-  addToChat(agentId, errorMarker({ error, code: 'app_rejected', recoveryHint, appId }));
+  const card = { name: displayNameOf(appId), problems: problems.slice(0, MAX_PROBLEMS_SHOWN) };
+  addToChat(agentId, engineMarker('APP_REJECTED', card));
 }
 
 const addToChat = (agentId: string, content: string) =>

@@ -53,7 +53,7 @@ export const bridgeTexts = defineTexts({
   },
   repairInterrupted: { en: 'The repair was interrupted.', zh: '修复中断了。' },
   appUnreadable: { en: "The app's files could not be read.", zh: '无法读取应用文件。' },
-  appRejected: { en: '“{name}” does not work yet:', zh: '“{name}” 还无法正常运行：' },
+  appRejected: { en: '“{name}” does not work yet', zh: '“{name}” 还无法正常运行' },
   appRejectedHint: {
     en: 'Write a message to try again.',
     zh: '发送消息即可再试一次。',

@@ -55,7 +55,7 @@ export async function applyMarkerPatch(
     return refuse('invalid_patch_shape', error, advice);
   }
 
-  const reportDebugResult = beginDebugAttempt(appId, op, marker, patch);
+  const reportDebugResult = beginDebugAttempt(appId, op, marker, patch.ai_summary || 'patch');
   try {
     const reply = await desktopAPI()?.editPatchApply?.(appId, patch);
     if (!reply) throw new Error('editPatch applier missing');
@@ -77,11 +77,11 @@ export async function applyMarkerPatch(
 }
 
 /** Logged up front, so that an attempt counts even if it fails. Returns the logger of its result. */
-function beginDebugAttempt(
+export function beginDebugAttempt(
   appId: string,
   op: KivoAgentOp,
   marker: ReadyMarker,
-  patch: KivoEditPatch,
+  fix: string,
 ) {
   if (op !== 'debug' && op !== 'monitor') return undefined;
   // Never derived from the summary, which would make every retry look like a new error.
@@ -89,7 +89,7 @@ function beginDebugAttempt(
   logFeedback(appId, {
     event_type: 'debug_attempt',
     signature,
-    fix: patch.ai_summary || 'patch',
+    fix,
     attempt: Number(marker.attempt) || 1,
     source: op,
     result: 'submitted',
@@ -97,6 +97,10 @@ function beginDebugAttempt(
   return (result: 'resolved' | 'failed', notes: string) => {
     const version = (result === 'resolved' && Number(marker.version)) || undefined;
     logFeedback(appId, { event_type: 'debug_result', signature, result, notes, version });
+    // Frees the repair queue's slot in the main process.
+    desktopAPI()
+      ?.repairMarkCompleted?.(appId, signature, result)
+      .catch(() => {});
   };
 }
 

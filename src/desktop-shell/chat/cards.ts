@@ -15,6 +15,7 @@ const gateCard = (name: 'ConfirmCard' | 'PermissionCard' | 'InputCard' | 'PlanCa
 /** Cards by engine marker kind. A kind that is not listed renders nothing. */
 const engineCards: Record<string, ComponentType<CardProps>> = {
   ERROR: lazy(() => import('./renderers/ErrorCard.tsx')),
+  APP_REJECTED: lazy(() => import('./renderers/AppRejectedCard.tsx')),
   CONFIRM: gateCard('ConfirmCard'),
   PERMISSION: gateCard('PermissionCard'),
   INPUT_REQUEST: gateCard('InputCard'),
