@@ -96,7 +96,7 @@ test('each message becomes the right rows, or is hidden', () => {
     [
       'in any other turn it stays',
       conversation(['assistant', appCard], ['user', 'q'], ['assistant', summary]),
-      ['q', '已创建完成：`index.html`'],
+      ['card', 'q', '已创建完成：`index.html`'],
     ],
   ];
   for (const [title, messages, rows] of cases) expect(show(messages), title).toEqual(rows);

@@ -10,6 +10,7 @@ import {
 } from '../chat-onboarding.ts';
 import { isCoveredByAppCard } from '../text/done-summary.ts';
 import { MessageText, type TextSegment } from '../text/message-text.ts';
+import { summarizeReport } from '../text/report-summary.ts';
 import { readFileMarker, splitGluedFileMarker } from './file-marker.ts';
 
 export interface MessageRow {
@@ -80,7 +81,8 @@ export class ChatRows {
     if (card) return card.Card ? [{ card }] : [];
     const text = this.texts.get(id) ?? new MessageText(role === 'user');
     texts.set(id, text);
-    return text.update(content).map((segment) => ({ segment }));
+    const shown = role === 'user' ? summarizeReport(content) : content;
+    return text.update(shown).map((segment) => ({ segment }));
   }
 }
 
