@@ -1,32 +1,16 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { chromium, type Locator, type Page } from 'playwright-core';
-import { build, type InlineConfig, preview } from 'vite';
+import type { Locator, Page } from 'playwright-core';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { findBrowser } from '../../packages/desktop-runtime/src/browser/find-browser.ts';
 import { findAccessibilityViolations } from '../accessibility.ts';
+import { serveGallery } from '../serve-gallery.ts';
 
 let page: Page;
 let address: string;
 
 beforeAll(async () => {
-  const outDir = mkdtempSync(join(tmpdir(), 'ui-kit-'));
-  const config: InlineConfig = {
-    root: import.meta.dirname,
-    logLevel: 'error',
-    build: { outDir },
-  };
-  await build(config);
-  const server = await preview({ ...config, preview: { host: '127.0.0.1', port: 0 } });
-  address = server.resolvedUrls?.local[0] ?? '';
-  const browser = await chromium.launch({ executablePath: findBrowser() });
-  page = await browser.newPage();
-  return async () => {
-    await browser.close();
-    await server.close();
-    rmSync(outDir, { recursive: true, force: true });
-  };
+  const served = await serveGallery(import.meta.dirname);
+  address = served.address;
+  page = await served.browser.newPage();
+  return served.close;
 });
 beforeEach(async () => void (await page.goto(address)));
 

@@ -44,14 +44,24 @@ export function Transcript({ renderer, onAction }: TranscriptProps) {
     >
       <ActionContext value={act}>
         <ProgressContext value={frame.progress}>
-          {frame.rows.map((row) => (
-            <RowView key={row.key} row={row} devMode={frame.devMode} />
+          {frame.blocks.map(({ id, rows }) => (
+            <BlockView key={id} rows={rows} devMode={frame.devMode} />
           ))}
         </ProgressContext>
       </ActionContext>
     </div>
   );
 }
+
+const BlockView = memo(function BlockView({ rows, devMode }: { rows: Row[]; devMode: boolean }) {
+  return (
+    <div className="transcript-block">
+      {rows.map((row) => (
+        <RowView key={row.key} row={row} devMode={devMode} />
+      ))}
+    </div>
+  );
+});
 
 const RowView = memo(function RowView({ row, devMode }: { row: Row; devMode: boolean }) {
   switch (row.kind) {

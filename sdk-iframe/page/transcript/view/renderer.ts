@@ -1,9 +1,9 @@
-// Connects the store's mutable list to React: at most one update per frame, in which rows that did
-// not change keep their identity.
+// Connects the store's mutable list to React: however often it changes, React gets one update
+// per frame.
 import type { LedgerSnapshot } from '../../../../contracts/authoring/delivery-ledger.ts';
 import { buildRows, type RowOptions } from '../rows/build-rows.ts';
-import type { Row } from '../rows/row.ts';
-import type { Fields, TranscriptMessage } from '../store/messages.ts';
+import type { TranscriptMessage } from '../store/messages.ts';
+import { arrangeBlocks, type Block, reuse } from './blocks.ts';
 
 /** The state of the run that the page follows, for the working and done cards. */
 export interface RunProgress {
@@ -14,7 +14,7 @@ export interface RunProgress {
 }
 
 export interface TranscriptFrame {
-  rows: Row[];
+  blocks: Block[];
   devMode: boolean;
   progress: RunProgress;
 }
@@ -34,7 +34,7 @@ export const NO_PROGRESS: RunProgress = {
 const hiddenFrameMs = 100;
 
 export class TranscriptRenderer {
-  private frame: TranscriptFrame = { rows: [], devMode: false, progress: NO_PROGRESS };
+  private frame: TranscriptFrame = { blocks: [], devMode: false, progress: NO_PROGRESS };
   private readonly listeners = new Set<() => void>();
   private drawPending: (() => void) | undefined;
 
@@ -63,18 +63,8 @@ export class TranscriptRenderer {
 
   private draw(messages: readonly TranscriptMessage[], options: RenderOptions): void {
     const { devMode = false, progress = NO_PROGRESS } = options;
-    const previous = new Map(this.frame.rows.map((row) => [row.key, row]));
-    const rows = buildRows(messages, options).map((row) => reuse(previous.get(row.key), row));
-    this.frame = { rows, devMode, progress: reuse(this.frame.progress, { ...progress }) };
+    const blocks = arrangeBlocks(buildRows(messages, options), this.frame.blocks);
+    this.frame = { blocks, devMode, progress: reuse(this.frame.progress, { ...progress }) };
     for (const listener of this.listeners) listener();
   }
-}
-
-/** The earlier record if all its fields are the same as the new one's. */
-function reuse<Value extends object>(earlier: Value | undefined, next: Value): Value {
-  if (!earlier) return next;
-  for (const field in next) {
-    if ((earlier as Fields)[field] !== next[field]) return next;
-  }
-  return earlier;
 }
