@@ -66,3 +66,7 @@ export function pickTexts<K extends string>(
   }
   return picked;
 }
+
+/** JSON that cannot close the enclosing HTML comment. */
+export const commentSafeJson = (payload: unknown) =>
+  JSON.stringify(payload).replaceAll('--', '\\u002d\\u002d');

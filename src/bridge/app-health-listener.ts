@@ -1,10 +1,10 @@
 // Hands an installed app that starts failing to the agent, which reads its logs and repairs it.
 import { type KivoAgentOp, MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
+import { commentSafeJson } from '../../contracts/markers/grammar.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { logFeedback } from '../log-client.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
-import { commentSafeJson } from './markers.ts';
 
 export function initAppHealthListener(
   send: (text: string, appId: string, op: KivoAgentOp) => void,

@@ -1,12 +1,12 @@
 // Sends an app's problems back to the agent automatically, at most twice until the user writes
 // again, so that agent and shell can't loop on an app.
 import { type KivoAgentOp, SKILL_MAP } from '../../contracts/engine/vocabulary.ts';
+import { commentSafeJson } from '../../contracts/markers/grammar.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { t } from '../store/translate.ts';
 import { resolveMessageBucket } from './buckets.ts';
-import { commentSafeJson } from './markers.ts';
 import type { RunRequest } from './run-types.ts';
 
 interface FeedbackItem {

@@ -1,4 +1,5 @@
 // HTML comments that carry data in chat text: cards for the user, answers for the agent.
+import { commentSafeJson } from '../../contracts/markers/grammar.ts';
 
 /** One assistant message that the chat renders as a card. */
 export const engineMarker = (kind: string, payload: unknown) =>
@@ -7,7 +8,3 @@ export const engineMarker = (kind: string, payload: unknown) =>
 /** The user's answer to a card or a question. */
 export const actionResponseMarker = (payload: object) =>
   `<!--KIVO_ACTION_RESPONSE:${commentSafeJson(payload)}-->`;
-
-/** JSON that cannot close the enclosing HTML comment. */
-export const commentSafeJson = (payload: unknown) =>
-  JSON.stringify(payload).replaceAll('--', '\\u002d\\u002d');

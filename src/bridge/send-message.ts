@@ -3,6 +3,7 @@ import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
+import { t } from '../store/translate.ts';
 import {
   classifyAndCollectAttachments,
   composeRunMessage,
@@ -54,6 +55,10 @@ async function sendWithFiles(
     return;
   }
   const collected = await classifyAndCollectAttachments(files, desktopAPI() ?? {});
+  if (collected.droppedCount > 0) {
+    const content = t('bridge.imagesDropped', { count: collected.droppedCount });
+    useChatStore.getState().addMessage(target.agentId, { role: 'assistant', content });
+  }
   const hints = useKivoAgentBridge.getState().chatMode === 'advanced' ? [technicalHint] : [];
   await dispatchRun({
     ...target,

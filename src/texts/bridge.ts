@@ -47,6 +47,10 @@ export const bridgeTexts = defineTexts({
   buildFailed: { en: '❌ Build encountered an error', zh: '❌ 创建遇到问题' },
   retryBuild: { en: 'Retry', zh: '重试' },
   creationCancelled: { en: 'Creation cancelled', zh: '创建已取消' },
+  imagesDropped: {
+    en: '⚠️ {count} attached image(s) could not be read and were not sent.',
+    zh: '⚠️ {count} 张图片无法读取，未发送。',
+  },
   repairingApp: {
     en: 'The check found a problem in the app. Repairing it now.',
     zh: '检查发现应用有问题，正在修复。',

@@ -1,11 +1,11 @@
 // Applies the patch that a ready marker may carry, before the app is checked.
 import type { KivoEditPatch } from '../../../contracts/edit-patch/patch.ts';
 import type { KivoAgentOp } from '../../../contracts/engine/vocabulary.ts';
+import { commentSafeJson } from '../../../contracts/markers/grammar.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isText } from '../../../contracts/records.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { logFeedback } from '../../log-client.ts';
-import { commentSafeJson } from '../markers.ts';
 import { normalizeIncomingEditPatch } from './normalize-patch.ts';
 
 export type ReadyMarker = Record<string, unknown>;

@@ -1,4 +1,5 @@
 import type { ChatActivity } from '@kivostrell/ui/narrative';
+import { commentSafeJson } from '../../../contracts/markers/grammar.ts';
 import { trimMarkdown } from './trim-markdown.ts';
 
 export interface ChatMessage {
@@ -155,7 +156,7 @@ export function shouldDropStoredMessage({
 }
 
 export const updateDiffContent = (data: unknown) =>
-  `${UPDATE_DIFF_PREFIX}${JSON.stringify(data)}-->`;
+  `${UPDATE_DIFF_PREFIX}${commentSafeJson(data)}-->`;
 
 /** The card's payload, or undefined for another message or a corrupt payload. */
 export function readUpdateDiff(content: string): Partial<UpdateDiffData> | undefined {

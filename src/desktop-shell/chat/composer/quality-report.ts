@@ -1,5 +1,5 @@
 // Turns the user's one-click report about an app into a repair request for the agent.
-import { commentSafeJson } from '../../../bridge/markers.ts';
+import { commentSafeJson } from '../../../../contracts/markers/grammar.ts';
 import { appViewAPI } from '../../../hooks/app-view-api.ts';
 import { logFeedback } from '../../../log-client.ts';
 import type { ReportedIssue } from '../../../store/chat/composer-slice.ts';

@@ -1,8 +1,8 @@
 // Routes the user's decision to whatever is waiting for it.
 import { MAIN_CHAT_APP_ID, SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
 import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
+import { commentSafeJson } from '../../../../contracts/markers/grammar.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
-import { commentSafeJson } from '../../../bridge/markers.ts';
 import { confirmAction } from '../../../bridge/questions.ts';
 import { dispatchRun, runs } from '../../../bridge/run-dispatch.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
