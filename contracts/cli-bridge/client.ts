@@ -1,6 +1,6 @@
 // The one client of the CLI bridge. It uses node:http, not fetch: fetch is slow to load, may go
 // through a proxy, and gives up after five minutes, which a long interaction can outlast.
-import { type IncomingMessage, request } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { messageOf } from '../message-of.ts';
 import { isRecord, isText } from '../records.ts';
 import { readDiscovery } from './discovery.ts';
@@ -12,6 +12,9 @@ import {
   bridgeRoutes,
   LEASE_HEADER,
 } from './routes.ts';
+
+// An import would also evaluate the module's lazy WebSocket export, which loads all of fetch.
+const { request } = process.getBuiltinModule('node:http');
 
 export interface BridgeCallOptions<Input = undefined> {
   /** For the routes with `:id` in their path. */
@@ -111,8 +114,12 @@ async function readResult<Output>(response: IncomingMessage): Promise<CliBridgeR
 
 function describeFailure(json: Record<string, unknown> | null): string | undefined {
   if (!json) return 'the response did not come from the desktop';
-  const { error, message } = json;
-  return isRecord(error) ? `${error.errorCode}: ${error.msg}` : [error, message].find(isText);
+  const { error, message, results } = json;
+  // A debug record holds its error in a member, is one itself, or has one per failed action.
+  const actionErrors = Array.isArray(results) ? results.map((result) => result?.error) : [];
+  const coded = [error, json, ...actionErrors].filter(isRecord).find((one) => one.errorCode);
+  if (!coded) return [error, message].find(isText);
+  return `${coded.errorCode}: ${coded.msg ?? JSON.stringify(coded.actual ?? coded.ruleId)}`;
 }
 
 function parseRecord(text: string): Record<string, unknown> | null {

@@ -79,13 +79,18 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   expect(follower.output.stdout).not.toContain('\u001b');
   const { entries } = await json('logs', appId, '--type', 'runtime-errors', '--tail', '5');
   expect(JSON.stringify(entries)).toContain('kettle');
+  expect((await kivoapp('logs', appId)).stdout).toMatch(/ runtime-errors Uncaught Error: kettle/);
   expect((await kivoapp('logs', 'ntoes')).stderr).toContain('E_NOT_INSTALLED');
 
   const inspected = await json('inspect', appId, '--dom');
   expect(inspected).toMatchObject({ visibleText: expect.stringContaining('Third'), tree: {} });
   expect(JSON.stringify(inspected.errors)).toContain('kettle');
   const body = (options: object) => write(join(desktop.home, 'body.json'), JSON.stringify(options));
-  expect(await json('check', appId, '--body', body({}))).toMatchObject({ ok: true });
+  const failed = await kivoapp('check', appId, '--body', body({}), '--json');
+  expect(failed.stderr).toMatch(/^Error \[RENDER_SCRIPT_ERROR\]: .*kettle/);
+  expect(JSON.parse(failed.stdout)).toMatchObject({ ok: false, data: { failedAtStep: 0 } });
+  const reloaded = body({ baseline: 'clean' });
+  expect(await json('check', appId, '--body', reloaded)).toMatchObject({ ok: true });
   const refused = await kivoapp('inspect', appId, '--body', body({ scopes: ['moon'] }));
   expect(refused).toMatchObject({ code: 1, stderr: expect.stringContaining('SCOPE_UNKNOWN') });
 });

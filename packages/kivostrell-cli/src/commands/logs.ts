@@ -1,5 +1,6 @@
 import { followLogs } from '../../../../contracts/cli-bridge/client.ts';
 import { LOG_TYPES, type LogEntry } from '../../../../contracts/cli-bridge/messages.ts';
+import { isRecord } from '../../../../contracts/records.ts';
 import { usageError } from '../cli-error.ts';
 import type { Run } from '../command-table.ts';
 import { callDesktop, notInstalled, toDesktopError } from '../desktop.ts';
@@ -42,9 +43,30 @@ async function follow(appId: string, printsJson: boolean): Promise<void> {
   if (!ended.ok) throw toDesktopError(ended);
 }
 
-function formatEntry(type: string, { ts, appId: _known, message, ...details }: LogEntry): string {
-  const label = paint(type.startsWith('runtime-error') ? 'red' : 'yellow', type);
-  const time = paint('gray', toOneLine(String(ts ?? new Date().toISOString())));
-  const rest = paint('gray', toOneLine(JSON.stringify(details)));
-  return [time, label, toOneLine(String(message ?? '')), rest].filter(Boolean).join(' ');
+/** Bookkeeping, which only `--json` shows. */
+const unprintedFields = new Set([
+  'ts',
+  'message',
+  'appId',
+  'app_id',
+  'app_rev',
+  'schema_version',
+  'seq',
+  'event_id',
+  'signature',
+  'first_seen',
+  'last_seen',
+]);
+
+function formatEntry(type: string, { sample, ...entry }: LogEntry): string {
+  const fields = { ...entry, ...(isRecord(sample) && sample) };
+  const details = Object.entries(fields).filter(([name]) => !unprintedFields.has(name));
+  return [
+    paint('gray', toOneLine(String(entry.ts ?? new Date().toISOString()))),
+    paint(type.startsWith('runtime-error') ? 'red' : 'yellow', type),
+    toOneLine(String(fields.message ?? '')),
+    paint('gray', toOneLine(JSON.stringify(Object.fromEntries(details)))),
+  ]
+    .filter(Boolean)
+    .join(' ');
 }

@@ -177,10 +177,13 @@ const messagesOf = (findings: GateFinding[]) => [
 
 function findingsOf({ errors, outcome }: SilentRenderResult): GateFinding[] {
   const findings = errors.map(({ kind, message, source, line }): GateFinding => {
-    const place = source && line ? ` at ${source.split('/').at(-1)}:${line}` : '';
+    const file = source?.split('/').at(-1);
+    // The desktop inserts scripts into a page, so only a script file's line numbers are true.
+    const trueLine = file && /\.m?js$/.test(file) ? line : undefined;
+    const place = file ? ` at ${file}${trueLine ? `:${trueLine}` : ''}` : '';
     // The page still runs when the content policy blocks one of its requests.
     const severity = kind === 'csp_violation' ? 'warning' : 'error';
-    return { rule: kind, severity, line, message: `${message}${place}` };
+    return { rule: kind, severity, line: trueLine, message: `${message}${place}` };
   });
   if (outcome === 'ready' || findings.some(isBlocking)) return findings;
   return [...findings, { rule: outcome, severity: 'error', message: `page load: ${outcome}` }];

@@ -61,8 +61,8 @@ export function writeStartingFiles(dir: string, appId: string): void {
   }
 }
 
-/** Manifests are replaced by one v2 manifest, and every install creates its own identity database. */
-const uncopiedFiles = ['manifest.json', 'manifest.v2.json', 'kivo.json', 'dna.db'];
+/** One v2 manifest replaces both forms, and every install creates its own identity database. */
+const uncopiedFiles = ['manifest.json', 'manifest.v2.json', 'dna.db'];
 
 export function copyInstalledApp(appDir: string, dir: string, appId: string): void {
   for (const path of listAppFiles(appDir).filter((path) => !uncopiedFiles.includes(path))) {
