@@ -13,6 +13,7 @@ import * as appWindow from './app-window/entry.ts';
 import * as authoring from './authoring/entry.ts';
 import * as cliBridge from './cli-bridge/entry.ts';
 import type { Step } from './core/lifecycle.ts';
+import * as debug from './debug/entry.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
 import * as hostServices from './host-services/entry.ts';
 import * as install from './install/entry.ts';
@@ -70,7 +71,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'WeChat bridge', stop: 'wechat' },
   { name: 'app logs and feature flags', start: logs.startAppLogs, stop: 'logFlush' },
   { name: 'app health', start: logs.startAppHealth, stop: 'healthFlush' },
-  { name: 'debug auto-trigger' },
+  { name: 'debug auto-trigger', start: debug.startAutoTrigger },
   { name: 'apps index', start: appIndex.start },
   { name: 'edit patches' },
   { name: 'package export and import', start: packageTransfer.start },
@@ -80,7 +81,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'app bridge', start: appBridge.start },
   { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
-  { name: 'debug API' },
+  { name: 'debug API', start: debug.start },
   { name: 'official channel' },
   { name: 'provider catalog, protocol proxy and probe', start: modelRoute.start },
   { name: 'model service' },

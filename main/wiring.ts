@@ -9,7 +9,9 @@ import * as appViews from './app-views/entry.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
 import { getAppWindowManager } from './app-window/entry.ts';
+import { cliBridgePorts } from './cli-bridge/ports.ts';
 import { connectPorts } from './core/ports.ts';
+import * as debug from './debug/entry.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
@@ -25,8 +27,8 @@ export function connectSubsystems(): void {
 
   connectPorts(appViewPorts, {
     findAppWindow: getAppWindowManager,
-    bridges: [appBridge.loadAppBridge],
-    companions: [appBridge.createViewCompanion],
+    bridges: [appBridge.loadAppBridge, debug.buildDebugHooks],
+    companions: [appBridge.createViewCompanion, debug.createViewCompanion],
   });
 
   connectPorts(appLifecyclePorts, {
@@ -50,9 +52,14 @@ export function connectSubsystems(): void {
 
   connectPorts(packageTransferPorts, { resolveStagingMount: resolveMount });
 
+  connectPorts(cliBridgePorts, {
+    runDebugCheck: debug.runDebugCheck,
+    runDebugInspect: debug.runDebugInspect,
+  });
+
   connectPorts(engineBridgePorts, {
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,
-    providers: [],
+    providers: [debug.createDebugProvider],
     toolRouters: [],
   });
 }

@@ -4,6 +4,7 @@ import { BridgeError, type BridgeErrorReply } from '../../contracts/app-bridge/e
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, ownValue } from '../../contracts/records.ts';
 import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
+import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import type { Caller } from '../ipc/registry.ts';
@@ -15,6 +16,7 @@ import { removeTrialDataWhenGone } from './trial-data.ts';
 
 /** The gateway lets legacy apps through to these undeclared, so the user is asked first. */
 const consentOfAction: Readonly<Record<string, string>> = { 'shell.exec': 'kivoagent_invoke' };
+const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show'];
 /** The bridge script paces an app's calls; only slow ones can pile up this far. */
 const maxUnansweredCalls = 1024;
 
@@ -89,6 +91,9 @@ async function serve(
     throw new BridgeError('PERMISSION_DENIED', 'An app can only act as itself');
   }
   const consent = ownValue(consentOfAction, action);
+  if (isUnattended(appId) && actionsThatPopUp.includes(action)) {
+    throw new BridgeError('PERMISSION_DENIED', 'Nothing may pop up while the app is being tested');
+  }
   if (consent && !(await checkOrPromptWcvPermission(getMainWindow(), appId, consent))) {
     throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${consent}`);
   }

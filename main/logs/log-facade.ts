@@ -12,6 +12,7 @@ import type { LogFile, LogSource } from './envelope.ts';
 import { RepairQueue } from './repair-queue.ts';
 import { createRuntimeErrorsPipeline, type RuntimeErrorObserver } from './runtime-errors.ts';
 import type { AppSeqAllocator } from './sequence.ts';
+import { hideTypedPasswords } from './typed-passwords.ts';
 
 /**
  * The entry point to an app's logs. Never throws; an empty app id or the main chat's writes
@@ -62,7 +63,13 @@ export function createLogFacade(
   ): void {
     const id = loggedAppId(appId);
     if (!id) return;
-    const event = { app_id: id, app_rev: revOf(id), source, event_type, payload };
+    const event = {
+      app_id: id,
+      app_rev: revOf(id),
+      source,
+      event_type,
+      payload: hideTypedPasswords(id, payload),
+    };
     appendAppEvent(allocator, log, event);
   }
 
@@ -75,7 +82,7 @@ export function createLogFacade(
     },
     runtimeError(appId, sample) {
       const id = loggedAppId(appId);
-      if (id) runtimeErrors.record(id, revOf(id), sample);
+      if (id) runtimeErrors.record(id, revOf(id), hideTypedPasswords(id, sample));
     },
     flushErrors: () => runtimeErrors.flushAll(),
     getRepairQueue: () => repairQueue,

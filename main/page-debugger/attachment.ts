@@ -8,8 +8,6 @@ interface Attachment {
 
 const attachments = new WeakMap<Page, Attachment>();
 
-export const isDebuggerInUse = (page: Page) => attachments.has(page);
-
 /** Resolves with the function that ends this use. If the attachment drops, all uses end with it. */
 export async function acquireDebugger(page: Page): Promise<() => void> {
   const attachment = attachments.get(page) ?? attach(page);

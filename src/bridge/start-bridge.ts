@@ -2,6 +2,7 @@
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { initAppHealthListener } from './app-health-listener.ts';
 import { initCommandApprovalListener } from './command-approval-listener.ts';
+import { initDebugTriggerListener } from './debug-trigger-listener.ts';
 import { initListener } from './event-listener.ts';
 import { readPersistedRuns, writePersistedRuns } from './persisted-runs.ts';
 import { closeQuestionsOnAppSwitch, declineDisplacedConfirmations } from './questions.ts';
@@ -11,6 +12,7 @@ export function startBridge(): void {
   initListener();
   initCommandApprovalListener();
   initAppHealthListener(sendKivoAgentFeedback);
+  initDebugTriggerListener(sendKivoAgentFeedback);
   declineDisplacedConfirmations();
   closeQuestionsOnAppSwitch();
 }

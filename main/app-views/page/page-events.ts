@@ -4,6 +4,7 @@ import { isUnattended } from '../../app-access/unattended.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
+import { hideTypedPasswords } from '../../logs/typed-passwords.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 
 const CSP_TAG = 'Content Security Policy';
@@ -17,7 +18,9 @@ const MAX_MESSAGES_PER_SECOND = 50;
 export function guardNavigation({ appId, page }: AppViewEntry): void {
   page.decideNavigation((url) => {
     if (isAddressOfApp(appId, url)) return true;
-    console.warn(`[WCV:${appId}] blocked main-frame navigation to ${url}`);
+    console.warn(
+      `[WCV:${appId}] blocked main-frame navigation to ${hideTypedPasswords(appId, url)}`,
+    );
     if (!isUnattended(appId)) openIfExternal(url, `navigation from ${appId}`);
     return false;
   });
@@ -38,7 +41,7 @@ export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
     second = now;
     if (count > MAX_MESSAGES_PER_SECOND) return;
 
-    if (isForwarded) console.log(`[WCV:${appId}] ${text}`);
+    if (isForwarded) console.log(`[WCV:${appId}] ${hideTypedPasswords(appId, text)}`);
     if (!isTraced) return;
     const status = level === 'error' ? 'error' : 'ok';
     appendSandboxRuntimeTrace(appId, 'runtime_console', 'console-message', status, {

@@ -62,7 +62,8 @@ function scriptError(code: string, [type, ...others]: [SourceType, ...SourceType
   }
 }
 
-function pageScriptErrors(path: string, page: string): string[] {
+/** Parses the inline scripts of an HTML page. */
+export function pageScriptErrors(path: string, page: string): string[] {
   const errors: string[] = [];
   const opening = /<script\b([^<>]*)>/gi;
   const closing = /<\/script\s*>/gi;

@@ -110,7 +110,7 @@ const options = z.record(z.string(), z.unknown()).default({});
 export const debugTools = [
   defineTool({
     name: 'debug_check',
-    description: 'Checks a running app against the rules for apps.',
+    description: `Checks an open app. Without options it reports script errors, a blank page or a hang. Options: baseline "clean" reloads the app first (use it after an edit); actions, a list of {type:"validate",mode:"syntax"|"render",html?}, {type:"probe",kind:"query"|"storage"|"screenshot",params:{selector?}} or {type:"assert",kind:"dom"|"network"|"console",params:{selector,exists?,count?,visible?,enabled?,text?}}.`,
     phase: 'verifying',
     input: z.object({ app_id: appId, options }),
     run: async (input, { host }) =>
@@ -118,7 +118,7 @@ export const debugTools = [
   }),
   defineTool({
     name: 'debug_inspect',
-    description: 'Gathers evidence of a running app: page, console, errors, storage.',
+    description: `Gathers evidence of an open app. Options: preset (triage, ui_bug, perf_bug, regression) or up to five scopes (errors, health, context, feedback, patches, console, network, performance, layout, capability, config, and one of dom, timeline, artifacts, baseline_diff); run_id; filter {contains, sinceTs}.`,
     phase: 'probing',
     input: z.object({ app_id: appId, options }),
     run: async (input, { host }) =>
@@ -126,7 +126,7 @@ export const debugTools = [
   }),
   defineTool({
     name: 'debug_simulate',
-    description: 'Uses a running app as a user would: clicks, typing, scrolling.',
+    description: `Operates an open app on the user's real data, and stops at the first step that fails. Steps: {type:"click"|"dblclick"|"hover",target}, {type:"type",target,value}, {type:"keypress",key,modifiers?}, {type:"scroll",delta_y,target?}, {type:"drag",from,to}, {type:"upload",target,files}, {type:"wait",event:"selector"|"dom_idle"|"network_idle",selector?}, {type:"assert",kind:"visible"|"enabled",selector}. A target is {selector}, {text} or {xy:{x,y}}. Dialogs are dismissed. Options: timeout_ms, abort_on_navigate.`,
     phase: 'probing',
     input: z.object({
       app_id: appId,
@@ -143,7 +143,8 @@ export const debugTools = [
   }),
   defineTool({
     name: 'debug_preview',
-    description: 'Says what a patch would change in an app, without changing it.',
+    description:
+      'Rates the risk of a patch without applying it. Options: dry_run true, and patch {selector, html, css, js}.',
     phase: 'verifying',
     input: z.object({ app_id: appId, options }),
     run: async (input, { host }) =>
@@ -158,7 +159,8 @@ export const debugTools = [
   }),
   defineTool({
     name: 'debug_fetch_ref',
-    description: 'Reads evidence that an earlier reply only refers to.',
+    description:
+      'Reads evidence that an earlier reply only refers to. Options: slice {offset, limit}, query {contains}.',
     phase: 'reading',
     input: z.object({ run_id: z.string().min(1), ref_id: z.string().min(1), options }),
     run: async (input, { host }) =>

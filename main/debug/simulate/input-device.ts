@@ -1,0 +1,112 @@
+// Sends a simulation's input. Real clicks and keys need the window's keyboard focus, so they would
+// swallow what the user is typing elsewhere. While the user is in a text field they are imitated.
+import { callSource } from '@kivostrell/desktop-runtime';
+import type { Page } from '@kivostrell/desktop-runtime/interface';
+import type { Point } from '../../../contracts/debug/simulate.ts';
+import { getAppViewManager } from '../../app-views/current-manager.ts';
+import { getDesktop } from '../../core/desktop.ts';
+import { type LivePage, PageTimeout, within } from '../page/live-page.ts';
+import type { KeyPress } from './keys.ts';
+import { imitateKey, imitateMouse, type MouseGesture } from './scripted-input.ts';
+
+const FOCUS_QUERY_TIMEOUT_MS = 300;
+
+export class InputDevice {
+  readonly #live: LivePage;
+  readonly #deadline: number;
+
+  /** Nothing is sent after the deadline, and everything then rejects with a `PageTimeout`. */
+  constructor(live: LivePage, deadline: number) {
+    this.#live = live;
+    this.#deadline = deadline;
+  }
+
+  get remainingMs(): number {
+    return this.#deadline - Date.now();
+  }
+
+  run<T>(script: string): Promise<T> {
+    return this.limit(() => this.#live.entry.page.run<T>(script, { asUser: true }));
+  }
+
+  send<T>(method: string, params: object): Promise<T> {
+    return this.limit(() => this.#live.session.send<T>(method, params));
+  }
+
+  async hover(point: Point): Promise<void> {
+    await this.#sendMouse('mouseMoved', point);
+  }
+
+  async scroll(point: Point, deltaX: number, deltaY: number): Promise<void> {
+    await this.#sendMouse('mouseWheel', point, { deltaX, deltaY });
+  }
+
+  async perform(gesture: MouseGesture, mustImitate: boolean): Promise<void> {
+    if (mustImitate || (await this.#isUserTyping()))
+      return this.run(callSource(imitateMouse, gesture));
+    const { path, button, clickCount } = gesture;
+    const [start, ...moves] = path as [Point, ...Point[]];
+    await this.#withFocus(async () => {
+      await this.hover(start);
+      for (let count = 1; count <= clickCount; count++) {
+        await this.#sendMouse('mousePressed', start, { button, clickCount: count });
+        for (const point of moves)
+          await this.#sendMouse('mouseMoved', point, { button, buttons: 1 });
+        await this.#sendMouse('mouseReleased', moves.at(-1) ?? start, {
+          button,
+          clickCount: count,
+        });
+      }
+    });
+  }
+
+  async pressKey(press: KeyPress): Promise<void> {
+    // A real Tab could leave the page, and a real shortcut would reach the window's menu.
+    const mustImitate = press.key === 'Tab' || (press.modifiers !== 0 && !press.text);
+    if (mustImitate || (await this.#isUserTyping())) return this.run(callSource(imitateKey, press));
+    await this.#withFocus(async () => {
+      await this.send('Input.dispatchKeyEvent', {
+        ...press,
+        type: press.text ? 'keyDown' : 'rawKeyDown',
+      });
+      await this.send('Input.dispatchKeyEvent', { ...press, type: 'keyUp' });
+    });
+  }
+
+  #sendMouse(type: string, { x, y }: Point, details: object = {}): Promise<unknown> {
+    return this.send('Input.dispatchMouseEvent', { type, x, y, ...details });
+  }
+
+  #withFocus(sendInput: () => Promise<void>): Promise<void> {
+    return this.limit(() => this.#live.entry.page.withFocus(sendInput));
+  }
+
+  limit<T>(start: () => Promise<T>): Promise<T> {
+    const { remainingMs } = this;
+    return remainingMs > 0
+      ? within(remainingMs, start())
+      : Promise.reject(new PageTimeout('Global timeout exceeded'));
+  }
+
+  /** A page that doesn't answer in time counts as typed in. */
+  async #isUserTyping(): Promise<boolean> {
+    const views =
+      getAppViewManager()
+        ?.listViews()
+        .filter(({ view }) => view.window && view.isVisible) ?? [];
+    const others = [...getDesktop().windows, ...views]
+      .map(({ page }) => page)
+      .filter((page) => page !== this.#live.entry.page);
+    const ask = (page: Page) =>
+      within(FOCUS_QUERY_TIMEOUT_MS, page.run<boolean>(callSource(hasTextFocus))).catch(() => true);
+    return (await Promise.all(others.map(ask))).includes(true);
+  }
+}
+
+/** Runs in a page. What has the focus inside a frame or a shadow root is unknown, so they count. */
+function hasTextFocus(): boolean {
+  const element = document.activeElement;
+  return (
+    document.hasFocus() && Boolean(element?.matches(':read-write, iframe') || element?.shadowRoot)
+  );
+}
