@@ -16,6 +16,9 @@ import type { TranscriptRenderer } from './renderer.ts';
 import { useFollowEnd } from './use-follow-end.ts';
 import { CollapsedLine, DevPanel, WorkLine } from './work-rows.tsx';
 
+/** The last blocks are always laid out, so that the position of the log's end is exact. */
+const exactBlocks = 2;
+
 interface TranscriptProps {
   renderer: TranscriptRenderer;
   onAction(action: CardAction): void;
@@ -44,8 +47,13 @@ export function Transcript({ renderer, onAction }: TranscriptProps) {
     >
       <ActionContext value={act}>
         <ProgressContext value={frame.progress}>
-          {frame.blocks.map(({ id, rows }) => (
-            <BlockView key={id} rows={rows} devMode={frame.devMode} />
+          {frame.blocks.map(({ id, rows }, index) => (
+            <BlockView
+              key={id}
+              rows={rows}
+              isSkippable={index < frame.blocks.length - exactBlocks}
+              devMode={frame.devMode}
+            />
           ))}
         </ProgressContext>
       </ActionContext>
@@ -53,9 +61,20 @@ export function Transcript({ renderer, onAction }: TranscriptProps) {
   );
 }
 
-const BlockView = memo(function BlockView({ rows, devMode }: { rows: Row[]; devMode: boolean }) {
+interface BlockProps {
+  rows: Row[];
+  /** The browser need not lay the block out while it is off screen. */
+  isSkippable: boolean;
+  devMode: boolean;
+}
+
+const BlockView = memo(function BlockView({ rows, isSkippable, devMode }: BlockProps) {
   return (
-    <div className="transcript-block">
+    <div
+      className="transcript-block"
+      data-skippable={isSkippable}
+      data-empty={rows[0]?.kind === 'empty'}
+    >
       {rows.map((row) => (
         <RowView key={row.key} row={row} devMode={devMode} />
       ))}

@@ -79,7 +79,7 @@ export function EmptyState() {
     t('transcript.emptyNextStep'),
   ];
   return (
-    <div className="empty-state flex h-full flex-col items-center justify-center gap-4">
+    <div className="flex h-full flex-col items-center justify-center gap-4">
       <div className="text-base font-semibold">{t('transcript.emptyTitle')}</div>
       <div className="flex flex-wrap justify-center gap-2">
         {prompts.map((text) => (
