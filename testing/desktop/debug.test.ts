@@ -88,7 +88,7 @@ const formEvents = (isTrusted: boolean) => [
 test('a check names what is broken, and passes a working app', async () => {
   const script = 'KIVO_RENDER_SCRIPT_ERROR';
   const cases: [html: string, ruleId?: string][] = [
-    ['<h1>Hi</h1><script>missing()</script>', script],
+    ['<h1>Hi</h1>\n<script>missing()</script>', script],
     ['<h1>Hi</h1><script>let = ;</script>', script],
     ['<h1>Hi</h1><script src="gone.js"></script>', script],
     ['<h1>Hi</h1><script>Promise.reject(new Error("no"))</script>', script],
@@ -104,6 +104,9 @@ test('a check names what is broken, and passes a working app', async () => {
     expect([ok, verdicts[0]?.ruleId], html).toEqual([!ruleId, ruleId]);
   }
 
+  const { results } = await check('app.local.case0');
+  expect(results[0]?.error?.location).toEqual({ file: 'index.html', line: 2 });
+
   writeApp(desktop, 'app.local.case0', { 'index.html': '<h1>Fixed</h1>' });
   const fixed = await check('app.local.case0', {
     baseline: 'clean',
@@ -111,11 +114,13 @@ test('a check names what is broken, and passes a working app', async () => {
       { type: 'validate', mode: 'render' },
       { type: 'assert', kind: 'dom', params: { selector: 'h1', text: 'Fixed', visible: true } },
       { type: 'probe', kind: 'screenshot' },
+      { type: 'assert', kind: 'network' },
       { type: 'assert', kind: 'dom', params: { selector: 'h1', count: 2 } },
       { type: 'probe', kind: 'script', params: { code: '1' } },
     ],
   });
   expect(fixed.results.map(({ error }) => error?.errorCode)).toEqual([
+    undefined,
     undefined,
     undefined,
     undefined,

@@ -2,7 +2,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pageScriptErrors } from '@kivostrell/kivoagent/files/syntax-errors';
 import type { ValidateAction } from '../../../contracts/debug/check.ts';
+import type { PageError } from '../../../contracts/debug/page-records.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
+import { assembleAppHtml } from '../../app-content/app-page.ts';
 import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { readTextIfThere } from '../../core/read-text.ts';
 import type { LivePage } from '../page/live-page.ts';
@@ -78,14 +80,27 @@ async function requireNoErrors(live: LivePage, isStrict: boolean): Promise<void>
   );
   const [first] = errors;
   if (!first) return;
-  const file = first.src?.split(`/${live.entry.appId}/`).at(-1);
   throw new Finding(
     'RENDER_SCRIPT_ERROR',
     'Fix the first error, then check again with baseline "clean"',
     {
       ruleId: SCRIPT_RULE,
       actual: [...new Set(errors.map(({ msg }) => msg))].slice(0, MAX_REPORTED_ERRORS),
-      location: { ...(file ? { file } : {}), ...(first.line ? { line: first.line } : {}) },
+      location: await locate(live.entry.appId, first),
     },
   );
+}
+
+/** The entry page is served with extra lines in its head, which the file doesn't have. */
+async function locate(appId: string, { src, line }: PageError) {
+  const file = src?.split(`/${appId}/`).at(-1);
+  if (!file) return {};
+  let addedLines = 0;
+  if (file === ENTRY_PAGE) {
+    const folder = resolveServedFolder(appId);
+    const source = (await readTextIfThere(join(folder, file))) ?? '';
+    addedLines =
+      (await assembleAppHtml(source, folder)).split('\n').length - source.split('\n').length;
+  }
+  return line && line > addedLines ? { file, line: line - addedLines } : { file };
 }

@@ -70,7 +70,9 @@ export function hasContent(isVisible: typeof isShown): boolean {
 
 export function listRequests(): NetworkEntry[] {
   const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
-  return entries.map((entry) => ({
+  // The browser asks for a favicon by itself, and apps have none.
+  const own = entries.filter(({ name }) => name !== `${location.origin}/favicon.ico`);
+  return own.map((entry) => ({
     ts: Math.round(performance.timeOrigin + entry.startTime),
     url: entry.name.slice(0, 500),
     initiator: entry.initiatorType,
