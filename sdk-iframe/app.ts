@@ -2,7 +2,9 @@ import { Hono } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import { draftRoutes } from './routes/drafts.ts';
 import { healthRoutes } from './routes/health.ts';
+import { orchestratorRoutes } from './routes/orchestrator.ts';
 import { pageRoutes } from './routes/pages.ts';
+import { routingRoutes } from './routes/routing.ts';
 import { runControlRoutes } from './routes/run-control.ts';
 import { runEventRoutes } from './routes/run-events.ts';
 import type { ServerContext } from './server/context.ts';
@@ -14,6 +16,8 @@ const routeGroups: ((context: ServerContext) => Hono)[] = [
   draftRoutes,
   runEventRoutes,
   runControlRoutes,
+  routingRoutes,
+  orchestratorRoutes,
   ({ proxy }) => proxy.routes,
   pageRoutes,
 ];

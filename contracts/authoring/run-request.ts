@@ -1,4 +1,5 @@
 // The requests with which the chat page starts a run or has a message routed.
+import type { Locale } from '../texts/translator.ts';
 
 /** The id under which stored settings and requests name the coding agent. */
 export const DEFAULT_CLI_ID = 'anthropic:claude-code';
@@ -23,8 +24,8 @@ export interface TranscriptTurn {
 
 /**
  * `POST /api/orchestrator-create`. Answers with the run's events, which always end in one
- * `cli_done` (or in `aborted` when the server shuts down); 400 for a bad request, and 409 if a run
- * with this id exists.
+ * `cli_done` (or in `aborted` when the server shuts down); 400 for a bad request. A run id that is
+ * already known starts nothing and gets that run's events.
  */
 export interface RunRequest extends RoutingCallConfig {
   prompt: string;
@@ -42,6 +43,8 @@ export interface RunRequest extends RoutingCallConfig {
   permissionMode?: string;
   /** Has the agent write requirements, design and tasks first. */
   spec?: boolean;
+  /** The language of the run's own timeline lines; "zh" by default. */
+  locale?: Locale;
 }
 
 /** How a run ended. */

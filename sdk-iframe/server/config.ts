@@ -23,6 +23,8 @@ export interface ServerConfig extends SdkIframeServerIdentity {
   ledgerRoot: string;
   hostBinariesRoot: string;
   chatPageDir: string;
+  /** A create or edit run is stopped after this long. */
+  runTimeoutMs: number;
 }
 
 const entryScript = new URL('../server.mjs', import.meta.url);
@@ -52,6 +54,7 @@ export function readServerConfig(env: NodeJS.ProcessEnv): ServerConfig {
     hostBinariesRoot:
       env.KIVOSTRELL_HOST_BINARIES_ROOT || join(dirname(appDataRoot), 'host-binaries'),
     chatPageDir: join(dirname(serverDir), 'build', 'chat-page'),
+    runTimeoutMs: Number(env.KIVOSTRELL_AUTHORING_RUN_TIMEOUT_MS) || 60 * 60_000,
   };
 }
 

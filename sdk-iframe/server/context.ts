@@ -3,6 +3,7 @@ import { LedgerStore } from '../runs/ledger-store.ts';
 import { RunRegistry } from '../runs/run-registry.ts';
 import { AuthoringRunStore } from '../runs/run-store.ts';
 import { RunStreams } from '../runs/run-streams.ts';
+import { SdkSessions } from '../sessions/sdk-sessions.ts';
 import type { ServerConfig } from './config.ts';
 import { InstalledApps } from './installed-apps.ts';
 
@@ -14,6 +15,7 @@ export interface ServerContext {
   /** Aborted when the server shuts down: for work that has no run controller. */
   shutdown: AbortController;
   runStore: AuthoringRunStore;
+  sessions: SdkSessions;
   streams: RunStreams;
   registry: RunRegistry;
   ledgers: LedgerStore;
@@ -28,14 +30,14 @@ export function createServerContext(config: ServerConfig): ServerContext {
     port: config.port,
     shutdown: new AbortController(),
     runStore,
+    sessions: new SdkSessions(runStore, config),
     streams: new RunStreams(runStore),
     registry: new RunRegistry(),
     ledgers: new LedgerStore(config.ledgerRoot),
     installedApps: new InstalledApps(config),
     proxy: new AnthropicProxy({
       getPort: () => context.port,
-      updateSdkSessionMeta: (appId, patch) =>
-        runStore.writeSession('sdk', appId, { ...runStore.readSession('sdk', appId), ...patch }),
+      updateSdkSessionMeta: (appId, patch) => context.sessions.updateSdkSessionMeta(appId, patch),
     }),
   };
   return context;

@@ -1,0 +1,70 @@
+// Installs a workspace on the app's branch copy. A manifest field that is refused is corrected or
+// dropped: the app is installed first and repaired afterwards.
+import { join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+
+import {
+  alignManifestIdentityForInstall,
+  coerceManifestForInstall,
+} from '../../contracts/authoring/manifest-coercion.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { describeLockTimeout } from '../children/run-cli.ts';
+import { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
+import type { DeliveryTarget } from './delivery-target.ts';
+
+export type InstallResult = { ok: true } | { ok: false; error: string; isAppFault: boolean };
+
+const maxCoercions = 6;
+/** Failures that no change to the app's files can repair. */
+const hostFailure =
+  /Error \[E_(?:LOCKED|REV_MISMATCH|CONFLICT|NOT_INSTALLED|NO_DESKTOP|RUNTIME_UNAVAILABLE|TIMEOUT|IO|WORKSPACE)\]/;
+/** These quote the page's own errors, which can read like a complaint about a manifest field. */
+const pageFailure = /Error \[E_(?:RUNTIME_PROBE|HOST_READY)\]/;
+
+export async function installWorkspace(target: DeliveryTarget): Promise<InstallResult> {
+  const { server, appId, installedAppId, cwd, signal } = target;
+  alignManifestIdentityForInstall(cwd, installedAppId);
+  for (let coercions = 0; ; coercions++) {
+    const result = await runDeliver(target);
+    signal.throwIfAborted();
+    if (result.code === 0) {
+      const check = server.installedApps.verifyInstalledInCurrentClient(appId);
+      return check.ok ? { ok: true } : { ok: false, error: check.error, isAppFault: false };
+    }
+    if (result.lockTimedOut) {
+      return { ok: false, error: describeLockTimeout(result), isAppFault: false };
+    }
+    const error = result.stderr.trim() || `deliver exited with code ${result.code}`;
+    const isAppFault = !hostFailure.test(error);
+    const mayCoerce = isAppFault && !pageFailure.test(error) && coercions < maxCoercions;
+    const coercion = mayCoerce ? coerceManifestForInstall(cwd, error) : undefined;
+    if (!coercion?.changed) return { ok: false, error, isAppFault };
+    target.say(`· ${coercion.note}`);
+  }
+}
+
+function runDeliver({ server, appId, runId, cwd, signal }: DeliveryTarget) {
+  const op = server.installedApps.getInstalledAppReference(appId) ? 'update' : 'create';
+  return new KivoappAuthoringWorkflow(server.config).deliver({
+    op,
+    appId,
+    dir: cwd,
+    runId,
+    signal,
+  });
+}
+
+/** Lets the desktop tie an install to this run, whichever form of the id it is made under. */
+export function writeStagingRunMeta(target: DeliveryTarget, supersedesAppId: string | undefined) {
+  const { server, runId } = target;
+  const startedAt = new Date().toISOString();
+  for (const appId of new Set([target.appId, target.installedAppId])) {
+    const meta = { runId, appId, supersedesAppId: supersedesAppId ?? null, startedAt };
+    try {
+      const path = join(server.config.stagingRoot, appId, '.run-meta.json');
+      replaceFileSync(path, JSON.stringify(meta, null, 2));
+    } catch (error) {
+      console.warn(`[chat] failed to persist staging run meta for ${appId}: ${messageOf(error)}`);
+    }
+  }
+}

@@ -1,0 +1,44 @@
+// Judges the evidence of a self-test.
+
+export interface FunctionalGateResult {
+  functionalSucceeded?: boolean | undefined;
+  functionalFailure?: string | undefined;
+  blockers?: readonly string[] | undefined;
+}
+
+export interface Verdict {
+  /** Higher is better. Compares only states of one app within one run. */
+  score: number;
+  /** What is wrong; absent if the app has passed. */
+  failure?: string;
+  /** The failure is not the app's, so no repair can help. */
+  isFinal?: boolean;
+}
+
+/** Cosmetic or unreliable findings, which don't make an app broken. */
+const softAdvisory =
+  /theme-contract|color-scheme|contrast|对比度|palette|配色|深色|浅色|dark\s*mode|visual-interaction:|runtime-viewport/i;
+/** The interaction can look fine on a page that threw, or that it never reached. */
+const overrulesSuccess = /^(?:runtime-errors|sandbox-interact)/;
+
+export function funcGateScore(result?: FunctionalGateResult): number {
+  if (!result) return -1000;
+  if (result.functionalSucceeded && !result.functionalFailure) return 1000;
+  return (result.functionalFailure ? -100 : 0) - hardBlockers(result).length;
+}
+
+export function judgeSelfTest(evidence: FunctionalGateResult): Verdict {
+  const { functionalFailure } = evidence;
+  const blockers = hardBlockers(evidence);
+  const functionalSucceeded =
+    evidence.functionalSucceeded && !blockers.some((text) => overrulesSuccess.test(text));
+  const score = funcGateScore({ ...evidence, functionalSucceeded });
+  if (functionalSucceeded && !functionalFailure) return { score };
+  // One of the blockers repeats the failure.
+  const others = blockers.filter((text) => !functionalFailure || !text.includes(functionalFailure));
+  const failure = [functionalFailure, ...others].filter(Boolean).join('\n');
+  return { score, failure: failure || '自测没有运行' };
+}
+
+const hardBlockers = ({ blockers = [] }: FunctionalGateResult) =>
+  blockers.filter((text) => overrulesSuccess.test(text) || !softAdvisory.test(text));

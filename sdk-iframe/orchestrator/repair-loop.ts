@@ -1,0 +1,73 @@
+// Installs the workspace, tests it in a real view, and has the agent repair what fails.
+import { installWorkspace } from '../delivery/install.ts';
+import { selfTestInstalledApp } from '../delivery/self-test.ts';
+import { funcGateScore, type Verdict } from '../delivery/verdict.ts';
+import { ensureWorkspaceGit, gitCheckpoint, gitRevertHard } from '../workspace/checkpoints.ts';
+import { buildInstallRepairGoal, summarizeInstallFailure } from './repair-goal.ts';
+import { runAgent } from './run-agent.ts';
+import type { OrchestratorRun } from './run-state.ts';
+
+export interface Attempt extends Verdict {
+  isInstalled: boolean;
+}
+
+const maxRepairRounds = 2;
+
+/** Returns the attempt that the workspace ends with: the best one, if Git is there. */
+export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
+  let current = await installAndTest(run);
+  for (let round = 1; round <= maxRepairRounds && current.failure && !current.isFinal; round++) {
+    const reason = summarizeInstallFailure(current.failure);
+    run.say(run.t('run.repairing', { reason, round, rounds: maxRepairRounds }));
+    const checkpoint = await (round === 1
+      ? ensureWorkspaceGit(run.cwd)
+      : gitCheckpoint(run.cwd, `before repair ${round}`));
+
+    const goal = buildInstallRepairGoal(current.failure);
+    const repair = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
+    if (!repair.ok) {
+      if (checkpoint) await gitRevertHard(run.cwd, checkpoint);
+      break;
+    }
+    if (repair.result.outcome !== 'changed') continue;
+
+    const next = await installAndTest(run);
+    const isWorse = next.score < current.score && !next.isFinal;
+    const isReverted = isWorse && checkpoint && (await gitRevertHard(run.cwd, checkpoint));
+    current = isReverted ? await restore(run, current) : next;
+  }
+  return current;
+}
+
+async function installAndTest(run: OrchestratorRun): Promise<Attempt> {
+  run.say(run.t('run.installing'));
+  const since = new Date().toISOString();
+  const failedInstall = await install(run);
+  if (failedInstall) return failedInstall;
+  run.say(run.t('run.testing'));
+  const verdict = await selfTestInstalledApp(run, { functionalInput: run.prompt, since });
+  return { ...verdict, isInstalled: true };
+}
+
+/** The worse state may be on the branch copy already, so the reverted one is installed again. */
+async function restore(run: OrchestratorRun, earlier: Attempt): Promise<Attempt> {
+  run.say(run.t('run.reverted'));
+  return (await install(run)) ?? earlier;
+}
+
+/** Returns an attempt only if the install failed. */
+async function install(run: OrchestratorRun): Promise<Attempt | undefined> {
+  run.signal.throwIfAborted();
+  run.hasBegunInstall = true;
+  const result = await installWorkspace(run);
+  if (!result.ok) {
+    const { error: failure, isAppFault } = result;
+    return { score: funcGateScore(), failure, isInstalled: false, isFinal: !isAppFault };
+  }
+  const candidate = run.server.installedApps.getPreviewCandidate(run.appId);
+  if (candidate) {
+    run.emit('preview_candidate', candidate);
+    run.emit('app_preview_ready', candidate);
+  }
+  return undefined;
+}

@@ -1,0 +1,132 @@
+// A run's life: its stream, its abort controller and time limit, and its one end event.
+import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
+import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
+import type { RunResult } from '../../contracts/authoring/run-request.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import type { RunEventStream } from '../runs/run-event-stream.ts';
+import type { ServerContext } from '../server/context.ts';
+import { uploadAuthoringDiagnostic } from '../server/diagnostics.ts';
+import { walkTree } from '../workspace/listing.ts';
+import { inWorkspaceTurn } from '../workspace/prepare.ts';
+import type { OrchestratorRun, RunOrder } from './run-state.ts';
+import { failed, performRun, type RunEnd } from './run-steps.ts';
+import { createRunTranslator } from './texts.ts';
+import { Timeline } from './timeline.ts';
+
+const timeLimitReason = 'run-time-limit';
+
+/** The run goes on without a reader. A run id that is already known starts nothing. */
+export function startOrchestratorRun(server: ServerContext, order: RunOrder): RunEventStream {
+  const { runId, appId, cwd } = order;
+  const installed = server.installedApps.getInstalledAppReference(appId);
+  const op = installed ? 'update' : 'create';
+  const { stream, isNew } = server.streams.start(runId, {
+    status: 'running',
+    op,
+    runtimeMode: 'cli',
+    appId,
+    draftAppId: appId,
+    targetAppId: installed?.appId,
+    workspaceDir: cwd,
+    cwd,
+  });
+  if (isNew) {
+    superviseRun(server, order, stream, op).catch((error) =>
+      console.error(`[orchestrator-create] runId=${runId} could not record its end:`, error),
+    );
+  }
+  return stream;
+}
+
+async function superviseRun(
+  server: ServerContext,
+  order: RunOrder,
+  stream: RunEventStream,
+  op: string,
+): Promise<void> {
+  const { runId, appId, supersedesAppId = '', cwd } = order;
+  const installedAppId = toReverseDnsAppId(appId) ?? appId;
+  // Under the installed ids, so that a run supersedes one that named the app by its draft id.
+  const { abortController, cleanup } = server.registry.createRunController(
+    installedAppId,
+    toReverseDnsAppId(supersedesAppId) ?? undefined,
+    runId,
+  );
+  const { signal } = abortController;
+  const timer = setTimeout(
+    () => abortController.abort(timeLimitReason),
+    server.config.runTimeoutMs,
+  );
+  const mask = createKeyMask(order.route.apiKey);
+  const emit: OrchestratorRun['emit'] = (event, data) => void stream.append(event, mask(data));
+  const timeline = new Timeline(emit);
+  const run: OrchestratorRun = {
+    ...order,
+    server,
+    installedAppId,
+    signal,
+    emit,
+    timeline,
+    t: createRunTranslator(order.locale),
+    say: (line) => timeline.say(line),
+    hasBegunInstall: false,
+  };
+
+  emit('cli_session', { model: 'orchestrator' });
+  const end = mask(
+    await inWorkspaceTurn(cwd, () => performRun(run)).catch((error) =>
+      signal.aborted
+        ? describeAbort(run)
+        : failed(run.t('run.crashed', { reason: messageOf(error) })),
+    ),
+  );
+  clearTimeout(timer);
+  cleanup();
+  finishRun(run, end);
+  const result = foldWhitespace(end.text).slice(0, 140);
+  console.log(
+    `[orchestrator-create] DONE runId=${runId} op=${op} isError=${end.isError} result=${result}`,
+  );
+}
+
+function describeAbort({ signal, hasBegunInstall, t }: OrchestratorRun): RunEnd {
+  const state = t(hasBegunInstall ? 'run.maybeInstalled' : 'run.nothingInstalled');
+  if (signal.reason !== timeLimitReason) {
+    return { outcome: 'stopped', isError: true, text: t('run.stopped', { state }) };
+  }
+  const text = t('run.timedOut', { state });
+  return { outcome: 'timed-out', isError: true, text, detail: timeLimitReason };
+}
+
+function finishRun(run: OrchestratorRun, { outcome, isError, text, detail }: RunEnd): void {
+  const { server, runId, appId, installedAppId } = run;
+  // The page shows `resultText` only when nothing else was said. A question, and that an edit
+  // changed nothing, have come from the orchestrator already.
+  if (isError || outcome === 'delivered') run.say(`${isError ? '⚠️' : '✓'} ${text}`);
+  const isInstalled = run.hasBegunInstall && server.installedApps.getInstalledAppReference(appId);
+  const result: RunResult = { isError, resultText: text, outcome };
+  run.emit('cli_done', {
+    ...result,
+    ...(isInstalled && { installedAppId }),
+    ...(isError && { message: text }),
+  });
+  if (outcome === 'stopped') {
+    server.runStore.upsertRun(runId, { status: 'aborted', terminalReason: `${run.signal.reason}` });
+  }
+  if (detail) {
+    const code = `orchestrator_${outcome.replace('-', '_')}`;
+    const diagnostic = [detail, ...walkTree(run.cwd)].join('\n');
+    uploadAuthoringDiagnostic(server.config, { appId, code, message: text, diagnostic });
+  }
+}
+
+/** A provider's error, or the model itself, may quote the key. */
+function createKeyMask(apiKey: string) {
+  // A placeholder such as "none" is no secret, and would garble ordinary text.
+  const secret = apiKey.length >= 8 ? apiKey : '';
+  return <Data extends object>(data: Data): Data =>
+    JSON.parse(JSON.stringify(data), (_name, value) =>
+      typeof value === 'string' ? maskKeyInText(value, secret) : value,
+    );
+}

@@ -1,0 +1,66 @@
+// What a run itself tells the user, beside the agent's narration.
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
+
+const run = defineTexts({
+  installing: { en: '· Installing and testing…', zh: '· 安装更新并自测…' },
+  testing: {
+    en: '· Trying the main interaction in the KivoStrell sandbox…',
+    zh: '· 在 KivoStrell 沙箱里实测核心交互…',
+  },
+  repairing: {
+    en: '· The test failed: {reason}. Repairing (round {round} of {rounds})…',
+    zh: '· 自测未通过：{reason}，正在修复（第 {round}/{rounds} 轮）…',
+  },
+  reverted: {
+    en: '· That repair made the app worse, so it was reverted',
+    zh: '· 这轮修复让应用变得更糟，已回退到修复前的版本',
+  },
+  inputWithoutEffect: {
+    en: '⚠️ This follow-up led to no change: {text}',
+    zh: '⚠️ 这条补充要求没有带来改动：{text}',
+  },
+  created: {
+    en: 'The app is installed and has passed its test.',
+    zh: '应用已安装，并通过了自测。',
+  },
+  edited: {
+    en: 'The change is on the branch copy and has passed its test. Merge it if you like it.',
+    zh: '改动已装到分支副本，并通过了自测。满意的话可以合并到主版本。',
+  },
+  notEdited: {
+    en: 'No file was changed; the app is as it was.',
+    zh: '没有修改任何文件，应用保持原样。',
+  },
+  notCreated: {
+    en: "The app's page was not written, so nothing was created.",
+    zh: '应用的页面没有被写出来，所以没有创建任何东西。',
+  },
+  notPrepared: { en: 'The workspace is not ready: {reason}', zh: '工作区没有准备好：{reason}' },
+  agentFailed: {
+    en: 'The work was not finished, and nothing was installed.',
+    zh: '这次没有完成，也没有安装任何改动。',
+  },
+  installFailed: { en: 'The install failed: {reason}', zh: '安装没有成功：{reason}' },
+  testFailed: {
+    en: 'The work stays on the branch copy, because it failed its test: {reason}',
+    zh: '改动已装到分支副本，但没有通过自测，所以没有进入主版本：{reason}',
+  },
+  promotionFailed: {
+    en: 'The app has passed its test, but stays on the branch copy: {reason}',
+    zh: '应用通过了自测，但还留在分支副本上，没能设为主版本：{reason}',
+  },
+  crashed: { en: 'The run failed: {reason}', zh: '运行出错：{reason}' },
+  stopped: { en: 'Stopped. {state}', zh: '已停止。{state}' },
+  timedOut: {
+    en: 'The run reached its time limit and was stopped. {state}',
+    zh: '运行超过了时间上限，已停止。{state}',
+  },
+  nothingInstalled: { en: 'Nothing was installed.', zh: '没有安装任何改动。' },
+  maybeInstalled: {
+    en: 'The branch copy may hold untested changes; the main copy is untouched.',
+    zh: '改动可能已装到分支副本，但没有完成自测；主版本未受影响。',
+  },
+});
+
+export const createRunTranslator = (locale: Locale) => createTranslator({ run }, () => locale);
+export type RunTranslator = ReturnType<typeof createRunTranslator>;

@@ -1,0 +1,50 @@
+// The agent's part of a run: the user's goal, and one more turn for whatever that left open.
+import type { AuthoringRunResult } from '../../contracts/authoring/commands.ts';
+import { buildAttachmentNote } from '../prompts/local-references.ts';
+import { formatTranscriptContext } from '../prompts/prompt-sections.ts';
+import { hasPlaceholderPage } from '../workspace/entry-page.ts';
+import { runAgent } from './run-agent.ts';
+import type { OrchestratorRun } from './run-state.ts';
+
+export type WriteOutcome =
+  Pick<AuthoringRunResult, 'outcome' | 'report'> | { outcome: 'failed'; error: string };
+
+const nothingWritten =
+  '上一轮没有写出应用的页面。现在必须用写入工具把应用写出来（index.html、manifest.json），不要只描述。';
+
+export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<WriteOutcome> {
+  const goal = buildGoal(run);
+  const mode = isEdit ? 'edit' : 'create';
+  const first = await runAgent(run, { mode, goal, kind: run.wantsSpec ? 'spec' : 'goal' });
+  if (!first.ok) return { outcome: 'failed', error: first.error };
+
+  const judge = (result: AuthoringRunResult) => (isEdit ? result : judgeCreation(result, run.cwd));
+  const { missedInputs } = first;
+  const result = judge(first.result);
+  const isEmptyCreation = !isEdit && result.outcome === 'unchanged';
+  if (!isEmptyCreation && missedInputs.length === 0) return result;
+
+  const remarks = missedInputs.map((text) => `用户随后补充了一条还没处理的要求：${text}`);
+  if (isEmptyCreation) remarks.push(nothingWritten);
+  const fixGoal = [...remarks, `用户最初的请求：${goal}`].join('\n\n');
+  const second = await runAgent(run, { mode: 'edit', kind: 'fix', goal: fixGoal });
+  if (missedInputs.length > 0 && !(second.ok && second.result.outcome === 'changed')) {
+    run.say(run.t('run.inputWithoutEffect', { text: missedInputs.join(' / ') }));
+  }
+  // The work of the first turn is installed in any case.
+  if (result.outcome === 'changed') return result;
+  return second.ok ? judge(second.result) : { outcome: 'failed', error: second.error };
+}
+
+/** A creation has something to install once its page is written, even if an earlier run wrote it. */
+function judgeCreation({ outcome, report }: AuthoringRunResult, cwd: string): WriteOutcome {
+  if (outcome === 'asked') return { outcome, report };
+  return { outcome: hasPlaceholderPage(cwd) ? 'unchanged' : 'changed', report };
+}
+
+function buildGoal({ prompt, references, cwd, transcript }: OrchestratorRun): string {
+  const request = prompt + buildAttachmentNote(references, cwd);
+  // The page's transcript may already end with the request itself.
+  const earlier = transcript.at(-1)?.text === prompt.trim() ? transcript.slice(0, -1) : transcript;
+  return [request, ...formatTranscriptContext(earlier)].join('\n');
+}

@@ -1,0 +1,81 @@
+// The files and folders that a user attached to a request, or named in its text.
+import { realpathSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { isWithin } from '@kivostrell/node-kit/path-containment';
+import { isText } from '../../contracts/records.ts';
+import { MAX_LOCAL_REFERENCES } from './source-references.ts';
+
+export interface LocalReference {
+  /** Absolute, with links resolved. */
+  path: string;
+  type: 'file' | 'directory';
+  size: number | null;
+}
+
+const root = '(?:~/|/Users/|/Volumes/|/private/|/tmp/|/var/|file:///)';
+const quotes = '"\'“”‘’`';
+const closers = '，。；：、,;:!?！？）)\\]】';
+const quotedPath = new RegExp(`[${quotes}](${root}[^${quotes}\\n]+)[${quotes}]`, 'g');
+const barePath = new RegExp(
+  `(?<=^|[\\s（(\\[【])(${root}[^\\s${quotes}<>|]+)(?=$|[\\s${closers}])`,
+  'g',
+);
+const surroundingMarks = new RegExp(`^[\\s${quotes}（(\\[【]+|[\\s${quotes}${closers}.]+$`, 'g');
+
+const extractLocalPathCandidates = (text: string): string[] =>
+  [...text.matchAll(quotedPath), ...text.matchAll(barePath)].map(([, path = '']) => path);
+
+export function collectLocalReferences(request: { prompt: string; localPaths?: unknown }) {
+  const attached = Array.isArray(request.localPaths) ? request.localPaths.filter(isText) : [];
+  const references = new Map<string, LocalReference>();
+  for (const raw of [...attached, ...extractLocalPathCandidates(request.prompt)]) {
+    if (references.size === MAX_LOCAL_REFERENCES) break;
+    // A name may really end in a bracket, as in "photos (2)".
+    const reference = resolveReference(raw) ?? resolveReference(raw.replace(surroundingMarks, ''));
+    if (reference) references.set(reference.path, reference);
+  }
+  return [...references.values()];
+}
+
+function resolveReference(text: string): LocalReference | undefined {
+  try {
+    const named = text.startsWith('file://')
+      ? fileURLToPath(text)
+      : text.replace(/^~(?=\/|$)/, homedir);
+    if (!isAbsolute(named)) return undefined;
+    const path = realpathSync(named);
+    const stats = statSync(path);
+    if (stats.isFile()) return { path, type: 'file', size: stats.size };
+    return stats.isDirectory() ? { path, type: 'directory', size: null } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Appended to a goal, since the orchestrator gets nothing but that text. */
+export function buildAttachmentNote(references: readonly LocalReference[], base: string): string {
+  if (references.length === 0) return '';
+  const lines = references.map(({ path, type }) => {
+    const shown = (isWithin(base, path) && relative(base, path)) || path;
+    return `- ${shown}（${type === 'directory' ? '目录' : '文件'}）`;
+  });
+  const instruction = `用户附带了 ${references.length} 个文件或目录，你已经可以读取它们。动手之前先读：文件用 Read，目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：`;
+  return ['\n', instruction, ...lines].join('\n');
+}
+
+/** The folders that an agent may read beside its workspace. */
+export function getAdditionalDirectories(
+  productRoot: string,
+  references: readonly LocalReference[],
+  installedApp?: { appDir: string } | null,
+): string[] {
+  const candidates = [productRoot, installedApp?.appDir, ...references.map(({ path }) => path)];
+  const folders = candidates.filter(isText).flatMap((candidate) => {
+    const found = resolveReference(candidate);
+    if (!found) return [];
+    return found.type === 'directory' ? found.path : dirname(found.path);
+  });
+  return [...new Set(folders)];
+}

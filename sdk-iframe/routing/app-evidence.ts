@@ -1,0 +1,48 @@
+// What an open app shows and logs right now, as a text for the model.
+import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
+import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+
+const readTimeoutMs = 5000;
+
+/** Empty if the desktop does not answer. */
+export async function fetchAppRuntimeLogsForChat(appId: string, discoveryPath: string) {
+  const options = { appId, discoveryPath, signal: AbortSignal.timeout(readTimeoutMs) };
+  const [snapshot, logs] = await Promise.all([
+    callBridge('runtimeSnapshot', { ...options, input: { includeScreenshot: false, tail: 40 } }),
+    callBridge('logs', { ...options, input: { type: 'all', tail: 20 } }),
+  ]);
+  const { visual, visibleText, timeline } = fieldsOf(snapshot.json);
+  const pageText = [fieldsOf(visual).visibleText, visibleText].find(isText) ?? '';
+  const runtimeLines = entriesOf(timeline).map(entryText);
+  const logLines = entriesOf(logs.json).map((entry) => {
+    const text = entryText(entry).slice(0, 200);
+    return text && `[${entry.source || entry.type || 'log'}] ${text}`;
+  });
+  return [
+    section('【应用当前页面可见内容（含它自己的控制台/报错面板）】', [
+      pageText.trim().slice(0, 2600),
+    ]),
+    section('【运行时报错】', runtimeLines, 8),
+    section('【host 日志】', logLines, 10),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
+
+function entriesOf(value: unknown): Record<string, unknown>[] {
+  const { entries } = fieldsOf(value);
+  return Array.isArray(entries) ? entries.filter(isRecord) : [];
+}
+
+function entryText({ message, error, text, detail, data }: Record<string, unknown>): string {
+  const candidates = [message, error, text, detail, fieldsOf(data).message, fieldsOf(data).error];
+  return foldWhitespace(candidates.find(isText) ?? '');
+}
+
+function section(label: string, lines: string[], maxLines = 1): string {
+  const kept = lines.filter(Boolean).slice(-maxLines);
+  return kept.length > 0 ? [label, ...kept].join('\n') : '';
+}

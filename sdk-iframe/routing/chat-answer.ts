@@ -1,0 +1,85 @@
+// Answers a question in the chat, without starting a run.
+import { maskUrl } from '@kivostrell/node-kit/mask-key';
+import { CHAT_ANSWER_APOLOGY, type RoutingCalls } from '../../contracts/authoring/run-request.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+import { endpointOf, type RequestRoute } from '../model-proxy/request-route.ts';
+import { fetchAppRuntimeLogsForChat } from './app-evidence.ts';
+import { askModel, cleanChatAnswer, type RoutingTask } from './model-call.ts';
+import { formatConversation, formatFlags, type RoutingInput, startClock } from './routing-input.ts';
+
+const task: RoutingTask = {
+  name: 'chat answer',
+  instruction: '你只负责回答普通的聊天问题。不要调用工具，不要创建或修改任何文件。',
+  maxTokens: { anthropic: 420, 'openai-responses': 420, 'openai-chat': 420 },
+  timeoutMs: 20_000,
+};
+
+export async function answerChat(
+  input: RoutingInput,
+  discoveryPath: string,
+): Promise<RoutingCalls['/api/chat-answer']['reply']> {
+  const { route, existingApp, body } = input;
+  const duration = startClock();
+  const fields = `cliId=${route.cliId} model=${route.model || '-'}`;
+  const evidence =
+    existingApp && isText(body.appId)
+      ? await fetchAppRuntimeLogsForChat(body.appId, discoveryPath)
+      : '';
+  try {
+    const text = await askModel(route, task, buildChatAnswerPrompt(input, evidence));
+    console.log(`[chat-answer] end ${fields} ${duration()}`);
+    return { ok: true, answer: cleanChatAnswer(text) };
+  } catch (failure) {
+    const error = messageOf(failure);
+    const endpoint = describeEndpoint(route);
+    console.warn(
+      `[chat-answer] provider_error ${duration()} ${fields} endpoint=${endpoint} error=${error}`,
+    );
+    const model = route.model || null;
+    return { ok: true, fallback: true, error, endpoint, model, answer: CHAT_ANSWER_APOLOGY };
+  }
+}
+
+function describeEndpoint(route: RequestRoute): string {
+  try {
+    return maskUrl(endpointOf(route));
+  } catch {
+    return '';
+  }
+}
+
+function buildChatAnswerPrompt(input: RoutingInput, evidence: string): string {
+  return [
+    '你是 KivoStrell 应用编辑侧边栏里的聊天助手。',
+    '这是一次普通的聊天回答：不要创建或修改任何东西，不要声称已经改好，不要输出卡片协议或 JSON。关于建议、解释、配色、布局、含义和用法的问题，直接回答。',
+    '如果用户其实是想修复或修改应用，不要以“我只是聊天助手”为由拒绝：简短回答，并告诉用户说“直接修复”就会进入修改流程。',
+    evidence
+      ? '你能看到这个应用。请根据下面的证据回答：问功能，就依据可见的按钮、输入框和区域；问报错，就说明根因，并表示可以直接修复。不要向用户索要截图或控制台输出。'
+      : '如果回答需要真实的页面结构或样式而上下文不够，就说明看不到确切的值，并给出可以照做的建议。',
+    formatFlags(input),
+    formatConversation(input.transcript.slice(-8)),
+    formatSelectedElements(input.body.selectedElements),
+    evidence &&
+      `\n以下是从沙箱实时取得的应用真实状态（可见内容、控件和运行时报错），是确凿的证据。请据此回答，不要说你看不到：\n${evidence}`,
+    '',
+    `用户最新输入：${input.prompt}`,
+    '',
+    '请用简体中文自然地回答，2 到 6 句话；需要时给出 2 到 4 条具体建议。',
+  ].join('\n');
+}
+
+function formatSelectedElements(list: unknown): string {
+  const elements = Array.isArray(list) ? list.filter(isRecord).slice(0, 4) : [];
+  const lines = elements.map(({ tag, selector, text }, index) =>
+    [
+      `${index + 1}.`,
+      isText(tag) && `tag=${tag}`,
+      isText(selector) && `selector=${selector}`,
+      isText(text) && `text=${text.slice(0, 120)}`,
+    ]
+      .filter(Boolean)
+      .join(' '),
+  );
+  return lines.length > 0 ? ['', '当前选中元素：', ...lines].join('\n') : '';
+}

@@ -1,0 +1,87 @@
+// The one short, non-streaming model call behind each routing task.
+import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
+import { type ConcreteProtocol, keyHeaders } from '@kivostrell/protocol-proxy/protocols';
+import { readErrorMessage, sendRequest } from '@kivostrell/protocol-proxy/request';
+import { isRecord } from '../../contracts/records.ts';
+import { chooseApiKey, endpointOf, type RequestRoute } from '../model-proxy/request-route.ts';
+
+export interface RoutingTask {
+  /** Ends the message about a missing key. */
+  name: string;
+  instruction: string;
+  maxTokens: Record<ConcreteProtocol, number>;
+  timeoutMs: number;
+}
+
+export async function askModel(
+  route: RequestRoute,
+  task: RoutingTask,
+  prompt: string,
+): Promise<string> {
+  const { protocol } = route;
+  const apiKey = chooseApiKey(route);
+  if (!apiKey) {
+    const provider = protocol === 'anthropic' ? 'Anthropic ' : '';
+    throw new Error(`missing ${provider}API key for ${task.name}`);
+  }
+  const { status, text, json } = await sendRequest(
+    new URL(endpointOf(route)),
+    {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) },
+      body: JSON.stringify(requestBody(route, task, prompt)),
+    },
+    { timeoutMs: task.timeoutMs },
+  );
+  if (status < 200 || status >= 300) {
+    // Some providers quote the key that they reject.
+    const message = json ? readErrorMessage(text) : '';
+    throw new Error(maskKeyInText(message || `HTTP ${status}`, apiKey));
+  }
+  const reply = isRecord(json) ? json : {};
+  return protocol === 'anthropic' ? extractAnthropicText(reply) : extractOpenAiText(reply);
+}
+
+function requestBody(route: RequestRoute, task: RoutingTask, prompt: string): object {
+  const { instruction } = task;
+  const maxTokens = task.maxTokens[route.protocol];
+  const user = { role: 'user', content: prompt };
+  if (route.protocol === 'anthropic') {
+    const model = route.model || 'claude-3-5-haiku-latest';
+    return { model, max_tokens: maxTokens, system: instruction, messages: [user] };
+  }
+  const model = route.model || 'gpt-4.1-mini';
+  if (route.protocol === 'openai-responses') {
+    return { model, instructions: instruction, input: prompt, max_output_tokens: maxTokens };
+  }
+  const messages = [{ role: 'system', content: instruction }, user];
+  return { model, messages, max_completion_tokens: maxTokens };
+}
+
+const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+export function extractAnthropicText({ content }: { content?: unknown }): string {
+  return recordsOf(content)
+    .map((block) => (block.type === 'text' ? textOf(block.text) : ''))
+    .join('');
+}
+
+function extractOpenAiText(reply: Record<string, unknown>): string {
+  if (typeof reply.output_text === 'string') return reply.output_text;
+  const message = recordsOf(reply.choices)[0]?.message;
+  if (isRecord(message) && typeof message.content === 'string') return message.content;
+  const partsOf = (content: unknown) =>
+    recordsOf(content).map((part) => textOf(part.text) || textOf(part.content));
+  return recordsOf(reply.output)
+    .flatMap(({ content }) => (typeof content === 'string' ? content : partsOf(content)))
+    .join('');
+}
+
+/** Removes what is not meant for the user: inline reasoning and cards. */
+export const cleanChatAnswer = (text: string): string =>
+  text
+    .replace(/<think>.*?(?:<\/think>|$)/gs, '')
+    .replace(/```card:.*?(?:```|$)/gs, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();

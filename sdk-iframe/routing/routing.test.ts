@@ -1,0 +1,115 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { MODEL_KEY } from '../../testing/authoring-script.ts';
+import { startAuthoringServer } from '../../testing/authoring-server.ts';
+import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
+import { chooseApiKey, readRequestRoute } from '../model-proxy/request-route.ts';
+import { fallbackRouteIntent } from './keyword-intent.ts';
+
+async function setUp(turns: ModelTurn[]) {
+  const server = await startAuthoringServer();
+  const model = await startModelServer({ turns, apiKey: MODEL_KEY });
+  onTestFinished(() => model.close());
+  const route = { baseUrl: model.url, apiKey: MODEL_KEY, model: 'scripted-model' };
+  const ask = async (task: string, body: object) =>
+    (await server.post(`/api/${task}`, { ...route, ...body })).json();
+  return { server, model, ask };
+}
+
+test.each([
+  ['anthropic', 'max_tokens'],
+  ['openai-chat', 'max_completion_tokens'],
+  ['openai-responses', 'max_output_tokens'],
+])('the four tasks call the model over %s', async (protocol, limitField) => {
+  const { ask, model } = await setUp([
+    { text: '**你想**做一个\n记账应用。' },
+    { text: '```json\n{"intent":"edit_app","confidence":1.7,"reply":" 好 "}\n```' },
+    { text: '<think>hm</think>可以用蓝色。' },
+    { text: '一个记账应用' },
+  ]);
+  const body = { protocol, prompt: '蓝一点', selectedElements: [{ selector: '#go', text: 'Go' }] };
+  expect([
+    await ask('understand', body),
+    await ask('route-intent', body),
+    await ask('chat-answer', body),
+    await ask('create-handoff-prompt', body),
+  ]).toEqual([
+    { ok: true, understanding: '你想做一个 记账应用。' },
+    { ok: true, intent: 'edit_app', confidence: 1, reply: '好' },
+    { ok: true, answer: '可以用蓝色。' },
+    { ok: true, prompt: '一个记账应用' },
+  ]);
+  expect(model.requests[2]).toMatchObject({ protocol, body: { [limitField]: 420 } });
+  expect(JSON.stringify(model.requests[2]?.body)).toContain('1. selector=#go text=Go');
+});
+
+test('every task has a fallback, which shows the key nowhere', async () => {
+  const { ask, server } = await setUp(Array(5).fill({ status: 400, error: `bad ${MODEL_KEY}` }));
+  const protocol = 'openai-responses';
+  const transcriptContext = [{ role: 'user', text: '用户：电话模拟器，AI 扮演对方，你怎么看？' }];
+  const replies = [
+    await ask('understand', { protocol, prompt: '补充：记账' }),
+    await ask('route-intent', { protocol, prompt: '把标题改成蓝色' }),
+    await ask('chat-answer', { protocol, prompt: '为什么', existingApp: true, appId: 'APP-1' }),
+    await ask('create-handoff-prompt', {
+      protocol,
+      prompt: '可以，现在开始创建',
+      transcriptContext,
+    }),
+    await ask('route-intent', { prompt: '' }),
+  ];
+  expect(replies).toMatchObject([
+    { fallback: true, understanding: '你想创建 记账' },
+    { fallback: true, intent: 'edit_app' },
+    { fallback: true, error: 'bad [key]', endpoint: expect.stringMatching(/v1\/responses$/) },
+    { fallback: true, prompt: expect.stringContaining('扮演不同角色') },
+    { error: 'prompt required' },
+  ]);
+  expect(server.output()).not.toContain(MODEL_KEY);
+});
+
+test('an understanding survives a failed direct call through the coding agent', async () => {
+  const { ask } = await setUp([{ status: 400 }, { text: '你想做一个时钟。' }]);
+  expect(await ask('understand', { prompt: '时钟' })).toEqual({
+    ok: true,
+    understanding: '你想做一个时钟。',
+  });
+});
+
+test('the model cannot start a creation that the message does not name', async () => {
+  const { ask } = await setUp([{ text: '{"intent":"create_app","confidence":0.9}' }]);
+  const reply = await ask('route-intent', { prompt: '帮我做一个记账应用' });
+  expect(reply).toMatchObject({ intent: 'clarify', confidence: 0.66 });
+});
+
+test('the keyword classifier', () => {
+  const history = [{ role: 'assistant', text: '这个应用可以有这些功能' } as const];
+  const cases: [string, string, number][] = [
+    ['为什么下载不了，修复这个bug', 'edit_app', 0.9],
+    ['先别改，只诊断一下', 'chat_only', 0.85],
+    ['what does this prefix do?', 'chat_only', 0.7],
+    ['对比 A 和 B，有什么优势', 'chat_only', 0.7],
+    ['好的，开始', 'clarify', 0.66],
+    ['帮我做一个 kivoapp 记账应用', 'create_app', 0.82],
+    ['kivoapp 番茄钟', 'create_app', 0.76],
+    ['不要做一个 kivoapp 记账应用', 'clarify', 0.66],
+    ['把标题改成蓝色？', 'edit_app', 0.72],
+    ['kivoapp', 'clarify', 0.45],
+  ];
+  for (const [text, intent, confidence] of cases) {
+    expect(fallbackRouteIntent(text, history, true), text).toMatchObject({ intent, confidence });
+  }
+});
+
+test('a key from the environment goes only to its own provider or to loopback', () => {
+  const env = { ANTHROPIC_API_KEY: 'a' };
+  const cases: [Record<string, string>, string][] = [
+    [{}, 'a'],
+    [{ protocol: 'openai-chat' }, ''],
+    [{ protocol: 'openai-chat', baseUrl: 'http://127.0.0.1:1' }, 'a'],
+    [{ baseUrl: 'https://anthropic.com.example.org' }, ''],
+    [{ endpointPath: 'https://example.org/messages' }, ''],
+  ];
+  for (const [body, key] of cases) {
+    expect(chooseApiKey(readRequestRoute(body), env), JSON.stringify(body)).toBe(key);
+  }
+});

@@ -1,0 +1,121 @@
+// Restates a create request in one sentence, for the card on which the user confirms it.
+import {
+  foldWhitespace,
+  stripUserChoiceWaitWrapper,
+} from '../../contracts/authoring/request-text.ts';
+import type { RoutingCalls } from '../../contracts/authoring/run-request.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isText } from '../../contracts/records.ts';
+import {
+  chooseApiKey,
+  hostnameOf,
+  isNativeAnthropicRoute,
+  type RequestRoute,
+} from '../model-proxy/request-route.ts';
+import { askModel, cleanChatAnswer, type RoutingTask } from './model-call.ts';
+import { formatConversation, type RoutingInput, startClock } from './routing-input.ts';
+
+/** Asks the coding agent, which may have a login of its own. */
+export type AskAgent = (route: RequestRoute, prompt: string) => Promise<string>;
+
+const task: Omit<RoutingTask, 'timeoutMs'> = {
+  name: 'OpenAI-compatible understanding',
+  instruction: '你只负责理解用户的需求。不要调用工具，不要创建或修改任何文件。',
+  maxTokens: { anthropic: 180, 'openai-responses': 2048, 'openai-chat': 2048 },
+};
+
+export async function understand(
+  input: RoutingInput,
+  askAgent: AskAgent,
+): Promise<RoutingCalls['/api/understand']['reply']> {
+  const { route } = input;
+  const duration = startClock();
+  const fields = `cliId=${route.cliId} model=${route.model || '-'} baseUrlHost=${hostnameOf(route.baseUrl) || '-'} protocolHint=${getUnderstandProtocolHint(input)}`;
+  console.log(`[understand] start ${fields}`);
+  try {
+    const prompt = buildUnderstandingPrompt(input);
+    const understanding = await (route.protocol === 'anthropic'
+      ? understandByMessages(route, prompt, askAgent)
+      : understandByOpenAi(route, prompt));
+    console.log(`[understand] end ${fields} fallback=false ${duration()}`);
+    return { ok: true, understanding };
+  } catch (error) {
+    console.warn(
+      `[understand] fallback ${fields} fallback=true ${duration()} error=${messageOf(error)}`,
+    );
+    return { ok: true, fallback: true, understanding: buildFallbackUnderstanding(input) };
+  }
+}
+
+async function understandByMessages(route: RequestRoute, prompt: string, askAgent: AskAgent) {
+  if (chooseApiKey(route)) {
+    if (!isNativeAnthropicRoute(route)) {
+      return ask(route, prompt, 6000, 'Anthropic-compatible').catch((error) => {
+        warn('anthropic-compatible direct failed, using local fallback', error);
+        throw error;
+      });
+    }
+    try {
+      return await ask(route, prompt, 20_000, 'Anthropic');
+    } catch (error) {
+      warn('anthropic direct failed, falling back to CLI', error);
+    }
+  }
+  return requireUnderstanding(await askAgent(route, prompt), 'CLI');
+}
+
+async function understandByOpenAi(route: RequestRoute, prompt: string) {
+  if (route.protocol === 'openai-responses') {
+    try {
+      return await ask(route, prompt, 90_000, 'OpenAI responses');
+    } catch (error) {
+      warn('responses API failed, falling back to chat completions', error);
+    }
+  }
+  return ask({ ...route, protocol: 'openai-chat' }, prompt, 20_000, 'chat completions').catch(
+    (error) => {
+      warn('chat completions failed', error);
+      throw error;
+    },
+  );
+}
+
+const ask = async (route: RequestRoute, prompt: string, timeoutMs: number, label: string) =>
+  requireUnderstanding(await askModel(route, { ...task, timeoutMs }, prompt), label);
+
+const warn = (what: string, error: unknown) =>
+  console.warn(`[understand] ${what}: ${messageOf(error)}`);
+
+function requireUnderstanding(text: string, label: string): string {
+  const understanding = cleanRequirementUnderstanding(text);
+  if (!understanding) throw new Error(`${label} returned no usable understanding`);
+  return understanding;
+}
+
+function cleanRequirementUnderstanding(text: string): string {
+  const plain = foldWhitespace(cleanChatAnswer(text).replace(/^#+ |\*\*|`/gm, ''));
+  return plain.length > 240 ? `${plain.slice(0, 239)}…` : plain;
+}
+
+function buildUnderstandingPrompt({ prompt, transcript }: RoutingInput): string {
+  return [
+    '用一句简体中文复述用户想创建的应用：它做什么、核心功能是什么。',
+    '以“你想”开头，不超过 80 个字。不要提问，不要添加用户没说的功能，不要使用 Markdown。',
+    formatConversation(transcript),
+    `用户的需求：${stripUserChoiceWaitWrapper(prompt)}`,
+  ].join('\n');
+}
+
+function buildFallbackUnderstanding({ prompt, transcript }: RoutingInput): string {
+  const subject =
+    foldWhitespace(stripUserChoiceWaitWrapper(prompt).replace(/^补充：/, '')) ||
+    transcript.findLast(({ role }) => role === 'user')?.text ||
+    '这个应用';
+  return cleanRequirementUnderstanding(`你想创建 ${subject}`);
+}
+
+function getUnderstandProtocolHint({ body, route }: RoutingInput): string {
+  if (isText(body.protocolHint)) return foldWhitespace(body.protocolHint);
+  const isGateway = !body.protocol && !isNativeAnthropicRoute(route);
+  return isGateway ? 'anthropic-compatible-cli' : route.protocol;
+}

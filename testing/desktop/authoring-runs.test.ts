@@ -1,0 +1,337 @@
+// Create and edit runs with the real server, tool, agent and desktop. Only the model is scripted.
+import { execFileSync } from 'node:child_process';
+import { existsSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { builtInProgram } from '@kivostrell/coding-agent/client';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { RunEvent } from '../../contracts/authoring/run-events.ts';
+import type { RunRequest } from '../../contracts/authoring/run-request.ts';
+import type { RunStateReply } from '../../contracts/authoring/server-routes.ts';
+import { counterPage, editPage, MODEL_KEY, runRequest, writePage } from '../authoring-script.ts';
+import {
+  type AuthoringServer,
+  collectRunEvents,
+  startAuthoringServer,
+} from '../authoring-server.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { type ModelTurn, startModelServer } from '../model-server.ts';
+
+const stall: ModelTurn = { end: 'stall' };
+const outsideAgent = { KIVO_AGENT: 'outside', KIVO_CLAUDE_CODE_EXECUTABLE: builtInProgram };
+const throwsOnClick = counterPage('renderList();');
+
+let desktop: OpenDesktop;
+beforeAll(async () => {
+  desktop = await openDesktop();
+});
+afterAll(() => desktop.close());
+
+const startServer = (env?: Record<string, string>) =>
+  startAuthoringServer({
+    home: desktop.home,
+    env: { KIVOSTRELL_SELF_TEST_WAIT_MS: '50', ...env },
+  });
+
+async function startRun(
+  server: AuthoringServer,
+  fields: Partial<RunRequest> & { appId: string },
+  turns: ModelTurn[],
+) {
+  const model = await startModelServer({ turns, apiKey: MODEL_KEY, slices: 'events' });
+  onTestFinished(() => model.close());
+  const request = runRequest(model, fields);
+  const response = await server.post('/api/orchestrator-create', request);
+  return {
+    ...request,
+    model,
+    response,
+    ended: async () => summarize(await collectRunEvents(response)),
+    untilModelCall: (count: number) => vi.waitUntil(() => model.requests.length >= count),
+    sentText: (index: number) => JSON.stringify(model.requests[index]?.body),
+  };
+}
+
+async function run(...args: Parameters<typeof startRun>) {
+  const started = await startRun(...args);
+  return { ...started, ...(await started.ended()) };
+}
+
+function summarize(events: RunEvent[]) {
+  const ends = events.filter((event) => event.event === 'cli_done');
+  expect(ends).toEqual([events.at(-1)]);
+  expect(JSON.stringify(events)).not.toContain(MODEL_KEY);
+  const text = events.map(({ event, data }) => (event === 'cli_text' ? data.text : '')).join('');
+  return { events, text, done: ends[0]?.data };
+}
+
+function installedPage(appId: string, copy: 'main' | 'branch'): string | undefined {
+  const path = join(desktop.userData, 'apps', appId, copy, 'index.html');
+  return existsSync(path) ? readFileSync(path, 'utf8') : undefined;
+}
+
+async function recordOf(server: AuthoringServer, { appId, runId }: RunIds) {
+  const response = await server.get(`/api/chat/state?appId=${appId}&runId=${runId}`);
+  return ((await response.json()) as RunStateReply).authoringRun;
+}
+type RunIds = Pick<RunRequest, 'appId' | 'runId'>;
+
+/** The command lines of a server's descendants, by process id. */
+function processesBelow(pid: number | undefined): Map<number, string> {
+  const table = execFileSync('ps', ['-Awwo', 'pid=,ppid=,args='], { encoding: 'utf8' });
+  const rows = Array.from(table.matchAll(/^ *(\d+) +(\d+) (.*)$/gm));
+  const below = (parent: unknown): [number, string][] =>
+    rows
+      .filter((row) => row[2] === `${parent}`)
+      .flatMap(([, id, , args = '']) => [[Number(id), args], ...below(id)]);
+  return new Map(below(pid));
+}
+
+/** A zombie has ended; it only waits to be reaped. */
+function stillRunning(processes: Map<number, string>): string[] {
+  const table = execFileSync('ps', ['-Ao', 'pid=,stat='], { encoding: 'utf8' });
+  const isRunning = (pid: number) => new RegExp(`^ *${pid} +[^Z ]`, 'm').test(table);
+  return [...processes].filter(([pid]) => isRunning(pid)).map(([, args]) => args);
+}
+
+test.each(['anthropic', 'openai-chat', 'openai-responses'])(
+  'over %s, a creation reaches main and an edit stays on the branch',
+  async (protocol) => {
+    const server = await startServer();
+    const draftId = `APP-${protocol}`;
+    const appId = `app.local.app-${protocol}`;
+    const created = await run(server, { appId: draftId, protocol }, writePage(counterPage()));
+    expect(created.done, created.text).toMatchObject({
+      isError: false,
+      outcome: 'delivered',
+      installedAppId: appId,
+    });
+    expect(created.model.requests.map((request) => request.protocol)).toEqual([protocol, protocol]);
+    const milestones = created.events
+      .map(({ event, data }) => (event === 'app_branch_event' ? data.type : event))
+      .filter((name) => name !== 'cli_text');
+    expect(milestones).toEqual([
+      'cli_session',
+      'cli_tool_use',
+      'cli_tool_result',
+      'preview_candidate',
+      'app_preview_ready',
+      'create_branch_promote_started',
+      'create_branch_promote_completed',
+      'cli_done',
+    ]);
+    expect(installedPage(appId, 'main')).toBe(counterPage());
+    expect(await recordOf(server, created)).toMatchObject({ status: 'completed', op: 'create' });
+    const runState = join(desktop.home, '.kivostrell/events', appId, 'run-state.json');
+    expect(readFileSync(runState, 'utf8')).toContain('"Sealed"');
+
+    // The edit must start from the branch copy, not from the workspace that the creation left.
+    const byHand = counterPage().replace('Add one', 'Plus');
+    writeFileSync(join(desktop.userData, 'apps', appId, 'branch/index.html'), byHand);
+    const edit = editPage('<h1>Counter', '<h1>Tally');
+    const edited = await run(server, { appId: draftId, protocol, prompt: 'Rename it' }, edit);
+    expect(edited.done, edited.text).toMatchObject({ isError: false, outcome: 'delivered' });
+    expect(installedPage(appId, 'branch')).toBe(byHand.replace('<h1>Counter', '<h1>Tally'));
+    expect(installedPage(appId, 'main')).toBe(counterPage());
+
+    const claimed = await run(server, { appId, protocol }, [{ text: 'Done, it is blue now!' }]);
+    expect(claimed.done).toMatchObject({ outcome: 'unchanged' });
+    expect(claimed.text).toMatch(/blue now!.*No file was changed/s);
+  },
+);
+
+test('a chat answer is given what the app shows right now', async () => {
+  const server = await startServer();
+  const turns = [...writePage(counterPage()), { text: 'It counts.' }];
+  const { model, sentText, text } = await run(server, { appId: 'APP-ASKED', locale: 'en' }, turns);
+  expect(text).toContain('✓ The app is installed');
+  await server.post(
+    '/api/chat-answer',
+    runRequest(model, { appId: 'APP-ASKED', existingApp: true }),
+  );
+  expect(sentText(2)).toMatch(/应用当前页面可见内容.*Add one/);
+});
+
+test('an outside agent creates an app through the proxy', async () => {
+  const server = await startServer(outsideAgent);
+  const fields = { appId: 'app.local.outside', upstreamModel: 'gateway-model' };
+  const created = await run(server, fields, writePage(counterPage()));
+  expect(created.done, created.text).toMatchObject({ outcome: 'delivered' });
+  expect(created.model.requests[0]?.body.model).toBe('gateway-model');
+});
+
+test.each([
+  ['while loading', counterPage().replace('let clicks', 'renderList(); let clicks'), {}],
+  ['on a click', throwsOnClick, {}],
+  ['on a click, without Git', throwsOnClick, { PATH: '' }],
+])('a page that throws %s is repaired in the same run', async (name, page, env) => {
+  const appId = `app.local.throws-${name.length}`;
+  const server = await startServer(env);
+  const repaired = await run(server, { appId }, [
+    ...writePage(page),
+    ...editPage('renderList();', ''),
+  ]);
+  expect(repaired.done, repaired.text).toMatchObject({ outcome: 'delivered' });
+  expect(repaired.sentText(2)).toContain('renderList is not defined');
+  expect(installedPage(appId, 'main')).toBe(page.replace('renderList();', ''));
+  expect(existsSync(join(server.config.draftsRoot, appId, '.git'))).toBe(!('PATH' in env));
+});
+
+test('a repair that makes the app worse is reverted, and the app is not promoted', async () => {
+  const appId = 'app.local.worse';
+  const worse = editPage('renderList();', "count.textContent = '操作失败'; renderList();");
+  const turns = [...writePage(throwsOnClick), ...worse, { text: 'I cannot find it.' }];
+  const { done, text } = await run(await startServer(), { appId }, turns);
+  expect(done, text).toMatchObject({ isError: true, outcome: 'unverified', installedAppId: appId });
+  expect(text).toMatch(/已回退.*没有通过自测.*renderList/s);
+  expect(installedPage(appId, 'branch')).toBe(throwsOnClick);
+  expect(installedPage(appId, 'main')).toBeUndefined();
+});
+
+test('a refused manifest field is corrected instead of failing the install', async () => {
+  const appId = 'app.local.coerced';
+  const input = {
+    file_path: 'manifest.json',
+    old_string: '"name": "New app"',
+    new_string: '"name": { "en": "Counter" }',
+  };
+  const shrug = { text: 'It looks fine to me.' };
+  const turns = [{ tools: [{ name: 'Edit', input }] }, ...writePage(counterPage()), shrug, shrug];
+  const { done, text } = await run(await startServer(), { appId }, turns);
+  expect(done, text).toMatchObject({ outcome: 'delivered' });
+  expect(text).toContain('manifest.name 本地化对象归一为字符串 "Counter"');
+});
+
+test('a creation that only claims success, or only asks, installs nothing', async () => {
+  const server = await startServer();
+  const appId = 'app.local.claimed';
+  const claim = { text: 'Your app is ready!' };
+  const claimed = await run(server, { appId }, [claim, claim]);
+  expect(claimed.done).toMatchObject({ isError: true, outcome: 'unchanged' });
+  expect(claimed.text).toMatch(/没有创建任何东西。\n$/);
+
+  const card = '```card:ask\n{"title":"Which?","options":[{"id":"a","label":"A"}]}\n```';
+  const asked = await run(server, { appId }, [{ text: card }]);
+  expect(asked.done).toMatchObject({ isError: false, outcome: 'asked' });
+  expect(asked.text).toContain(card);
+  expect(existsSync(join(desktop.userData, 'apps', appId))).toBe(false);
+});
+
+test('an attachment and a live input reach the agent, and a dropped reader ends nothing', async () => {
+  const server = await startServer();
+  const appId = 'app.local.steered';
+  const upload = await server.post(`/api/upload?appId=${appId}&name=notes.txt`, 'count to ten');
+  const { path } = (await upload.json()) as { path: string };
+  const read = { tools: [{ name: 'Read', input: { file_path: '.uploads/notes.txt' } }] };
+  // The retry's wait leaves time for the input.
+  const turns = [{ status: 429, retryAfterMs: 2000 }, read, ...writePage(counterPage()), {}, {}];
+  const started = await startRun(server, { appId, localPaths: [path] }, turns);
+  await started.response.body?.cancel();
+  await started.untilModelCall(1);
+  await server.post(`/api/chat/${started.runId}/input`, { prompt: 'Make it green' });
+
+  const resumed = await server.get(`/api/cli-chat/${started.runId}/events?after=1`);
+  const { done, text } = summarize(await collectRunEvents(resumed));
+  expect(done, text).toMatchObject({ outcome: 'delivered' });
+  expect(started.sentText(0)).toContain('- .uploads/notes.txt（文件）');
+  expect(started.sentText(2)).toContain('count to ten');
+  expect(started.sentText(started.model.requests.length - 1)).toContain('Make it green');
+});
+
+test.each([
+  ['a stop', 'own', { status: 'aborted', terminalReason: 'user-abort' }],
+  ['a stop', 'outside', { status: 'aborted' }],
+  ['the time limit', 'own', { status: 'failed_terminal', terminalReason: /时间上限/ }],
+  ['a killed server', 'own', { status: 'failed_recoverable' }],
+  ['a killed server', 'outside', { status: 'failed_recoverable' }],
+])(
+  '%s ends the %s agent and installs nothing; the next run finishes',
+  async (cause, agent, truth) => {
+    const appId = `app.local.${agent}-${cause.replaceAll(' ', '-')}`;
+    const env = agent === 'outside' ? outsideAgent : {};
+    const limit = {
+      KIVOSTRELL_AUTHORING_RUN_TIMEOUT_MS: cause === 'the time limit' ? '15000' : '',
+    };
+    let server = await startServer({ ...env, ...limit });
+    const started = await startRun(server, { appId }, writePage(counterPage()).with(1, stall));
+    await started.untilModelCall(2);
+    const processes = processesBelow(server.program.pid);
+    expect(stillRunning(processes)).toHaveLength(agent === 'own' ? 1 : 2);
+    expect([...processes.values()].join()).not.toContain(MODEL_KEY);
+
+    if (cause === 'a killed server') await server.stop('SIGKILL');
+    else {
+      if (cause === 'a stop') await server.post(`/api/chat/${started.runId}/abort`);
+      expect((await started.ended()).text).toContain('已停止。没有安装任何改动。');
+    }
+    await expect.poll(() => stillRunning(processes)).toEqual([]);
+    await server.stop();
+    server = await startServer(env);
+    const { status, terminalReason = '' } = truth as { status: string; terminalReason?: RegExp };
+    const record = await recordOf(server, started);
+    expect(record?.status).toBe(status);
+    expect(record?.terminalReason ?? '').toMatch(terminalReason);
+    expect(existsSync(join(desktop.userData, 'apps', appId))).toBe(false);
+
+    const next = await run(server, { appId, prompt: 'continue' }, [{ text: 'It is written.' }]);
+    expect(next.done, next.text).toMatchObject({ outcome: 'delivered' });
+    expect(installedPage(appId, 'main')).toBe(counterPage());
+  },
+);
+
+test('a new run for the same app takes over from the running one', async () => {
+  const server = await startServer();
+  const first = await startRun(server, { appId: 'APP-TWICE' }, [stall]);
+  await first.untilModelCall(1);
+  const second = await run(server, { appId: 'APP-TWICE' }, writePage(counterPage()));
+  expect((await first.ended()).done).toMatchObject({ outcome: 'stopped' });
+  expect(second.done, second.text).toMatchObject({ outcome: 'delivered' });
+});
+
+test('a stop during the self-test leaves the app on its branch', async () => {
+  const appId = 'app.local.stopped-late';
+  const server = await startServer({ KIVOSTRELL_SELF_TEST_WAIT_MS: '2500' });
+  const started = await startRun(server, { appId }, writePage(counterPage()));
+  await collectRunEvents(started.response, ({ event }) => event === 'app_preview_ready');
+  await server.post(`/api/chat/${started.runId}/abort`);
+  const { done } = summarize(
+    await collectRunEvents(await server.get(`/api/cli-chat/${started.runId}/events`)),
+  );
+  expect(done).toMatchObject({ outcome: 'stopped', installedAppId: appId });
+  expect(installedPage(appId, 'branch')).toBe(counterPage());
+  expect(installedPage(appId, 'main')).toBeUndefined();
+});
+
+test('a key that the provider quotes reaches no event, log or file', async () => {
+  const server = await startServer();
+  const refusal = { status: 401, error: `Incorrect API key provided: ${MODEL_KEY}` };
+  const turns = writePage(counterPage()).with(1, refusal);
+  const { done, text } = await run(server, { appId: 'app.local.refused' }, turns);
+  expect(done).toMatchObject({ isError: true, outcome: 'failed' });
+  expect(text).toContain('Incorrect API key');
+  expect(server.output() + desktop.output()).not.toContain(MODEL_KEY);
+  // This also covers the files of all earlier runs.
+  const files = globSync(['**', '.kivostrell/**', 'user-data/sdk-iframe/apps/*/.*'], {
+    cwd: desktop.home,
+  }).map((name) => join(desktop.home, name));
+  const holdsKey = (path: string) =>
+    statSync(path, { throwIfNoEntry: false })?.isFile() && readFileSync(path).includes(MODEL_KEY);
+  expect(files.filter(holdsKey)).toEqual([]);
+});
+
+test('a bad request is refused before anything runs', async () => {
+  const server = await startServer();
+  const cases: [object, string][] = [
+    [{ runId: '..' }, 'invalid runId'],
+    [{ prompt: ' ' }, 'prompt required'],
+    [{ appId: '../x' }, 'invalid appId'],
+    [{ appId: '.history' }, 'invalid appId'],
+    [{ cwd: '/' }, 'cwd is not accepted'],
+    [{ cliId: 'other' }, "unsupported cliId 'other'"],
+    [{ permissionMode: 'root' }, 'permissionMode must be one of'],
+  ];
+  for (const [fields, error] of cases) {
+    const request = { ...runRequest({ url: '' }, { appId: 'APP-BAD' }), ...fields };
+    const response = await server.post('/api/orchestrator-create', request);
+    expect([response.status, await response.text()]).toEqual([400, expect.stringContaining(error)]);
+  }
+});
