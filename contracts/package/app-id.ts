@@ -30,3 +30,8 @@ export function toReverseDnsAppId(id: string): string | null {
     .replace(/^(?![a-z])/, 'a');
   return `app.local.${slug.length < 3 ? `${slug}-app` : slug.slice(0, 64).replace(/-$/, '')}`;
 }
+
+/** Where an app keeps its own files, relative to the user data folder. */
+export function appFilesPath(appId: string): string {
+  return `app-data/${appId.replace(/[^A-Za-z0-9_-]/g, '_')}/files`;
+}

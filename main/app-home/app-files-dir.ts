@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { appFilesPath } from '../../contracts/package/app-id.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 /**
@@ -6,5 +7,5 @@ import { getUserDataDir } from '../core/paths.ts';
  * it survives merges, discards and reinstalls.
  */
 export function appFilesDir(appId: string): string {
-  return join(getUserDataDir(), 'app-data', appId.replace(/[^A-Za-z0-9_-]/g, '_'), 'files');
+  return join(getUserDataDir(), appFilesPath(appId));
 }

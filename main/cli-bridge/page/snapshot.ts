@@ -10,6 +10,7 @@ import type {
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppContainerDir } from '../../app-home/app-paths.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
+import { openRuntimePage, type RuntimePage } from '../../app-views/runtime-page.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { MAX_TAIL } from '../../logs/log-reader.ts';
 import { getAppHealthMonitor } from '../../logs/services.ts';
@@ -20,7 +21,6 @@ import { cliBridgePorts } from '../ports.ts';
 import { runtimeEval } from './evidence-queue.ts';
 import { PageOperations } from './page-operations.ts';
 import { listRecentFiles } from './recent-files.ts';
-import { openRuntimePage, type RuntimePage } from './runtime-page.ts';
 import { captureRuntimeScreenshot } from './screenshot.ts';
 import { probeVisuals } from './visual-probe.ts';
 

@@ -1,0 +1,35 @@
+// Lends an app's page to a tool that operates it in the user's place.
+import { markUnattended } from '../app-access/unattended.ts';
+import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { getAppViewManager } from './current-manager.ts';
+import type { AppViewEntry } from './view-entry.ts';
+
+export type RuntimePage = AppViewEntry & { release(): void };
+
+/**
+ * The app's page, in a headless view if nobody has opened it. Until `release` it renders and takes
+ * input even while hidden, opens no window or dialog, and isn't hibernated.
+ */
+export async function openRuntimePage(appId: string): Promise<RuntimePage | undefined> {
+  const manager = getAppViewManager();
+  // The lock waits out a merge, during which the app's folders are being moved.
+  const hasFiles = () =>
+    withContainerLock(appId, async () => readServedManifest(resolveServedFolder(appId)));
+  if (!manager || !(manager.getViewEntry(appId) ?? (await hasFiles()))) return undefined;
+
+  const endUnattended = markUnattended(appId);
+  const entry = await manager.ensureAppLoaded(appId).catch(() => undefined);
+  if (!entry || entry.page.isDestroyed) {
+    endUnattended();
+    return undefined;
+  }
+  const unpark = entry.view.park({ isInteractive: true });
+  const allowDialogs = entry.page.dismissDialogs(() => {});
+  const release = () => {
+    allowDialogs();
+    unpark();
+    endUnattended();
+  };
+  return { ...entry, release };
+}

@@ -1,0 +1,146 @@
+// An app that declares file output is judged by the files it writes, not by what its page says.
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
+import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { appFilesPath } from '../../contracts/package/app-id.ts';
+
+export interface ArtifactPolicy {
+  kind: 'media' | 'audio' | 'image' | 'document' | 'generic';
+  /** For files whose extension has no minimum of its own. */
+  defaultMinBytes: number;
+  label: string;
+}
+
+export interface ArtifactInfo {
+  path: string;
+  bytes: number;
+  minBytes: number;
+}
+
+/** The files of a folder, by path. */
+export type ArtifactSnapshot = ReadonlyMap<string, FileFacts>;
+type FileFacts = { size: number; mtimeMs: number };
+
+const KIB = 1024;
+const genericPolicy: ArtifactPolicy = {
+  kind: 'generic',
+  defaultMinBytes: 1,
+  label: '非空输出文件',
+};
+const policies: [RegExp, ArtifactPolicy][] = [
+  [
+    // Not the media queries of style sheets.
+    /视频|抖音|裁剪|剪辑|转码|\b(?:video|(?<!@)media(?!\s*=)|mp4|webm|mov|m4v|mkv|ffmpeg|yt-dlp)\b/i,
+    { kind: 'media', defaultMinBytes: 100 * KIB, label: '>100KB 的媒体文件' },
+  ],
+  [
+    /音频|朗读|\b(?:audio|mp3|m4a|wav)\b/i,
+    { kind: 'audio', defaultMinBytes: 16 * KIB, label: '>16KB 的音频文件' },
+  ],
+  [
+    /图片|照片|\b(?:image|png|jpe?g|gif|webp|svg)\b/i,
+    { kind: 'image', defaultMinBytes: 512, label: '>512B 的图片文件' },
+  ],
+  [
+    /压缩包|文档|\b(?:pdf|zip|archive)\b/i,
+    { kind: 'document', defaultMinBytes: KIB, label: '>1KB 的文档/归档文件' },
+  ],
+];
+
+const textExtensions = /^\.(?:txt|md|json|csv|tsv|xml|html|srt|vtt|log)$/;
+const unfinishedExtensions = /^\.(?:tmp|lock|part|crdownload)$/;
+const minBytesByExtension: [RegExp, number][] = [
+  [/^\.(?:mp4|webm|mov|m4v|mkv)$/, 100 * KIB],
+  [/^\.(?:mp3|m4a|wav|aac|ogg)$/, 16 * KIB],
+  [/^\.(?:png|jpe?g|gif|webp|svg)$/, 512],
+  [/^\.(?:pdf|zip|tar|gz|7z)$/, KIB],
+  [textExtensions, 1],
+];
+
+export function appExpectsFileOutput(workspace: string): boolean {
+  const [manifest, handlers] = ['manifest.json', 'handlers.json'].map((name) => {
+    try {
+      return readJsonRecord(workspace, name);
+    } catch {
+      return undefined;
+    }
+  });
+  const capabilities = Array.isArray(manifest?.capabilities) ? manifest.capabilities : [];
+  const writesFiles = /(?:^|[.:])filesystem$|host\.fs|appwrite|filewrite/i;
+  const hasMembers = (value: unknown) =>
+    typeof value === 'object' && Object.keys(value ?? {}).length > 0;
+  return (
+    capabilities.some((name) => writesFiles.test(String(name))) ||
+    [manifest?.outputContract, handlers?.outputContract].some(hasMembers)
+  );
+}
+
+export async function inferArtifactPolicy(
+  workspace: string,
+  goal: string,
+): Promise<ArtifactPolicy> {
+  const readStart = async (name: string) =>
+    (await readFile(join(workspace, name), 'utf8').catch(() => '')).slice(0, 20_000);
+  const files = await Promise.all(['manifest.json', 'handlers.json', 'index.html'].map(readStart));
+  const text = [goal, ...files].join('\n');
+  return policies.find(([pattern]) => pattern.test(text))?.[1] ?? genericPolicy;
+}
+
+export const appArtifactDir = (appsRoot: string, appId: string) =>
+  join(dirname(appsRoot), appFilesPath(appId));
+
+/** Skips what can't be read, and follows no link to a folder. */
+export async function snapshotArtifacts(folder: string): Promise<ArtifactSnapshot> {
+  const files = new Map<string, FileFacts>();
+  const visit = async (parent: string) => {
+    for (const entry of await readdir(parent, { withFileTypes: true }).catch(() => [])) {
+      const path = join(parent, entry.name);
+      if (entry.isDirectory()) await visit(path);
+      else
+        await stat(path).then(
+          (facts) => files.set(path, facts),
+          () => {},
+        );
+    }
+  };
+  await visit(folder);
+  return files;
+}
+
+/**
+ * The largest file that was written in between and that the policy accepts. A rewritten file counts:
+ * from its second self-test on, an exporter only replaces the file of the first.
+ */
+export function newArtifactInfo(
+  before: ArtifactSnapshot,
+  after: ArtifactSnapshot,
+  policy: ArtifactPolicy,
+): ArtifactInfo | null {
+  const wasWritten = ({ size, mtimeMs }: FileFacts, old?: FileFacts) =>
+    !old || size > old.size || mtimeMs > old.mtimeMs;
+  const [largest] = [...after]
+    .filter(
+      ([path, facts]) => wasWritten(facts, before.get(path)) && isArtifactCandidate(path, policy),
+    )
+    .map(([path, { size: bytes }]) => ({
+      path,
+      bytes,
+      minBytes: minBytesForArtifact(path, policy),
+    }))
+    .filter(({ bytes, minBytes }) => bytes >= minBytes)
+    .sort((a, b) => b.bytes - a.bytes);
+  return largest ?? null;
+}
+
+function minBytesForArtifact(path: string, policy: ArtifactPolicy): number {
+  const rule = minBytesByExtension.find(([pattern]) => pattern.test(extensionOf(path)));
+  return rule?.[1] ?? policy.defaultMinBytes;
+}
+
+function isArtifactCandidate(path: string, { kind }: ArtifactPolicy): boolean {
+  const extension = extensionOf(path);
+  const wantsBinary = kind === 'media' || kind === 'audio';
+  return !unfinishedExtensions.test(extension) && !(wantsBinary && textExtensions.test(extension));
+}
+
+const extensionOf = (path: string) => extname(path).toLowerCase();

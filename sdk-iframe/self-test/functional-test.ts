@@ -1,0 +1,91 @@
+// Uses the app's main action for real, and judges it by the page's text and the files it wrote.
+import type { InteractionStep } from '../../contracts/cli-bridge/runtime.ts';
+import {
+  type ArtifactPolicy,
+  appExpectsFileOutput,
+  inferArtifactPolicy,
+  newArtifactInfo,
+  snapshotArtifacts,
+} from './artifacts.ts';
+import { buildFunctionalSteps, extractExampleInput } from './interaction-plan.ts';
+import {
+  collectInteractionReadText,
+  type InteractionResult,
+  type SandboxInteractionSummary,
+  summarizeSandboxInteract,
+} from './interaction-summary.ts';
+import type { VisualProbeControl } from './visual-probe.ts';
+
+export interface FunctionalEvidence {
+  /** Null when nothing was clicked or typed. */
+  interaction: SandboxInteractionSummary | null;
+  functionalRan?: boolean;
+  functionalSucceeded?: boolean;
+  functionalFailure?: string;
+  /** The app can't obtain an outside resource the way it tries to, or the test could not run. */
+  functionalFailureCategory?: 'external_resource_method_failure' | 'desktop_unavailable';
+  functionalArtifactPolicy?: ArtifactPolicy;
+  functionalProducedBytes?: number;
+  functionalArtifactPath?: string;
+}
+
+export interface FunctionalTest {
+  goal: string;
+  workspace: string;
+  artifactDir: string;
+  controls: VisualProbeControl[];
+  waitMs: number;
+  interact(steps: InteractionStep[]): Promise<InteractionResult>;
+}
+
+const failureMarkers = [
+  /MODULE_NOT_FOUND|Cannot find module|not found in (?:user's )?PATH|ENOENT|INSTALL_REQUIRED/i,
+  /Error: connect|throw err|Uncaught\b/i,
+  /运行(?:环境|时)(?:未就绪|错误)|(?:操作|处理|执行|下载|解析|获取)失败|(?:失败|出错)[:：]/,
+  /暂?不支持|unsupported|not supported|链接格式|(?:未能|无法)[^，。\n]{0,18}/i,
+];
+const resource = '(?:视频|媒体|资源|链接|URL|download|extract|fetch|media|video|resource)';
+const refusal = '不支持|unsupported|not supported|失败|出错|未能|无法|找不到';
+const absence = 'no .*(?:url|link|artifact|file)|could not find';
+const externalResourceFailure = new RegExp(
+  `${resource}.{0,80}(?:${refusal}|${absence})|(?:${refusal}).{0,80}${resource}`,
+  'i',
+);
+
+export async function runFunctionalTest(test: FunctionalTest): Promise<FunctionalEvidence> {
+  const { goal, workspace, artifactDir, controls, waitMs } = test;
+  const policy = await inferArtifactPolicy(workspace, goal);
+  const before = await snapshotArtifacts(artifactDir);
+  const result = await test.interact(
+    buildFunctionalSteps(controls, extractExampleInput(goal), waitMs),
+  );
+  const artifact = newArtifactInfo(before, await snapshotArtifacts(artifactDir), policy);
+
+  const interaction = summarizeSandboxInteract(result);
+  const readText = collectInteractionReadText(result);
+  const marker = failureMarkers.map((pattern) => pattern.exec(readText)?.[0]).find(Boolean);
+  const lacksOutput = !artifact && appExpectsFileOutput(workspace);
+  const reasons = [
+    !interaction.ok && `真实交互没有完成（${interaction.error}）`,
+    marker && `页面显示了失败信息「${marker}」`,
+    lacksOutput && `核心操作之后没有出现符合预期的真实产物文件（${policy.label}）`,
+  ].filter(Boolean);
+
+  const evidence: FunctionalEvidence = {
+    interaction,
+    functionalRan: true,
+    functionalSucceeded: reasons.length === 0,
+    functionalArtifactPolicy: policy,
+    ...(artifact && {
+      functionalProducedBytes: artifact.bytes,
+      functionalArtifactPath: artifact.path,
+    }),
+  };
+  if (reasons.length === 0) return evidence;
+  evidence.functionalFailure = `${reasons.join('；')}。真实交互后页面状态摘要：${interaction.visibleText}`;
+  if (result.status === 0) evidence.functionalFailureCategory = 'desktop_unavailable';
+  else if (externalResourceFailure.test(readText)) {
+    evidence.functionalFailureCategory = 'external_resource_method_failure';
+  }
+  return evidence;
+}

@@ -1,0 +1,30 @@
+// What the app's logs say went wrong since it was installed.
+import type { LogEntry } from '../../contracts/cli-bridge/messages.ts';
+import { isRecord } from '../../contracts/records.ts';
+
+const MAX_QUOTED = 3;
+
+export function runtimeErrorBlockers(errors: LogEntry[]): string[] {
+  if (errors.length === 0) return [];
+  const messages = [...new Set(errors.map(messageOfEntry))].slice(0, MAX_QUOTED);
+  return [`runtime-errors: ${errors.length} error(s): ${messages.join(' | ')}`.slice(0, 500)];
+}
+
+/** A refused bridge call resolves instead of throwing, so only the sandbox trace shows it. */
+export function missingCapabilityBlockers(feedback: LogEntry[], declared: unknown): string[] {
+  const blockers = feedback.flatMap(({ event_type, action, detail }) => {
+    if (event_type !== 'sandbox_observer' || !isRecord(detail)) return [];
+    const message = String(detail.message);
+    if (detail.errorCode !== 'PERMISSION_DENIED' || !/capability required/i.test(message))
+      return [];
+    // A declared capability was switched off by the user, which no repair can change.
+    const names = message.split(/[^\w.:-]+/);
+    if (Array.isArray(declared) && declared.some((name) => names.includes(name))) return [];
+    return [`runtime-errors: ${action} was refused: ${message}`];
+  });
+  return [...new Set(blockers)].slice(0, MAX_QUOTED);
+}
+
+function messageOfEntry(entry: LogEntry): string {
+  return String((isRecord(entry.sample) ? entry.sample : entry).message);
+}

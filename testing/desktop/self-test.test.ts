@@ -1,0 +1,169 @@
+// The authoring server's self-test, on broken and working apps in a real desktop.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import { DebugSandboxGates } from '../../sdk-iframe/self-test/debug-sandbox-gates.ts';
+import { openApp, writeApp } from '../app-views.ts';
+import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
+
+let desktop: OpenDesktop;
+let discoveryPath: string;
+
+beforeAll(async () => {
+  desktop = await openDesktop({ env: { KIVOSTRELL_PRESETS_DIR: '' } });
+  discoveryPath = join(desktop.userData, 'cli-bridge.json');
+  await waitFor(desktop.program, () => existsSync(discoveryPath), 'the discovery file');
+});
+afterAll(() => desktop?.close());
+
+const call: typeof callBridge = (route, options) =>
+  callBridge(route, { discoveryPath, ...options });
+const gates = new DebugSandboxGates({ callBridge: call, waitMs: 150 });
+const appsRoot = () => join(desktop.userData, 'apps');
+const requestFor = (appId: string) => ({
+  appId,
+  runId: 'run-1',
+  cwd: join(appsRoot(), appId, 'branch'),
+});
+
+async function findBlockers(appId: string, since?: string): Promise<string[]> {
+  const request = {
+    ...requestFor(appId),
+    appDataRoot: appsRoot(),
+    functionalInput: 'a tool',
+    since,
+  };
+  return (await gates.collectVisualRuntimeEvidence(request)).blockers;
+}
+
+interface App {
+  body?: string;
+  style?: string;
+  onLoad?: string;
+  onClick?: string;
+  capabilities?: string[];
+}
+
+function install(appId: string, app: App): string {
+  const {
+    body = '<h1>Tool</h1><button class="main">Run</button>',
+    style = '',
+    onLoad = '',
+    onClick = '',
+  } = app;
+  const html = `<!doctype html><style>body { color: #000; background: #fff } ${style}</style>
+    <body>${body}<p id="error" class="error-banner loading" hidden>Error: failed</p><script>
+    document.querySelector('.main')?.addEventListener('click', async () => { ${onClick} });
+    ${onLoad}</script>`;
+  writeApp(desktop, appId, { 'index.html': html }, { capabilities: app.capabilities ?? [] });
+  return appId;
+}
+
+const covered =
+  '<button class="main">Run</button><div id="veil" style="position: fixed; inset: 0"></div>';
+const query = "await kivostrell.db.query('SELECT 1')";
+const writeFile = "await kivostrell.invoke('fs.appWrite', { path: 'report.json', content: '{}' })";
+const exporter = { capabilities: ['filesystem'], style: '@media print { h1 { color: red } }' };
+
+const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
+  [
+    'throws on load',
+    { onLoad: 'missing()' },
+    /^runtime-errors.*missing is not defined/,
+    { onLoad: 'try { missing() } catch {}' },
+  ],
+  [
+    'throws on click',
+    { onClick: 'null.value' },
+    /^runtime-errors.*null/,
+    { onClick: "alert('Done')" },
+  ],
+  [
+    'blank page',
+    { body: '<div id="root"></div>' },
+    /^functional-self-test.*空白/,
+    { body: '<canvas></canvas>' },
+  ],
+  [
+    'unreadable contrast',
+    { style: 'button { color: #fff; background: #f5f5f5 }' },
+    /^visual-contrast: button.* text #ffffff over #f5f5f5 has contrast 1\.09$/,
+    {
+      body: '<button class="main">Run</button><button id="glass">More</button><input type="checkbox">',
+      style: `body { background: #000 } button { color: #fff; background: linear-gradient(#111, #333) }
+        #glass { background: rgb(255 255 255 / 8%) }`,
+    },
+  ],
+  [
+    'covered button',
+    { body: covered },
+    /^visual-interaction: button.* is covered by div#veil$/,
+    { body: covered, style: '#veil { pointer-events: none }' },
+  ],
+  [
+    'missing capability',
+    { onClick: query },
+    /^runtime-errors: db\.query .*database/,
+    { onClick: query, capabilities: ['database'] },
+  ],
+  [
+    'claims an export but writes no file',
+    { ...exporter, onClick: "document.body.append('Exported')" },
+    /^functional-self-test.*没有出现符合预期的真实产物文件.*Exported/,
+    { ...exporter, onClick: writeFile },
+  ],
+  [
+    'endless loop',
+    { onLoad: 'for (;;);' },
+    /^functional-self-test.*没有响应/,
+    { onLoad: 'setInterval(() => {}, 10)' },
+  ],
+];
+
+test.each(cases)(
+  '%s is found, and its working version passes',
+  async (name, broken, blocker, working) => {
+    const id = `app.local.${name.replaceAll(' ', '-')}`;
+    expect(await findBlockers(install(`${id}-ok`, working))).toEqual([]);
+    expect(await findBlockers(install(id, broken))).toContainEqual(expect.stringMatching(blocker));
+    await desktop.call('appViewDestroy', id);
+  },
+);
+
+test.each(['app.local.notes', 'app.local.focus-timer'])('the preset %s passes', async (appId) => {
+  await desktop.shell.locator(`[data-app="${appId}"]`).waitFor();
+  expect(await findBlockers(appId)).toEqual([]);
+});
+
+test('a repaired app passes in spite of its old errors and the file of its last test', async () => {
+  const appId = install('app.local.repaired', {
+    ...exporter,
+    onClick: writeFile,
+    onLoad: 'missing()',
+  });
+  expect(await findBlockers(appId)).toEqual([expect.stringMatching(/^runtime-errors/)]);
+  const evidence = await gates.collectRuntimeEvidence({
+    ...requestFor(appId),
+    failureKind: 'repair-runtime',
+    attempt: 1,
+  });
+  expect(JSON.stringify(evidence?.check)).toContain('missing is not defined');
+  expect(JSON.stringify(evidence?.inspect)).toContain('missing is not defined');
+
+  await desktop.call('appViewDestroy', appId);
+  install(appId, { ...exporter, onClick: writeFile });
+  expect(await findBlockers(appId, new Date().toISOString())).toEqual([]);
+});
+
+test("the main action is used, and the user's text and destructive controls are left alone", async () => {
+  const appId = install('app.local.careful', {
+    body: `<textarea>My diary</textarea><button>Help</button><button>Delete download</button>
+      <button id="payAndSend">OK</button><button>Generate</button>`,
+    onLoad: 'window.clicks = []; onclick = ({ target }) => clicks.push(target.textContent)',
+  });
+  const page = await openApp(desktop, appId);
+  expect(await findBlockers(appId)).toEqual([]);
+  expect(await page.evaluate('clicks')).toEqual(['Generate']);
+  expect(await page.locator('textarea').inputValue()).toBe('My diary');
+});
