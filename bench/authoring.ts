@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core';
 import { readRunEvents } from '../contracts/authoring/run-events.ts';
 import { previewUrl } from '../contracts/authoring/server-routes.ts';
 import { renderAppGuides } from '../packages/kivostrell-cli/src/guides.ts';
-import { findAppPage } from '../testing/app-views.ts';
+import { openApp } from '../testing/app-views.ts';
 import { counterPage, editPage, runRequest, writePage } from '../testing/authoring-script.ts';
 import { type OpenDesktop, openDesktop } from '../testing/desktop-driver.ts';
 import { type ModelTurn, startModelServer } from '../testing/model-server.ts';
@@ -102,7 +102,7 @@ async function run(bench: Bench, appId: string, turns: ModelTurn[]) {
     }
   }
   await model.close();
-  await (await findAppPage(bench.desktop, appId)).getByRole('heading').waitFor();
+  await (await openApp(bench.desktop, appId)).getByRole('heading').waitFor();
   mark('own view');
   const between = (from: string, to: string) => (at.get(to) ?? NaN) - (at.get(from) ?? NaN);
   return { between, requests: model.requests };
@@ -113,10 +113,11 @@ async function timeCreation(bench: Bench, appId: string): Promise<Timings> {
   return {
     'prepare and agent start': between('request', 'first model request'),
     'agent check and exit': between('last byte', 'deliver'),
-    deliver: between('deliver', 'app_preview_ready'),
+    'deliver, up to the install': between('deliver', 'app_preview_ready'),
     'preview paint': between('app_preview_ready', 'painted preview'),
-    'self-test': between('app_preview_ready', 'app_branch_event'),
+    'host check and self-test': between('app_preview_ready', 'app_branch_event'),
     'promotion and seal': between('app_branch_event', 'cli_done'),
+    'showing the app': between('cli_done', 'own view'),
     'to painted preview': between('last byte', 'painted preview'),
     'to own view': between('last byte', 'own view'),
   };

@@ -20,6 +20,8 @@ export interface CommandOptions {
   signal?: AbortSignal | undefined;
   /** Keeps the child's input open and hands it over. */
   onInput?: ((input: Writable) => void) | undefined;
+  /** Gets all standard output so far, whenever it grows. */
+  onOutput?: ((stdout: string) => void) | undefined;
   /** Takes the error output line by line; it is then not collected. */
   onErrorLine?: ((line: string) => void) | undefined;
 }
@@ -58,6 +60,7 @@ function collect(command: string, args: readonly string[], options: CommandOptio
 
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       stdout += text;
+      options.onOutput?.(stdout);
     });
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       stderr += text;

@@ -12,7 +12,9 @@ import {
   runCliWithLockRetry,
 } from '../children/run-cli.ts';
 
-export interface WorkflowStep extends WorkflowIds, Pick<LockRetryOptions, 'signal' | 'onLockWait'> {
+export interface WorkflowStep
+  extends WorkflowIds,
+    Pick<LockRetryOptions, 'signal' | 'onLockWait' | 'onOutput'> {
   /** "update" and "edit" both mean an edit; anything else is a create. */
   op?: string;
   /** For the prepare of a create. */
@@ -47,8 +49,9 @@ export class KivoappAuthoringWorkflow {
     return parseEventJsonl(stdout);
   }
 
-  #runKivoapp(args: string[], { dir, signal, onLockWait }: WorkflowStep, env?: NodeJS.ProcessEnv) {
-    return runCliWithLockRetry(this.#host, args, { cwd: dir, env, signal, onLockWait });
+  #runKivoapp(args: string[], step: WorkflowStep, env?: NodeJS.ProcessEnv) {
+    const { dir, signal, onLockWait, onOutput } = step;
+    return runCliWithLockRetry(this.#host, args, { cwd: dir, env, signal, onLockWait, onOutput });
   }
 }
 

@@ -7,6 +7,7 @@ import {
   alignManifestIdentityForInstall,
   coerceManifestForInstall,
 } from '../../contracts/authoring/manifest-coercion.ts';
+import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { describeLockTimeout } from '../children/run-cli.ts';
 import { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
@@ -43,15 +44,26 @@ export async function installWorkspace(target: DeliveryTarget): Promise<InstallR
   }
 }
 
-function runDeliver({ server, appId, runId, cwd, signal }: DeliveryTarget) {
+function runDeliver(target: DeliveryTarget) {
+  const { server, appId, runId, cwd: dir, signal } = target;
   const op = server.installedApps.getInstalledAppReference(appId) ? 'update' : 'create';
-  return new KivoappAuthoringWorkflow(server.config).deliver({
-    op,
-    appId,
-    dir: cwd,
-    runId,
-    signal,
-  });
+  let isInstalled = false;
+  // The preview need not wait for the last gate, which loads the app's own view.
+  const onOutput = (stdout: string) => {
+    if (isInstalled) return;
+    const events = parseEventJsonl(stdout);
+    isInstalled = events.some(({ gate, state }) => gate === 'install' && state === 'passed');
+    if (isInstalled) announcePreview(target);
+  };
+  const workflow = new KivoappAuthoringWorkflow(server.config);
+  return workflow.deliver({ op, appId, dir, runId, signal, onOutput });
+}
+
+function announcePreview({ server, appId, emit }: DeliveryTarget): void {
+  const candidate = server.installedApps.getPreviewCandidate(appId);
+  if (!candidate) return;
+  emit('preview_candidate', candidate);
+  emit('app_preview_ready', candidate);
 }
 
 /** Lets the desktop tie an install to this run, whichever form of the id it is made under. */

@@ -60,14 +60,7 @@ async function install(run: OrchestratorRun): Promise<Attempt | undefined> {
   run.signal.throwIfAborted();
   run.hasBegunInstall = true;
   const result = await installWorkspace(run);
-  if (!result.ok) {
-    const { error: failure, isAppFault } = result;
-    return { score: funcGateScore(), failure, isInstalled: false, isFinal: !isAppFault };
-  }
-  const candidate = run.server.installedApps.getPreviewCandidate(run.appId);
-  if (candidate) {
-    run.emit('preview_candidate', candidate);
-    run.emit('app_preview_ready', candidate);
-  }
-  return undefined;
+  if (result.ok) return undefined;
+  const { error: failure, isAppFault } = result;
+  return { score: funcGateScore(), failure, isInstalled: false, isFinal: !isAppFault };
 }
