@@ -31,7 +31,7 @@ export interface ModelRequest {
 
 export interface ModelScript {
   /** One turn for each request, in order; a function decides from the request. */
-  turns: ModelTurn[] | ((request: ModelRequest, index: number) => ModelTurn);
+  turns: ModelTurn[] | ((request: ModelRequest, index: number) => ModelTurn | Promise<ModelTurn>);
   /** What `GET …/models` lists. */
   models?: string[];
   /** Any other key is refused with 401. */
@@ -90,7 +90,9 @@ export async function startModelServer(script: ModelScript, port = 0): Promise<M
     const closed = new Promise<void>((resolve) => response.once('close', resolve));
     const asked: ModelRequest = { protocol, path, headers: request.headers, body, closed };
     const index = requests.push(asked) - 1;
-    const turn = Array.isArray(script.turns) ? script.turns[index] : script.turns(asked, index);
+    const turn = Array.isArray(script.turns)
+      ? script.turns[index]
+      : await script.turns(asked, index);
     const writer = writers[protocol];
 
     if (!turn) {

@@ -1,10 +1,14 @@
 // Every text of the authoring chat page. A plain string is the same in every locale.
 import { createTranslator, type Locale } from '../../../contracts/texts/translator.ts';
 import { cardTexts } from './cards.ts';
+import { chatTexts } from './chat.ts';
+import { promptTexts } from './prompts.ts';
 import { transcriptTexts } from './transcript.ts';
 
 const catalog = {
   cards: cardTexts,
+  chat: chatTexts,
+  prompts: promptTexts,
   transcript: transcriptTexts,
 };
 

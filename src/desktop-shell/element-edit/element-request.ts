@@ -1,8 +1,9 @@
 // Turns an element that the user picked in an app, and their wish, into a message for the agent.
+
+import { summarizeStyles } from '../../../contracts/element-block.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import type { SelectedElementTag } from '../../store/chat/message.ts';
 import type { Translate } from '../../texts/catalog.ts';
-import { summarizeStyles } from '../chat/composer/element-blocks.ts';
 
 export type SelectedElementInfo = Omit<SelectedElementTag, 'id'>;
 

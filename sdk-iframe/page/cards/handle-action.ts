@@ -1,0 +1,36 @@
+import { focusComposer } from '../composer/input.ts';
+import {
+  CONFIRM_CREATE,
+  startConfirmedCreate,
+  WAIT_CREATE,
+  waitForSupplement,
+} from '../prompt/create-confirmation.ts';
+import { sendMessage } from '../prompt/send-message.ts';
+import { getState } from '../state.ts';
+import type { CardAction } from '../transcript/cards/card-actions.ts';
+import { answerByOption } from './ask-decision.ts';
+import { changePendingQueue } from './pending-queue.ts';
+
+/** Acts on a control in the transcript. */
+export function handleCardAction(action: CardAction): void {
+  switch (action.type) {
+    case 'followup':
+      sendMessage(action.text.trim());
+      break;
+    case 'ask_option':
+      if (!getState().pendingCreate) answerByOption(action);
+      else if (action.prompt === CONFIRM_CREATE) startConfirmedCreate();
+      else if (action.prompt === WAIT_CREATE) waitForSupplement();
+      // The card has gone, and the focus with it.
+      focusComposer();
+      break;
+    case 'ask_focus_input':
+      focusComposer();
+      break;
+    case 'pending_insert':
+    case 'pending_delete':
+    case 'pending_edit':
+      changePendingQueue(action);
+      break;
+  }
+}

@@ -1,0 +1,46 @@
+import type { PickedDirectory } from '../../../contracts/authoring/page-messages.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { addNotice } from '../items.ts';
+import { takeSelection } from '../prompt/selection.ts';
+import { sendMessage } from '../prompt/send-message.ts';
+import { uploadFile } from '../server-api.ts';
+import { getState, setState, watchConversation, whileWaiting } from '../state.ts';
+import { t } from '../texts/catalog.ts';
+import { hasComposerInput } from './input.ts';
+
+/** A later message must not overtake one whose files are still being uploaded. */
+let lastSubmit: Promise<void> = Promise.resolve();
+
+/** Empties the composer and sends what it held. */
+export function submitComposer(): void {
+  const state = getState();
+  if (state.isReadOnly || !hasComposerInput(state)) return;
+  const { draft, files, folders } = state;
+  const selection = takeSelection();
+  const text = draft.trim() || (selection.length > 0 ? t('chat.changeSelection') : '');
+  const isCurrent = watchConversation();
+  setState({ draft: '', files: [], folders: [] });
+  lastSubmit = lastSubmit.then(async () => {
+    const attachments = [...(await whileWaiting(upload(files))), ...folders];
+    if (!isCurrent() || (!text && attachments.length === 0)) return;
+    sendMessage(text || t('chat.lookAtUploads'), {
+      selection,
+      localPaths: attachments.map(({ path }) => path),
+      attachedFiles: attachments.map(({ name }) => name),
+    });
+  });
+}
+
+/** Returns the files that arrived, and names the others in the transcript. */
+async function upload(files: File[]): Promise<PickedDirectory[]> {
+  const uploaded: PickedDirectory[] = [];
+  for (const file of files) {
+    const { name } = file;
+    try {
+      uploaded.push({ name, path: await uploadFile(getState().config.appId, file) });
+    } catch (error) {
+      addNotice(t('chat.uploadFailed', { name, reason: messageOf(error) }), 'error');
+    }
+  }
+  return uploaded;
+}

@@ -1,0 +1,40 @@
+// Opening an app's conversation, and clearing it.
+import { loadTranscript, type TranscriptSources } from './persistence/page-copy.ts';
+import { saveNow } from './persistence/save.ts';
+import { cancelConfirmation, dropStaleConfirmation } from './prompt/create-confirmation.ts';
+import { stopRun } from './run/driver.ts';
+import { closeDeliveredRun } from './run/end-run.ts';
+import { getState, markChanged, setState, transcript } from './state.ts';
+
+export function openConversation(init: TranscriptSources): void {
+  const { config, run } = getState();
+  // A draft that gets its installed id is still the same conversation.
+  const isRenamed = init.transcriptAliasFromAppId === config.appId;
+  if (!isRenamed) closeDeliveredRun();
+  saveNow();
+  if (!isRenamed) {
+    dropPendingWork();
+    // The run goes on in the server, and the host knows where to resume it.
+    setState({ run: null, lastRunId: null });
+    run?.controller.abort();
+  }
+  setState({ config: { ...config, appId: init.appId, appName: '', aliasAppId: '' } });
+  transcript.replaceMessages(loadTranscript(init));
+  dropStaleConfirmation();
+  markChanged();
+}
+
+export function clearConversation(): void {
+  dropPendingWork();
+  stopRun();
+  closeDeliveredRun();
+  transcript.clear();
+  setState({ lastRunId: null });
+  markChanged();
+  saveNow();
+}
+
+function dropPendingWork(): void {
+  cancelConfirmation();
+  setState(({ conversation }) => ({ conversation: conversation + 1, followUps: [] }));
+}

@@ -1,0 +1,73 @@
+import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
+import { isRecord, isText } from '../../../contracts/records.ts';
+import { setReadOnly } from '../composer/input.ts';
+import { clearConversation } from '../conversation.ts';
+import { setSelection } from '../prompt/selection.ts';
+import { sendMessage } from '../prompt/send-message.ts';
+import { stopRun } from '../run/driver.ts';
+import { noteHostSignal } from '../run/end-run.ts';
+import { markChanged, setState, transcript } from '../state.ts';
+import { applyTheme } from '../theme.ts';
+import { answerRequest, channel } from './channel.ts';
+import { applyInit } from './init.ts';
+import { RUNTIME_MODE_REQUEST } from './runtime-mode.ts';
+
+/** Acts on a window message if it comes from the page's host. */
+export function receiveHostMessage(event: MessageEvent): void {
+  if (channel.acceptInitMessage(event) || channel.verifyParentMessage(event)) dispatch(event.data);
+}
+
+const textsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isText) : []);
+
+function dispatch(message: AuthoringPageMessage): void {
+  switch (message.type) {
+    case 'init':
+      if (isRecord(message.config)) applyInit(message.config);
+      break;
+    case 'send':
+      if (typeof message.prompt !== 'string') break;
+      sendMessage(message.prompt, {
+        localPaths: textsOf(message.localPaths),
+        attachedFiles: textsOf(message.attachedFiles),
+      });
+      break;
+    case 'abort':
+      stopRun();
+      break;
+    case 'clear':
+      clearConversation();
+      break;
+    case 'theme':
+      applyTheme(message.themeMode);
+      break;
+    case 'prefill':
+      if (typeof message.prompt === 'string') setState({ draft: message.prompt });
+      break;
+    case 'read_only':
+      setReadOnly(message.readOnly === true);
+      break;
+    case 'selected_elements':
+      setSelection(message.elements);
+      break;
+    case 'set_runtime_mode':
+      answerRequest(RUNTIME_MODE_REQUEST, message);
+      break;
+    case 'runtime_mode_denied':
+      answerRequest(RUNTIME_MODE_REQUEST);
+      break;
+    case 'pick-directory-result':
+    case 'prepare_prompt_result':
+      answerRequest(message.requestId, message);
+      break;
+    case 'host_app_ready':
+      noteHostSignal('ready', message.runId);
+      break;
+    case 'host_app_ready_timeout':
+      noteHostSignal('timeout', message.runId);
+      break;
+    case 'set_dev_mode':
+      transcript.setDevMode(Boolean(message.on));
+      markChanged();
+      break;
+  }
+}

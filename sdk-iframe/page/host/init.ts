@@ -1,0 +1,69 @@
+// The host repeats `init` with every change of theme or model, so applying it must be harmless.
+import { isSafeId } from '../../../contracts/authoring/ids.ts';
+import type { PageInitConfig } from '../../../contracts/authoring/page-messages.ts';
+import type { RoutingCallConfig } from '../../../contracts/authoring/run-request.ts';
+import { isOneOf, isText } from '../../../contracts/records.ts';
+import { normalizeAppTitle } from '../cards/done-payload.ts';
+import { setReadOnly } from '../composer/input.ts';
+import { openConversation } from '../conversation.ts';
+import { readStoredSeq } from '../persistence/page-copy.ts';
+import { resumeRun } from '../run/driver.ts';
+import { settleOpenWork } from '../run/end-run.ts';
+import { getState, type PageConfig, setState } from '../state.ts';
+import { setLocale } from '../texts/catalog.ts';
+import { applyTheme } from '../theme.ts';
+import { postToHost } from './channel.ts';
+import { storeRuntimeMode } from './runtime-mode.ts';
+
+const routeFields = ['cliId', 'model', 'apiKey', 'baseUrl', 'endpointPath', 'protocol'] as const;
+const protocols = ['anthropic', 'openai-chat', 'openai-responses'];
+
+export function applyInit(init: PageInitConfig): void {
+  applyTheme(init.themeMode);
+  if (isOneOf(['en', 'zh'], init.locale)) {
+    setLocale(init.locale);
+    setState({ locale: init.locale });
+  }
+  setReadOnly(init.readOnly === true);
+  storeRuntimeMode();
+  if (isText(init.appId) && init.appId !== getState().config.appId) openConversation(init);
+  setState(({ config }) => ({ config: mergeConfig(config, init) }));
+
+  const { run, lastRunId, pendingCreate } = getState();
+  const { resumeRunId } = init;
+  if (!run && isSafeId(resumeRunId) && resumeRunId !== lastRunId) {
+    // The page's own copy of the transcript can be ahead of the host's.
+    const hostSeq = Math.floor(Number(init.resumeAfterSeq));
+    const storedSeq = readStoredSeq(init.appId, resumeRunId);
+    resumeRun(resumeRunId, Math.max(Number.isFinite(hostSeq) ? hostSeq : 0, storedSeq));
+  } else if (!run && !pendingCreate) {
+    settleOpenWork('canceled');
+  }
+  postToHost({ type: 'ready' });
+}
+
+function mergeConfig(config: PageConfig, init: PageInitConfig): PageConfig {
+  const route = { ...config.route, ...readRoute(init) };
+  route.cliId ||= config.route.cliId;
+  route.model ||= config.route.model;
+  const understandingRoute = readRoute(init.understandingConfig ?? {});
+  if (!isOneOf(protocols, understandingRoute.protocol)) delete understandingRoute.protocol;
+  const appName = trimmed(init.appName);
+  return {
+    appId: config.appId,
+    appName: normalizeAppTitle(appName) || appName || config.appName,
+    aliasAppId: trimmed(init.transcriptAliasFromAppId) || config.aliasAppId,
+    existingApp: init.existingApp === true,
+    route,
+    upstreamModel: trimmed(init.upstreamModel),
+    understandingRoute,
+    cliAuthoringMode: init.cliAuthoringMode,
+  };
+}
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+
+function readRoute(source: RoutingCallConfig): RoutingCallConfig {
+  const given = routeFields.filter((field) => typeof source[field] === 'string');
+  return Object.fromEntries(given.map((field) => [field, trimmed(source[field])]));
+}

@@ -1,0 +1,74 @@
+// Small reads and edits of the transcript that several modules need.
+import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
+import { markChanged, transcript } from './state.ts';
+import { t } from './texts/catalog.ts';
+import type { Card, SystemSeverity, TranscriptMessage } from './transcript/store/messages.ts';
+
+const maxContextTurns = 12;
+
+export const cardsOf = (cardType: string): Card[] =>
+  transcript
+    .getMessages()
+    .filter((item): item is Card => item.type === 'card' && item.cardType === cardType);
+
+export const userTexts = (): string[] =>
+  transcript
+    .getMessages()
+    .flatMap((item) => (item.type === 'user_message' && item.text.trim()) || []);
+
+/** Everything after the user's last message. */
+export function currentTurn(): TranscriptMessage[] {
+  const items = transcript.getMessages();
+  return items.slice(items.findLastIndex(({ type }) => type === 'user_message') + 1);
+}
+
+/** Without a replacement, the item is removed. */
+export function replaceItem(id: string, ...replacement: TranscriptMessage[]): void {
+  const items = transcript.getMessages();
+  const index = items.findLastIndex((item) => item.id === id);
+  if (index < 0) return;
+  items.splice(index, 1, ...replacement);
+  markChanged();
+}
+
+export function addItem(item: TranscriptMessage): void {
+  transcript.getMessages().push(item);
+  markChanged();
+}
+
+export function addNotice(text: string, severity: SystemSeverity = 'info'): void {
+  transcript.addSystemMessage(text, severity);
+  markChanged();
+}
+
+/** A notice that stands once in the transcript, however often it is written. */
+export function upsertNotice(id: string, text: string, severity: SystemSeverity = 'info'): void {
+  replaceItem(id);
+  addItem({ type: 'system', id, text, severity, defaultVisible: true });
+}
+
+export function addChatReply(text: string, cardKey = `local-chat-${Date.now()}`): void {
+  transcript.addCard('chat', { text }, { source: 'client_decision', cardKey });
+  markChanged();
+}
+
+/** The end of the conversation, for a model request. */
+export const getRecentConversationContext = (): TranscriptTurn[] =>
+  transcript.getMessages().flatMap(turnsOf).slice(-maxContextTurns);
+
+function turnsOf(item: TranscriptMessage): TranscriptTurn[] {
+  const text = 'text' in item ? item.text.trim() : '';
+  if (!text) return [];
+  switch (item.type) {
+    case 'user_message':
+      return [{ role: 'user', text: text.slice(0, 2000) }];
+    case 'choice_tag': {
+      const label = item.label.trim() || t('transcript.chosen');
+      return [{ role: 'user', text: `${label}：${text}`.slice(0, 1000) }];
+    }
+    case 'assistant_text':
+      return [{ role: 'assistant', text: text.slice(0, 2400) }];
+    default:
+      return [];
+  }
+}

@@ -1,0 +1,141 @@
+// Before a new app's first run, the request is restated on a card that counts down to the start.
+import {
+  foldWhitespace,
+  stripUserChoiceWaitWrapper,
+} from '../../../contracts/authoring/request-text.ts';
+import { addChatReply, addNotice, cardsOf, replaceItem } from '../items.ts';
+import { inTurn, submitJob } from '../run/driver.ts';
+import { callRouting } from '../server-api.ts';
+import {
+  editsExistingApp,
+  getState,
+  type Job,
+  markChanged,
+  setState,
+  transcript,
+  whileWaiting,
+} from '../state.ts';
+import { t } from '../texts/catalog.ts';
+import type { Fields } from '../transcript/store/messages.ts';
+import { withChoiceConstraint } from './local-route.ts';
+
+export const CONFIRM_CREATE = '__QV_CONFIRM_CREATE__';
+export const WAIT_CREATE = '__QV_WAIT_CREATE__';
+
+const cardKey = 'create-confirm';
+const understandingSource = 'requirement_understanding';
+const countdownMs = 60_000;
+
+let ticker: ReturnType<typeof setInterval> | undefined;
+
+const findCard = () => cardsOf('ask').find((card) => card.cardKey === cardKey);
+
+/** True until the conversation shows any trace of a run. */
+export function shouldAskBeforeCreate(): boolean {
+  if (editsExistingApp() || getState().lastRunId) return false;
+  return !transcript
+    .getMessages()
+    .some(
+      (item) =>
+        item.type === 'tool_use' ||
+        (item.type === 'assistant_text' && item.source === understandingSource),
+    );
+}
+
+/** Replaces any earlier confirmation. The countdown starts once the understanding is there. */
+export function requestConfirmation(request: Job): void {
+  stopCountdown();
+  setState({ pendingCreate: request });
+  void whileWaiting(fetchUnderstanding(request.prompt)).then((understanding) => {
+    if (getState().pendingCreate !== request) return;
+    setState({ pendingCreate: { ...request, understanding } });
+    startCountdown(understanding);
+  });
+}
+
+export function addSupplement({ prompt: text, localPaths }: Job): void {
+  const pending = getState().pendingCreate;
+  if (!pending) return;
+  requestConfirmation({
+    prompt: t('prompts.supplement', { prompt: pending.prompt, text }),
+    localPaths: [...pending.localPaths, ...localPaths],
+  });
+}
+
+/** The creation stays pending, without a deadline. */
+export function waitForSupplement(): void {
+  stopCountdown();
+  addChatReply(t('chat.confirmWaiting'), 'create-wait-ack');
+}
+
+/** The run gets the user's own words; the understanding is only shown. */
+export function startConfirmedCreate(): void {
+  const pending = getState().pendingCreate;
+  if (!pending) return;
+  cancelConfirmation();
+  const { prompt, localPaths, understanding } = pending;
+  if (understanding) transcript.addAssistantMessage(understanding, { source: understandingSource });
+  inTurn(() => submitJob({ prompt: withChoiceConstraint(prompt), localPaths }));
+}
+
+export function cancelConfirmation(): void {
+  stopCountdown();
+  setState({ pendingCreate: null });
+}
+
+/** A restored card has lost its request, so its buttons would do nothing. */
+export function dropStaleConfirmation(): void {
+  if (getState().pendingCreate || !findCard()) return;
+  stopCountdown();
+  addNotice(t('chat.confirmInterrupted'));
+}
+
+function startCountdown(understanding: string): void {
+  const deadlineAt = Date.now() + countdownMs;
+  const payload = () => buildCard(understanding, Math.ceil((deadlineAt - Date.now()) / 1000));
+  transcript.addCard('ask', payload(), { source: 'client_decision', cardKey });
+  markChanged();
+  ticker = setInterval(() => {
+    if (Date.now() >= deadlineAt) startConfirmedCreate();
+    const card = findCard();
+    if (card) card.payload = payload();
+    markChanged();
+  }, 1000);
+}
+
+function stopCountdown(): void {
+  clearInterval(ticker);
+  const card = findCard();
+  if (card) replaceItem(card.id);
+}
+
+function buildCard(understanding: string, seconds: number): Fields {
+  const look = { center: true, showCheck: false };
+  const label = t('chat.confirmCreate', { seconds });
+  return {
+    id: cardKey,
+    variant: cardKey,
+    hideHeader: true,
+    hideStatus: true,
+    title: t('chat.confirmTitle'),
+    rationale: `${understanding}\n${t('chat.confirmHint')}`,
+    options: [
+      { ...look, id: 'wait', label: t('chat.confirmWait'), prompt: WAIT_CREATE },
+      { ...look, id: 'confirm', label, prompt: CONFIRM_CREATE, primary: true },
+    ],
+  };
+}
+
+/** Never rejects: a failed understanding must not block the creation. */
+async function fetchUnderstanding(prompt: string): Promise<string> {
+  try {
+    const { understanding } = await callRouting('/api/understand', { prompt });
+    if (understanding.trim()) return understanding.trim();
+  } catch (error) {
+    console.warn('[sdk-iframe:understand] fallback', error);
+  }
+  const words = stripUserChoiceWaitWrapper(prompt).replaceAll('\n补充：', '；补充：');
+  const text = foldWhitespace(words.replace(/^补充：/, ''));
+  const summary = text ? t('chat.summary', { text }) : t('chat.summaryEmpty');
+  return t('chat.understandingMissing', { summary });
+}

@@ -1,0 +1,72 @@
+// Decides between a chat answer and a run, and gives the chat answer.
+import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
+import { CHAT_ANSWER_APOLOGY } from '../../../contracts/authoring/run-request.ts';
+import type { DescribedElement } from '../../../contracts/element-block.ts';
+import { isOneOf } from '../../../contracts/records.ts';
+import { postToHost } from '../host/channel.ts';
+import { addChatReply, addNotice } from '../items.ts';
+import { callRouting } from '../server-api.ts';
+import { editsExistingApp, getState, watchConversation, whileWaiting } from '../state.ts';
+import { t } from '../texts/catalog.ts';
+import { classifyLocalPromptRoute, type Intent, localChatOnlyReply } from './local-route.ts';
+
+export interface Route {
+  intent: Intent;
+  /** Shown if the chat answer fails. */
+  reply?: string;
+}
+
+const intents: Intent[] = ['chat_only', 'clarify', 'create_app', 'edit_app', 'ask_choice'];
+
+const describe = (prompt: string, selection: DescribedElement[]) => ({
+  prompt,
+  existingApp: editsExistingApp(),
+  hasSelectedElements: selection.length > 0,
+});
+
+/** A failed request is answered as chat: it must never start a run. */
+export async function resolveRoute(prompt: string, selection: DescribedElement[]): Promise<Route> {
+  const local = classifyLocalPromptRoute(prompt, editsExistingApp());
+  if (local) return { intent: local };
+  try {
+    const { intent, reply } = await callRouting('/api/route-intent', describe(prompt, selection));
+    return { intent: isOneOf(intents, intent) ? intent : 'clarify', reply: reply?.trim() };
+  } catch (error) {
+    console.warn('[sdk-iframe] route intent fallback', error);
+    return { intent: 'chat_only' };
+  }
+}
+
+export async function answerAsChat(prompt: string, selection: DescribedElement[], route: Route) {
+  const isCurrent = watchConversation();
+  const canned = localChatOnlyReply(prompt);
+  const { answer, error } = canned ? { answer: canned } : await fetchAnswer(prompt, selection);
+  if (isCurrent()) {
+    addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY);
+    // Trying again does not help with a refused key, so the user must see why it failed.
+    if (error) addNotice(t('chat.reason', { reason: error }), 'error');
+  }
+  postToHost({ type: 'chat_done' });
+}
+
+async function fetchAnswer(
+  prompt: string,
+  selection: DescribedElement[],
+): Promise<{ answer: string; error?: string }> {
+  const request = {
+    ...describe(prompt, selection),
+    appId: getState().config.appId,
+    selectedElements: selection.map(({ tag, selector, text }) => ({
+      tag,
+      selector,
+      text: text.slice(0, 240),
+    })),
+  };
+  try {
+    const { answer, error } = await whileWaiting(callRouting('/api/chat-answer', request));
+    return { answer: foldWhitespace(answer), error };
+  } catch (error) {
+    console.warn('[sdk-iframe] chat answer fallback', error);
+    return { answer: '' };
+  }
+}

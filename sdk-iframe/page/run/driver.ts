@@ -1,0 +1,144 @@
+// Starts, resumes and stops runs, and passes later messages to the active one.
+import type { RunRequest } from '../../../contracts/authoring/run-request.ts';
+import { createInitialState } from '../../runtime/progress-reducer.ts';
+import { foldEarlierCards } from '../cards/lifecycle.ts';
+import { askHost, createId, postToHost } from '../host/channel.ts';
+import { addNotice, getRecentConversationContext, upsertNotice } from '../items.ts';
+import { saveNow } from '../persistence/save.ts';
+import { requestAbort, sendLiveInput } from '../server-api.ts';
+import {
+  editsExistingApp,
+  getState,
+  type Job,
+  type Run,
+  setState,
+  transcript,
+  watchConversation,
+  whileWaiting,
+} from '../state.ts';
+import { t } from '../texts/catalog.ts';
+import { closeDeliveredRun, endRun, queueNoticeId, type RunEnd } from './end-run.ts';
+import { followNewRun, followResumedRun } from './follow-run.ts';
+
+const prepareTimeoutMs = 120_000;
+const repeatAbortMs = 1000;
+
+let lastTurn: Promise<unknown> = Promise.resolve();
+
+/**
+ * Tasks that may start a run take turns, so that a second one finds the run and joins it. A task
+ * is dropped if its conversation is cleared first.
+ */
+export function inTurn(task: () => Promise<void>): void {
+  const isCurrent = watchConversation();
+  const turn = lastTurn.then(() => (isCurrent() ? task() : undefined));
+  lastTurn = whileWaiting(turn).catch((error) => {
+    console.error('[sdk-iframe] a message could not be handled', error);
+    addNotice(t('chat.failed'), 'error');
+  });
+}
+
+/** Gives the job to the active run, or starts one. Resolves as soon as a run has it. */
+export async function submitJob(job: Job): Promise<void> {
+  const { run, isEmbedded } = getState();
+  if (run) return void joinRun(run, job);
+  closeDeliveredRun({ hasSuccessor: true });
+  const isCurrent = watchConversation();
+  const prompt = isEmbedded && editsExistingApp() ? await prepareInHost(job.prompt) : job.prompt;
+  if (prompt === undefined || !isCurrent()) return postToHost({ type: 'chat_done' });
+  foldEarlierCards();
+  // The prefix tells the main process not to merge what the run installs.
+  const started = beginRun(createId('create-run'), { isResumed: false, lastSeq: 0 });
+  void finishRun(started, followNewRun(started, buildRunRequest(started, { ...job, prompt })));
+}
+
+export function resumeRun(runId: string, lastSeq: number): void {
+  closeDeliveredRun();
+  const run = beginRun(runId, { isResumed: true, lastSeq });
+  void finishRun(run, followResumedRun(run));
+}
+
+export function stopRun(): void {
+  const { run, lastRunId } = getState();
+  // A run that the page has lost may still be working.
+  if (lastRunId) requestAbort(lastRunId);
+  if (!run) return;
+  // The stop may have overtaken the request that starts the run.
+  if (run.lastSeq === 0) setTimeout(requestAbort, repeatAbortMs, run.id);
+  endAndGoOn(run, { kind: 'stopped' });
+}
+
+/** The host switches to the branch copy and adds what the agent must know of it. */
+async function prepareInHost(prompt: string): Promise<string | undefined> {
+  const requestId = createId('prepare');
+  const answer = await askHost<'prepare_prompt_result'>(
+    requestId,
+    { type: 'prepare_prompt', requestId, prompt },
+    prepareTimeoutMs,
+  );
+  if (answer && !answer.error) return answer.prompt || prompt;
+  addNotice(answer?.error ?? t('chat.prepareTimedOut'), 'error');
+  return undefined;
+}
+
+function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
+  const run: Run = {
+    ...start,
+    id,
+    appId: getState().config.appId,
+    controller: new AbortController(),
+    isOrchestrator: true,
+    hasAnnouncedPreview: false,
+    progress: createInitialState(id),
+    progressAt: Date.now(),
+  };
+  transcript.beginRun(id);
+  setState({ run, lastRunId: id });
+  postToHost({ type: 'run_started', runId: id, runtimeMode: 'sdk' });
+  postToHost({ type: 'assistant_start' });
+  // `run_started` has reset the host's resume point.
+  saveNow();
+  return run;
+}
+
+function buildRunRequest({ id, appId }: Run, { prompt, localPaths }: Job): RunRequest {
+  const { config, locale } = getState();
+  const { route, upstreamModel, existingApp, aliasAppId } = config;
+  return {
+    ...route,
+    upstreamModel,
+    locale,
+    permissionMode: 'bypassPermissions',
+    runId: id,
+    appId,
+    existingApp,
+    supersedesAppId: aliasAppId,
+    prompt,
+    ...(localPaths.length > 0 && { localPaths }),
+    transcriptContext: getRecentConversationContext(),
+  };
+}
+
+async function finishRun(run: Run, following: Promise<RunEnd>): Promise<void> {
+  const end = await following;
+  // A stop has ended the run already.
+  if (getState().run === run) endAndGoOn(run, end);
+}
+
+function endAndGoOn(run: Run, end: RunEnd): void {
+  const [next, ...followUps] = getState().followUps;
+  setState({ followUps });
+  endRun(run, end);
+  if (next) inTurn(() => submitJob(next));
+}
+
+async function joinRun(run: Run, job: Job): Promise<void> {
+  const id = createId('follow-up');
+  setState(({ followUps }) => ({ followUps: [...followUps, { ...job, id }] }));
+  // Live input is text only, so attachments wait for the next run.
+  const isAccepted =
+    job.localPaths.length === 0 &&
+    (await sendLiveInput(run.id, { prompt: job.prompt, clientInputId: id }));
+  if (getState().run !== run) return;
+  upsertNotice(queueNoticeId(run), t(isAccepted ? 'chat.inputAccepted' : 'chat.inputQueued'));
+}

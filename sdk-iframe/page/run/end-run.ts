@@ -1,0 +1,162 @@
+// The end of a run: what the transcript says, and the one end message that the host gets.
+import type { SdkIframeMessage } from '../../../contracts/authoring/page-messages.ts';
+import { inferDoneCardPayload } from '../cards/done-payload.ts';
+import { foldEarlierCards, holdDoneCards } from '../cards/lifecycle.ts';
+import { postToHost } from '../host/channel.ts';
+import { cardsOf, replaceItem, upsertNotice } from '../items.ts';
+import { saveNow } from '../persistence/save.ts';
+import {
+  editsExistingApp,
+  getState,
+  markChanged,
+  type Run,
+  setState,
+  transcript,
+} from '../state.ts';
+import { t } from '../texts/catalog.ts';
+import { closeOpenText } from './cli-events.ts';
+
+export type RunEnd =
+  | { kind: 'delivered' }
+  /** The agent only answered, or asked a question. */
+  | { kind: 'unchanged' }
+  | { kind: 'plan'; planId?: string }
+  | { kind: 'stopped' }
+  /** `notice` replaces `message` in the transcript. */
+  | { kind: 'failed'; message: string; notice?: string }
+  | { kind: 'stuck' }
+  /** A resumed run could not be followed; it may still be working. */
+  | { kind: 'unreachable' };
+
+const doneDelayMs = 1200;
+/** Longer than the host's own limit, for a host that reports neither success nor timeout. */
+const hostSilenceMs = 35_000;
+const retryPromptWindow = 10;
+
+export const queueNoticeId = (run: Run) => `run-queue-${run.id}`;
+export const reconnectNoticeId = (run: Run) => `run-reconnect-${run.id}`;
+
+let closingTimer: ReturnType<typeof setTimeout> | undefined;
+/** The closing run's app is on screen, and only the delay before `done` is left. */
+let isReleased = false;
+/** A new app was delivered, but its `done` was put off for a follow-up. */
+let owesDone = false;
+
+export function endRun(run: Run, end: RunEnd): void {
+  run.controller.abort();
+  setState({ run: null });
+  replaceItem(queueNoticeId(run));
+  replaceItem(reconnectNoticeId(run));
+  settleOpenWork(workStatusOf(end));
+  holdDoneCards(run);
+  if (end.kind === 'delivered') {
+    awaitHost(run);
+  } else if (end.kind === 'unchanged' && owesDone && !hasOpenQuestion(run)) {
+    run.hostSignal = 'ready';
+    awaitHost(run);
+  } else {
+    report(showEnd(run.id, end));
+  }
+}
+
+/** Returns the message for the host. */
+function showEnd(runId: string, end: Exclude<RunEnd, { kind: 'delivered' }>): SdkIframeMessage {
+  // A resume gets the end event again, so the notice has a fixed id.
+  const noticeId = `run-end-${runId}`;
+  switch (end.kind) {
+    case 'unchanged':
+      return { type: 'chat_done', runId };
+    case 'plan':
+      return { type: 'plan_waiting', runId, planId: end.planId };
+    case 'stopped':
+      upsertNotice(noticeId, t('chat.stopped'));
+      return { type: 'aborted', runId };
+    case 'failed':
+      upsertNotice(noticeId, end.notice ?? end.message, 'error');
+      return { type: 'error', runId, message: end.message };
+    case 'stuck':
+      showStuckCard(runId);
+      return { type: 'error', runId, message: t('cards.stuck') };
+    case 'unreachable':
+      upsertNotice(noticeId, t('chat.resumeFailed'), 'warning');
+      return { type: 'chat_done', runId };
+  }
+}
+
+/** Leaves nothing in the transcript that looks like work in progress. */
+export function settleOpenWork(status: 'success' | 'error' | 'canceled'): void {
+  closeOpenText();
+  transcript.finishOpenWork(status);
+  for (const { payload } of cardsOf('ask')) delete payload.autoContinueIn;
+  markChanged();
+}
+
+/** The host's word on whether the app is on screen. Before the run's end it is only remembered. */
+export function noteHostSignal(signal: 'ready' | 'timeout', runId?: string): void {
+  const { run: activeRun, closingRun } = getState();
+  const run = activeRun ?? closingRun;
+  if (!run || (runId && runId !== run.id)) return;
+  if (run.hostSignal !== 'ready') run.hostSignal = signal;
+  if (run === closingRun && !isReleased) release(run);
+}
+
+/** Reports the delivered run at once, without waiting any longer for the host. */
+export function closeDeliveredRun({ hasSuccessor = false } = {}): void {
+  const { closingRun: run } = getState();
+  if (!run) return;
+  clearTimeout(closingTimer);
+  // On `done` the host replaces the creation screen, and with it this page and its next run.
+  owesDone = hasSuccessor && !editsExistingApp();
+  setState({ closingRun: null });
+  report({ type: owesDone ? 'chat_done' : 'done', runId: run.id });
+}
+
+function awaitHost(run: Run): void {
+  isReleased = false;
+  setState({ closingRun: run });
+  // The host's signal for a resumed run may have gone to the page before this one.
+  const needsSignal = getState().isEmbedded && (run.hasAnnouncedPreview || !run.isResumed);
+  if (run.hostSignal || !needsSignal) release(run);
+  else closingTimer = setTimeout(noteHostSignal, hostSilenceMs, 'timeout');
+}
+
+function release(run: Run): void {
+  isReleased = true;
+  if (run.hostSignal === 'timeout') {
+    upsertNotice(`run-host-ready-timeout-${run.id}`, t('chat.hostTimedOut'));
+  }
+  foldEarlierCards();
+  if (!run.isOrchestrator) {
+    const payload = { ...run.heldDoneCard, ...inferDoneCardPayload() };
+    transcript.addCard('done', payload, { source: 'client_fallback', runId: run.id });
+  }
+  markChanged();
+  clearTimeout(closingTimer);
+  closingTimer = setTimeout(closeDeliveredRun, doneDelayMs);
+}
+
+/** The snapshot comes first: it clears the host's resume point. */
+function report(message: SdkIframeMessage): void {
+  saveNow();
+  postToHost(message);
+}
+
+function workStatusOf({ kind }: RunEnd) {
+  if (kind === 'stopped' || kind === 'unreachable') return 'canceled';
+  return kind === 'failed' || kind === 'stuck' ? 'error' : 'success';
+}
+
+const hasOpenQuestion = (run: Run) =>
+  cardsOf('ask').some(({ runId, payload }) => runId === run.id && !payload.resolved);
+
+function showStuckCard(runId: string): void {
+  const cardKey = `stuck-${runId}`;
+  if (cardsOf('stuck').some((card) => card.cardKey === cardKey)) return;
+  const request = transcript
+    .getMessages()
+    .slice(-retryPromptWindow)
+    .filter((item) => item.type === 'user_message')
+    .findLast(({ text }) => text.trim());
+  const payload = { text: t('cards.stuck'), retryPrompt: request?.text.trim() ?? t('cards.retry') };
+  transcript.addCard('stuck', payload, { source: 'client_decision', cardKey, runId });
+}

@@ -1,0 +1,91 @@
+// What each event of a run does to the transcript, the progress and the host.
+import type { RunEvent, RunEventPayloads } from '../../../contracts/authoring/run-events.ts';
+import { type ProgressAction, reduce } from '../../runtime/progress-reducer.ts';
+import { postToHost } from '../host/channel.ts';
+import { upsertNotice } from '../items.ts';
+import { type Run, setState, transcript } from '../state.ts';
+import { t } from '../texts/catalog.ts';
+import { addCliText, addResultText, finishCliToolUse, upsertCliToolUse } from './cli-events.ts';
+import type { RunEnd } from './end-run.ts';
+import { formatRunErrorMessage } from './error-texts.ts';
+
+/** Returns how the run ended, if this event ends it. */
+export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | undefined {
+  switch (event) {
+    case 'cli_session':
+      run.isOrchestrator = data.model === 'orchestrator';
+      break;
+    case 'cli_text':
+      addCliText(run, data.text ?? '');
+      break;
+    case 'cli_tool_use':
+      upsertCliToolUse(run, data);
+      break;
+    case 'cli_tool_result':
+      finishCliToolUse(data);
+      break;
+    case 'cli_done':
+      run.isOrchestrator = true;
+      addResultText(run, data.resultText);
+      return endOfCliRun(data);
+    case 'message':
+      run.isOrchestrator = false;
+      transcript.ingest(data);
+      break;
+    case 'live_input_consumed':
+      setState(({ followUps }) => ({
+        followUps: followUps.filter(({ id }) => id !== data.clientInputId),
+      }));
+      break;
+    case 'app_preview_ready':
+      run.hasAnnouncedPreview = true;
+      postToHost({ type: 'app_preview_ready', appId: data.appId, entry: data.entry });
+      break;
+    case 'app_branch_event':
+      if (data.type !== 'create_branch_promote_completed') break;
+      postToHost({ type: data.type, appId: data.appId ?? run.appId, runId: run.id });
+      break;
+    case 'progress_event':
+      return advance(run, data.runId, { type: 'progress_event', event: data });
+    case 'delivery_event': {
+      const known = { ...run.progress.ledgerSnapshot?.gates, [data.gate]: { state: data.state } };
+      // No status: a failed gate can still be repaired.
+      const snapshot = { runId: run.id, gates: data.gates ?? known };
+      return advance(run, data.runId, { type: 'ledger_snapshot', snapshot });
+    }
+    case 'health_event':
+      if (data.kind !== 'recoverable_context_overflow') break;
+      upsertNotice(`run-compacting-${run.id}`, t('chat.compacting'));
+      break;
+    case 'plan_waiting':
+      return { kind: 'plan', planId: data.planId ?? undefined };
+    case 'done':
+      if (!data.ok) return { kind: 'failed', message: t('chat.failed') };
+      return { kind: data.chatOnly || data.planOnly ? 'unchanged' : 'delivered' };
+    case 'error':
+      if (data.recoverable) break;
+      return { kind: 'failed', message: formatRunErrorMessage(data) };
+    case 'aborted':
+      if (data.reason === 'user-abort') return { kind: 'stopped' };
+      return { kind: 'failed', message: t('chat.serverLost') };
+    case 'recoverable':
+      return { kind: 'failed', message: data.message || t('chat.serverLost') };
+  }
+  return undefined;
+}
+
+function endOfCliRun({ outcome, isError, resultText }: RunEventPayloads['cli_done']): RunEnd {
+  if (outcome === 'stopped') return { kind: 'stopped' };
+  if (!isError) return { kind: outcome === 'delivered' ? 'delivered' : 'unchanged' };
+  const notice = t('chat.runFailed');
+  return { kind: 'failed', message: resultText || notice, notice };
+}
+
+function advance(run: Run, runId: string, action: ProgressAction): RunEnd | undefined {
+  if (runId !== run.id) return undefined;
+  run.progress = reduce(run.progress, action);
+  run.progressAt = Date.now();
+  // An orchestrator run goes on testing and repairing after its install.
+  const isDone = !run.isOrchestrator && run.progress.terminal && run.progress.phase === 'done';
+  return isDone ? { kind: 'delivered' } : undefined;
+}
