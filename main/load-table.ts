@@ -7,6 +7,7 @@ import * as appContent from './app-content/entry.ts';
 import * as appDelivery from './app-delivery/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
+import * as appProbe from './app-probe/entry.ts';
 import * as appViews from './app-views/entry.ts';
 import * as viewLifecycle from './app-views/lifecycle/entry.ts';
 import * as appWindow from './app-window/entry.ts';
@@ -82,6 +83,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
   { name: 'debug API', start: debug.start },
+  { name: 'app probe', start: appProbe.start },
   { name: 'official channel' },
   { name: 'provider catalog, protocol proxy and probe', start: modelRoute.start },
   { name: 'model service' },

@@ -4,6 +4,7 @@ import * as appBridge from './app-bridge/entry.ts';
 import { resolveMount } from './app-home/staging-mounts.ts';
 import * as appIndex from './app-index/entry.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
+import { createAppProbeProvider } from './app-probe/entry.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
 import * as appViews from './app-views/entry.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
@@ -59,7 +60,7 @@ export function connectSubsystems(): void {
 
   connectPorts(engineBridgePorts, {
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,
-    providers: [debug.createDebugProvider],
+    providers: [debug.createDebugProvider, createAppProbeProvider],
     toolRouters: [],
   });
 }

@@ -6,6 +6,7 @@ export { appDataApi } from './app-data.ts';
 export { appDeliveryApi } from './app-delivery.ts';
 export { appFilesApi } from './app-files.ts';
 export { appPermissionsApi } from './app-permissions.ts';
+export { appProbeApi } from './app-probe.ts';
 export { appViewApi } from './app-view.ts';
 export { appWindowApi } from './app-window.ts';
 export { appsIndexApi } from './apps-index.ts';

@@ -25,7 +25,7 @@ export function missingRuntime(summary: string): 'python' | 'node' | undefined {
 }
 
 export interface FoundMarker {
-  name: 'KIVO_APP_READY' | 'KIVO_STEP' | 'KIVO_PAUSE';
+  name: 'KIVO_APP_READY' | 'KIVO_STEP' | 'KIVO_PAUSE' | 'KIVO_PROBE';
   payload: string;
 }
 
@@ -39,7 +39,7 @@ export function findAppMarkers(text: string): { markers: FoundMarker[]; rest: st
     if (start < 0) return { markers, rest: text.slice(position).slice(-3) };
     const end = text.indexOf('-->', start);
     if (end < 0) return { markers, rest: text.slice(start) };
-    const match = /^<!--(KIVO_APP_READY|KIVO_STEP|KIVO_PAUSE):?/.exec(
+    const match = /^<!--(KIVO_APP_READY|KIVO_STEP|KIVO_PAUSE|KIVO_PROBE(?=:)):?/.exec(
       text.slice(start, start + 24),
     );
     if (match) {

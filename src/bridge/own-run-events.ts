@@ -23,7 +23,9 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
     stopFlood(run);
     return false;
   }
-  if (followBuild(run, event).some(({ name }) => name === 'KIVO_PAUSE')) {
+  const markers = followBuild(run, event);
+  for (const marker of markers) if (marker.name === 'KIVO_PROBE') void answerProbe(run, marker);
+  if (markers.some(({ name }) => name === 'KIVO_PAUSE')) {
     runs.pauseForUser(run.appId);
     if (run.build.session) useBuildProgress.getState().setPaused('kivoagent');
   }
@@ -74,6 +76,15 @@ export function followBuild(run: CurrentRun, event: RoutedAgentEvent): FoundMark
   run.unfinishedMarker = rest;
   for (const marker of markers) run.build.takeMarker(marker);
   return markers;
+}
+
+/** The report starts a run of its own. That run's markers are ignored, or the agent could loop. */
+async function answerProbe(run: CurrentRun, { name, payload }: FoundMarker): Promise<void> {
+  if (run.source === 'probe') return;
+  const { handleProbeMarker } = await import('./probe-handler.ts');
+  const report = await handleProbeMarker(`<!--${name}:${payload}-->`);
+  if (!report || runs.isAbandoned(run.runId)) return;
+  await runs.dispatch({ message: report, appId: run.appId, agentId: run.agentId, source: 'probe' });
 }
 
 function stopFlood(run: CurrentRun): void {

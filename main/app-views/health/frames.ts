@@ -35,9 +35,10 @@ export function encodeScreenshot(
   shell: GuardedPage,
   frame: Uint8Array,
   { maxWidth, maxHeight, quality }: AppViewScreenshotOptions,
+  type: 'image/jpeg' | 'image/png' = 'image/jpeg',
 ): Promise<AppViewScreenshot> {
   const options = { maxWidth, maxHeight, quality: quality || DEFAULT_QUALITY };
-  return runInShell(shell, callSource(encodeInPage, toBase64(frame), options));
+  return runInShell(shell, callSource(encodeInPage, toBase64(frame), options, type));
 }
 
 async function runInShell<T>(shell: GuardedPage, script: string): Promise<T> {
@@ -60,7 +61,11 @@ async function readPixelsInPage(base64: string, size: number): Promise<string> {
   return new Uint8Array(context?.getImageData(0, 0, size, size).data ?? []).toBase64();
 }
 
-async function encodeInPage(base64: string, options: Required<AppViewScreenshotOptions>) {
+async function encodeInPage(
+  base64: string,
+  options: Required<AppViewScreenshotOptions>,
+  type: string,
+) {
   const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(base64)]));
   const scale = Math.min(1, options.maxWidth / image.width, options.maxHeight / image.height) || 1;
   const width = Math.max(1, Math.round(image.width * scale));
@@ -70,6 +75,6 @@ async function encodeInPage(base64: string, options: Required<AppViewScreenshotO
   context.imageSmoothingQuality = 'high';
   context.drawImage(image, 0, 0, width, height);
   image.close();
-  const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: options.quality / 100 });
-  return { base64: (await jpeg.bytes()).toBase64(), width, height };
+  const encoded = await canvas.convertToBlob({ type, quality: options.quality / 100 });
+  return { base64: (await encoded.bytes()).toBase64(), width, height };
 }

@@ -46,6 +46,9 @@ const signalOfEvent: Partial<Record<RoutedAgentEvent['type'], string>> = {
 
 const progress = () => useBuildProgress.getState();
 
+/** By conversation: the apps that its interrupted run was going to deliver. */
+const interruptedDeliveries = new Map<string, string[]>();
+
 export class BuildTracking {
   /** The apps to install when the run completes, each with its last ready marker. */
   readonly deliveries = new Map<string, ReadyMarker | undefined>();
@@ -59,6 +62,8 @@ export class BuildTracking {
     this.#run = run;
     this.#appIds = new Set([run.appId]);
     this.#activity.startRun(run.runId);
+    const resumed = run.isResume ? interruptedDeliveries.get(run.appId) : undefined;
+    for (const appId of resumed ?? []) this.deliveries.set(appId, undefined);
     // A build that asked a question goes on in the next run of its chat.
     const waiting = progress().sessions.kivoagent;
     // Confirming its plan has already moved it to `coding`.
@@ -76,8 +81,13 @@ export class BuildTracking {
       : undefined;
   }
 
+  /** A run that resumes this one delivers its apps, also those that it does not touch again. */
+  noteInterruption(): void {
+    interruptedDeliveries.set(this.#run.appId, [...this.deliveries.keys()]);
+  }
+
   takeMarker({ name, payload }: FoundMarker): void {
-    if (name === 'KIVO_PAUSE') return;
+    if (name === 'KIVO_PAUSE' || name === 'KIVO_PROBE') return;
     const parsed = parseJson(payload);
     const fields = isRecord(parsed) ? parsed : {};
     const appId = isText(fields.appId) ? fields.appId : this.#run.appId;

@@ -21,7 +21,7 @@ const requestOrContext: MarkerRule = {
   isEnd: (text, closeStart) => text.startsWith('--', closeStart - 2),
   newlineAfter: true,
 };
-const agentMarker = /<!--KIVO_(?:APP_READY|STEP|TASK_ACK|FEEDBACK|APP_PUSH|STATUS):/g;
+const agentMarker = /<!--KIVO_(?:APP_READY|STEP|TASK_ACK|FEEDBACK|APP_PUSH|STATUS|PROBE):/g;
 
 const streamedRules: MarkerRule[] = [
   systemBlock,
@@ -39,6 +39,12 @@ const storedRules: MarkerRule[] = [
 export const stripInlineMarkers = (text: string) => streamedRules.reduce(removeMarkers, text);
 /** For a session's stored text. */
 export const stripStreamingMarkers = (text: string) => storedRules.reduce(removeMarkers, text);
+
+/**
+ * A message that begins with a marker is taken for a card, and cards can act. Only the shell may
+ * write them, so the model's text gets an invisible character in front.
+ */
+export const asProse = (text: string) => (/^\s*<!--/.test(text) ? `\u2060${text}` : text);
 
 export function removeMarkers(
   text: string,

@@ -172,7 +172,7 @@ export const probeTools = [
   defineTool({
     name: 'probe_app',
     description:
-      'Looks into a live app. Actions: `interaction-batch` (features with steps), `query` (selectors), `script` (code), `storage`, `screenshot`.',
+      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: what the steps store is rolled back and the page reloaded, unless isolationMode is "persistent"; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}; `storage`; `screenshot`.',
     phase: 'probing',
     input: z.object({
       app_id: appId,

@@ -1,0 +1,125 @@
+// Drives an app through named lists of steps. A failed step never ends its feature.
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { callSource } from '@kivostrell/desktop-runtime';
+import { z } from 'zod';
+import { messageOf } from '../../contracts/message-of.ts';
+import {
+  DEFAULT_WAIT_MS,
+  interactionBatch,
+  MAX_FEATURES_PER_BATCH,
+  MAX_WAIT_MS,
+  PROBE_INTERACTION_BUDGET_MS,
+  type ProbeFeatureResult,
+  type ProbeInteractionStep,
+  type ProbeRequest,
+  type ProbeSnapshot,
+  type ProbeSnapshotSpec,
+  type ProbeStepResult,
+} from '../../contracts/probe/provider.ts';
+import type { AppViewEntry } from '../app-views/view-entry.ts';
+import { evaluate, interruptIfHung } from './evaluate.ts';
+import { withIsolation } from './isolation.ts';
+import { captureConsole, performStep } from './page-scripts.ts';
+import { runQuery, runStorage } from './readers.ts';
+
+const MAX_BUDGETED_FEATURES = 10;
+
+type Batch = z.output<typeof interactionBatch>;
+
+export function runInteractionBatch(
+  entry: AppViewEntry,
+  request: ProbeRequest,
+): Promise<ProbeFeatureResult[]> {
+  const { data: batch, error } = interactionBatch.safeParse(request);
+  if (!batch) throw new Error(`interaction-batch: ${z.prettifyError(error)}`);
+  const { features, isolationMode } = batch;
+  if (features.length === 0) throw new Error('interaction-batch: features required');
+  if (features.length > MAX_FEATURES_PER_BATCH) {
+    throw new Error(`interaction-batch: max ${MAX_FEATURES_PER_BATCH} features per batch`);
+  }
+  const onlyReads = features.every(({ steps }) =>
+    steps.every(({ type }) => type === 'readText' || type === 'wait'),
+  );
+  const run = () => runFeatures(entry, batch);
+  return isolationMode === 'persistent' || onlyReads ? run() : withIsolation(entry, run);
+}
+
+async function runFeatures(entry: AppViewEntry, batch: Batch): Promise<ProbeFeatureResult[]> {
+  const { features, snapshotAfter: spec, snapshotEachFeature } = batch;
+  const drainConsole = spec?.consoleErrors ? await beginConsoleCapture(entry) : undefined;
+  const deadline =
+    Date.now() + PROBE_INTERACTION_BUDGET_MS * Math.min(features.length, MAX_BUDGETED_FEATURES);
+  const results: ProbeFeatureResult[] = [];
+  for (const { name, steps } of features) {
+    if (Date.now() > deadline) {
+      results.push({ name, steps: [{ success: false, error: 'Batch hard-cap exceeded' }] });
+      break;
+    }
+    const result: ProbeFeatureResult = { name, steps: await runSteps(entry, steps) };
+    if (spec && snapshotEachFeature) result.snapshot = await takeSnapshot(entry, spec);
+    results.push(result);
+  }
+  const last = results.at(-1);
+  if (spec && last) {
+    last.snapshot ??= await takeSnapshot(entry, spec);
+    if (drainConsole) last.snapshot.errors = await drainConsole();
+  }
+  return results;
+}
+
+async function runSteps(
+  entry: AppViewEntry,
+  steps: ProbeInteractionStep[],
+): Promise<ProbeStepResult[]> {
+  const deadline = Date.now() + PROBE_INTERACTION_BUDGET_MS;
+  const results: ProbeStepResult[] = [];
+  for (const step of steps) {
+    if (Date.now() > deadline)
+      return [...results, { success: false, error: 'Feature budget exceeded' }];
+    results.push(await runStep(entry, step));
+  }
+  return results;
+}
+
+async function runStep(entry: AppViewEntry, step: ProbeInteractionStep): Promise<ProbeStepResult> {
+  if (step.type === 'wait') {
+    const ms = Math.max(0, Math.min(step.ms ?? DEFAULT_WAIT_MS, MAX_WAIT_MS));
+    await sleep(ms);
+    return { success: true, value: String(ms) };
+  }
+  if (step.type !== 'scroll' && !step.selector?.trim()) {
+    return { success: false, error: `${step.type} step missing selector` };
+  }
+  try {
+    const result = await evaluate<ProbeStepResult | undefined>(
+      entry,
+      callSource(performStep, step),
+    );
+    return result ?? { success: false, error: 'No result' };
+  } catch (error) {
+    await interruptIfHung(entry);
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+async function takeSnapshot(
+  entry: AppViewEntry,
+  { querySelectors, storage }: ProbeSnapshotSpec,
+): Promise<ProbeSnapshot> {
+  const snapshot: ProbeSnapshot = {};
+  if (querySelectors?.length) snapshot.query = await runQuery(entry, querySelectors, true);
+  if (storage) snapshot.storage = await runStorage(entry);
+  return snapshot;
+}
+
+/** Returns the function that ends the capture, or undefined if the page refused it. */
+function beginConsoleCapture(entry: AppViewEntry) {
+  const name = `__probe_console_${Date.now()}_${randomUUID().slice(0, 6)}`;
+  const drain = () =>
+    evaluate<NonNullable<ProbeSnapshot['errors']>>(entry, `${name}()`).catch(() => []);
+  return evaluate(entry, callSource(captureConsole, name)).then(
+    () => drain,
+    () => undefined,
+  );
+}
