@@ -1,0 +1,288 @@
+// The authoring chat page against the real server, tool, agent and desktop, with a scripted model.
+// Set SCREENSHOTS to a folder to get each stage in both themes.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame } from 'playwright-core';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { PageInitConfig } from '../../contracts/authoring/page-messages.ts';
+import { findAccessibilityViolations } from '../accessibility.ts';
+import { counterPage, editPage, MODEL_KEY, writePage } from '../authoring-script.ts';
+import { startAuthoringServer } from '../authoring-server.ts';
+import { createChatPageHost } from '../chat-page-host.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { type ModelTurn, startModelServer } from '../model-server.ts';
+
+const understanding = '你想做一个点一下就加一的计数器。';
+const lookAround: ModelTurn = {
+  text: '我先看看现有的文件。',
+  tools: [{ name: 'Read', input: { file_path: 'index.html' } }],
+};
+const stall: ModelTurn = { end: 'stall' };
+
+let desktop: OpenDesktop;
+beforeAll(async () => {
+  desktop = await openDesktop();
+});
+afterAll(() => desktop.close());
+
+const startServer = () =>
+  startAuthoringServer({ home: desktop.home, env: { KIVOSTRELL_SELF_TEST_WAIT_MS: '50' } });
+
+/** A turn that the model gives only when the test lets it. */
+function hold(turn: ModelTurn | undefined) {
+  const { promise, resolve } = Promise.withResolvers<ModelTurn>();
+  return { turn: promise, release: () => resolve(turn as ModelTurn) };
+}
+
+/** `turns` are the agent's. The page's short calls do not stream, and get the understanding. */
+async function openChat(
+  appId: string,
+  turns: (ModelTurn | Promise<ModelTurn>)[],
+  fields: Partial<PageInitConfig> = {},
+) {
+  const agentCalls: string[] = [];
+  const model = await startModelServer({
+    apiKey: MODEL_KEY,
+    slices: 'events',
+    turns: ({ body }) =>
+      body.stream
+        ? (turns[agentCalls.push(JSON.stringify(body.messages)) - 1] ?? stall)
+        : { text: understanding },
+  });
+  onTestFinished(() => model.close());
+  const config: PageInitConfig = {
+    appId,
+    existingApp: false,
+    readOnly: false,
+    themeMode: 'dark',
+    protocol: 'openai-chat',
+    model: 'scripted-model',
+    baseUrl: model.url,
+    apiKey: MODEL_KEY,
+    ...fields,
+  };
+  const [server, host] = [await startServer(), await createChatPageHost(desktop.shell, config)];
+  await desktop.shell.bringToFront();
+  const page = await host.load(server.url);
+
+  /** Checks a stage for accessibility violations in both themes. */
+  async function inspect(frame: Frame, stage: string): Promise<void> {
+    for (const themeMode of ['light', 'dark'] as const) {
+      await host.post({ type: 'theme', themeMode });
+      await frame.locator(`html[data-theme=${themeMode}]`).waitFor();
+      await frame.evaluate(() => {
+        for (const one of document.getAnimations()) if (one instanceof CSSTransition) one.finish();
+      });
+      expect(await findAccessibilityViolations(frame), `${stage}, ${themeMode}`).toEqual([]);
+      const folder = process.env.SCREENSHOTS;
+      if (folder) await desktop.screenshot(join(folder, `${stage}-${themeMode}.png`));
+    }
+  }
+  const untilAgentCall = (count: number) => vi.waitUntil(() => agentCalls.length >= count);
+  return { config, server, host, page, agentCalls, inspect, untilAgentCall };
+}
+
+async function say(page: Frame, text: string): Promise<void> {
+  await page.locator('#msg').click();
+  await desktop.shell.keyboard.insertText(text);
+  await desktop.shell.keyboard.press('Enter');
+}
+
+async function create(page: Frame): Promise<void> {
+  await say(page, '做一个计数器应用');
+  await page.getByRole('button', { name: /确认创建/ }).click();
+}
+
+const shown = (page: Frame, text: string | RegExp) => page.getByRole('log').getByText(text).first();
+
+/** The run is over: nothing is busy, nothing stands twice, and the input takes a message. */
+async function expectSettled(page: Frame): Promise<void> {
+  await page.getByRole('img', { name: '正在处理' }).waitFor({ state: 'detached' });
+  const rows = await page.locator('[role=log] > *').allInnerTexts();
+  expect(rows).toEqual([...new Set(rows)]);
+  await say(page, '谢谢');
+  await shown(page, '不客气').waitFor();
+}
+
+const installedPage = (appId: string, copy: string) =>
+  readFileSync(join(desktop.userData, 'apps', appId, copy, 'index.html'), 'utf8');
+
+test('a creation by keyboard takes a supplement, a remark and a cut stream; an edit asks first', async () => {
+  const appId = 'app.local.counter';
+  const [write, finish] = writePage(counterPage());
+  const writing = hold(write);
+  const question = {
+    title: '标题用哪个？',
+    options: [
+      { id: 'a', label: '计数器', recommended: true },
+      { id: 'b', label: '点点乐', prompt: '把标题换成 Clicker' },
+    ],
+  };
+  const { config, host, page, agentCalls, inspect, untilAgentCall } = await openChat(appId, [
+    lookAround,
+    writing.turn,
+    finish as ModelTurn,
+    { text: `有两个想法。\n\`\`\`card:ask\n${JSON.stringify(question)}\n\`\`\`` },
+    ...editPage('<h1>Counter', '<h1>Clicker'),
+  ]);
+  const { keyboard } = desktop.shell;
+  await inspect(page, 'empty');
+
+  // The Enter that ends a composition sends nothing.
+  await page.locator('#msg').click();
+  const input = await desktop.shell.context().newCDPSession(desktop.shell);
+  await input.send('Input.imeSetComposition', {
+    text: 'jishuqi',
+    selectionStart: 7,
+    selectionEnd: 7,
+  });
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter' });
+  await keyboard.insertText('A counter');
+  expect(await page.locator('#msg').inputValue()).toBe('A counter');
+  expect(await page.locator('.user-message').count()).toBe(0);
+  await vi.waitUntil(async () => {
+    await keyboard.press('Enter');
+    return (await page.locator('#msg').inputValue()) === '';
+  });
+
+  await page.getByRole('button', { name: '等我一下' }).press('Enter');
+  await shown(page, '你有什么要补充的').waitFor();
+  await keyboard.insertText('加一个大按钮');
+  await keyboard.press('Enter');
+  await page.getByRole('button', { name: /确认创建/ }).waitFor();
+  await inspect(page, 'confirm');
+  await keyboard.press('Shift+Tab');
+  await keyboard.press('Enter');
+
+  await untilAgentCall(2);
+  expect(agentCalls[0]).toContain('A counter\\n补充：加一个大按钮');
+  await shown(page, '我先看看现有的文件').waitFor();
+  await page.evaluate(() => window.stop());
+  await shown(page, '正在重新连接').waitFor();
+  await host.post({ type: 'init', sessionId: 'again', config });
+  await keyboard.insertText('按钮要圆角');
+  await page.getByRole('button', { name: '排队' }).waitFor();
+  await keyboard.press('Enter');
+  await shown(page, '已加入队列').waitFor();
+  await shown(page, '正在重新连接').waitFor({ state: 'detached' });
+  await inspect(page, 'running');
+  writing.release();
+
+  await expect.poll(host.runs).toEqual(['run_started', 'done']);
+  expect(agentCalls[2]).toContain('按钮要圆角');
+  expect(installedPage(appId, 'main')).toContain('<h1>Counter');
+  expect(await host.snapshot()).toMatchObject({ appId, active: false });
+  await inspect(page, 'created');
+
+  await host.post({ type: 'init', sessionId: 'again', config: { ...config, existingApp: true } });
+  await say(page, '给我几个标题方案');
+  await expect.poll(host.runs).toEqual(['run_started', 'done', 'run_started', 'chat_done']);
+  await inspect(page, 'question');
+  await page.getByRole('button', { name: '点点乐' }).click();
+  await expect.poll(async () => (await host.runs()).slice(4)).toEqual(['run_started', 'done']);
+  expect(agentCalls[4]).toMatch(/\[prepared\] 用户已选择「点点乐」.*把标题换成 Clicker/);
+  expect(installedPage(appId, 'branch')).toContain('<h1>Clicker');
+  await inspect(page, 'edited');
+});
+
+test('a reloaded page follows its run to the end, even from an outdated resume point', async () => {
+  const [write, finish] = writePage(counterPage());
+  const writing = hold(write);
+  const turns = [lookAround, writing.turn, finish as ModelTurn];
+  const { server, host, page, untilAgentCall } = await openChat('app.local.reloaded', turns);
+  await create(page);
+  await untilAgentCall(2);
+  await expect.poll(async () => JSON.stringify(await host.snapshot())).toContain('我先看看');
+
+  const reloaded = await host.load(server.url, { resumeAfterSeq: 0 });
+  await reloaded.getByRole('button', { name: '停止' }).waitFor();
+  writing.release();
+  await expect.poll(host.runs).toEqual(['run_started', 'run_started', 'done']);
+  await shown(reloaded, '通过了自测').waitFor();
+  await expectSettled(reloaded);
+});
+
+test('a killed server is reported, and the next one replays the run and takes it up again', async () => {
+  const turns = [lookAround, stall, ...writePage(counterPage())];
+  const chat = await openChat('app.local.crashed', turns);
+  const { server, host, page, agentCalls } = chat;
+  await create(page);
+  await chat.untilAgentCall(2);
+  await server.stop('SIGKILL');
+  await shown(page, '正在重新连接').waitFor();
+  await chat.inspect(page, 'disconnected');
+
+  const next = await host.load((await startServer()).url);
+  await shown(next, '进程已断开').waitFor();
+  await expect.poll(host.runs).toEqual(['run_started', 'run_started', 'error']);
+  expect(await shown(next, '正在重新连接').count()).toBe(0);
+  await chat.inspect(next, 'server-lost');
+  await expectSettled(next);
+
+  await say(next, '继续');
+  await expect.poll(async () => (await host.runs()).at(-1)).toBe('done');
+  expect(agentCalls[2]).toContain('做一个计数器应用\\n\\n用户回到这个未完成的新建应用');
+});
+
+test('a refused key and a refused start each end the run at once, with the reason', async () => {
+  const chat = await openChat('app.local.refused', [], { apiKey: 'sk-revoked-0123456789' });
+  const { config, host, page } = chat;
+  await create(page);
+  await expect.poll(host.runs).toEqual(['run_started', 'error']);
+  await shown(page, /invalid api key/).waitFor();
+  await chat.inspect(page, 'refused-key');
+
+  await host.post({ type: 'init', sessionId: 'again', config: { ...config, cliId: 'other:tool' } });
+  await say(page, '重试');
+  await shown(page, "unsupported cliId 'other:tool'").waitFor();
+  expect((await host.runs()).slice(2)).toEqual(['run_started', 'error']);
+  await expectSettled(page);
+});
+
+test('a stop ends the agent; files that arrived, a folder and a selection go with the next run', async () => {
+  const appId = 'app.local.stopped';
+  const { server, host, page, agentCalls, ...chat } = await openChat(appId, [lookAround]);
+  await create(page);
+  await chat.untilAgentCall(2);
+  await page.getByRole('button', { name: '停止' }).click();
+  await shown(page, '已停止，想继续时再发一句就行').waitFor();
+  expect(await host.runs()).toEqual(['run_started', 'aborted']);
+  const statePath = `/api/chat/state?appId=${appId}&runId=${(await host.snapshot())?.runId}`;
+  await expect
+    .poll(async () => (await server.get(statePath)).json())
+    .toMatchObject({ authoringRun: { status: 'aborted' } });
+  await expectSettled(page);
+
+  // A folder of the same name makes the upload of a file fail.
+  mkdirSync(join(server.config.draftsRoot, appId, '.uploads/broken.txt/x'), { recursive: true });
+  const buffer = Buffer.from('notes');
+  await page
+    .locator('#fileInput')
+    .setInputFiles(['notes.txt', 'broken.txt'].map((name) => ({ name, mimeType: '', buffer })));
+  const folder = join(desktop.home, 'sketches');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'a.txt'), 'a');
+  await page.getByRole('button', { name: '添加文件夹' }).click();
+  const { requestId } = await vi.waitUntil(async () =>
+    (await host.received()).find((message) => message.type === 'pick-directory'),
+  );
+  const result = { path: folder, name: 'sketches' };
+  await host.post({ type: 'pick-directory-result', requestId, result });
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  const button = { selector: '#add', tag: 'BUTTON', text: '加一', html: '<button>', styles: {} };
+  await host.post({ type: 'selected_elements', elements: [{ ...button, rect, breadcrumbs: [] }] });
+  await page.getByText('你选中了 「加一」按钮').waitFor();
+  await chat.inspect(page, 'stopped');
+
+  await say(page, '把它改成红色');
+  await chat.untilAgentCall(3);
+  for (const part of ['- 选择器: #add', '用户要求：把它改成红色', 'notes.txt', folder]) {
+    expect(agentCalls[2]).toContain(part);
+  }
+  await shown(page, 'broken.txt 没能上传').waitFor();
+  const tags = await page.locator('.user-tag').allInnerTexts();
+  expect(tags).toEqual(['📎 notes.txt', '📎 sketches', '选中：「加一」按钮']);
+
+  await host.post({ type: 'clear' });
+  await expect.poll(host.snapshot).toMatchObject({ messages: [], active: false });
+});
