@@ -67,6 +67,7 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   const lacksOutput = !artifact && appExpectsFileOutput(workspace);
   const reasons = [
     !interaction.ok && `真实交互没有完成（${interaction.error}）`,
+    /E_TIMEOUT|timed out/.test(interaction.error ?? '') && '页面在交互后没有响应，可能陷入了死循环',
     marker && `页面显示了失败信息「${marker}」`,
     lacksOutput && `核心操作之后没有出现符合预期的真实产物文件（${policy.label}）`,
   ].filter(Boolean);
