@@ -21,6 +21,7 @@ export { logsApi } from './logs.ts';
 export { modelRouteApi } from './model-route.ts';
 export { packageTransferApi } from './package-transfer.ts';
 export { secretsApi } from './secrets.ts';
+export { shareApi } from './share.ts';
 export { shellWindowApi } from './shell-window.ts';
 export { silentRenderApi } from './silent-render.ts';
 export { uploadsApi } from './uploads.ts';
