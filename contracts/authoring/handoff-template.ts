@@ -18,7 +18,8 @@ export function fallbackCreateHandoffPrompt(
   const lines = [...new Set(requirements)].slice(-5);
   const material = lines.join('。');
   if (/电话|通话|沟通/.test(material) && /模拟|演练|练习|训练/.test(material)) {
-    return phoneTrainingPrompt(/ai|AI|角色|扮演|对练|陪练/.test(material));
+    const template = phoneTrainingPrompt(/ai|AI|角色|扮演|对练|陪练/.test(material));
+    return `${template}\n用户的原始需求（与上文不一致时以此为准）：${lines.join('\n')}`;
   }
   return [
     '请创建一个 Kivo 应用。',
@@ -34,7 +35,7 @@ const cleanLine = (line: string) =>
 function phoneTrainingPrompt(hasRolePlay: boolean): string {
   const partner = hasRolePlay ? '扮演不同角色' : '模拟对话对象';
   return [
-    '请创建一个电话沟通训练 Kivo 应用。',
+    '请创建一个电话沟通训练类 Kivo 应用。',
     '应用目标：帮助用户练习清晰、自然地打电话，在不同场景中提升表达、倾听和应答能力。',
     '核心方向：电话模拟器 + AI 角色扮演。',
     `核心功能：场景选择、通话目标、AI ${partner}、逐轮通话练习、通话记录、结束后的反馈与改进建议。`,

@@ -4,11 +4,14 @@ import { lazy } from '../core/lazy.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { isQuitting } from '../core/quitting.ts';
 import type { Disposer } from '../core/shutdown.ts';
+import { resolveEnvModelConfig } from '../engine-bridge/model-route.ts';
 import { handle } from '../ipc/registry.ts';
 
 const launcher = lazy(async () => {
   const { AuthoringLauncher } = await import('./launcher.ts');
-  return new AuthoringLauncher({ userData: getUserDataDir(), env: process.env });
+  // The environment's key may stand in a provider's own variable; the server knows only this one.
+  const env = { ...process.env, KIVOSTRELL_MODEL_API_KEY: resolveEnvModelConfig()?.apiKey };
+  return new AuthoringLauncher({ userData: getUserDataDir(), env });
 });
 
 export function start(): Disposer {

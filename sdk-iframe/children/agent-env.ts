@@ -22,6 +22,7 @@ export function buildAgentEnv(
     ANTHROPIC_API_KEY: undefined,
     ANTHROPIC_AUTH_TOKEN: undefined,
     OPENAI_API_KEY: undefined,
+    KIVOSTRELL_MODEL_API_KEY: undefined,
   };
   if (config.agent === 'own') {
     const address = { ...(baseUrl && { baseUrl }), ...(endpointPath && { endpointPath }) };

@@ -55,11 +55,21 @@ export function isNativeAnthropicRoute({ baseUrl }: RequestRoute): boolean {
 /** A key from the environment goes only to its own provider or to loopback. Empty if there is none. */
 export function chooseApiKey(route: RequestRoute, env = process.env): string {
   if (route.apiKey) return route.apiKey;
+  if (isEnvironmentRoute(route, env)) return env.KIVOSTRELL_MODEL_API_KEY ?? '';
   const hosts = [endpointOf(route), ...(route.baseUrl ? [route.baseUrl] : [])].map(hostnameOf);
   const keyFor = (provider: RegExp, key: string | undefined) =>
     hosts.every((host) => provider.test(host) || loopbackHost.test(host)) ? key : undefined;
   const openAiKey = route.protocol !== 'anthropic' && keyFor(openAiHost, env.OPENAI_API_KEY);
   return openAiKey || keyFor(anthropicHost, env.ANTHROPIC_API_KEY) || '';
+}
+
+/** The desktop's own route from the environment, whose key the shell never sees. */
+function isEnvironmentRoute(route: RequestRoute, env: NodeJS.ProcessEnv): boolean {
+  const { KIVOSTRELL_MODEL_API_KEY, KIVOSTRELL_MODEL_BASE_URL, KIVOSTRELL_MODEL_PROVIDER } = env;
+  const own = KIVOSTRELL_MODEL_BASE_URL || `https://api.${KIVOSTRELL_MODEL_PROVIDER}.com`;
+  const addresses = [endpointOf(route), ...(route.baseUrl ? [route.baseUrl] : [])];
+  const isOwn = (address: string) => URL.parse(address)?.origin === URL.parse(own)?.origin;
+  return Boolean(KIVOSTRELL_MODEL_API_KEY) && addresses.every(isOwn);
 }
 
 export const hostnameOf = (url: string): string => URL.parse(url)?.hostname ?? '';

@@ -58,7 +58,7 @@ async function superviseRun(
     () => abortController.abort(timeLimitReason),
     server.config.runTimeoutMs,
   );
-  const mask = createKeyMask(order.route.apiKey);
+  const mask = createKeyMask(order.route.apiKey || (process.env.KIVOSTRELL_MODEL_API_KEY ?? ''));
   const emit: OrchestratorRun['emit'] = (event, data) => void stream.append(event, mask(data));
   const timeline = new Timeline(emit);
   const run: OrchestratorRun = {

@@ -101,9 +101,15 @@ test('the keyword classifier', () => {
 });
 
 test('a key from the environment goes only to its own provider or to loopback', () => {
-  const env = { ANTHROPIC_API_KEY: 'a' };
+  const env = {
+    ANTHROPIC_API_KEY: 'a',
+    KIVOSTRELL_MODEL_API_KEY: 'k',
+    KIVOSTRELL_MODEL_BASE_URL: 'https://gateway.example/v1',
+  };
   const cases: [Record<string, string>, string][] = [
     [{}, 'a'],
+    [{ baseUrl: 'https://gateway.example/v1' }, 'k'],
+    [{ baseUrl: 'https://gateway.example', endpointPath: 'https://example.org/messages' }, ''],
     [{ protocol: 'openai-chat' }, ''],
     [{ protocol: 'openai-chat', baseUrl: 'http://127.0.0.1:1' }, 'a'],
     [{ baseUrl: 'https://anthropic.com.example.org' }, ''],

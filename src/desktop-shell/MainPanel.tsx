@@ -1,13 +1,13 @@
 import { cx, Spinner } from '@kivostrell/ui';
 import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
 import { appViewAPI } from '../hooks/app-view-api.ts';
-import { appIdOf, appNameOf } from '../store/apps/app-entry.ts';
+import { appIdOf } from '../store/apps/app-entry.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useT } from '../store/translate.ts';
-import { useUIStore } from '../store/ui/ui-store.ts';
-import { iconOf } from './app-icon/AppIcon.tsx';
+import { PersistentDraftOverlay } from './authoring/PersistentDraftOverlay.tsx';
 import { ChatView } from './chat/ChatView.tsx';
 import { focusComposer, isComposerFocused } from './chat/composer/focus.ts';
+import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { AgentWorkspace } from './main-panel/AgentWorkspace.tsx';
 import { CorruptedAppPane } from './main-panel/CorruptedAppPane.tsx';
 import { type CenterView, useCenterView } from './main-panel/center-view.ts';
@@ -39,6 +39,9 @@ export function MainPanel() {
         <Suspense fallback={<LoadingFallback />}>
           <CenterPage view={view} />
         </Suspense>
+        <ErrorBoundary label="PersistentDraftOverlay">
+          <PersistentDraftOverlay visibleAppId={view.kind === 'draft' ? appIdOf(view.app) : null} />
+        </ErrorBoundary>
       </div>
     </main>
   );
@@ -61,7 +64,6 @@ function MainChat({ isShown }: { isShown: boolean }) {
 }
 
 function CenterPage({ view }: { view: CenterView }) {
-  const locale = useUIStore((state) => state.locale);
   switch (view.kind) {
     case 'model-settings':
       return <SetupPage embedded />;
@@ -69,16 +71,6 @@ function CenterPage({ view }: { view: CenterView }) {
       return <SettingsPage />;
     case 'corrupted':
       return <CorruptedAppPane key={appIdOf(view.app)} app={view.app} />;
-    case 'draft': {
-      const { app } = view;
-      return (
-        <PendingCreationCanvas
-          appId={appIdOf(app)}
-          appName={appNameOf(app, locale)}
-          color={iconOf(app).color}
-        />
-      );
-    }
     case 'pending': {
       const { app_id, app_name, color } = view.pending;
       return <PendingCreationCanvas appId={app_id} appName={app_name} color={color} />;

@@ -11,6 +11,7 @@ import {
 import { appInfoTexts } from './app-info.ts';
 import { appPanelTexts, appSurfaceTexts, buildPhaseTexts, detailPanelTexts } from './app-panel.ts';
 import { appPermissionTexts } from './app-permissions.ts';
+import { authoringTexts, creationCanvasTexts } from './authoring.ts';
 import { branchTexts } from './branch.ts';
 import { bridgeTexts } from './bridge.ts';
 import { buildTexts } from './build-progress.ts';
@@ -40,6 +41,7 @@ export const catalog = {
   appPanel: appPanelTexts,
   appPermissions: appPermissionTexts,
   appSurface: appSurfaceTexts,
+  authoring: authoringTexts,
   branch: branchTexts,
   bridge: bridgeTexts,
   build: buildTexts,
@@ -48,6 +50,7 @@ export const catalog = {
   chat: chatTexts,
   composer: composerTexts,
   customLibraries: customLibraryTexts,
+  creationCanvas: creationCanvasTexts,
   detailPanel: detailPanelTexts,
   diagram: diagramTexts,
   elementEdit: elementEditTexts,

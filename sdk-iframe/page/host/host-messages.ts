@@ -2,6 +2,7 @@ import type { AuthoringPageMessage } from '../../../contracts/authoring/page-mes
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { setReadOnly } from '../composer/input.ts';
 import { clearConversation } from '../conversation.ts';
+import { cancelConfirmation } from '../prompt/create-confirmation.ts';
 import { setSelection } from '../prompt/selection.ts';
 import { sendMessage } from '../prompt/send-message.ts';
 import { stopRun } from '../run/driver.ts';
@@ -32,6 +33,8 @@ function dispatch(message: AuthoringPageMessage): void {
       });
       break;
     case 'abort':
+      // Otherwise its countdown would start the run after all.
+      cancelConfirmation();
       stopRun();
       break;
     case 'clear':

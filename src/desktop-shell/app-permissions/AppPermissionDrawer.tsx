@@ -126,7 +126,7 @@ function startAgentBackfill(app: KivoAppEntry): void {
     description: resolveLocalizedString(app.package.manifest.description, toEngineLocale(locale)),
   }).trim();
   closePermissionDrawer();
-  void requestAppChange(appId, prompt);
+  requestAppChange(appId, prompt);
   desktopAPI()
     ?.trackEvent?.('app_agent_backfill_requested', { appId, promptLength: prompt.length })
     .catch(() => {});

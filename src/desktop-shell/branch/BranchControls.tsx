@@ -11,7 +11,7 @@ import type { BranchOperation, BranchSession } from './branch-session.ts';
 export function BranchControls({ appId, session }: { appId: string; session: BranchSession }) {
   const t = useT();
   const root = useRef<HTMLDivElement>(null);
-  const { copies, isBusy, notice } = useStore(session.state);
+  const { copies, isBusy, isAuthoring, notice } = useStore(session.state);
   const [operation, setOperation] = useState<BranchOperation>();
   const isAgentWorking = useKivoAgentBridge((bridge) => isAgentWorkingOn(appId, bridge));
   useEffect(() => {
@@ -26,8 +26,8 @@ export function BranchControls({ appId, session }: { appId: string; session: Bra
         hasMain={copies?.hasMain ?? true}
         hasBranchChanges={copies?.hasBranchChanges ?? false}
         busy={isBusy || !copies}
-        actionsBusy={isBusy || isAgentWorking}
-        busyReason={isAgentWorking ? t('branch.agentBusy') : undefined}
+        actionsBusy={isBusy || isAgentWorking || isAuthoring}
+        busyReason={isAgentWorking || isAuthoring ? t('branch.agentBusy') : undefined}
         onSwitchMode={(mode) => void session.switchTo(mode)}
         onDiscardClick={() => setOperation('discard')}
         onMergeClick={() => setOperation('merge')}

@@ -16,9 +16,13 @@ export interface BranchSessionState {
   /** Undefined until it has been read. */
   copies: AppBranchState | undefined;
   isBusy: boolean;
+  /** The edit chat is working on a message. */
+  isAuthoring: boolean;
   /** The outcome of the last operation. */
   notice: { text: string; isError: boolean } | undefined;
 }
+
+const OPERATION_TIMEOUT_MS = 60_000;
 
 const branchAPI = () => desktopAPI()?.appBranch;
 
@@ -26,6 +30,7 @@ export class BranchSession {
   readonly state = createStore<BranchSessionState>(() => ({
     copies: undefined,
     isBusy: false,
+    isAuthoring: false,
     notice: undefined,
   }));
   readonly #appId: string;
@@ -61,22 +66,40 @@ export class BranchSession {
   }
 
   switchTo(mode: AppMode): Promise<void> {
-    return this.#run('switch', async () => {
-      const copies = await this.#read();
-      if (!copies || (differ(copies) && copies.mode !== mode)) {
-        assertOk(await branchAPI()?.switchMode?.(this.#appId, mode));
-      }
-      this.#prefersBranch = mode === 'branch';
-    });
+    return this.#run('switch', () => this.#show(mode));
+  }
+
+  /** Shows the branch copy, which the run is about to change. Throws if that is refused. */
+  async preparePrompt(prompt: string): Promise<string> {
+    await this.#show('branch');
+    await this.refresh();
+    return prompt;
+  }
+
+  beginRun(): void {
+    this.state.setState({ isAuthoring: true, notice: undefined });
+  }
+
+  endRun(): void {
+    this.state.setState({ isAuthoring: false });
+    void this.refresh();
   }
 
   perform(operation: BranchOperation): Promise<void> {
     return this.#run(operation, async () => {
-      assertOk(await branchAPI()?.[`${operation}Branch`]?.(this.#appId));
+      assertOk(await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId)));
       this.#prefersBranch = false;
       this.state.setState({ notice: { text: t(`branch.${operation}Done`), isError: false } });
       dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
     });
+  }
+
+  async #show(mode: AppMode): Promise<void> {
+    const copies = await this.#read();
+    if (!copies || (differ(copies) && copies.mode !== mode)) {
+      assertOk(await branchAPI()?.switchMode?.(this.#appId, mode));
+    }
+    this.#prefersBranch = mode === 'branch';
   }
 
   async #run(name: BranchOperation | 'switch', work: () => Promise<void>): Promise<void> {
@@ -103,6 +126,13 @@ export class BranchSession {
 }
 
 const differ = ({ hasMain, hasBranchChanges }: AppBranchState) => hasMain && hasBranchChanges;
+
+async function withTimeLimit<T>(reply: T | Promise<T>): Promise<T> {
+  const limit = Promise.withResolvers<never>();
+  const expire = () => limit.reject(new Error(t('branch.timedOut')));
+  const timer = setTimeout(expire, OPERATION_TIMEOUT_MS);
+  return Promise.race([reply, limit.promise]).finally(() => clearTimeout(timer));
+}
 
 function assertOk(reply: { ok: true } | { ok: false; reason: string } | undefined): void {
   if (!reply) throw new Error(t('branch.unavailable'));

@@ -17,7 +17,7 @@ import { parseSelectedElement, type SelectedElementInfo } from './element-reques
 interface ElementPickerProps {
   appId: string;
   /** Resolves when the agent has been given the request. */
-  onRequest(message: string): Promise<void>;
+  onRequest(message: string): void;
   onExit(): void;
 }
 
@@ -57,7 +57,7 @@ export function ElementPicker({ appId, onRequest, onExit }: ElementPickerProps) 
     useChatStore.getState().removeSelectedElement(picked.selector);
     // Synchronously, because leaving edit mode removes every shimmer.
     flushSync(onExit);
-    await onRequest(message);
+    onRequest(message);
     shimmerWhileAgentWorks(appId, picked.selector);
   };
   return <ElementEditBar element={picked} onSend={send} onClose={() => setPicked(undefined)} />;

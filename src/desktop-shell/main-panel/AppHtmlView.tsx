@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -12,6 +12,10 @@ import { AppToolbar, EditButton, PickElementButton } from './AppToolbar.tsx';
 import { requestAppChange } from './request-app-change.ts';
 import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
 
+const AppEditChat = lazy(async () => ({
+  default: (await import('../authoring/AppEditChat.tsx')).AppEditChat,
+}));
+
 interface AppHtmlViewProps {
   app: KivoAppEntry;
   isVisible: boolean;
@@ -23,6 +27,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
   const appId = appIdOf(app);
   const editor = useEditor(appId);
   const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
+  const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
   const canPick = isVisible && editor.state === 'shown' && !isOnMain;
   const [isPicking, setIsPicking] = useState(false);
   if (isPicking && !canPick) setIsPicking(false);
@@ -41,6 +46,11 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
       {editor.state === 'shown' && <BranchControls appId={appId} session={editor.branch} />}
       {/* Side panels belong in this row: the view keeps to the room that they leave. */}
       <div className="flex min-h-0 flex-1">
+        {(editor.state !== 'closed' || isAuthoring) && (
+          <Suspense>
+            <AppEditChat appId={appId} branch={editor.branch} hidden={editor.state !== 'shown'} />
+          </Suspense>
+        )}
         <WcvAppView app={app} isVisible={isVisible}>
           {editor.state === 'shown' && isOnMain && <MainAppReadOnlyOverlay />}
           {isPicking && (

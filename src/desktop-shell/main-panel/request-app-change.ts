@@ -1,9 +1,15 @@
-import { sendMessage } from '../../bridge/send-message.ts';
-import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
-import { showChat } from '../sessions/change-session.ts';
+import {
+  type PromptAttachment,
+  queueSdkAuthoringFollowup,
+} from '../../store/authoring/create-session.ts';
+import { editApp } from '../sidebar/app-actions.ts';
 
-/** Asks the agent to change an app, and shows the chat in which it answers. */
-export function requestAppChange(appId: string, request: string): Promise<void> {
-  showChat();
-  return sendMessage(request, MAIN_CHAT_BUCKET, appId, 'update');
+/** Opens the app's edit chat, which takes the request as soon as it is idle. */
+export function requestAppChange(
+  appId: string,
+  request: string,
+  attachments?: PromptAttachment[],
+): void {
+  queueSdkAuthoringFollowup(appId, request, attachments);
+  editApp(appId);
 }

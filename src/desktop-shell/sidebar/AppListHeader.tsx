@@ -46,7 +46,7 @@ export function AppListHeader() {
         icon={Plus}
         label={t(isLocked ? 'sidebar.createLocked' : 'sidebar.createApp')}
         disabled={isLocked}
-        onClick={() => void startNewApp()}
+        onClick={startNewApp}
       />
       {/* Other dialogs open the picker by clicking the document's first input for ".kivo". */}
       <input ref={filePicker} type="file" accept=".kivo" hidden onChange={importPickedFile} />

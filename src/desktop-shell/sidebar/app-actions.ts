@@ -3,17 +3,15 @@ import { desktopAPI } from '../../desktop-api.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { openInAppWindow } from '../../store/apps/app-window.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { focusComposer } from '../chat/composer/focus.ts';
-import { showChat, startSessionFromList } from '../sessions/change-session.ts';
+import { showChat } from '../sessions/change-session.ts';
 import { useSidebar } from './sidebar-store.ts';
 
 /** Selecting an app mounts its view, which takes up to about two seconds on a cold start. */
 const OPEN_WINDOW_ATTEMPTS = 25;
 const OPEN_WINDOW_RETRY_MS = 80;
 
-export async function startNewApp(): Promise<void> {
-  await startSessionFromList();
-  focusComposer();
+export function startNewApp(): void {
+  editApp(useAppStore.getState().createDraftApp(useUIStore.getState().locale));
 }
 
 export function openApp(appId: string): void {

@@ -1,7 +1,12 @@
 // Takes in the apps that the main process installs or updates outside the shell's own actions.
 import type { AppInstalledNotice } from '../../../contracts/ipc/app-files.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { normalizeInstalledDraftAppId } from '../../../contracts/package/draft-app-id.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import {
+  loadActiveSdkCreateSession,
+  markSdkCreateSessionDelivered,
+} from '../authoring/create-session.ts';
 import { useBuildProgress } from '../build-progress.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { upsertApp } from './app-entry.ts';
@@ -54,7 +59,11 @@ export async function handleInstallNotice(notice: AppInstalledNotice): Promise<v
 }
 
 /** A created app has its main copy. Ends the user's creation only if it is the one of this app. */
-function completeCreation({ appId }: AppInstalledNotice, draftId: string | null): void {
+function completeCreation({ appId, runId }: AppInstalledNotice, draftId: string | null): void {
+  const handedId = loadActiveSdkCreateSession()?.appId;
+  if (handedId && (handedId === draftId || normalizeInstalledDraftAppId(handedId) === appId)) {
+    markSdkCreateSessionDelivered(handedId, appId, runId);
+  }
   const { sessions, setInstalling, setDone } = useBuildProgress.getState();
   const build = sessions.kivoagent;
   if (build?.op !== 'create' || (build.appId !== appId && build.appId !== draftId)) return;

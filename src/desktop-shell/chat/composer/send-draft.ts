@@ -4,6 +4,7 @@ import { sendMessage } from '../../../bridge/send-message.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { t } from '../../../store/translate.ts';
 import { mayLeaveSession, startSession } from '../../sessions/change-session.ts';
+import { sendFromMainChat } from '../main-chat-create-handoff.ts';
 import { parseNewSessionCommand } from './slash-commands.ts';
 
 const SEND_DEBOUNCE_MS = 2000;
@@ -55,7 +56,9 @@ export function useSendDraft({ agentId, appId, onSendOverride }: ChatPane): () =
     if (now - lastSendAt.current < SEND_DEBOUNCE_MS) return;
     lastSendAt.current = now;
     setInputText('');
-    if (!pendingUserReport) return send(text);
+    if (!pendingUserReport) {
+      return appId || onSendOverride ? send(text) : void sendFromMainChat(text, agentId);
+    }
     setPendingFeedback(null);
     void import('./quality-report.ts')
       .then(({ prepareReport }) => prepareReport(pendingUserReport, text))

@@ -19,6 +19,12 @@ export const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
     hasArgs: false,
     description: 'composer.newSessionCommand',
   },
+  {
+    name: 'kivoapp',
+    pattern: '/kivoapp <prompt>',
+    hasArgs: true,
+    description: 'composer.createAppCommand',
+  },
 ];
 
 /** Prefix matches sort before substring matches. */

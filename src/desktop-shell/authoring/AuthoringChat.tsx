@@ -1,0 +1,44 @@
+import { Button } from '@kivostrell/ui';
+import { TriangleAlert } from 'lucide-react';
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { useT } from '../../store/translate.ts';
+import { PaneMessage } from '../PaneMessage.tsx';
+import {
+  ensureAuthoringServer,
+  keepServerRunning,
+  useAuthoringServer,
+} from './host/authoring-server.ts';
+import type { PageHost } from './host/page-host.ts';
+import { ChatWaiting, SdkIframeChat } from './host/SdkIframeChat.tsx';
+import { useRunnerConfig } from './runner/use-runner-config.ts';
+
+/** The chat column of a creation or an edit: the page, once it has its server and its model. */
+export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boolean }) {
+  const t = useT();
+  const { server, error } = useAuthoringServer();
+  const isBusy = useStore(host.state, (state) => state.isBusy);
+  const runner = useRunnerConfig(server?.agent, isBusy);
+  useEffect(keepServerRunning, []);
+  return (
+    <div
+      hidden={hidden}
+      className="relative flex w-85 max-w-3/5 shrink-0 flex-col border-r border-line bg-panel"
+    >
+      {runner.error && (
+        <p role="alert" className="border-b border-line px-3 py-2 text-xs text-danger-text">
+          {runner.error}
+        </p>
+      )}
+      {server && runner.config && (
+        <SdkIframeChat key={server.url} host={host} serverUrl={server.url} runner={runner.config} />
+      )}
+      {error && (
+        <PaneMessage icon={TriangleAlert} title={t('authoring.notStarted')} description={error}>
+          <Button onClick={ensureAuthoringServer}>{t('authoring.retry')}</Button>
+        </PaneMessage>
+      )}
+      {!error && !runner.error && !(server && runner.config) && <ChatWaiting />}
+    </div>
+  );
+}

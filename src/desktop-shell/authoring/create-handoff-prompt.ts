@@ -1,0 +1,49 @@
+// Turns a request of the main chat, with the turns before it, into a brief for the app builder.
+import { fallbackCreateHandoffPrompt } from '../../../contracts/authoring/handoff-template.ts';
+import type { RoutingCalls, TranscriptTurn } from '../../../contracts/authoring/run-request.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { ensureAuthoringServer } from './host/authoring-server.ts';
+import { loadCreateRoute } from './runner/load-create-route.ts';
+
+const PATH = '/api/create-handoff-prompt';
+const HANDOFF_PROMPT_TIMEOUT_MS = 20_000;
+const MAX_PROMPT_LENGTH = 6500;
+
+const APP_AGENT_REQUIREMENTS = `
+
+应用内 Agent / Skill 必填要求：
+- 必须生成 manifest.agent 且 enabled=true；默认 visible=true，只有应用确实不需要对话窗口时才设 visible=false。
+- 必须写 manifest.agent.skill 或 manifest.agent.system_prompt，说明应用做什么、目标用户、核心流程、提供的工具和能力边界。
+- 外部 AI 工具走 /kivoapp 创建时，仍要有等价于 SKILL.md 的可下载内容。
+- 应用能查询、写入、导出或分析数据时，在 manifest.exports 声明 MCP 工具，每个都带 mcp_instruction、ui_tooltip 和 inputSchema。
+- 应用内 Agent 在运行时读取这份 skill 和 MCP exports；缺少它们，Agent 就不知道应用能做什么，应用视为未完成。`;
+
+/** Never rejects: when the server cannot help, the brief comes from a template. */
+export async function composeMainChatCreateHandoffPrompt(
+  prompt: string,
+  transcriptContext: TranscriptTurn[],
+): Promise<string> {
+  const composed = await requestPrompt(prompt, transcriptContext).catch((error) => {
+    console.warn('[create-handoff] using the template:', messageOf(error));
+  });
+  const brief =
+    composed?.slice(0, MAX_PROMPT_LENGTH - APP_AGENT_REQUIREMENTS.length) ||
+    fallbackCreateHandoffPrompt(prompt, transcriptContext);
+  return brief + APP_AGENT_REQUIREMENTS;
+}
+
+async function requestPrompt(prompt: string, transcriptContext: TranscriptTurn[]) {
+  // The request carries the key, so it goes only to the address that was just confirmed.
+  const server = await ensureAuthoringServer();
+  if (!server) return undefined;
+  const route = await loadCreateRoute(server.agent);
+  const response = await fetch(server.url + PATH, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ ...route, prompt, transcriptContext }),
+    signal: AbortSignal.timeout(HANDOFF_PROMPT_TIMEOUT_MS),
+  });
+  if (!response.ok) throw new Error(`create-handoff-prompt ${response.status}`);
+  const reply: RoutingCalls[typeof PATH]['reply'] = await response.json();
+  return reply.prompt.trim();
+}

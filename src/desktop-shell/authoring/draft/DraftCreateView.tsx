@@ -1,0 +1,113 @@
+import { Button, Spinner } from '@kivostrell/ui';
+import { ClipboardCheck, Square, TriangleAlert } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { previewUrl } from '../../../../contracts/authoring/server-routes.ts';
+import { loadSdkActiveRun } from '../../../store/authoring/active-run.ts';
+import { loadSdkCreateSessionForApp } from '../../../store/authoring/create-session.ts';
+import { loadSdkTranscriptSnapshot } from '../../../store/authoring/transcript-snapshots.ts';
+import { useT } from '../../../store/translate.ts';
+import { PaneMessage } from '../../PaneMessage.tsx';
+import { AuthoringChat } from '../AuthoringChat.tsx';
+import { ensureAuthoringServer, useAuthoringServer } from '../host/authoring-server.ts';
+import { type ChatOutcome, PageHost } from '../host/page-host.ts';
+import { beginCreation, endCreation } from './creation.ts';
+import { DraftWelcome } from './DraftWelcome.tsx';
+
+/** The screen of an app that is being created: first its input, then chat and preview. */
+export function DraftCreateView({ appId }: { appId: string }) {
+  const [hasStarted, setHasStarted] = useState(() => hasHistory(appId));
+  // The server starts while the user types.
+  useEffect(() => void ensureAuthoringServer(), []);
+  if (hasStarted) return <DraftWorkspace appId={appId} />;
+  return <DraftWelcome appId={appId} onStart={() => setHasStarted(true)} />;
+}
+
+const hasHistory = (appId: string) =>
+  Boolean(
+    loadSdkCreateSessionForApp(appId) ||
+      loadSdkActiveRun(appId) ||
+      loadSdkTranscriptSnapshot(appId)?.length,
+  );
+
+function DraftWorkspace({ appId }: { appId: string }) {
+  const t = useT();
+  const [outcome, setOutcome] = useState<ChatOutcome>();
+  const [host] = useState(
+    () =>
+      new PageHost({
+        appId,
+        existingApp: false,
+        onBusy: () => beginCreation(appId),
+        onSettled(ended) {
+          setOutcome(ended);
+          void endCreation(appId, ended);
+        },
+      }),
+  );
+  const { status, isBusy, preview } = useStore(host.state);
+  const serverUrl = useAuthoringServer((state) => state.server?.url);
+  const hasServerFailed = useAuthoringServer((state) => state.error !== undefined);
+  const isWaiting = !hasServerFailed && (isBusy || status !== 'ready');
+  return (
+    <>
+      <AuthoringChat host={host} />
+      <div className="relative flex min-w-0 flex-1">
+        {preview && serverUrl ? (
+          <Preview url={previewUrl(serverUrl, preview.appId)} version={preview} />
+        ) : (
+          <CreationState isWaiting={isWaiting} outcome={outcome} />
+        )}
+        {isBusy && !preview && (
+          <Button
+            icon={Square}
+            title={t('authoring.stopTooltip')}
+            onClick={() => host.abort()}
+            className="absolute top-3 right-3"
+          >
+            {t('authoring.stop')}
+          </Button>
+        )}
+      </div>
+    </>
+  );
+}
+
+/** The preview has an origin of its own, so `allow-same-origin` gives it nothing of the chat's. */
+function Preview({ url, version }: { url: string; version: object }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each version loads the page again
+  useEffect(() => frame.current?.setAttribute('src', url), [url, version]);
+  return (
+    <iframe
+      ref={frame}
+      title="SDK app preview"
+      sandbox="allow-scripts allow-same-origin allow-forms"
+      className="min-w-0 flex-1 bg-[white]"
+    />
+  );
+}
+
+function CreationState({ isWaiting, outcome }: { isWaiting: boolean; outcome?: ChatOutcome }) {
+  const t = useT();
+  const textsOf = (name: 'awaitingPreview' | 'awaitingPlan' | 'unfinished') => ({
+    title: t(`authoring.${name}`),
+    description: t(`authoring.${name}Hint`),
+  });
+  if (isWaiting || outcome?.kind === 'delivered') {
+    const tile = <Spinner className="size-7 text-accent" />;
+    return <PaneMessage tile={tile} {...textsOf('awaitingPreview')} />;
+  }
+  if (outcome?.kind === 'plan-waiting') {
+    return <PaneMessage icon={ClipboardCheck} {...textsOf('awaitingPlan')} />;
+  }
+  return (
+    <PaneMessage icon={TriangleAlert} {...textsOf('unfinished')}>
+      {outcome?.kind === 'failed' && (
+        <p role="alert" className="rounded-lg border border-line p-3 text-xs text-danger-text">
+          {outcome.message}
+        </p>
+      )}
+    </PaneMessage>
+  );
+}

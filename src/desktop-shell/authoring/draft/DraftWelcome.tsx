@@ -1,0 +1,163 @@
+import { Button, IconButton, Textarea } from '@kivostrell/ui';
+import { Composition } from '@kivostrell/ui/input-method';
+import { FolderPlus, Paperclip, X } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { desktopAPI } from '../../../desktop-api.ts';
+import {
+  type PromptAttachment,
+  saveDraftInitialPrompt,
+} from '../../../store/authoring/create-session.ts';
+import { useT } from '../../../store/translate.ts';
+import { readAsBase64 } from '../../data-url.ts';
+import { pickFolder } from '../host/pick-folder.ts';
+import { nameDraft } from './draft-name.ts';
+import { SkillDownload } from './SkillDownload.tsx';
+
+const SUGGESTIONS = [
+  ['todoList', 'todoList'],
+  ['pomodoro', 'pomodoro'],
+  ['dashboard', 'dashboard'],
+  ['websiteClone', 'websiteClonePrompt'],
+  ['repositoryClone', 'repositoryClonePrompt'],
+] as const;
+
+export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): void }) {
+  const t = useT();
+  const input = useRef<HTMLTextAreaElement>(null);
+  const filePicker = useRef<HTMLInputElement>(null);
+  const [composition] = useState(() => new Composition());
+  const [text, setText] = useState('');
+  const { attachments, failedNames, isUploading, addFiles, addFolder, remove } = useAttachments();
+  const canStart = !isUploading && (text.trim() !== '' || attachments.length > 0);
+  useEffect(() => input.current?.focus(), []);
+
+  const start = () => {
+    if (!canStart) return;
+    const prompt = text.trim() || t('authoring.fromFiles');
+    saveDraftInitialPrompt(appId, prompt, attachments);
+    nameDraft(appId, prompt);
+    onStart();
+  };
+  const startOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || composition.ownsKey(event.nativeEvent)) return;
+    event.preventDefault();
+    start();
+  };
+
+  return (
+    <div className="flex min-w-0 flex-1 overflow-y-auto">
+      <div className="m-auto flex w-full max-w-2xl flex-col items-center gap-5 p-6">
+        <h1 className="text-xl font-semibold">{t('authoring.welcome')}</h1>
+        <div className="flex w-full flex-col gap-2 rounded-2xl border border-line-strong bg-field p-3 focus-within:border-accent">
+          <Textarea
+            ref={input}
+            tone="plain"
+            rows={4}
+            value={text}
+            aria-label={t('authoring.describe')}
+            placeholder={t('authoring.describe')}
+            onChange={(event) => setText(event.target.value)}
+            onKeyDown={startOnEnter}
+            onCompositionStart={() => composition.start()}
+            onCompositionEnd={() => composition.end()}
+            className="kivo-draft-create-input resize-none"
+          />
+          <div className="flex flex-wrap gap-1.5 empty:hidden">
+            {attachments.map(({ path, name }) => (
+              <span key={path} className="flex items-center rounded-lg bg-fill pl-2 text-xs">
+                <span className="max-w-48 truncate">{name}</span>
+                <IconButton
+                  size="sm"
+                  icon={X}
+                  label={t('authoring.removeAttachment', { name })}
+                  onClick={() => remove(path)}
+                />
+              </span>
+            ))}
+          </div>
+          <div className="flex items-center gap-1">
+            <IconButton
+              icon={Paperclip}
+              label={t('authoring.addFiles')}
+              onClick={() => filePicker.current?.click()}
+            />
+            <IconButton icon={FolderPlus} label={t('authoring.addFolder')} onClick={addFolder} />
+            <Button
+              tone="primary"
+              isBusy={isUploading}
+              disabled={!canStart}
+              onClick={start}
+              className="ml-auto"
+            >
+              {t('authoring.start')}
+            </Button>
+          </div>
+          <input
+            ref={filePicker}
+            type="file"
+            multiple
+            hidden
+            onChange={({ target }) => {
+              void addFiles([...(target.files ?? [])]);
+              target.value = '';
+            }}
+          />
+        </div>
+        {failedNames.length > 0 && (
+          <p role="alert" className="text-xs text-danger-text">
+            {t('authoring.uploadFailed', { names: failedNames.join(', ') })}
+          </p>
+        )}
+        <div className="flex flex-wrap justify-center gap-2">
+          {SUGGESTIONS.map(([label, prompt]) => (
+            <Button
+              key={label}
+              size="sm"
+              className="rounded-full"
+              onClick={() => {
+                setText(t(`authoring.${prompt}`));
+                input.current?.focus();
+              }}
+            >
+              {t(`authoring.${label}`)}
+            </Button>
+          ))}
+        </div>
+        <SkillDownload />
+      </div>
+    </div>
+  );
+}
+
+/** Files are uploaded when they are picked, so that only those that arrived show as attached. */
+function useAttachments() {
+  const [attachments, setAttachments] = useState<PromptAttachment[]>([]);
+  const [failedNames, setFailedNames] = useState<string[]>([]);
+  const [uploadCount, setUploadCount] = useState(0);
+  const without = (list: PromptAttachment[], path: string) =>
+    list.filter((one) => one.path !== path);
+  const add = (added: PromptAttachment) =>
+    setAttachments((list) => [...without(list, added.path), added]);
+  return {
+    attachments,
+    failedNames,
+    isUploading: uploadCount > 0,
+    remove: (path: string) => setAttachments((list) => without(list, path)),
+    async addFolder() {
+      const folder = await pickFolder();
+      if (folder) add(folder);
+    },
+    async addFiles(files: File[]) {
+      setFailedNames([]);
+      setUploadCount((count) => count + 1);
+      for (const file of files) {
+        const reply = await readAsBase64(file)
+          .then((content) => desktopAPI()?.kivoagentUploadFile?.(file.name, content))
+          .catch(() => undefined);
+        if (reply?.ok) add({ path: reply.filePath, name: file.name });
+        else setFailedNames((names) => [...names, file.name]);
+      }
+      setUploadCount((count) => count - 1);
+    },
+  };
+}

@@ -1,0 +1,66 @@
+import { Spinner } from '@kivostrell/ui';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { chatPageUrl } from '../../../../contracts/authoring/page-messages.ts';
+import { appNameOf } from '../../../store/apps/app-entry.ts';
+import { useAppStore } from '../../../store/apps/app-store.ts';
+import { useT } from '../../../store/translate.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import type { CreateRunnerConfig } from '../runner/create-cli-routing.ts';
+import type { PageHost } from './page-host.ts';
+
+interface SdkIframeChatProps {
+  host: PageHost;
+  /** Mount it anew when this changes. */
+  serverUrl: string;
+  runner: CreateRunnerConfig;
+}
+
+/** Frames the authoring chat page. */
+export function SdkIframeChat({ host, serverUrl, runner }: SdkIframeChatProps) {
+  const t = useT();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const themeMode = useUIStore((state) => state.themeMode);
+  const locale = useUIStore((state) => state.locale);
+  const app = useAppStore((state) => state.getApp(host.appId));
+  const appName = app && appNameOf(app, locale);
+  const status = useStore(host.state, (state) => state.status);
+  // Later themes go by message; a new address would reload the page.
+  const [address] = useState(() => chatPageUrl(serverUrl, themeMode));
+
+  useLayoutEffect(() => {
+    const page = frame.current?.contentWindow;
+    return page ? host.connect(page, new URL(address).origin) : undefined;
+  }, [host, address]);
+  useEffect(
+    () => host.configure({ ...runner, appName, themeMode, locale }),
+    [host, runner, appName, themeMode, locale],
+  );
+
+  return (
+    <>
+      <iframe
+        ref={frame}
+        src={address}
+        title={t('authoring.chat')}
+        inert={status !== 'ready'}
+        onLoad={() => host.greetPage()}
+        className="min-h-0 w-full flex-1"
+      />
+      {status !== 'ready' && <ChatWaiting isReconnecting={status === 'reconnecting'} />}
+    </>
+  );
+}
+
+export function ChatWaiting({ isReconnecting = false }: { isReconnecting?: boolean }) {
+  const t = useT();
+  return (
+    <div
+      role="status"
+      className="absolute inset-0 flex flex-col items-center justify-center gap-3 bg-panel p-6 text-center text-muted"
+    >
+      <Spinner className="size-5" />
+      {t(isReconnecting ? 'authoring.reconnecting' : 'authoring.starting')}
+    </div>
+  );
+}

@@ -1,0 +1,305 @@
+// The shell's end of the channel to one app's authoring chat page.
+import { createStore } from 'zustand';
+import type {
+  AuthoringPageMessage,
+  PageInitConfig,
+  RunEndMessage,
+  SdkIframeMessage,
+  WithNonce,
+} from '../../../../contracts/authoring/page-messages.ts';
+import { messageOf } from '../../../../contracts/message-of.ts';
+import { useAppStore } from '../../../store/apps/app-store.ts';
+import { listTranscriptAliases } from '../../../store/apps/transcript-links.ts';
+import {
+  clearSdkActiveRun,
+  loadSdkActiveRun,
+  saveSdkActiveRun,
+} from '../../../store/authoring/active-run.ts';
+import {
+  consumeSdkAuthoringSession,
+  markSdkCreateSessionDelivered,
+  SDK_CREATE_SESSION_EVENT,
+} from '../../../store/authoring/create-session.ts';
+import {
+  loadSdkTranscriptSnapshot,
+  saveSdkTranscriptSnapshot,
+} from '../../../store/authoring/transcript-snapshots.ts';
+import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { t } from '../../../store/translate.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import type { CreateRunnerConfig } from '../runner/create-cli-routing.ts';
+import { pickFolder } from './pick-folder.ts';
+import { ReadyWatch } from './ready-watch.ts';
+
+export type PageSettings = Pick<PageInitConfig, 'appName' | 'themeMode' | 'locale'> &
+  CreateRunnerConfig;
+
+/** How the work on a message ended. `idle`: it was answered, stopped, or waits for the user. */
+export type ChatOutcome =
+  | { kind: 'delivered'; installedAppId: string }
+  | { kind: 'failed'; message: string }
+  | { kind: 'idle' | 'plan-waiting' };
+
+export interface PageHostOptions {
+  appId: string;
+  /** Fixed for the host's life, because an edit must never be run as a creation. */
+  existingApp: boolean;
+  /** Runs before each run on an installed app, and may extend the prompt. Throws to refuse. */
+  preparePrompt?(prompt: string): Promise<string>;
+  onBusy?(): void;
+  /** Follows every `onBusy`. */
+  onSettled?(outcome: ChatOutcome): void;
+}
+
+export interface PageHostState {
+  status: 'starting' | 'ready' | 'reconnecting';
+  isBusy: boolean;
+  /** A new object each time that the run's files have changed. */
+  preview: { appId: string } | undefined;
+}
+
+export class PageHost {
+  readonly state = createStore<PageHostState>(() => ({
+    status: 'starting',
+    isBusy: false,
+    preview: undefined,
+  }));
+  readonly appId: string;
+  readonly #options: PageHostOptions;
+  readonly #nonce = crypto.randomUUID();
+  readonly #sessionId = crypto.randomUUID();
+  #page: { window: Window; origin: string } | undefined;
+  #settings: PageSettings | undefined;
+  #watch: ReadyWatch | undefined;
+
+  constructor(options: PageHostOptions) {
+    this.appId = options.appId;
+    this.#options = options;
+  }
+
+  /** Talks to the page at this origin until the returned function is called. */
+  connect(pageWindow: Window, origin: string): () => void {
+    this.#page = { window: pageWindow, origin };
+    const receive = ({ source, origin: from, data }: MessageEvent<WithNonce<SdkIframeMessage>>) => {
+      if (source === pageWindow && from === origin && data?.nonce === this.#nonce) this.#take(data);
+    };
+    const sendWaitingPrompt = () => this.#sendWaitingPrompt();
+    window.addEventListener('message', receive);
+    window.addEventListener(SDK_CREATE_SESSION_EVENT, sendWaitingPrompt);
+    const stopSelection = useChatStore.subscribe((now, before) => {
+      if (now.selectedElements !== before.selectedElements) this.#sendSelection();
+    });
+    return () => {
+      window.removeEventListener('message', receive);
+      window.removeEventListener(SDK_CREATE_SESSION_EVENT, sendWaitingPrompt);
+      stopSelection();
+      this.#abortRunOfDeletedApp(origin);
+      this.#losePage();
+      this.#page = undefined;
+    };
+  }
+
+  /** The frame has loaded a page, which knows nothing yet. */
+  greetPage(): void {
+    this.#losePage();
+    this.#sendInit();
+  }
+
+  configure(settings: PageSettings): void {
+    this.#settings = settings;
+    if (this.state.getState().status === 'ready') this.#sendInit();
+  }
+
+  /** A run ends when the page says so; a message that has not become a run ends at once. */
+  abort(): void {
+    this.#post({ type: 'abort' });
+    if (!this.#watch) this.#settle({ kind: 'idle' });
+  }
+
+  #losePage(): void {
+    this.#stopWatching();
+    if (this.state.getState().status === 'ready') this.state.setState({ status: 'reconnecting' });
+  }
+
+  #sendInit(): void {
+    if (!this.#settings) return;
+    const { appId, existingApp } = this.#options;
+    const alias = listTranscriptAliases().findLast((one) => one.installedId === appId)?.draftId;
+    // A page that is ready has the transcript and follows the run already.
+    const isFresh = this.state.getState().status !== 'ready';
+    const run = isFresh ? loadSdkActiveRun(appId) : undefined;
+    const config: PageInitConfig = {
+      ...this.#settings,
+      appId,
+      existingApp,
+      readOnly: false,
+      cliAuthoringMode: existingApp ? 'edit' : 'create',
+      transcriptAliasFromAppId: alias,
+      transcriptSnapshot: isFresh ? loadSdkTranscriptSnapshot(appId) : undefined,
+      transcriptAliasSnapshot: isFresh && alias ? loadSdkTranscriptSnapshot(alias) : undefined,
+      resumeRunId: run?.runId,
+      resumeAfterSeq: run?.sseSeq,
+    };
+    this.#post({ type: 'init', sessionId: this.#sessionId, config });
+  }
+
+  #take(message: SdkIframeMessage): void {
+    switch (message.type) {
+      case 'ready':
+        this.#becomeReady();
+        break;
+      case 'run_started':
+        this.#startRun(message.runId);
+        break;
+      case 'transcript_snapshot':
+        storeSnapshot(message);
+        break;
+      case 'app_preview_ready':
+        this.state.setState({ preview: { appId: message.appId } });
+        this.#watch?.takePreview(message.appId);
+        break;
+      case 'create_branch_promote_completed':
+        if (this.#isCurrentRun(message.runId)) this.#watch?.reportReady(message.appId);
+        break;
+      case 'plan_waiting':
+        this.#stopWatching();
+        this.#settle({ kind: 'plan-waiting' });
+        break;
+      case 'done':
+      case 'chat_done':
+      case 'aborted':
+      case 'error':
+        this.#endRun(message);
+        break;
+      case 'prepare_prompt':
+        void this.#preparePrompt(message);
+        break;
+      case 'pick-directory':
+        void pickFolder().then((result) =>
+          this.#post({ type: 'pick-directory-result', requestId: message.requestId, result }),
+        );
+        break;
+      case 'runtime_mode_request':
+        this.#post({
+          type: message.mode === 'sdk' ? 'set_runtime_mode' : 'runtime_mode_denied',
+          mode: 'sdk',
+        });
+        break;
+      case 'selected_elements_clear':
+      case 'selected_elements_consumed':
+        if (this.#isAppSelected()) useChatStore.getState().clearSelectedElements();
+    }
+  }
+
+  #becomeReady(): void {
+    if (this.state.getState().status === 'ready') return;
+    this.state.setState({ status: 'ready' });
+    // The settings may have changed while the page was loading.
+    this.#sendInit();
+    this.#sendSelection();
+    if (loadSdkActiveRun(this.appId)) return;
+    // Whatever the lost page was working on had not become a run, so nothing will end it.
+    this.#settle({ kind: 'idle' });
+  }
+
+  #startRun(runId: string): void {
+    const { appId, existingApp: isEdit } = this.#options;
+    this.#stopWatching();
+    this.#watch = new ReadyWatch({ appId, runId, isEdit, post: (message) => this.#post(message) });
+    const { installedAppId } = this.#watch;
+    this.state.setState({ preview: installedAppId ? { appId: installedAppId } : undefined });
+    this.#becomeBusy();
+  }
+
+  #endRun(end: RunEndMessage): void {
+    if (this.#watch && end.runId !== this.#watch.run.runId) return;
+    const installedAppId = this.#watch?.installedAppId ?? this.appId;
+    this.#stopWatching();
+    clearSdkActiveRun(this.appId);
+    if (end.type === 'error') {
+      this.#settle({ kind: 'failed', message: end.message || t('authoring.couldNotContinue') });
+    } else if (end.type === 'done') {
+      markSdkCreateSessionDelivered(this.appId, installedAppId, end.runId);
+      this.#settle({ kind: 'delivered', installedAppId });
+    } else {
+      this.#settle({ kind: 'idle' });
+    }
+  }
+
+  #becomeBusy(): void {
+    if (this.state.getState().isBusy) return;
+    this.state.setState({ isBusy: true });
+    this.#options.onBusy?.();
+  }
+
+  #settle(outcome: ChatOutcome): void {
+    if (this.state.getState().isBusy) {
+      this.state.setState({ isBusy: false });
+      this.#options.onSettled?.(outcome);
+    }
+    // After a creation, a follow-up belongs to the edit chat that takes this one's place.
+    if (this.#options.existingApp || outcome.kind !== 'delivered') this.#sendWaitingPrompt();
+  }
+
+  #sendWaitingPrompt(): void {
+    const { status, isBusy } = this.state.getState();
+    const session = status === 'ready' && !isBusy && consumeSdkAuthoringSession(this.appId);
+    if (!session) return;
+    const { prompt, attachments } = session;
+    this.#becomeBusy();
+    this.#post({
+      type: 'send',
+      prompt,
+      ...(attachments.length > 0 && {
+        localPaths: attachments.map(({ path }) => path),
+        attachedFiles: attachments.map(({ name }) => name),
+      }),
+    });
+  }
+
+  async #preparePrompt({ requestId, prompt }: { requestId: string; prompt: string }) {
+    const reply = { type: 'prepare_prompt_result', requestId } as const;
+    try {
+      this.#post({ ...reply, prompt: (await this.#options.preparePrompt?.(prompt)) ?? prompt });
+    } catch (error) {
+      console.warn('[SdkIframeChat] before-send hook failed:', messageOf(error));
+      this.#post({ ...reply, error: messageOf(error) });
+    }
+  }
+
+  /** The store holds the selection of whichever app is selected. */
+  #sendSelection(): void {
+    if (!this.#isAppSelected()) return;
+    const elements = useChatStore.getState().selectedElements.map(({ id, ...element }) => element);
+    this.#post({ type: 'selected_elements', elements });
+  }
+
+  /** A run outlives its page, and would install the app again. */
+  #abortRunOfDeletedApp(origin: string): void {
+    if (!this.#watch || useAppStore.getState().getApp(this.appId)) return;
+    const address = `${origin}/api/chat/${this.#watch.run.runId}/abort`;
+    fetch(address, { method: 'POST' }).catch(() => {});
+    clearSdkActiveRun(this.appId);
+    this.#settle({ kind: 'idle' });
+  }
+
+  #stopWatching(): void {
+    this.#watch?.dispose();
+    this.#watch = undefined;
+  }
+
+  #isCurrentRun = (runId: string | undefined) => !runId || runId === this.#watch?.run.runId;
+
+  #isAppSelected = () => useUIStore.getState().selectedKivoId === this.appId;
+
+  #post(message: AuthoringPageMessage): void {
+    this.#page?.window.postMessage({ ...message, nonce: this.#nonce }, this.#page.origin);
+  }
+}
+
+function storeSnapshot(snapshot: Extract<SdkIframeMessage, { type: 'transcript_snapshot' }>): void {
+  const { appId, messages, active, runId, sseSeq } = snapshot;
+  saveSdkTranscriptSnapshot(appId, messages);
+  if (active && runId) saveSdkActiveRun(appId, { runId, sseSeq });
+  else clearSdkActiveRun(appId);
+}

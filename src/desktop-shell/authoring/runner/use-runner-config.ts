@@ -1,0 +1,77 @@
+import { useEffect, useState } from 'react';
+import type { AgentKind } from '../../../../contracts/authoring/server-routes.ts';
+import { messageOf } from '../../../../contracts/message-of.ts';
+import { startSidecar, stopSidecar } from '../../../model-config/provider-clients.ts';
+import { t } from '../../../store/translate.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { ensureClaudeCodeCliAvailable } from './agent-availability.ts';
+import {
+  type CreateRoute,
+  type CreateRunnerConfig,
+  needsSidecar,
+  resolveCreateRunnerConfig,
+} from './create-cli-routing.ts';
+import { loadCreateRoute } from './load-create-route.ts';
+
+interface Runner {
+  config?: CreateRunnerConfig;
+  error?: string;
+}
+
+/** Holds a sidecar while the agent needs one. The route stays as it is during a run. */
+export function useRunnerConfig(agent: AgentKind | undefined, isBusy: boolean): Runner {
+  const route = useCreateRoute(agent, isBusy);
+  const [runner, setRunner] = useState<Runner>({});
+  useEffect(() => {
+    if (!route || !agent) return;
+    let isWanted = true;
+    const opening = openRunner(route, agent);
+    void opening.then((opened) => isWanted && setRunner(opened));
+    return () => {
+      isWanted = false;
+      opening.then(async ({ sidecarId }) => sidecarId && stopSidecar(sidecarId)).catch(() => {});
+    };
+  }, [route, agent]);
+  return runner;
+}
+
+function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean): CreateRoute | undefined {
+  const [route, setRoute] = useState<CreateRoute>();
+  // The model is chosen in the main chat or in the settings, so it is read again on coming back.
+  const place = useUIStore((state) => `${state.selectedKivoId} ${state.kivoAgentSettingsOpen}`);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `place` only triggers the read
+  useEffect(() => {
+    if (!agent || isBusy) return;
+    let isWanted = true;
+    void loadCreateRoute(agent).then((next) => {
+      if (isWanted) setRoute((old) => (JSON.stringify(old) === JSON.stringify(next) ? old : next));
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [agent, isBusy, place]);
+  return route;
+}
+
+async function openRunner(
+  route: CreateRoute,
+  agent: AgentKind,
+): Promise<Runner & { sidecarId?: string }> {
+  if (agent === 'outside' && !(await ensureClaudeCodeCliAvailable())) {
+    return { error: t('authoring.notStarted') };
+  }
+  if (!needsSidecar(route, agent)) return { config: resolveCreateRunnerConfig(route, agent) };
+  try {
+    const { sidecarId, url } = await startSidecar({
+      upstreamBaseUrl: route.baseUrl || 'https://api.openai.com/v1',
+      upstreamApiKey: route.apiKey,
+      target: route.protocol,
+      modelOverride: route.model,
+      endpointPath: route.endpointPath || undefined,
+    });
+    return { sidecarId, config: resolveCreateRunnerConfig(route, agent, url) };
+  } catch (error) {
+    const text = t('authoring.sidecarFailed', { reason: messageOf(error) });
+    return { config: resolveCreateRunnerConfig(route, agent), error: text };
+  }
+}

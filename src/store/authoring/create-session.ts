@@ -1,0 +1,135 @@
+// The one prompt that is being handed to an app's authoring chat, or that it last worked on. It is
+// kept in local storage, so that it survives a reload of the shell.
+import { parseJson } from '../../../contracts/markers/grammar.ts';
+import { isRecord, isText } from '../../../contracts/records.ts';
+import { readPreference, writePreference } from '../ui/preferences.ts';
+
+const ACTIVE_SDK_CREATE_KEY = 'kivo-sdk-active-create-session-v1';
+const MAX_SESSION_AGE_MS = 604_800_000;
+/** A window event whose detail is the new record, or null. */
+export const SDK_CREATE_SESSION_EVENT = 'kivostrell:sdk-create-session-changed';
+
+/** `pending` and `followup` wait for the chat to take the prompt. */
+const statuses = ['pending', 'followup', 'running', 'delivered'] as const;
+
+/** A file or folder that goes with a prompt. */
+export interface PromptAttachment {
+  path: string;
+  name: string;
+}
+
+export interface ActiveSdkCreateSession {
+  appId: string;
+  prompt: string;
+  attachments: PromptAttachment[];
+  status: (typeof statuses)[number];
+  startedAt: number;
+  updatedAt: number;
+  /** Absent until the app is installed. */
+  installedAppId?: string | undefined;
+  runId?: string | undefined;
+}
+
+export const isWaiting = ({ status }: ActiveSdkCreateSession) =>
+  status === 'pending' || status === 'followup';
+
+export function loadActiveSdkCreateSession(): ActiveSdkCreateSession | null {
+  const stored = parseJson(readPreference(ACTIVE_SDK_CREATE_KEY) ?? '');
+  if (!isRecord(stored)) return null;
+  const { appId, prompt, attachments, installedAppId, runId } = stored;
+  const [startedAt, updatedAt] = [Number(stored.startedAt), Number(stored.updatedAt)];
+  if (!isText(appId) || !isText(prompt) || !appId || !prompt || !startedAt || !updatedAt)
+    return null;
+  if (Date.now() - updatedAt > MAX_SESSION_AGE_MS) {
+    writePreference(ACTIVE_SDK_CREATE_KEY, null);
+    return null;
+  }
+  return {
+    appId,
+    prompt,
+    attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
+    status: statuses.find((status) => status === stored.status) ?? 'pending',
+    startedAt,
+    updatedAt,
+    installedAppId: isText(installedAppId) ? installedAppId : undefined,
+    runId: isText(runId) ? runId : undefined,
+  };
+}
+
+const isAttachment = (value: unknown): value is PromptAttachment =>
+  isRecord(value) && isText(value.path) && isText(value.name);
+
+export function loadSdkCreateSessionForApp(appId: string): ActiveSdkCreateSession | null {
+  const session = loadActiveSdkCreateSession();
+  return session?.appId === appId ? session : null;
+}
+
+export function saveDraftInitialPrompt(
+  appId: string,
+  prompt: string,
+  attachments: PromptAttachment[] = [],
+): void {
+  save({ appId, prompt, attachments, status: 'pending' });
+}
+
+/** A follow-up that still waits for the same app is sent together with this one. */
+export function queueSdkAuthoringFollowup(
+  appId: string,
+  prompt: string,
+  attachments: PromptAttachment[] = [],
+): void {
+  const previous = loadSdkCreateSessionForApp(appId);
+  const waiting = previous?.status === 'followup' ? previous : undefined;
+  save({
+    appId,
+    prompt: waiting ? `${waiting.prompt}\n\n${prompt}` : prompt,
+    attachments: [...(waiting?.attachments ?? []), ...attachments],
+    status: 'followup',
+    installedAppId: appId,
+  });
+}
+
+/** Returns the app's waiting prompt, once. */
+export function consumeSdkAuthoringSession(appId: string): ActiveSdkCreateSession | null {
+  const session = loadSdkCreateSessionForApp(appId);
+  if (!session || !isWaiting(session)) return null;
+  save({ ...session, status: 'running' });
+  return session;
+}
+
+/** Leaves a prompt alone that still waits, and one that another app is working on. */
+export function markSdkCreateSessionDelivered(
+  draftId: string,
+  installedId: string,
+  runId?: string,
+): void {
+  const current = loadActiveSdkCreateSession();
+  const own = current && [draftId, installedId].includes(current.appId) ? current : undefined;
+  if (current && (own ? isWaiting(current) : current.status !== 'delivered')) return;
+  save({
+    appId: installedId,
+    installedAppId: installedId,
+    prompt: own?.prompt ?? installedId,
+    attachments: [],
+    status: 'delivered',
+    runId: runId ?? own?.runId,
+  });
+}
+
+export function clearSdkCreateSession(appId: string): void {
+  const session = loadActiveSdkCreateSession();
+  if (!session || session.appId === appId) write(null);
+}
+
+function save(fields: Omit<ActiveSdkCreateSession, 'startedAt' | 'updatedAt'>): void {
+  const prompt = fields.prompt.trim();
+  if (!fields.appId || !prompt) return;
+  const now = Date.now();
+  const previous = loadSdkCreateSessionForApp(fields.appId);
+  write({ startedAt: now, ...previous, ...fields, prompt, updatedAt: now });
+}
+
+function write(session: ActiveSdkCreateSession | null): void {
+  writePreference(ACTIVE_SDK_CREATE_KEY, session && JSON.stringify(session));
+  window.dispatchEvent(new CustomEvent(SDK_CREATE_SESSION_EVENT, { detail: session }));
+}
