@@ -74,6 +74,11 @@ export interface AppDeliveryCalls {
       newHash: string;
     },
   ) => { ok: true } | Failure;
+  /** Puts the branch copy back to what it was before this run, if that version is still kept. */
+  'app-delivery:reject': (
+    appId: string,
+    runId: string,
+  ) => { ok: true; isUndone: boolean } | Failure;
 }
 
 declare module './index.ts' {
@@ -86,5 +91,6 @@ export const appDeliveryApi = {
   editPatchV2Apply: call('edit-patch-v2:apply'),
   editPatchV2Revision: call('edit-patch-v2:revision'),
   appDeliveryCheck: call('app-delivery:check'),
+  appDeliveryReject: call('app-delivery:reject'),
   appDeliveryAccept: call('app-delivery:accept'),
 };

@@ -41,7 +41,11 @@ export interface RuntimeMetadata {
   maxOutputTokens: number;
 }
 
+/** `resume` continues the work of an interrupted run; `repair` fixes what a run has delivered. */
+export type ChatRunKind = 'request' | 'resume' | 'repair';
+
 export interface KivoAgentRunRequest {
+  kind?: ChatRunKind;
   message: string | DesktopLLMContentBlock[];
   /** `main-chat` for the main chat. */
   appId: string;

@@ -4,6 +4,7 @@ import type { AppDeliveryCalls } from '../../contracts/ipc/app-delivery.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
 import { readAppRevFast, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
+import { undoRun } from '../engine-bridge/runs/kept-versions.ts';
 import { handle } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { checkDelivery } from './check-delivery.ts';
@@ -17,6 +18,10 @@ export function registerDeliveryIPC(): void {
     await acceptDelivery(appId, delivery);
     return { ok: true };
   });
+  handle('app-delivery:reject', async (appId, runId) => ({
+    ok: true,
+    isUndone: await undoRun(appId, runId),
+  }));
 }
 
 type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];

@@ -28,6 +28,8 @@ import type { PendingRun } from './run-types.ts';
 /** The work that a user asked for. It outlives its run while repair runs complete it. */
 interface Order {
   appId: string;
+  /** The run that first changed the app. */
+  runId: string;
   /** The chat that it came from. Repair runs speak in the app's own chat. */
   agentId: string;
   /** False for a repair that the desktop began by itself. */
@@ -35,6 +37,8 @@ interface Order {
   /** The app as it was before; undefined for a new one. */
   previous: KivoAppEntry | undefined;
   change: string;
+  /** A version with defects has replaced the one that was open. */
+  isRegistered?: boolean;
 }
 
 const ordersInRepair = new Map<string, Order>();
@@ -64,9 +68,9 @@ export async function handleKivoAgentAppReady(
   const order = takeOrder(run, appId, marker);
   try {
     const refusal = await install(run, order, marker);
-    if (refusal) repairOrGiveUp(run, order, refusal);
+    if (refusal) await repairOrGiveUp(run, order, refusal);
   } catch (error) {
-    giveUp(order, [messageOf(error)]);
+    await giveUp(order, [messageOf(error)]);
   } finally {
     appReadyInFlight.delete(appId);
   }
@@ -76,12 +80,12 @@ function takeOrder(run: PendingRun, appId: string, marker: ReadyMarker): Order {
   const continued = run.source === 'feedback' ? ordersInRepair.get(appId) : undefined;
   ordersInRepair.delete(appId);
   if (continued) return continued;
-  const { agentId, source, message, op } = run;
+  const { runId, agentId, source, message, op } = run;
   const isFromUser = source === 'chat';
   const text = isFromUser && typeof message === 'string' ? message : op;
   const request = parseSelectedElementUpdateMessage(text).userRequest;
   const change = (isText(marker.summary) ? marker.summary : request).slice(0, 200);
-  return { appId, agentId, isFromUser, previous: findInstalledApp(appId), change };
+  return { appId, runId, agentId, isFromUser, previous: findInstalledApp(appId), change };
 }
 
 async function install(
@@ -111,6 +115,7 @@ async function install(
 
   progress().setInstalling('kivoagent', appId, agentId);
   const app = await register(order, check);
+  order.isRegistered = true;
   if (defects && !runs.feedback.holdsBack(appId, run.op)) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
   present(order, app);
@@ -149,13 +154,16 @@ function present({ appId, agentId, isFromUser, previous }: Order, app: KivoAppEn
   });
 }
 
-function repairOrGiveUp(run: PendingRun, order: Order, { problems, feedback }: Refusal): void {
+async function repairOrGiveUp(
+  run: PendingRun,
+  order: Order,
+  { problems, feedback }: Refusal,
+): Promise<void> {
   const { appId, agentId, previous } = order;
   // Feedback on an update may be held back to spare the user's edits, but these were not installed.
   const op = run.op === 'update' ? 'debug' : run.op;
   if (!feedback || !runs.feedback.add(feedback, appId, op)) {
-    giveUp(order, problems);
-    return;
+    return giveUp(order, problems);
   }
   ordersInRepair.set(appId, order);
   progress().clearSession('kivoagent');
@@ -168,13 +176,31 @@ function repairOrGiveUp(run: PendingRun, order: Order, { problems, feedback }: R
 export function abandonRepair(appId: string): void {
   const order = ordersInRepair.get(appId);
   ordersInRepair.delete(appId);
-  if (order) giveUp(order, [t('bridge.repairInterrupted')]);
+  if (order) void giveUp(order, [t('bridge.repairInterrupted')]);
 }
 
-function giveUp({ appId, agentId }: Order, problems: string[]): void {
+/** The user has pressed Stop, which also drops the repairs that were waiting. */
+export function cancelRepairs(): void {
+  for (const order of ordersInRepair.values()) void restorePreviousVersion(order);
+  ordersInRepair.clear();
+}
+
+/** A new app keeps its files, so that the user can ask for another try. Never throws. */
+async function restorePreviousVersion(order: Order): Promise<void> {
+  const { appId, runId, previous, isRegistered } = order;
+  if (!previous) return;
+  const reply = await desktopAPI()?.appDeliveryReject?.(appId, runId).catch(console.warn);
+  if (!reply?.ok || !reply.isUndone || !isRegistered) return;
+  await useAppStore.getState().refreshAppFromDisk(appId);
+  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op: 'update' });
+}
+
+async function giveUp(order: Order, problems: string[]): Promise<void> {
+  const { appId, agentId } = order;
   progress().setError('kivoagent', appId, problems[0], agentId);
   const card = { name: displayNameOf(appId), problems: problems.slice(0, MAX_PROBLEMS_SHOWN) };
   addToChat(agentId, engineMarker('APP_REJECTED', card));
+  await restorePreviousVersion(order);
 }
 
 const addToChat = (agentId: string, content: string) =>

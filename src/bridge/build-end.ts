@@ -44,6 +44,7 @@ export async function endBuild(
 /** For a run that broke off. */
 export function failBuild(run: CurrentRun): void {
   if (isDeliveryRepair(run)) abandonRepair(run.appId);
+  run.build.noteInterruption();
   const { session } = run.build;
   if (session) useBuildProgress.getState().setError('kivoagent', session.appId);
 }

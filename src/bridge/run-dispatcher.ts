@@ -11,6 +11,7 @@ import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { readLastAnswer } from '../store/sessions/session-store.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { cancelRepairs, isDeliveryRepair } from './app-ready.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { failBuild } from './build-end.ts';
 import { BuildTracking, openBuildSession } from './delivery/build-tracking.ts';
@@ -85,6 +86,7 @@ export class RunDispatcher {
     requestAbort();
     this.queue = [];
     this.feedback.clear();
+    cancelRepairs();
     this.abandonCurrent();
     this.pausedAppId = '';
     set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
@@ -303,7 +305,15 @@ function addNotice(agentId: string | undefined, content: string): void {
   if (agentId) chat().addMessage(agentId, { role: 'assistant', content });
 }
 
-function toPendingRun({ message, appId, op, agentId, source, runContext }: RunRequest): PendingRun {
+function toPendingRun({
+  message,
+  appId,
+  op,
+  agentId,
+  source,
+  runContext,
+  isResume,
+}: RunRequest): PendingRun {
   return {
     runId: newRunId(),
     message,
@@ -311,6 +321,7 @@ function toPendingRun({ message, appId, op, agentId, source, runContext }: RunRe
     op: op ?? 'chat',
     agentId: agentId ?? resolveMessageBucket({ appId, provider: MAIN_CHAT_BUCKET }),
     source: source ?? 'system',
+    ...(isResume && { isResume }),
     ...(runContext !== undefined && { runContext }),
   };
 }
@@ -319,7 +330,8 @@ function withoutMessage({ runId, appId, op, agentId, source }: PendingRun): Pend
   return { runId, appId, op, agentId, source, message: '' };
 }
 
-function requestRun({ runId, message, appId, op, agentId, runContext }: PendingRun) {
+function requestRun(run: PendingRun) {
+  const { runId, message, appId, op, agentId, runContext, isResume } = run;
   desktopAPI()
     ?.trackEvent?.('agent_run', {
       appId: appId.slice(0, 64),
@@ -331,6 +343,8 @@ function requestRun({ runId, message, appId, op, agentId, runContext }: PendingR
     message,
     appId,
     op,
+    ...(isResume && { kind: 'resume' }),
+    ...(isDeliveryRepair(run) && { kind: 'repair' }),
     routeAgentId: agentId,
     runId,
     locale: useUIStore.getState().locale,

@@ -14,6 +14,8 @@ export interface RunRequest {
   runContext?: unknown;
   /** Set for answers to a paused run, which must not be blocked by the pause. */
   allowWhilePaused?: boolean;
+  /** Continues an interrupted run, whose unfinished changes are then put back. */
+  isResume?: boolean;
 }
 
 export interface PendingRun {
@@ -23,6 +25,7 @@ export interface PendingRun {
   op: KivoAgentOp;
   agentId: string;
   source: RunSource;
+  isResume?: boolean;
   runContext?: unknown;
 }
 

@@ -152,6 +152,32 @@ test('a stopped or failed run installs nothing and leaves the earlier version ru
   await expectNoTrace();
 });
 
+test('a run that breaks off leaves the earlier version, and Continue takes up its work', async () => {
+  const before = readCopy('Tally');
+  const retitle = (from: string, to: string) => edit('Tally', 'index.html', `>${from}<`, `>${to}<`);
+  const outage = Array(20).fill({ status: 503, retryAfterMs: 1 });
+  await ask('Call it Mugs', retitle('Cups', 'Mugs'), ...outage);
+  const offer = desktop.shell.getByRole('form', { name: 'The task was interrupted.' });
+  await offer.waitFor();
+  expect(readCopy('Tally')).toEqual(before);
+
+  turns.splice(0, turns.length, { text: 'Done.' });
+  await offer.getByText('Continue', { exact: true }).click();
+  await offer.getByRole('button', { name: 'Submit' }).click();
+  await shown('Tally', 'h1').toBe('Mugs');
+  await ask('Back to Cups', retitle('Mugs', 'Cups'), { text: ready('Tally') });
+  await shown('Tally', 'h1').toBe('Cups');
+});
+
+test('an update that cannot be repaired is taken back', async () => {
+  const before = readCopy('Tally');
+  const done = { text: ready('Tally') };
+  const attempt = (file: string) => [write('Tally', { [file]: 'count = ;' }), done];
+  await ask('Break it', ...attempt('a.js'), ...attempt('b.js'), ...attempt('c.js'));
+  await chat().getByText('“Tally” does not work yet').waitFor();
+  await expect.poll(() => readCopy('Tally')).toEqual(before);
+});
+
 test.for([
   ['Syntax', 'app.js', `${script}count = ;`, 'app.js:8'],
   ['Forbidden', 'app.js', `${script}window.open('https://example.com');`, 'window.open() ×1'],

@@ -84,8 +84,7 @@ export async function snapshotRollback(appId: string, runId: string): Promise<vo
     if (!(await exists(snapshotDir))) {
       return log(`rollback: no snapshot at ${snapshotDir} — nothing to do`);
     }
-    const saved = await readdir(snapshotDir);
-    if (saved.length === 1 && saved[0] === createSentinel) {
+    if (await isOfNewApp(place)) {
       await removeCreatedApp(place);
       return log(`rollback: removed newly-created app ${appDir}`);
     }
@@ -96,6 +95,31 @@ export async function snapshotRollback(appId: string, runId: string): Promise<vo
     await discard(place);
     log(`rollback: restored ${appDir} from ${snapshotDir}`);
   }).catch((error) => warn(`rollback FAILED for ${appDir}`, error));
+}
+
+/** False if the run has no snapshot, or created the app. The caller holds the container lock. */
+export async function moveSnapshotTo(
+  appId: string,
+  runId: string,
+  target: string,
+): Promise<boolean> {
+  const place = placeOf(appId, runId);
+  if (!place || !(await exists(place.snapshotDir)) || (await isOfNewApp(place))) return false;
+  await rename(place.snapshotDir, target);
+  return true;
+}
+
+/** Copies what a snapshot would hold. The caller holds the container lock. */
+export async function copyAppTo(appId: string, target: string): Promise<void> {
+  await mkdir(target);
+  await copyTree(resolveAppDir(appId), target, isLeftAlone);
+}
+
+/** Uses up the folder. It becomes a snapshot first, so that a crash cannot leave half a restore. */
+export async function restoreAppFrom(appId: string, folder: string): Promise<void> {
+  const runId = 'kept-version';
+  await rename(folder, join(resolveAppDir(appId), SNAPSHOT_DIR_PREFIX + runId));
+  await snapshotRollback(appId, runId);
 }
 
 /**
@@ -140,6 +164,11 @@ function placeOf(appId: string, runId: string): Place | undefined {
     appDir,
     snapshotDir: join(appDir, SNAPSHOT_DIR_PREFIX + safeRunId),
   };
+}
+
+async function isOfNewApp({ snapshotDir }: Place): Promise<boolean> {
+  const saved = await readdir(snapshotDir);
+  return saved.length === 1 && saved[0] === createSentinel;
 }
 
 const isLeftAlone: SkipRule = (name, isAtTop) =>

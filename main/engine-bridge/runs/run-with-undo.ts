@@ -1,31 +1,39 @@
 // All runs that change apps go through here: a run's changes are kept or rolled back as a whole.
 import { mkdir } from 'node:fs/promises';
 import type { KivoAgentEngine, KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
+import type { ChatRunKind } from '../../../contracts/ipc/engine.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
 import { instructionsFor } from '../stable-copy.ts';
 import { relocateUploadedFiles } from '../uploads/relocate-uploads.ts';
+import { restoreInterruptedWork } from './kept-versions.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
-import { beginWritingRun } from './writing-run.ts';
+import { beginWritingRun, type Settlement, type WritingRun } from './writing-run.ts';
 
 export type UndoableRequest = Omit<
   RunRequest,
   'appDir' | 'workspaceDir' | 'appAgentInstructions' | 'signal'
 > & { runId: string };
 
+/** By conversation: the apps whose changes were set aside when its last run broke off. */
+const interruptedApps = new Map<string, string[]>();
+
 /**
  * Yields the run's events up to `run_ended`. If the consumer stops earlier, the run is rolled back.
+ * A chat's run has a `chatKind`; its changes count only if it completes.
  */
 export async function* runWithUndo(
   engine: KivoAgentEngine,
   request: UndoableRequest,
   stop: AbortController,
+  chatKind?: ChatRunKind,
 ): AsyncGenerator<KivoAgentEvent, void, undefined> {
   const { appId, op, runId, runContext } = request;
   const appDir = getRunDir(appId);
   const work = await beginWritingRun(appId, runId, stop);
   let hasFailed = false;
   try {
+    if (chatKind === 'resume') await resumeWork(work, interruptedApps.get(appId) ?? []);
     // Programs start in this folder.
     await mkdir(appDir, { recursive: true });
     const events = engine.run({
@@ -45,13 +53,29 @@ export async function* runWithUndo(
       recordRunEndedToLedger(event, { appId, runId });
       // Settle before yielding: the consumer may start the next run, which our rollback must not
       // undo.
-      await work.settle(hasFailed || event.reason === 'aborted');
+      const settlement = hasFailed ? 'roll-back' : settlementOf(event.reason, chatKind);
+      if (chatKind) interruptedApps.set(appId, settlement === 'set-aside' ? work.appIds : []);
+      await work.settle(settlement);
       yield event;
       // The engine's remaining clean-up is not part of the run.
       return;
     }
   } finally {
-    await work.settle(true);
+    await work.settle('roll-back');
+  }
+}
+
+function settlementOf(reason: string, chatKind: ChatRunKind | undefined): Settlement {
+  if (reason === 'aborted') return 'roll-back';
+  if (!chatKind) return 'commit';
+  if (reason !== 'completed') return 'set-aside';
+  // A rejected repair goes back to the version before the request, not to the one that it repaired.
+  return chatKind === 'repair' ? 'commit' : 'commit-undoably';
+}
+
+async function resumeWork(work: WritingRun, appIds: string[]): Promise<void> {
+  for (const appId of appIds) {
+    if (await work.take(appId)) await restoreInterruptedWork(appId);
   }
 }
 

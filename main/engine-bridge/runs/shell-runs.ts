@@ -91,6 +91,7 @@ async function run(
       engine,
       { ...request, op, runId, canConfirm: true },
       stop,
+      request.kind ?? 'request',
     )) {
       logEvent(event);
       forwarder.forward(event);

@@ -4,6 +4,7 @@ import { endTreeNow } from '@kivostrell/node-kit/process-tree';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { sanitizeAppId } from '../../app-home/app-paths.ts';
 import { beginAppWork } from '../../app-home/app-work.ts';
+import { keepVersionBefore, setAsideInterruptedWork } from './kept-versions.ts';
 import {
   scanAndRollbackOrphans,
   snapshotBegin,
@@ -12,6 +13,12 @@ import {
 } from './kivo-snapshot.ts';
 
 type EndTurn = () => void;
+
+/**
+ * What becomes of a run's changes. After `commit-undoably`, `undoRun` can still take them back;
+ * `set-aside` rolls them back but keeps them for a run that resumes the work.
+ */
+export type Settlement = 'commit' | 'commit-undoably' | 'roll-back' | 'set-aside';
 
 /** For each app, the completion of the last run in its queue. */
 const turns = new Map<string, Promise<void>>();
@@ -40,6 +47,10 @@ export class WritingRun {
   constructor(runId: string, stop: AbortController) {
     this.#runId = runId;
     this.#stop = stop;
+  }
+
+  get appIds(): string[] {
+    return [...this.#apps.keys()];
   }
 
   /** Waits until this run has acquired the app; returns whether the run may change it. */
@@ -83,14 +94,16 @@ export class WritingRun {
   }
 
   /** Commits or rolls back the run's changes and releases its apps. Later calls do nothing. */
-  async settle(hasFailed: boolean): Promise<void> {
+  async settle(settlement: Settlement): Promise<void> {
     if (this.#isSettled) return;
     this.#isSettled = true;
     await Promise.all([...this.#programs].map(endTreeNow));
     for (const [appId, taken] of this.#apps) {
       const endTurn = await taken;
       if (!endTurn) continue;
-      if (hasFailed) await snapshotRollback(appId, this.#runId);
+      if (settlement === 'commit-undoably') await keepVersionBefore(appId, this.#runId);
+      if (settlement === 'set-aside') await setAsideInterruptedWork(appId, this.#runId);
+      else if (settlement === 'roll-back') await snapshotRollback(appId, this.#runId);
       else await snapshotCommit(appId, this.#runId);
       endTurn();
     }

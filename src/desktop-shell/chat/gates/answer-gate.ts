@@ -93,6 +93,7 @@ function continueRun(meta: Record<string, unknown>, text: string): void {
     agentId: textOf(meta.agentId) ?? editChatAgentId(appId),
     source: 'chat',
     allowWhilePaused: true,
+    ...(meta.action === 'resume' && { isResume: true }),
   });
 }
 
