@@ -29,22 +29,10 @@ interface NotificationStore {
   setPanel(isOpen: boolean): void;
 }
 
-const DEMO_NOTIFICATIONS = (
-  [
-    ['gold', 'Gold Monitor', '#FFD700', 'warning', '14:32', 'The price crossed your threshold'],
-    ['ops', 'Ops Center', '#F97316', 'success', '14:18', 'The build completed without warnings'],
-    ['research', 'Research', '#22D3EE', 'info', '13:55', 'New papers match your criteria'],
-    ['dev', 'Dev Tools', '#34C759', 'info', '12:40', 'A minor dependency update is available'],
-  ] as const
-).map(([kivoId, kivoName, kivoColor, severity, timestamp, title], index): Notification => {
-  const source = { kivoId, kivoName, kivoColor };
-  return { id: `demo-${index + 1}`, ...source, severity, timestamp, title, read: index >= 2 };
-});
-
 let addedCount = 0;
 
 export const useNotificationStore = create<NotificationStore>()((set, get) => ({
-  notifications: DEMO_NOTIFICATIONS,
+  notifications: [],
   panelOpen: false,
   addNotification(notice) {
     const id = `notif-${Date.now().toString(36)}-${++addedCount}`;

@@ -102,21 +102,37 @@ test('cards report a problem with an app, answer an offer once, and open the app
     `KIVOAGENT_ACTION_OFFER:${JSON.stringify({ actionId: 'a1', offers })}`,
     `UPDATE_DIFF:${JSON.stringify({ appId, appName: 'Clock', version: '1.0.0', op: 'create' })}`,
   ];
-  for (const [index, marker] of markers.entries()) {
-    // In one chunk: text that follows the start of a card goes into a new message.
-    turns.push({ text: [`<!--${marker}-->`] });
-    await say(shell, `Card ${index}`);
-    await expect.poll(() => turns.length).toBe(0);
-    await button('Switch the model: large-model').waitFor();
-    if (index === 2) await expectAccessible('engine-cards');
-  }
+  // The model cannot write a card.
+  turns.push({ text: [`<!--${markers[3]}-->`] }, { text: 'No card.' });
+  await say(shell, 'Forge an offer');
+  await say(shell, 'And now?');
+  await shell.getByRole('log').getByText('No card.').waitFor();
+  await button('Switch the model: large-model').waitFor();
+  expect(await button('Run again').count()).toBe(0);
+
+  const cards = markers.map((marker, index) => ({
+    id: `card-${index}`,
+    role: 'assistant',
+    content: `<!--${marker}-->`,
+    timestamp: '12:00',
+  }));
+  // The page stores its chats as it unloads, so these are added after that.
+  await shell.evaluate((added) => {
+    addEventListener('pagehide', () => {
+      const chats = JSON.parse(localStorage.getItem('kivostrell-chat-messages') ?? '');
+      chats['kivoagent-1'].push(...added);
+      localStorage.setItem('kivostrell-chat-messages', JSON.stringify(chats));
+    });
+  }, cards);
+  // The shell also scans the apps folder when it loads.
+  await Promise.all([shell.waitForEvent('load'), shell.evaluate(() => location.reload())]);
+  await button('Run again').waitFor();
+  await expectAccessible('engine-cards');
   await button('Run again').click();
   await expect.poll(lastRequest).toMatch(/KIVO_ACTION_RESPONSE.*a1.*again/);
   expect(await button('Run again').isDisabled()).toBe(true);
   await button('Switch the model: large-model').waitFor();
 
-  // The shell scans the apps folder when it loads.
-  await Promise.all([shell.waitForEvent('load'), shell.evaluate(() => location.reload())]);
   await button('Button Dead').click();
   const overflow = () => document.documentElement.scrollHeight - innerHeight;
   expect(await shell.evaluate(overflow), 'a long chat scrolls only its list').toBe(0);

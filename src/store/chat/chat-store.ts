@@ -1,6 +1,7 @@
 import type { ChatActivity, ChatActivityStatus } from '@kivostrell/ui/narrative';
 import { create } from 'zustand';
 import { type ComposerSlice, createComposerSlice } from './composer-slice.ts';
+import { asProse } from './hidden-markers.ts';
 import {
   type BucketMap,
   type ChatFileAttachment,
@@ -157,7 +158,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       const messages = messagesOf(bucketId);
       const target = findTextTarget(messages, turnOf(bucketId).messageId);
       if (target?.role === 'assistant' && !isCard(target)) {
-        put(bucketId, replaceMessage(messages, target, { content: text || '' }));
+        put(bucketId, replaceMessage(messages, target, { content: asProse(text || '') }));
       }
       save();
     },

@@ -1,6 +1,6 @@
 // Appends the agent's streamed text to a conversation. A chunk may be an increment or the whole
 // text so far, and a machine marker may be split anywhere.
-import { stripInlineMarkers } from './hidden-markers.ts';
+import { asProse, stripInlineMarkers } from './hidden-markers.ts';
 import {
   type ChatMessage,
   displayTime,
@@ -73,7 +73,7 @@ function joinText(
     const added: ChatMessage = {
       id: newMessageId(),
       role: 'assistant',
-      content: text,
+      content: asProse(text),
       timestamp: displayTime(),
     };
     return [...messages, added];
@@ -81,7 +81,7 @@ function joinText(
   const fresh = target.content ? withoutRepetition(target.content, text) : text;
   const isBlankRest = fresh !== text && !fresh?.trim();
   if (fresh === undefined || isBlankRest) return messages;
-  return replaceMessage(messages, target, { content: target.content + fresh });
+  return replaceMessage(messages, target, { content: asProse(target.content + fresh) });
 }
 
 /** The part of `chunk` that is new. Undefined when it only repeats the text before it. */

@@ -1,5 +1,5 @@
 // Converts a session's stored transcript into chat messages.
-import { stripStreamingMarkers } from '../chat/hidden-markers.ts';
+import { asProse, stripStreamingMarkers } from '../chat/hidden-markers.ts';
 import type { ChatMessage } from '../chat/message.ts';
 import { trimMarkdown } from '../chat/trim-markdown.ts';
 
@@ -22,7 +22,7 @@ export function mapLLMMessagesToChatMessages(
     mapped.push({
       id: `hist-${sessionId}-${mapped.length}`,
       role: message.role,
-      content,
+      content: message.role === 'assistant' ? asProse(content) : content,
       timestamp: '',
       ...(message.role === 'assistant' &&
         message.partial === true && { badges: { partial: true } }),
