@@ -14,8 +14,11 @@ const proxySchemes: Readonly<Record<string, string>> = {
 /** Undefined where the desktop can't tell; the engine then follows the proxy variables. */
 export function findSystemProxyResolver() {
   const session = findDesktop()?.defaultSession;
-  const resolveProxy = session?.resolveProxy?.bind(session);
-  return resolveProxy && ((url: string) => resolveSystemProxy({ resolveProxy }, url));
+  // An answer's proxy is always reached without TLS, which would expose such a proxy's password.
+  const hasTlsProxy = Object.entries(process.env).some(
+    ([name, value]) => /^https?_proxy$/i.test(name) && /^https:/i.test(value ?? ''),
+  );
+  return session && !hasTlsProxy ? (url: string) => resolveSystemProxy(session, url) : undefined;
 }
 
 /** A proxy URL, or undefined for a direct connection. */

@@ -260,6 +260,7 @@ export interface View {
   readonly window: DesktopWindow | undefined;
   readonly bounds: Rectangle;
   readonly isVisible: boolean;
+  readonly holes: readonly Hole[];
   setBounds(bounds: Rectangle): void;
   /**
    * A hidden view stops rendering, hands the keyboard focus to the window's page and cannot be
@@ -269,6 +270,8 @@ export interface View {
   setBackground(colour: string): void;
   /** Cuts holes through which the window's page shows and takes clicks, for popovers. */
   setHoles(holes: readonly Hole[]): void;
+  /** Frames the view like a window: a 32 px title bar with a close button lies above its bounds. */
+  setCaption(text: string): void;
   /**
    * Keeps a hidden or removed view rendering behind the window's page until the returned function
    * is called, so that screenshots and synthetic input work. Calls nest; a shown view stays shown.
@@ -289,6 +292,8 @@ export interface PageOptions {
   session?: Session;
   bridges?: readonly Bridge[];
   background?: string;
+  /** Turns on the events `response` and `document-requested`. */
+  reportsNetwork?: boolean;
 }
 
 /** A script that runs before the page's own, in a world that the page cannot reach. */
@@ -328,6 +333,13 @@ export interface PageEvents {
   'dom-ready': undefined;
   loaded: { url: string };
   'load-failed': { url: string; code: string; isTopFrame: boolean };
+  /** Loading has ended in whatever way. `canGoBack` and `canGoForward` are up to date. */
+  'load-stopped': undefined;
+  /** A request for the top document, with its headers as they were sent. */
+  'document-requested': { url: string; method: string; headers: Record<string, string> };
+  response: PageResponse;
+  /** The page called `window.close`, or the user clicked the close button of its caption. */
+  'close-requested': undefined;
   'title-changed': string;
   console: ConsoleLine;
   /** A bridge script threw. */
@@ -342,6 +354,42 @@ export interface PageEvents {
   'zoom-changed': number;
   /** The last event, emitted while `findPage` still finds the page. */
   destroyed: undefined;
+}
+
+export interface PageResponse {
+  url: string;
+  status: number;
+  headers: Record<string, string>;
+  /** For example `Document`, `XHR` or `Image`. */
+  resourceType: string;
+  frameId?: string;
+}
+
+export interface PopupRequest {
+  url: string;
+  features: string;
+  /**
+   * Opens the popup in a new view of the same session, with `window.opener` intact. Call it before
+   * the handler returns, and show the view in the opener's window.
+   */
+  open(options?: Omit<PageOptions, 'session'>): View;
+}
+
+export interface Shortcut {
+  /** As in menus, for example `CmdOrCtrl+Shift+R`. */
+  accelerator: string;
+  run(): void;
+}
+
+export interface PrintOptions {
+  /** On by default. */
+  printBackground?: boolean;
+  landscape?: boolean;
+  /** A4 by default. */
+  pageSize?: 'A4' | 'Letter';
+  margins?: 'default' | 'none' | 'minimum';
+  /** 1 is 100 %. */
+  scale?: number;
 }
 
 export interface ConsoleLine {
@@ -407,6 +455,8 @@ export interface Page extends Listens<PageEvents> {
   readonly zoomFactor: number;
   setZoomFactor(factor: number): Promise<void>;
   setMuted(isMuted: boolean): void;
+  /** Whether the keyboard is in one of its frames. */
+  readonly hasFocus: boolean;
   focus(): void;
   /**
    * Runs `sendInput` with the keyboard focus in this page, then gives the focus back. Wrap synthetic
@@ -416,6 +466,18 @@ export interface Page extends Listens<PageEvents> {
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
   /** Dismisses the page's `alert`, `confirm` and `prompt` unseen, until the result is called. */
   dismissDialogs(onDismissed: (message: string) => void): Remove;
+  /**
+   * Leaves the page's dialogs open and unseen, for a debugger to answer. One that is still open
+   * when the result is called is then handled as usual.
+   */
+  holdDialogs(): Remove;
+  /** Keys that act while the page has the focus. They win over the menu's; the page never sees them. */
+  setShortcuts(shortcuts: readonly Shortcut[]): void;
+  /**
+   * Shuts out the user's pointer, keys and shortcuts until the result is called. Synthetic clicks
+   * and `insertText` still arrive; synthetic keys do not.
+   */
+  lockInput(): Remove;
 
   /**
    * Polls the page, and emits `unresponsive` once it has not answered for `timeoutMs`, `responsive`
@@ -427,7 +489,8 @@ export interface Page extends Listens<PageEvents> {
 
   /** A screenshot of the page or a part of it, in CSS pixels. */
   capture(options?: CaptureOptions): Promise<Uint8Array>;
-  printToPdf(): Promise<Uint8Array>;
+  /** Prints a static copy of the page, so canvases and videos stay empty. */
+  printToPdf(options?: PrintOptions): Promise<Uint8Array>;
   repaint(): void;
 
   openDevTools(): void;
@@ -438,7 +501,7 @@ export interface Page extends Listens<PageEvents> {
   /** Vets navigation that the page itself starts. By default all is allowed. */
   decideNavigation(decide: (url: string) => boolean): void;
   /** Receives the page's requests to open windows, which are never opened automatically. */
-  handlePopup(handler: (popup: { url: string; features: string }) => void): void;
+  handlePopup(handler: (popup: PopupRequest) => void): void;
   /** Ends the page's process: for tests and for pages that hang. */
   crash(): Promise<void>;
   destroy(): void;
@@ -503,10 +566,11 @@ export interface Session {
   handleDownloads(
     handler: (download: Download) => string | undefined | Promise<string | undefined>,
   ): void;
+  /** `acceptLanguages` is an Accept-Language value. The browser sets the weights by position. */
   setUserAgent(userAgent: string, acceptLanguages?: string): void;
   readonly cookies: Cookies;
-  /** In PAC syntax: `DIRECT` or `PROXY host:port; …`. */
-  resolveProxy?(url: string): Promise<string>;
+  /** In PAC syntax: `DIRECT` or `PROXY host:port`. From the proxy variables, else the system. */
+  resolveProxy(url: string): Promise<string>;
   clearData(): Promise<void>;
 }
 
@@ -542,12 +606,11 @@ export interface Cookie {
   expires?: number;
 }
 
+/** Lasting cookies are written to disk within about 30 seconds, and by `quit`. */
 export interface Cookies {
   get(url?: string): Promise<Cookie[]>;
   set(cookie: Cookie): Promise<void>;
   remove(name: string, url: string): Promise<void>;
-  /** Resolves when everything is on disk; in any case they are after `quit`. */
-  flush?(): Promise<void>;
 }
 
 // ---- Menus, dialogs and what else the system offers ----

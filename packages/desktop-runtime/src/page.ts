@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { domainOf, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
-import type { Accelerator, Notice, Placement } from './compositor/commands.ts';
+import type { Accelerator, NewView, Notice, Placement } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import type {
   Bridge,
@@ -12,10 +12,15 @@ import type {
   Page,
   PageDebugger,
   PageEvents,
+  PageOptions,
   PageProcess,
+  PopupRequest,
+  PrintOptions,
   Remove,
   Scheme,
+  Shortcut,
   SyntheticInput,
+  View,
 } from './interface.ts';
 import { Listeners } from './listeners.ts';
 import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
@@ -25,7 +30,9 @@ import { TopFrame } from './messages/top-frame.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
 import { PageDialogs } from './page-dialogs.ts';
 import { watchForHangs } from './page-hangs.ts';
+import { PageKeys } from './page-keys.ts';
 import { PageLoads } from './page-loads.ts';
+import { watchNetwork } from './page-network.ts';
 import { findProcessId } from './page-process.ts';
 import { PageRequests } from './page-requests.ts';
 import { type PageState, readPageState, restorePageState } from './page-state.ts';
@@ -48,6 +55,8 @@ export interface PageHost {
   openDevTools(targetId: string, onClosed: () => void): Promise<() => void>;
   attach(sessionId: string): ProtocolSession;
   attachTo(targetId: string): Promise<ProtocolSession>;
+  createViewIn(compositor: Compositor, options: PageOptions): View & { page: DesktopPage };
+  printCopy(archive: string, options: PrintOptions): Promise<Uint8Array>;
 }
 
 let lastPageId = 0;
@@ -69,11 +78,17 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   moved = Promise.resolve();
   /** Receives the position of a context menu request, before the event is emitted. */
   onPointer: ((x: number, y: number) => void) | undefined;
+  #focusedFrames = new WeakSet<PageFrame>();
   onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
   onLanguage: ((language: string) => void) | undefined;
+  onLockChanged: (() => void) | undefined;
   #host: PageHost;
   #requests: PageRequests;
   #bridges: readonly Bridge[];
+  #reportsNetwork: boolean;
+  #keys = new PageKeys();
+  /** For a popup: the page that the browser has created, until it has its element. */
+  #popup: { popupId: number; protocol: ProtocolSession } | undefined;
   #loads: PageLoads;
   #frames = new Set<PageFrame>();
   #top: TopFrame | undefined;
@@ -90,14 +105,16 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #devTools: Promise<() => void> | undefined;
   #isMuted = false;
   #onStarted: (() => void) | undefined;
-  #onPopup: ((popup: { url: string; features: string }) => void) | undefined;
+  #onPopup: ((popup: PopupRequest) => void) | undefined;
   #leaveWindow: (() => void) | undefined;
 
-  constructor(host: PageHost, session: PartitionSession, bridges: readonly Bridge[]) {
+  constructor(host: PageHost, session: PartitionSession, options: PageOptions) {
     super();
+    const { bridges = [], reportsNetwork = false } = options;
     this.#host = host;
     this.session = session;
     this.#bridges = bridges;
+    this.#reportsNetwork = reportsNetwork;
     if (bridges.length > 0) this.#top = new TopFrame(this);
     this.#protocol.promise.catch(() => {});
     this.debugger = new DebuggerAttachment(async () =>
@@ -150,8 +167,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const address = this.#entryUrl(this.#requestedUrl);
     const isFirstLoadBlank = address === 'about:blank' && this.#loads.isExpected;
     const { partition } = this.session;
+    const popup = this.#popup;
+    this.#popup = undefined;
+    const view: NewView = { id: this.id, partition, address, popupId: popup?.popupId };
     try {
-      const protocol = await compositor.addView(this.id, partition, address, getPlacement);
+      const protocol = popup?.protocol ?? (await compositor.addView(view, getPlacement));
       if (this.isDestroyed || expected !== this.#protocol) {
         // Removed only now: an element removed before its target appears would block the queue.
         compositor.run({ do: 'remove-view', id: this.id });
@@ -159,15 +179,18 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       }
       if (state) this.#restore(protocol, state);
       this.#dialogs.watch(protocol, compositor, () => getPlacement().state === 'shown');
-      this.#install(protocol);
+      this.#install(protocol, popup !== undefined);
+      if (popup) {
+        compositor.run({ do: 'add-view', view, placement: getPlacement() });
+        this.#loads.catchUp(protocol).catch(() => {});
+      }
       this.#current = protocol;
       protocol.onEnd(() => this.#forgetUnlessRestarted(protocol));
       if (this.zoomFactor !== 1) this.#applyZoom();
       if (this.#isMuted) this.setMuted(true);
       // Navigating earlier would race the element's first navigation, or swap the process before it
       // has acknowledged our set-up, which loses events.
-      const isSetUp = started.promise.then(() => protocol.send('Page.getFrameTree'));
-      await withTimeout(isSetUp, ANSWER_TIMEOUT_MS, 'no answer').catch(() => {});
+      await waitForAnswer(started.promise.then(() => protocol.send('Page.getFrameTree')));
       expected.resolve(protocol);
       if (isFirstLoadBlank && this.#requestedUrl === address) this.#loads.finishInitialBlank();
     } catch (error) {
@@ -197,7 +220,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     if (this.#unrestoredState || !this.#current) return this.#unrestoredState;
     const state = this.run<PageState>(callSource(readPageState));
     // A hung or crashed page moves without its state.
-    return withTimeout(state, ANSWER_TIMEOUT_MS, 'no answer').catch(() => undefined);
+    return waitForAnswer(state);
   }
 
   #restore(protocol: ProtocolSession, state: PageState): void {
@@ -264,6 +287,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   stop(): void {
     this.#post('Page.stopLoading');
+    // A stopped document never fires its load event.
+    this.#loads.end('ERR_ABORTED');
   }
 
   goBack(): void {
@@ -336,6 +361,20 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#compositor?.run({ do: 'mute', id: this.id, isMuted });
   }
 
+  get hasFocus(): boolean {
+    return [...this.#frames].some((frame) => this.#focusedFrames.has(frame));
+  }
+
+  #noteFocus(frame: PageFrame, isFocused: boolean): void {
+    if (isFocused) {
+      this.#focusedFrames.add(frame);
+      this.#compositor?.run({ do: 'note-focus', id: this.id });
+    } else {
+      this.#focusedFrames.delete(frame);
+    }
+    this.onFocus?.(frame, isFocused);
+  }
+
   focus(): void {
     this.#compositor?.run({ do: 'focus-view', id: this.id });
   }
@@ -346,7 +385,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#assertAlive();
     return (this.#compositor as Compositor).lendFocus(this.id, async () => {
       // Input takes another route to the page and could overtake the change of focus.
-      await withTimeout(this.run('0'), ANSWER_TIMEOUT_MS, 'no answer').catch(() => {});
+      await waitForAnswer(this.run('0'));
       return sendInput();
     });
   }
@@ -354,6 +393,32 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   dismissDialogs(onDismissed: (message: string) => void): Remove {
     this.#dialogs.dismissListeners.add(onDismissed);
     return () => void this.#dialogs.dismissListeners.delete(onDismissed);
+  }
+
+  holdDialogs(): Remove {
+    return this.#dialogs.hold();
+  }
+
+  setShortcuts(shortcuts: readonly Shortcut[]): void {
+    this.#keys.shortcuts = shortcuts;
+    this.sendKeyRules();
+  }
+
+  get isInputLocked(): boolean {
+    return this.#keys.locks.size > 0;
+  }
+
+  lockInput(): Remove {
+    const lock = {};
+    const update = () => {
+      this.sendKeyRules();
+      this.onLockChanged?.();
+    };
+    this.#keys.locks.add(lock);
+    update();
+    return () => {
+      if (this.#keys.locks.delete(lock)) update();
+    };
   }
 
   watchForHangs(timeoutMs: number): Remove {
@@ -374,9 +439,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   async process(): Promise<PageProcess | undefined> {
     if (this.isDestroyed || this.#loads.isCrashed) return undefined;
-    const pid = await withTimeout(this.#processId, ANSWER_TIMEOUT_MS, 'no answer').catch(
-      () => undefined,
-    );
+    const pid = await waitForAnswer(this.#processId);
     return pid === undefined ? undefined : { pid, memoryBytes: await readMemory(pid) };
   }
 
@@ -384,9 +447,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     return capturePage((method, params) => this.#send(method, params), options);
   }
 
-  async printToPdf(): Promise<Uint8Array> {
-    const { data } = await this.#send('Page.printToPDF', { printBackground: true });
-    return Buffer.from(data, 'base64');
+  async printToPdf(options: PrintOptions = {}): Promise<Uint8Array> {
+    const { data } = await this.#send('Page.captureSnapshot');
+    return this.#host.printCopy(data, options);
   }
 
   repaint(): void {
@@ -415,8 +478,27 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#requests.decideNavigation(decide);
   }
 
-  handlePopup(handler: (popup: { url: string; features: string }) => void): void {
+  handlePopup(handler: (popup: PopupRequest) => void): void {
     this.#onPopup = handler;
+  }
+
+  #offerPopup(popupId: number, url: string, features: string): void {
+    const compositor = this.#compositor as Compositor;
+    const protocol = compositor.takePopup(this.#current?.targetId ?? '');
+    let isAdopted = false;
+    const open: PopupRequest['open'] = (options) => {
+      const view = this.#host.createViewIn(compositor, { ...options, session: this.session });
+      isAdopted = protocol !== undefined;
+      if (protocol) view.page.#popup = { popupId, protocol };
+      // The browser creates no page ahead of time for a window that will have no opener.
+      else view.page.load(url).catch(() => {});
+      return view;
+    };
+    try {
+      this.#onPopup?.({ url, features, open });
+    } finally {
+      if (!isAdopted) compositor.run({ do: 'discard-popup', popupId });
+    }
   }
 
   async crash(): Promise<void> {
@@ -444,7 +526,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   addFrame(frame: PageFrame): void {
     this.#frames.add(frame);
-    frame.notify(this.#host.accelerators);
+    frame.notify(this.#keys.rules(this.#host.accelerators));
     if (frame.isTop && frame.isBridged) this.#top?.connect(frame);
   }
 
@@ -452,16 +534,20 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#frames.delete(frame);
   }
 
-  /** Sends the application menu's shortcuts to all frames. */
-  sendAccelerators(): void {
-    for (const frame of this.#frames) frame.notify(this.#host.accelerators);
+  /** Tells all frames which keys are not theirs. */
+  sendKeyRules(): void {
+    const rules = this.#keys.rules(this.#host.accelerators);
+    for (const frame of this.#frames) frame.notify(rules);
   }
 
   handleFrameNotice(frame: PageFrame, { kind, detail }: FrameNotice): void {
-    if (kind === 'focus') this.onFocus?.(frame, detail);
+    if (kind === 'focus') this.#noteFocus(frame, detail);
     else if (kind === 'key') this.emit('key', detail);
-    else if (kind === 'accelerator') this.#host.useAccelerator(this, detail);
-    else if (kind === 'context-menu') {
+    else if (kind === 'accelerator') {
+      const shortcut = this.#keys.findShortcut(detail);
+      if (shortcut) shortcut.run();
+      else this.#host.useAccelerator(this, detail);
+    } else if (kind === 'context-menu') {
       this.onPointer?.(detail.x * this.zoomFactor, detail.y * this.zoomFactor);
       this.emit('context-menu', detail);
     } else if (kind === 'language') this.onLanguage?.(detail);
@@ -476,7 +562,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   handleNotice(notice: Notice): void {
     const own = (address: string) => toOwnAddress(address, this.#host.schemes);
     if (notice.type === 'popup') {
-      this.#onPopup?.({ url: own(notice.url), features: notice.features });
+      this.#offerPopup(notice.popupId, own(notice.url), notice.features);
+    } else if (notice.type === 'close-requested') {
+      this.emit('close-requested', undefined);
     } else if (notice.type === 'started') {
       this.#onStarted?.();
     } else if (notice.type === 'console') {
@@ -494,10 +582,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   /** Installs everything that must be in place before any document's first script. */
-  #install(protocol: ProtocolSession): void {
+  #install(protocol: ProtocolSession, isRunning: boolean): void {
     this.#watch(protocol);
-    const { userAgentOverride } = this.session;
-    if (userAgentOverride) protocol.post('Emulation.setUserAgentOverride', userAgentOverride);
     const scripts = pageScripts(this.#bridges, randomBytes(12).toString('hex'), {
       token: this.token,
       ownDomains: this.#host.schemes.map(({ name }) => domainOf(name)),
@@ -507,14 +593,20 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       bindingName: BINDING,
     });
     installScripts(protocol, scripts, {
+      isRunning,
       acceptFrame: (hello, write) => acceptFrame(this.#host, hello, write),
       attach: (sessionId) => this.#host.attach(sessionId),
-      onProtocol: (one) => this.#requests.watch(one),
+      onProtocol: (one) => {
+        this.#requests.watch(one);
+        const { userAgentOverride } = this.session;
+        if (userAgentOverride) one.post('Emulation.setUserAgentOverride', userAgentOverride);
+      },
     });
   }
 
   #watch(protocol: ProtocolSession): void {
     this.#loads.watch(protocol);
+    if (this.#reportsNetwork) watchNetwork(protocol, this);
     protocol.on('Page.frameNavigated', ({ frame }) => {
       // The browser resets a view's own zoom with every new document.
       if (!frame.parentId && this.zoomFactor !== 1) this.#applyZoom();
@@ -558,6 +650,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #assertAlive(): void {
     if (this.isDestroyed) throw new Error('PAGE_GONE: the page is gone');
   }
+}
+
+/** Undefined if the page fails to answer in time. */
+function waitForAnswer<T>(answer: Promise<T>): Promise<T | undefined> {
+  return withTimeout(answer, ANSWER_TIMEOUT_MS, 'no answer').catch(() => undefined);
 }
 
 /** Creates a frame from a handshake message; undefined if its token belongs to no page. */

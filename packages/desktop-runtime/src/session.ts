@@ -8,6 +8,7 @@ import type {
   Session,
 } from './interface.ts';
 import type { DesktopPage } from './page.ts';
+import { resolveProxy } from './proxy.ts';
 
 type DownloadHandler = (download: Download) => string | undefined | Promise<string | undefined>;
 type PermissionHandler = (ask: PermissionRequest) => boolean | Promise<boolean>;
@@ -15,6 +16,8 @@ type PermissionHandler = (ask: PermissionRequest) => boolean | Promise<boolean>;
 export interface SessionHost {
   /** The browser's default user agent. */
   userAgent: string;
+  /** The same, with the headless marker if there is one. */
+  builtInUserAgent: string;
   /** The cookies that authenticate a partition to the local server. */
   authCookies(partition: string): Params[];
   /** Cookie and storage commands need a page, so a session without one creates it. */
@@ -25,8 +28,10 @@ export interface SessionHost {
 export class PartitionSession implements Session {
   readonly partition: string;
   readonly pages = new Set<DesktopPage>();
+  readonly resolveProxy = resolveProxy;
   userAgentOverride: { userAgent: string; acceptLanguage?: string } | undefined;
   #host: SessionHost;
+  #userAgent: string | undefined;
   #schemeHandlers = new Map<string, SchemeHandler>();
   #decidePermission: PermissionHandler | undefined;
   #placeDownload: DownloadHandler | undefined;
@@ -74,11 +79,16 @@ export class PartitionSession implements Session {
   }
 
   get userAgent(): string {
-    return this.userAgentOverride?.userAgent ?? this.#host.userAgent;
+    return this.#userAgent ?? this.#host.userAgent;
   }
 
-  setUserAgent(userAgent: string, acceptLanguage?: string): void {
-    this.userAgentOverride = { userAgent, acceptLanguage };
+  setUserAgent(userAgent: string, acceptLanguages?: string): void {
+    this.#userAgent = userAgent;
+    this.userAgentOverride = {
+      // Any override turns client hints off, so the browser's own value is left alone.
+      userAgent: userAgent === this.#host.builtInUserAgent ? '' : userAgent,
+      acceptLanguage: acceptLanguages?.replace(/;q=[\d.]+/g, ''),
+    };
     for (const page of this.pages) page.applyUserAgent();
   }
 
@@ -86,7 +96,7 @@ export class PartitionSession implements Session {
     get: async (url) => {
       const { cookies } = url
         ? await this.#send('Network.getCookies', { urls: [url] })
-        : await this.#send('Storage.getCookies');
+        : await this.#send('Network.getAllCookies');
       const own = this.#host.authCookies(this.partition);
       return cookies
         .filter(

@@ -14,6 +14,17 @@ export interface Placement {
   clipPath?: string;
   /** A parked view that is not inert. */
   isInteractive?: boolean;
+  /** The user's pointer does not reach the view. */
+  isLocked?: boolean;
+  caption?: string;
+}
+
+export interface NewView {
+  id: number;
+  partition: string;
+  address: string;
+  /** Shows this pending popup instead of loading `address`. */
+  popupId?: number;
 }
 
 /** A menu entry as rendered; its id is reported when it is chosen. */
@@ -44,11 +55,19 @@ export interface Accelerator {
   meta: boolean;
 }
 
+export interface KeyRules {
+  accelerators: Accelerator[];
+  /** Every key is swallowed. */
+  isLocked?: boolean;
+}
+
 export type Command =
-  | { do: 'add-view'; id: number; partition: string; address: string; placement: Placement }
+  | { do: 'add-view'; view: NewView; placement: Placement }
+  | { do: 'discard-popup'; popupId: number }
   | { do: 'place-view'; id: number; placement: Placement }
   | { do: 'remove-view'; id: number }
   | { do: 'focus-view'; id: number }
+  | { do: 'note-focus'; id: number }
   | { do: 'borrow-focus'; id: number }
   | { do: 'return-focus' }
   | { do: 'reload'; id: number }
@@ -79,7 +98,8 @@ export type Command =
 export type Notice =
   | { type: 'focus'; isFocused: boolean }
   | { type: 'resized'; width: number; height: number; buttons?: Rectangle }
-  | { type: 'popup'; id: number; url: string; features: string }
+  | { type: 'popup'; id: number; popupId: number; url: string; features: string }
+  | { type: 'close-requested'; id: number }
   | { type: 'permission'; id: number; request: number; permission: string; url: string }
   | { type: 'console'; id: number; level: number; text: string; source: string; line: number }
   | { type: 'load-aborted'; id: number; url: string; reason: string; isTopFrame: boolean }

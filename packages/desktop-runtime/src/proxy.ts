@@ -1,0 +1,111 @@
+// Which proxy a URL goes through. The browser offers no way to ask it, so this reads the same
+// sources: the proxy variables if any is set, else the system's manual settings. Auto-config
+// scripts are not run.
+import { execFile } from 'node:child_process';
+import { BlockList, isIP } from 'node:net';
+import { promisify } from 'node:util';
+
+/** Proxies as `[scheme://]host:port`. `other` serves a protocol that has none of its own. */
+export interface ProxySettings {
+  http?: string | undefined;
+  https?: string | undefined;
+  other?: string | undefined;
+  bypass: string[];
+}
+
+/** In PAC syntax. Settings that cannot be read mean a direct connection. */
+export async function resolveProxy(url: string): Promise<string> {
+  const settings = readEnvironment(process.env) ?? (await readSystem().catch(() => undefined));
+  return chooseProxy(settings, new URL(url));
+}
+
+export function chooseProxy(settings: ProxySettings | undefined, url: URL): string {
+  if (!settings || settings.bypass.some((rule) => isBypassed(url, rule))) return 'DIRECT';
+  const proxy = (isSecure(url) ? settings.https : settings.http) || settings.other;
+  if (!proxy) return 'DIRECT';
+  const [, scheme = 'http', target] = /^(?:(\w+):\/\/)?(.*?)\/?$/.exec(proxy.trim()) ?? [];
+  return `${scheme.toLowerCase() === 'http' ? 'PROXY' : scheme.toUpperCase()} ${target}`;
+}
+
+const isSecure = ({ protocol }: URL) => protocol === 'https:' || protocol === 'wss:';
+
+function isBypassed(url: URL, rule: string): boolean {
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  if (rule === '<local>') return !/[.:]/.test(host);
+  if (rule.includes('/') || isIP(rule)) return isInRange(host, rule);
+  const [, name = '', port] = /^(.*?)(?::(\d+))?$/.exec(rule.toLowerCase()) ?? [];
+  if (port && port !== (url.port || (isSecure(url) ? '443' : '80'))) return false;
+  const domain = name.replace(/^\*?\./, '');
+  const pattern = domain.replace(/[^\w*-]/g, '\\$&').replaceAll('*', '.*');
+  return domain !== '' && new RegExp(`(^|\\.)${pattern}$`).test(url.hostname);
+}
+
+function isInRange(host: string, range: string): boolean {
+  const [address = '', bits] = range.split('/');
+  const version = isIP(address);
+  if (!version || isIP(host) !== version) return false;
+  const [family, allBits] = version === 4 ? (['ipv4', 32] as const) : (['ipv6', 128] as const);
+  const prefix = Number(bits ?? allBits);
+  if (!Number.isInteger(prefix) || prefix < 0 || prefix > allBits) return false;
+  const list = new BlockList();
+  list.addSubnet(address, prefix, family);
+  return list.check(host, family);
+}
+
+export function readEnvironment(env: NodeJS.ProcessEnv): ProxySettings | undefined {
+  const read = (name: string) => env[name] || env[name.toUpperCase()];
+  const [http, https, other] = [read('http_proxy'), read('https_proxy'), read('all_proxy')];
+  if (!http && !https && !other) return undefined;
+  return { http, https, other: other ?? http, bypass: splitRules(read('no_proxy')) };
+}
+
+async function readSystem(): Promise<ProxySettings | undefined> {
+  if (process.platform === 'darwin') return parseScutil(await run('scutil', '--proxy'));
+  if (process.platform === 'win32') {
+    const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+    return parseRegistry(await run('reg', 'query', key));
+  }
+  if (!process.env.XDG_CURRENT_DESKTOP) return undefined;
+  return parseGsettings(await run('gsettings', 'list-recursively', 'org.gnome.system.proxy'));
+}
+
+export function parseScutil(output: string): ProxySettings {
+  const read = (key: string) => new RegExp(`^\\s*${key} : (.*)$`, 'm').exec(output)?.[1];
+  const proxy = (kind: string, scheme = 'http') =>
+    read(`${kind}Enable`) === '1'
+      ? `${scheme}://${read(`${kind}Proxy`)}:${read(`${kind}Port`)}`
+      : undefined;
+  const exceptions = /ExceptionsList : <array> \{([^}]*)/.exec(output)?.[1];
+  const bypass = splitRules(exceptions?.replace(/\d+ : /g, ''));
+  if (read('ExcludeSimpleHostnames') === '1') bypass.push('<local>');
+  return { http: proxy('HTTP'), https: proxy('HTTPS'), other: proxy('SOCKS', 'socks5'), bypass };
+}
+
+export function parseRegistry(output: string): ProxySettings | undefined {
+  const read = (key: string) => new RegExp(`^\\s*${key} +REG_\\w+ +(\\S.*)`, 'm').exec(output)?.[1];
+  if (Number(read('ProxyEnable')) !== 1) return undefined;
+  const server = read('ProxyServer') ?? '';
+  const bypass = splitRules(read('ProxyOverride'));
+  if (!server.includes('=')) return { other: server, bypass };
+  const { http, https, socks } = Object.fromEntries(
+    splitRules(server).map((one) => one.split('=')),
+  );
+  return { http, https, other: socks && `socks5://${socks}`, bypass };
+}
+
+export function parseGsettings(output: string): ProxySettings | undefined {
+  const read = (key: string) =>
+    new RegExp(`^\\S*${key} (.*)$`, 'm').exec(output)?.[1]?.replace(/^@as|^\[|\]$|'/g, '');
+  if (read('proxy mode') !== 'manual') return undefined;
+  const proxy = (kind: string, scheme = 'http') =>
+    read(`${kind} host`) && `${scheme}://${read(`${kind} host`)}:${read(`${kind} port`)}`;
+  const bypass = splitRules(read('proxy ignore-hosts'));
+  return { http: proxy('http'), https: proxy('https'), other: proxy('socks', 'socks5'), bypass };
+}
+
+const splitRules = (list = '') => list.split(/[\s,;]+/).filter(Boolean);
+
+async function run(program: string, ...args: string[]): Promise<string> {
+  const { stdout } = await promisify(execFile)(program, args, { timeout: 5000, windowsHide: true });
+  return stdout;
+}
