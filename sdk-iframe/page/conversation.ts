@@ -15,7 +15,7 @@ export function openConversation(init: TranscriptSources): void {
   if (!isRenamed) {
     dropPendingWork();
     // The run goes on in the server, and the host knows where to resume it.
-    setState({ run: null, lastRunId: null });
+    setState({ run: null, lastRunId: null, owesDone: false });
     run?.controller.abort();
   }
   setState({ config: { ...config, appId: init.appId, appName: '', aliasAppId: '' } });

@@ -67,7 +67,10 @@ export interface PageState {
   run: Run | null;
   /** A run that has delivered its app, until the host has been told. */
   closingRun: Run | null;
+  /** A new app was delivered, but its `done` was put off for a follow-up. */
+  owesDone: boolean;
   lastRunId: string | null;
+  endedRunIds: string[];
   followUps: FollowUp[];
   /** Requests that the user is waiting for outside a run. */
   pendingRequests: number;
@@ -99,7 +102,9 @@ export const usePageState = create<PageState>(() => ({
   revision: 0,
   run: null,
   closingRun: null,
+  owesDone: false,
   lastRunId: null,
+  endedRunIds: [],
   followUps: [],
   pendingRequests: 0,
   pendingCreate: null,

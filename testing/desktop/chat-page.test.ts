@@ -98,7 +98,8 @@ const shown = (page: Frame, text: string | RegExp) => page.getByRole('log').getB
 /** The run is over: nothing is busy, nothing stands twice, and the input takes a message. */
 async function expectSettled(page: Frame): Promise<void> {
   await page.getByRole('img', { name: '正在处理' }).waitFor({ state: 'detached' });
-  const rows = await page.locator('[role=log] > *').allInnerTexts();
+  const rows = await page.locator('.transcript-block > *').allInnerTexts();
+  expect(rows.length).toBeGreaterThan(3);
   expect(rows).toEqual([...new Set(rows)]);
   await say(page, '谢谢');
   await shown(page, '不客气').waitFor();

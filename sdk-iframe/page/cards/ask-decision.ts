@@ -46,9 +46,10 @@ export function answerByOption(option: Extract<CardAction, { type: 'ask_option' 
   answer(option.cardId, { label: t('transcript.chosen'), text, tone: 'choice' }, prompt);
 }
 
-/** Marks the open questions as answered by a typed message. False if there is none. */
+/** Marks the latest run's question as answered by a typed message. False if there is none. */
 export function takeOpenQuestion(): boolean {
-  const questions = openQuestions();
+  const { lastRunId } = getState();
+  const questions = openQuestions().filter(({ runId }) => !lastRunId || runId === lastRunId);
   for (const { payload } of questions) {
     payload.resolved = true;
     delete payload.autoContinueIn;

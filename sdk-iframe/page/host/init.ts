@@ -29,9 +29,9 @@ export function applyInit(init: PageInitConfig): void {
   if (isText(init.appId) && init.appId !== getState().config.appId) openConversation(init);
   setState(({ config }) => ({ config: mergeConfig(config, init) }));
 
-  const { run, lastRunId, pendingCreate } = getState();
+  const { run, endedRunIds, pendingCreate } = getState();
   const { resumeRunId } = init;
-  if (!run && isSafeId(resumeRunId) && resumeRunId !== lastRunId) {
+  if (!run && isSafeId(resumeRunId) && !endedRunIds.includes(resumeRunId)) {
     // The page's own copy of the transcript can be ahead of the host's.
     const hostSeq = Math.floor(Number(init.resumeAfterSeq));
     const storedSeq = readStoredSeq(init.appId, resumeRunId);

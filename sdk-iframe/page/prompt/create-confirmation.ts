@@ -70,12 +70,17 @@ export function waitForSupplement(): void {
 
 /** The run gets the user's own words; the understanding is only shown. */
 export function startConfirmedCreate(): void {
-  const pending = getState().pendingCreate;
-  if (!pending) return;
-  cancelConfirmation();
-  const { prompt, localPaths, understanding } = pending;
-  if (understanding) transcript.addAssistantMessage(understanding, { source: understandingSource });
-  inTurn(() => submitJob({ prompt: withChoiceConstraint(prompt), localPaths }));
+  stopCountdown();
+  // In turn, so that a supplement that is still being routed gets into the request.
+  inTurn(async () => {
+    const pending = getState().pendingCreate;
+    if (!pending) return;
+    cancelConfirmation();
+    const { prompt, localPaths, understanding } = pending;
+    if (understanding)
+      transcript.addAssistantMessage(understanding, { source: understandingSource });
+    await submitJob({ prompt: withChoiceConstraint(prompt), localPaths });
+  });
 }
 
 export function cancelConfirmation(): void {

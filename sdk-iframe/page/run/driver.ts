@@ -46,6 +46,8 @@ export async function submitJob(job: Job): Promise<void> {
   const isCurrent = watchConversation();
   const prompt = isEmbedded && editsExistingApp() ? await prepareInHost(job.prompt) : job.prompt;
   if (prompt === undefined || !isCurrent()) return postToHost({ type: 'chat_done' });
+  // An `init` may have resumed a run meanwhile.
+  if (getState().run) return submitJob(job);
   foldEarlierCards();
   // The prefix tells the main process not to merge what the run installs.
   const started = beginRun(createId('create-run'), { isResumed: false, lastSeq: 0 });

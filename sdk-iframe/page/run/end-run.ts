@@ -39,12 +39,11 @@ export const reconnectNoticeId = (run: Run) => `run-reconnect-${run.id}`;
 let closingTimer: ReturnType<typeof setTimeout> | undefined;
 /** The closing run's app is on screen, and only the delay before `done` is left. */
 let isReleased = false;
-/** A new app was delivered, but its `done` was put off for a follow-up. */
-let owesDone = false;
 
 export function endRun(run: Run, end: RunEnd): void {
   run.controller.abort();
-  setState({ run: null });
+  const { owesDone, endedRunIds } = getState();
+  setState({ run: null, endedRunIds: [...endedRunIds, run.id] });
   replaceItem(queueNoticeId(run));
   replaceItem(reconnectNoticeId(run));
   settleOpenWork(workStatusOf(end));
@@ -106,8 +105,8 @@ export function closeDeliveredRun({ hasSuccessor = false } = {}): void {
   if (!run) return;
   clearTimeout(closingTimer);
   // On `done` the host replaces the creation screen, and with it this page and its next run.
-  owesDone = hasSuccessor && !editsExistingApp();
-  setState({ closingRun: null });
+  const owesDone = hasSuccessor && !editsExistingApp();
+  setState({ closingRun: null, owesDone });
   report({ type: owesDone ? 'chat_done' : 'done', runId: run.id });
 }
 

@@ -47,6 +47,14 @@ export function useFollowEnd(
     };
   }, [renderer]);
 
+  // A user who has scrolled up must see the message that they send.
+  const lastUserKey = frame.blocks
+    .flatMap(({ rows }) => rows)
+    .findLast(({ kind }) => kind === 'user')?.key;
+  useLayoutEffect(() => {
+    if (lastUserKey) before.current.isAtEnd = true;
+  }, [lastUserKey]);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs after each frame is committed
   useLayoutEffect(() => {
     const log = logRef.current;

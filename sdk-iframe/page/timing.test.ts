@@ -1,0 +1,269 @@
+// The page's timers and races, on a fake clock. Host and server are played by the test;
+// testing/desktop/chat-page.test.ts runs the page against the real server.
+import { afterEach, expect, test, vi } from 'vitest';
+import { LEDGER_GATES } from '../../contracts/authoring/delivery-ledger.ts';
+import type {
+  AuthoringPageMessage,
+  PageInitConfig,
+  SdkIframeMessage,
+} from '../../contracts/authoring/page-messages.ts';
+import { formatRunEvent, type RunEventDraft } from '../../contracts/authoring/run-events.ts';
+import { SHELL_ORIGIN } from '../../contracts/authoring/server-routes.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const delivered: RunEventDraft = {
+  event: 'cli_done',
+  data: { isError: false, resultText: '', outcome: 'delivered' },
+};
+const text = (line: string): RunEventDraft => ({ event: 'cli_text', data: { text: `${line}\n` } });
+const pass = (ms = 200) => vi.advanceTimersByTimeAsync(ms);
+
+/** Answers the page's requests. Live input is refused unless the test says otherwise. */
+function fakeServer() {
+  const server = {
+    isDown: false,
+    takesInput: false,
+    starts: [] as { runId: string; prompt: string; localPaths?: string[] }[],
+    inputs: [] as string[],
+    stream: undefined as ReadableStreamDefaultController<Uint8Array> | undefined,
+    async emit(...events: RunEventDraft[]) {
+      for (const { event, data } of events) {
+        const envelope = { runId: server.starts.at(-1)?.runId, sseSeq: ++seq };
+        const frame = formatRunEvent({ event, data: { ...data, ...envelope } } as never);
+        server.stream?.enqueue(new TextEncoder().encode(frame));
+      }
+      await pass();
+    },
+  };
+  let seq = 0;
+  vi.stubGlobal('fetch', async (path: string, { body = '{}' } = {}) => {
+    if (server.isDown) throw new TypeError('Failed to fetch');
+    const request = JSON.parse(body);
+    if (path === '/api/orchestrator-create') {
+      server.starts.push(request);
+      seq = 0;
+      return new Response(new ReadableStream({ start: (one) => (server.stream = one) }));
+    }
+    if (!path.endsWith('/input') || !server.takesInput) return Response.json({}, { status: 404 });
+    server.inputs.push(request.prompt);
+    return Response.json({ ok: true });
+  });
+  return server;
+}
+
+async function openPage(fields: Partial<PageInitConfig> = {}) {
+  vi.useFakeTimers();
+  vi.resetModules();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const server = fakeServer();
+  const received: SdkIframeMessage[] = [];
+  const parent = {
+    postMessage(message: SdkIframeMessage) {
+      received.push(structuredClone(message));
+      if (message.type !== 'prepare_prompt') return;
+      const error = message.prompt.includes('冲突') ? 'The branch is locked.' : undefined;
+      setTimeout(() => post({ ...message, type: 'prepare_prompt_result', error }), 50);
+    },
+  };
+  const stored = new Map<string, string>();
+  const globals = {
+    window: { parent },
+    document: { adoptedStyleSheets: [], documentElement: { dataset: {} } },
+    CSSStyleSheet: class {
+      replaceSync() {}
+    },
+    requestAnimationFrame: () => 0,
+    cancelAnimationFrame() {},
+    localStorage: {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: stored.set.bind(stored),
+      removeItem: stored.delete.bind(stored),
+    },
+  };
+  for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
+  const { receiveHostMessage } = await import('./host/host-messages.ts');
+  const { setState, transcript } = await import('./state.ts');
+  setState({ isEmbedded: true });
+  (await import('./render.ts')).startRendering();
+
+  const post = (message: AuthoringPageMessage) => {
+    const event = { data: { ...message, nonce: 'n' }, origin: SHELL_ORIGIN, source: parent };
+    receiveHostMessage(event as unknown as MessageEvent);
+  };
+  const init = (more: Partial<PageInitConfig> = {}) => {
+    const config = { appId: 'app.local.a', existingApp: true, readOnly: false, ...fields, ...more };
+    post({ type: 'init', sessionId: 's', config: { themeMode: 'dark', ...config } });
+  };
+  init();
+  const ends = ['done', 'chat_done', 'aborted', 'error'];
+  return {
+    server,
+    stored,
+    received,
+    post,
+    init,
+    transcript,
+    ends: () => received.map(({ type }) => type).filter((type) => ends.includes(type)),
+    /** The text of each item, or the type of a card. */
+    items: () =>
+      transcript
+        .getMessages()
+        .map((item) => (item.type === 'card' ? item.cardType : 'text' in item && item.text)),
+    async send(...prompts: string[]) {
+      for (const prompt of prompts) post({ type: 'send', prompt });
+      await pass();
+    },
+  };
+}
+
+test("the host's signals count only after the run's end, and `done` is sent once", async () => {
+  const cases: [signal: AuthoringPageMessage, waitMs: number, showsTimeout: boolean][] = [
+    [{ type: 'host_app_ready' }, 1200, false],
+    [{ type: 'host_app_ready_timeout' }, 1200, true],
+    [{ type: 'host_app_ready', runId: 'an-earlier-run' }, 36_200, true],
+  ];
+  for (const [signal, waitMs, showsTimeout] of cases) {
+    const page = await openPage();
+    const hasTimeoutNotice = () => page.items().join().includes('信号超时');
+    await page.send('把标题改成红色');
+    page.post(signal);
+    await pass(60_000);
+    expect([page.ends(), hasTimeoutNotice()]).toEqual([[], false]);
+    await page.server.emit(delivered);
+    await pass(waitMs - 300);
+    expect(page.ends()).toEqual([]);
+    await pass(100);
+    page.post(signal);
+    await pass(60_000);
+    expect([page.ends(), hasTimeoutNotice()]).toEqual([['done'], showsTimeout]);
+  }
+});
+
+test('quick messages make one run; those that it refuses run after it, also after a stop', async () => {
+  const page = await openPage();
+  const prompts = () => page.server.starts.map(({ prompt }) => prompt);
+  await page.send('把标题改成红色', '再大一点', '再粗一点');
+  expect(prompts()).toEqual(['把标题改成红色']);
+  expect(page.items().at(-1)).toContain('已把你的新消息排队');
+  await page.server.emit(delivered);
+  page.post({ type: 'abort' });
+  await pass();
+  expect(prompts()).toEqual(['把标题改成红色', '再大一点', '再粗一点']);
+  await page.server.emit({ event: 'error', data: { message: 'E_LOCKED' } });
+  expect(page.ends()).toEqual(['done', 'aborted', 'error']);
+
+  // Neither an outdated resume point nor a refused preparation starts anything.
+  page.init({ resumeRunId: page.server.starts[0]?.runId });
+  await page.send('修复冲突');
+  expect(page.received.filter(({ type }) => type === 'run_started')).toHaveLength(3);
+  expect([page.items().at(-1), page.ends().at(-1)]).toEqual(['The branch is locked.', 'chat_done']);
+});
+
+test('a creation starts by itself with its attachments, and is done only after a late remark', async () => {
+  const page = await openPage({ existingApp: false });
+  page.post({ type: 'send', prompt: '做一个记账应用', localPaths: ['/sketch.png'] });
+  await pass(59_000);
+  expect(page.items()).toEqual(['做一个记账应用', 'ask']);
+  await pass(1200);
+  expect(page.server.starts).toMatchObject([{ localPaths: ['/sketch.png'] }]);
+  expect(page.items()[1]).toMatch(/^模型理解暂时没有返回.*你想创建 做一个记账应用$/);
+
+  await page.send('再加一个图表');
+  page.post({ type: 'host_app_ready' });
+  await page.server.emit(delivered);
+  await pass(5000);
+  expect([page.server.starts.length, page.ends()]).toEqual([2, ['chat_done']]);
+  await page.server.emit({ event: 'cli_done', data: { isError: false, resultText: '没有改动' } });
+  await pass(1200);
+  expect([page.items().at(-1), page.ends()]).toEqual(['没有改动', ['chat_done', 'done']]);
+});
+
+test('each question gets its own minute, and a typed answer ends the countdown', async () => {
+  const page = await openPage();
+  const { server } = page;
+  const ask = () => server.emit(text('```card:ask'), text('{"title": "?"}'), text('```'));
+  server.takesInput = true;
+  await page.send('把标题改成红色');
+  await ask();
+  await pass(50_000);
+  await ask();
+  await pass(50_000);
+  expect(page.transcript.getMessages().at(-1)).toMatchObject({ payload: { autoContinueIn: 10 } });
+  await pass(10_000);
+  expect(page.items()).toContain('让模型自行决定');
+  await ask();
+  await page.send('蓝色');
+  await pass(120_000);
+  expect(server.inputs).toEqual([
+    expect.stringContaining('用户 60 秒内没有选择'),
+    expect.stringContaining('在底部输入了「蓝色」'),
+  ]);
+});
+
+test('the page gives up on a dead server after 61 failures, and tells the host', async () => {
+  const page = await openPage();
+  page.server.isDown = true;
+  await page.send('把标题改成红色');
+  await pass(285_000);
+  expect([page.items().at(-1), page.ends()]).toEqual(['连接断开了，正在重新连接…', []]);
+  await pass(1000);
+  expect(page.items()).toEqual(['把标题改成红色', expect.stringContaining('出了点问题')]);
+  expect(page.ends()).toEqual(['error']);
+});
+
+test('in a run with a ledger, older cards fold and the done card waits for the host', async () => {
+  const page = await openPage({ appName: '记账本' });
+  await page.send('把标题改成红色');
+  await page.server.emit(
+    { event: 'cli_session', data: { model: 'another' } },
+    text('```card:headsup\n{"upcomingQuestion": "配色"}\n```'),
+    { event: 'progress_event', data: { phase: 'build' } },
+    text('```card:done\n{}\n```'),
+  );
+  expect(page.items().slice(1)).toEqual(['headsup', 'working']);
+  await pass(10_000);
+  const passed = { state: 'passed', reason: null, ledgerStatus: 'running' } as const;
+  for (const gate of LEDGER_GATES) {
+    await page.server.emit({ event: 'delivery_event', data: { ...passed, gate } });
+  }
+  expect(page.items().slice(1)).toEqual(['等下可能要你定一下：配色', 'working']);
+  page.post({ type: 'host_app_ready' });
+  await pass(1200);
+  expect([page.items().at(-1), page.ends()]).toEqual(['done', ['done']]);
+  await page.send('再改一下');
+  expect(page.items()).toContain('已完成：记账本');
+});
+
+test("a draft's transcript moves to its app, and a snapshot keeps only the newest 4.5 MB", async () => {
+  const message = (id: string, words = id) => ({ type: 'user_message', id, text: words });
+  const confirmation = { type: 'card', cardType: 'ask', cardKey: 'create-confirm', payload: {} };
+  const page = await openPage({
+    appId: 'APP-A1',
+    transcriptSnapshot: [message('a'), null, { role: 'user', content: 'old' }, confirmation],
+  });
+  expect(page.items()).toEqual(['a', 'old', '创建还没有开始。发送“继续”就会开始。']);
+
+  const large = ['b', 'c', 'd'].map((id) => message(id, id.repeat(2_000_000)));
+  page.init({
+    appId: 'app.local.a1',
+    transcriptSnapshot: [],
+    transcriptAliasFromAppId: 'APP-A1',
+    transcriptAliasSnapshot: [message('a', 'outdated'), ...large],
+  });
+  await pass();
+  expect(page.items().map((one) => `${one}`.slice(0, 2))).toEqual([
+    'a',
+    'ol',
+    '创建',
+    'bb',
+    'cc',
+    'dd',
+  ]);
+  expect([...page.stored.keys()].join()).not.toContain('APP-A1');
+  const snapshot = page.received.findLast((one) => one.type === 'transcript_snapshot');
+  expect(snapshot).toMatchObject({ appId: 'app.local.a1', messages: [{ id: 'c' }, { id: 'd' }] });
+});

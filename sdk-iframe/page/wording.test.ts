@@ -1,0 +1,66 @@
+// The rules that read a text: a user's message, a line of the tool, an app's name.
+import { expect, test, vi } from 'vitest';
+import { inferAppName, normalizeAppTitle } from './cards/done-payload.ts';
+import { buildCliAuthoringPrompt } from './prompt/cli-prompt.ts';
+import { classifyLocalPromptRoute, localChatOnlyReply } from './prompt/local-route.ts';
+import { recognizeActivity } from './run/activity.ts';
+
+vi.hoisted(() => vi.stubGlobal('window', {}));
+
+test('clear messages are routed without a model', () => {
+  const cases: [prompt: string, existingApp: boolean, intent: string | undefined][] = [
+    ['在吗？', false, 'chat_only'],
+    ['谢谢你', false, undefined],
+    ['我想做一个记账工具', false, 'create_app'],
+    ['帮我做一个什么都能记的 App', false, 'create_app'],
+    ['设计一个登录页面有什么建议', false, undefined],
+    ['帮我做一个记账app吗？', false, undefined],
+    ['推荐几个颜色给我选', true, 'ask_choice'],
+    ['推荐几个颜色', true, undefined],
+    ['为什么下载不了，修复这个bug', true, 'edit_app'],
+    ['只分析一下，先别改，别修复', true, 'chat_only'],
+    ['怎么把按钮改成红色', true, 'edit_app'],
+    ['fix!', true, 'edit_app'],
+    ['fix!', false, undefined],
+  ];
+  for (const [prompt, existingApp, intent] of cases) {
+    expect(classifyLocalPromptRoute(prompt, existingApp), prompt).toBe(intent);
+  }
+  expect(
+    ['好的', '好的谢谢', 'Help!'].map((text) => localChatOnlyReply(text)?.slice(0, 3)),
+  ).toEqual(['你好，', '不客气', '我可以']);
+});
+
+test('a status line of the tool becomes a row, and narration does not', () => {
+  const cases: [line: string, row: string | undefined][] = [
+    ['读取 index.html\n', 'file 已读取 index.html'],
+    ['· 在 KivoStrell 沙箱里实测…\n', 'check 在 KivoStrell 沙箱里实测…'],
+    ['已写入 app.js\n', 'edit 已写入 app.js'],
+    ['✓\n', 'check 已完成'],
+    ['\n⚠️ invalid api key\n', 'document invalid api key'],
+    ['⚠ without the variation selector\n', undefined],
+    ['创建一个页面\n', undefined],
+    ['✓ 完成\n\n还有别的\n', undefined],
+  ];
+  for (const [line, expected] of cases) {
+    const row = recognizeActivity(line);
+    expect(row && `${row.iconName} ${row.title}`, line).toBe(expected);
+  }
+});
+
+test('an app is named by its title or its request, never by an id or a complaint', () => {
+  const titles = ['APP-X403', 'app.local.app-z780', '未完成：新应用', '不好看', '未完成：记账本'];
+  expect(titles.map(normalizeAppTitle)).toEqual(['', '', '', '', '记账本']);
+  const requests = ['帮我做一个番茄钟', '帮我做一个天气查询工具，要好看', '页面混乱', 'a b'];
+  expect(requests.map(inferAppName)).toEqual(['番茄钟', '天气查询工具', '这个应用', '新应用']);
+});
+
+test('the prompt of a direct run has the selection in its request, but not in its contract', () => {
+  const element = { selector: '#a', tag: '', text: '', html: '', styles: { margin: '0px' } };
+  const subject = { appId: '', appName: '', existingApp: true, cliAuthoringMode: 'edit' } as const;
+  const prompt = buildCliAuthoringPrompt('改红', [element], subject);
+  const [, contract = '', request] = prompt.split(/DESIGN.md contract:\n|\n\nUser request:\n/);
+  expect(prompt).toContain('edit prepare --app-id <appId>');
+  expect(JSON.parse(contract)).toMatchObject({ userRequest: '改红', planMode: 'skip_for_edit' });
+  expect(request).toMatch(/\[选中元素: <#a>\]\n- 选择器: #a\n\n\n用户要求：改红$/);
+});
