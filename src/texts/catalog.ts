@@ -33,6 +33,7 @@ import { settingsTexts } from './settings.ts';
 import { setupTexts } from './setup.ts';
 import { shellTexts } from './shell.ts';
 import { sidebarTexts } from './sidebar.ts';
+import { toolConsentTexts } from './tool-consent.ts';
 import { welcomeTexts } from './welcome.ts';
 
 export const catalog = {
@@ -68,6 +69,7 @@ export const catalog = {
   setupCards: setupCardTexts,
   shell: shellTexts,
   sidebar: sidebarTexts,
+  toolConsent: toolConsentTexts,
   welcome: welcomeTexts,
 };
 

@@ -19,7 +19,7 @@ let shell: Page;
 let app: Page;
 
 beforeAll(async () => {
-  model = await startModelServer({ turns: [{ text: 'It is blue now.' }] });
+  model = await startModelServer({ turns: [] });
   desktop = await openScriptedChat(model);
   shell = desktop.shell;
 });
@@ -136,24 +136,6 @@ test('the branch is compared with main, merged and discarded', async () => {
   await expectHeading('Second');
   expect(readFileSync(indexOf('branch'), 'utf8')).toBe(pageOf('Second'));
   expect(await button('Merge').isDisabled()).toBe(true);
-});
-
-test('a picked element reaches the agent together with the request', async () => {
-  await tab('Branch').click();
-  await expect.poll(pageOnTop).toBe('app');
-  await shell.locator('[data-view-slot] [role=status]').waitFor({ state: 'detached' });
-  await button('Pick an element to change').click();
-  await app.locator('#__qv_edit_overlay__').waitFor();
-  await app.getByRole('heading').click({ force: true });
-  const prompt = shell.getByRole('textbox', { name: 'Describe what to change' });
-  await prompt.fill('Make it blue');
-  await expectAccessible();
-  await prompt.press('Enter');
-  await shell.getByRole('log').getByText('It is blue now.').first().waitFor();
-  const sent = JSON.stringify(model.requests[0]);
-  expect(sent).toContain('- Selector: h1');
-  expect(sent).toContain('Request: Make it blue');
-  await app.locator('[id^=__qv_edit]').first().waitFor({ state: 'detached' });
 });
 
 test('a corrupted app says why, and can be deleted', async () => {

@@ -9,20 +9,20 @@ import {
   buildShimmerJS,
 } from '../../page-scripts/edit-mode.ts';
 import { onAppEvent, SDK_PREVIEW_RENDERED_EVENT } from '../../store/apps/app-events.ts';
-import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
+import type { BranchSession } from '../branch/branch-session.ts';
 import { ElementEditBar } from './ElementEditBar.tsx';
 import { parseSelectedElement, type SelectedElementInfo } from './element-request.ts';
 
 interface ElementPickerProps {
   appId: string;
-  /** Resolves when the agent has been given the request. */
+  session: BranchSession;
   onRequest(message: string): void;
   onExit(): void;
 }
 
 /** While it is mounted, a click in the app picks an element and opens the edit bar beside it. */
-export function ElementPicker({ appId, onRequest, onExit }: ElementPickerProps) {
+export function ElementPicker({ appId, session, onRequest, onExit }: ElementPickerProps) {
   const [picked, setPicked] = useState<SelectedElementInfo>();
   const exit = useEffectEvent(onExit);
 
@@ -52,22 +52,22 @@ export function ElementPicker({ appId, onRequest, onExit }: ElementPickerProps) 
   }, [appId]);
 
   if (!picked) return null;
-  const send = async (message: string) => {
+  const send = (message: string) => {
     // The message describes the element itself, so it needs no chip in the composer.
     useChatStore.getState().removeSelectedElement(picked.selector);
     // Synchronously, because leaving edit mode removes every shimmer.
     flushSync(onExit);
     onRequest(message);
-    shimmerWhileAgentWorks(appId, picked.selector);
+    shimmerWhileAgentWorks(appId, session, picked.selector);
   };
   return <ElementEditBar element={picked} onSend={send} onClose={() => setPicked(undefined)} />;
 }
 
-function shimmerWhileAgentWorks(appId: string, selector: string): void {
-  if (!isAgentWorkingOn(appId, useKivoAgentBridge.getState())) return;
+function shimmerWhileAgentWorks(appId: string, { state }: BranchSession, selector: string): void {
+  if (!state.getState().isAuthoring) return;
   injectScript(appId, buildShimmerJS(selector));
-  const stop = useKivoAgentBridge.subscribe((bridge) => {
-    if (isAgentWorkingOn(appId, bridge)) return;
+  const stop = state.subscribe(({ isAuthoring }) => {
+    if (isAuthoring) return;
     stop();
     injectScript(appId, buildRemoveShimmerJS());
   });

@@ -56,6 +56,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
           {isPicking && (
             <ElementPicker
               appId={appId}
+              session={editor.branch}
               onRequest={(request) => requestAppChange(appId, request)}
               onExit={() => setIsPicking(false)}
             />

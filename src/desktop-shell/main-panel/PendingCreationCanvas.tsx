@@ -1,10 +1,14 @@
-import { cx } from '@kivostrell/ui';
 import { SquarePlus } from 'lucide-react';
-import type { BuildPhase } from '../../store/build-progress.ts';
+import { lazy } from 'react';
+import { type BuildPhase, isInProgress } from '../../store/build-session.ts';
 import { useT } from '../../store/translate.ts';
 import { normalizeColor } from '../app-icon/icon-color.ts';
 import { PaneMessage } from '../PaneMessage.tsx';
 import { useBuildOf, WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
+
+const CreationCanvas = lazy(async () => ({
+  default: (await import('../authoring/canvas/CreationCanvas.tsx')).CreationCanvas,
+}));
 
 /** The stage of the creation animation. */
 export function phaseToStage(phase: BuildPhase, percent: number) {
@@ -16,15 +20,18 @@ export function phaseToStage(phase: BuildPhase, percent: number) {
 export function PendingCreationCanvas(props: { appId: string; appName: string; color?: string }) {
   const t = useT();
   const build = useBuildOf(props.appId);
-  const isRunning = build && !['idle', 'done', 'error'].includes(build.phase);
+  if (build && isInProgress(build)) {
+    const { phase, progressPct } = build;
+    return (
+      <div className="relative min-h-0 flex-1">
+        <CreationCanvas progress={progressPct} stage={phaseToStage(phase, progressPct)} />
+      </div>
+    );
+  }
   const tile = (
     <div
-      data-stage={isRunning ? phaseToStage(build.phase, build.progressPct) : undefined}
       style={{ background: `linear-gradient(135deg, ${normalizeColor(props.color)}, #26BFA0)` }}
-      className={cx(
-        'grid size-18 place-items-center rounded-[20px] text-on-color transition-transform duration-700',
-        'data-stage:motion-safe:animate-pulse data-[stage=inception]:scale-85 data-[stage=reveal]:scale-110',
-      )}
+      className="grid size-18 place-items-center rounded-[20px] text-on-color"
     >
       <SquarePlus className="size-8" />
     </div>
@@ -34,7 +41,7 @@ export function PendingCreationCanvas(props: { appId: string; appName: string; c
       <PaneMessage
         tile={tile}
         title={props.appName}
-        description={!isRunning && `${t('appPanel.creationHint')}←`}
+        description={`${t('appPanel.creationHint')}←`}
       />
       <WorkspaceProgressOverlay appId={props.appId} />
     </div>

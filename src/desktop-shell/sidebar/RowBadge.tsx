@@ -2,8 +2,8 @@ import { cx } from '@kivostrell/ui';
 
 const tones = {
   accent: 'bg-accent/15 text-done-text',
-  neutral: 'bg-hover text-muted',
-  danger: 'bg-danger/15 text-danger-text',
+  neutral: 'bg-hover text-primary',
+  danger: 'bg-panel text-danger-text ring-1 ring-danger/40',
 };
 
 export function RowBadge({ tone, children }: { tone: keyof typeof tones; children: string }) {

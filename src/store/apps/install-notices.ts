@@ -31,6 +31,7 @@ export function startAppRegistry(): void {
     ),
   );
   desktopAPI()?.onMcpAppInstalled?.(({ app_id }) => void refreshAppFromDisk(app_id));
+  desktopAPI()?.kivoagentOnAppInstalled?.(({ appId }) => void refreshAppFromDisk(appId));
 }
 
 export async function handleInstallNotice(notice: AppInstalledNotice): Promise<void> {
