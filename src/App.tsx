@@ -3,6 +3,8 @@ import { generateShellThemeVars } from '../contracts/theme/shell/index.ts';
 import { startShell } from './boot.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { DesktopLayout } from './desktop-shell/DesktopLayout.tsx';
+import { ErrorBoundary } from './desktop-shell/ErrorBoundary.tsx';
+import { InlineConfirmHost } from './desktop-shell/tool-consent/InlineConfirmHost.tsx';
 import { useUIStore } from './store/ui/ui-store.ts';
 
 export function App() {
@@ -22,6 +24,9 @@ export function App() {
     <>
       <style>{generateShellThemeVars(theme)}</style>
       <DesktopLayout />
+      <ErrorBoundary label="ToolConsent">
+        <InlineConfirmHost />
+      </ErrorBoundary>
     </>
   );
 }

@@ -58,6 +58,8 @@ export interface BridgeCalls {
   probe: Call<{ script: string; timeoutMs?: number }, Ok<{ appId: string; value: unknown }>>;
   debugCheck: Call<Record<string, unknown>, DebugRecord>;
   debugInspect: Call<Record<string, unknown>, DebugRecord>;
+  /** The app's public tools, for MCP clients over HTTP. The first connection waits for the user. */
+  mcp: Call<Record<string, unknown>, object | undefined>;
   listLeases: Call<undefined, Ok<{ leases: LeaseFacts[] }>>;
   acquireLease: Call<{ ttlMs?: number; owner?: string }, Ok<{ lease: Lease }>>;
   renewLease: Call<{ leaseId: string; ttlMs?: number }, Ok<{ lease: Lease }>>;
@@ -92,6 +94,7 @@ export const bridgeRoutes: Readonly<Record<BridgeRouteName, BridgeRoute>> = {
   probe: { methods: ['POST'], path: `${app}/debug/probe` },
   debugCheck: { methods: ['POST'], path: `${app}/debug/check` },
   debugInspect: { methods: ['POST'], path: `${app}/debug/inspect` },
+  mcp: { methods: ['POST', 'GET'], path: `${app}/mcp` },
   listLeases: { methods: ['GET'], path: '/api/v1/leases' },
   acquireLease: { methods: ['POST'], path: `${app}/lease` },
   renewLease: { methods: ['POST'], path: `${app}/lease/renew` },

@@ -1,4 +1,10 @@
-import type { HistoryMessage, KivoAgentEvent, SessionEntry } from '@kivostrell/kivoagent';
+import type {
+  HistoryMessage,
+  KivoAgentEvent,
+  SessionEntry,
+  SyntheticToolTurn,
+  SyntheticToolTurnReply,
+} from '@kivostrell/kivoagent';
 import type { UiEngineStatus } from '../engine/status.ts';
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../engine/vocabulary.ts';
 import type { Failure } from './index.ts';
@@ -115,12 +121,37 @@ export interface EngineCalls {
   'kivoagent:session-rename': (appId: string, sessionId: string, title: string) => Ok;
   'kivoagent:session-archive': (appId: string, sessionId: string) => Ok;
   'kivoagent:session-delete': (appId: string, sessionId: string) => Ok;
+  /** Records in a session, as a tool call with its result, what happened outside of any run. */
+  'kivoagent:inject-synthetic-tool-turn': (
+    ownerAppId: string,
+    sessionId: string,
+    turn: SyntheticToolTurn,
+  ) => SyntheticToolTurnReply;
   'kivoagent:dispose': () => Ok;
+}
+
+/** The version and capabilities of each host provider that the engine was given. */
+export type DesktopProviderBootstrap = Partial<
+  Record<
+    'browser' | 'exec' | 'appHealth' | 'appProbe' | 'appData' | 'debug',
+    { version: number; capabilities: readonly string[] }
+  >
+>;
+
+/** An app that the agent wrote was checked and registered. */
+export interface KivoAgentAppInstalledEvent {
+  appId: string;
+  bundleName: 'experimental';
+  packageMeta: { manifest: object };
+  contentHash: string;
+  appRev: number;
 }
 
 export interface EnginePushes {
   'kivoagent:event': RoutedAgentEvent;
   'kivoagent:status-changed': UiEngineStatus;
+  'kivoagent:bootstrap': DesktopProviderBootstrap;
+  'kivoagent:app-installed': KivoAgentAppInstalledEvent;
 }
 
 declare module './index.ts' {
@@ -140,6 +171,8 @@ export const engineApi = {
   kivoagentAbort: call('kivoagent:abort'),
   kivoagentConfirmAction: call('kivoagent:confirm-action'),
   onKivoAgentEvent: on('kivoagent:event'),
+  kivoagentOnAppInstalled: on('kivoagent:app-installed'),
+  kivoagentInjectSyntheticToolTurn: call('kivoagent:inject-synthetic-tool-turn'),
   kivoagentSessionList: call('kivoagent:session-list'),
   kivoagentSessionHistory: call('kivoagent:session-history'),
   kivoagentSessionCreate: call('kivoagent:session-create'),

@@ -11,3 +11,8 @@ export interface IpcEnvelope {
 export function makeEnvelope(): IpcEnvelope {
   return { v: IPC_PROTOCOL_VERSION, id: crypto.randomUUID(), ts: new Date().toISOString() };
 }
+
+export function isValidEnvelope(value: unknown): value is IpcEnvelope {
+  const { v, id, ts } = (value ?? {}) as Record<string, unknown>;
+  return v === IPC_PROTOCOL_VERSION && typeof id === 'string' && typeof ts === 'string';
+}

@@ -11,6 +11,7 @@ export interface McpToolDeclLite {
   /** Absent means `read`. */
   kind?: McpToolKind;
   deprecated?: boolean;
+  inputSchema?: Record<string, unknown>;
 }
 
 export interface McpProviderLite {
@@ -83,6 +84,7 @@ function readTool(tool: Record<string, unknown>): McpToolDeclLite {
     description: textOf(tool.mcp_instruction) || textOf(tool.description),
     ...(isOneOf(['read', 'write', 'exec'] as const, kind) && { kind }),
     ...(Boolean(tool.deprecated) && { deprecated: true }),
+    ...(isRecord(tool.inputSchema) && { inputSchema: tool.inputSchema }),
   };
 }
 

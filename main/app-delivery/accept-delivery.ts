@@ -5,6 +5,9 @@ import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/bra
 import { executeMerge } from '../app-branch/ops.ts';
 import { readAppRevFast, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { undoRun } from '../engine-bridge/runs/kept-versions.ts';
+import { emitKivoAgentAppInstalled } from '../engine-bridge/side-channels.ts';
+import { readAnyManifest } from '../install/package-record.ts';
+import { refreshAppTools } from '../install/refresh-tools.ts';
 import { handle } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { checkDelivery } from './check-delivery.ts';
@@ -28,9 +31,11 @@ type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];
 
 async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> {
   const { isNew, isClean, change: delta, previousHash, newHash } = delivery;
+  const hasTools = await refreshAppTools(appId);
   if (isClean && !existsSync(resolveAppDir(appId, 'main'))) await createStableCopy(appId);
   setActiveAppMode(appId, 'branch');
   const version = readAppRevFast(appId);
+  if (hasTools) announceRegistration(appId, newHash, version);
   const log = getLogFacade();
   if (isNew) {
     log.lifecycle(appId, { event_type: 'created', version, contentHash: newHash }, 'renderer');
@@ -39,6 +44,17 @@ async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> 
     const update = { event_type: 'updated', version, delta, previousHash, newHash } as const;
     log.lifecycle(appId, update, 'renderer');
   }
+}
+
+function announceRegistration(appId: string, contentHash: string, appRev: number): void {
+  const packageMeta = { manifest: readAnyManifest(resolveAppDir(appId)) ?? {} };
+  emitKivoAgentAppInstalled({
+    appId,
+    bundleName: 'experimental',
+    packageMeta,
+    contentHash,
+    appRev,
+  });
 }
 
 /** The first good version is the one that the user can return to after a bad change. */

@@ -9,12 +9,19 @@ import type {
 import { makeEnvelope } from '../../contracts/ipc/mcp-envelope.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { handleFrom } from '../ipc/registry.ts';
-import { getShadowEntry, listShadowEntries, type ShadowEvent } from './shadow-registry.ts';
+import {
+  getShadowEntry,
+  listShadowEntries,
+  resolveRegisteredId,
+  type ShadowEvent,
+} from './shadow-registry.ts';
 
 export function initShadowRegistryIPC(): void {
   const pages = ['shell', 'app'] as const;
   handleFrom('mcp:apps:list', pages, listApps);
-  handleFrom('mcp:apps:get_tools', pages, (_caller, request) => getAppTools(request?.app_id));
+  handleFrom('mcp:apps:get_tools', pages, (_caller, request) =>
+    getAppTools(resolveRegisteredId(String(request?.app_id))),
+  );
   handleFrom('mcp:apps:get', pages, (_caller, request) => getShadowEntry(request?.app_id) ?? null);
 }
 
@@ -33,14 +40,14 @@ export function getAppTools(appId: string): AppsGetToolsResponse | { error: 'E_A
 }
 
 export function broadcastRegistryEvent(event: ShadowEvent): void {
-  const message = toMessage(event);
+  const message = toRegistryMessage(event);
   if (!message) return;
   for (const { page } of getDesktop().windows) {
     if (!page.isDestroyed) page.send(`mcp:event:${message.channel}`, message);
   }
 }
 
-function toMessage(
+export function toRegistryMessage(
   event: ShadowEvent,
 ): AppInstalledEvent | AppUninstalledEvent | AppToolsChangedEvent | undefined {
   switch (event.kind) {

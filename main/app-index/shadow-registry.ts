@@ -6,6 +6,7 @@ import type {
   ToolChange,
 } from '../../contracts/ipc/apps-index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 
 export type ShadowEvent =
   | { kind: 'installed'; entry: ShadowRegistryEntry }
@@ -18,6 +19,12 @@ const listeners = new Set<(event: ShadowEvent) => void>();
 
 export const getShadowEntry = (appId: string) => entries.get(appId);
 export const listShadowEntries = () => [...entries.values()];
+
+/** A page knows its app by the manifest's id, which the install may have normalized. */
+export const resolveRegisteredId = (id: string) => {
+  const installId = normalizeV2IdToV1AppId(id);
+  return !entries.has(id) && entries.has(installId) ? installId : id;
+};
 
 /** Replacing an entry is announced only if its tools changed. */
 export function upsertShadowEntry(entry: ShadowRegistryEntry): void {

@@ -25,6 +25,7 @@ import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getFileBroker } from '../file-broker/services.ts';
+import { refreshAppTools } from '../install/refresh-tools.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
 import { refreshInstalledAppWebContentsFromDisk } from './reload-app.ts';
@@ -98,6 +99,7 @@ async function runBranchOperation(
     });
     if (!result.ok) return await fail(result.error?.message || `${kind} failed`);
 
+    if (kind === 'discard') await refreshAppTools(id);
     setActiveAppMode(id, 'main');
     const reloadedWebContents = await refreshInstalledAppWebContentsFromDisk(id);
     const evidenceRef = await appendAppBranchEvidenceEvent(id, `${kind}_completed`, {

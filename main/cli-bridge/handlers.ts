@@ -16,6 +16,7 @@ import { type BridgeRequest, optionalNumber } from './http.ts';
 import { acquireLease, listLeases, releaseLease, renewLease } from './lease-routes.ts';
 import { addSseConnection } from './log-stream.ts';
 import { serveLogs } from './logs.ts';
+import { servePublicTools } from './mcp-route.ts';
 import { readAppMemorySnapshot } from './memory.ts';
 import { serveInteraction } from './page/interaction.ts';
 import { serveSnapshot } from './page/snapshot.ts';
@@ -53,6 +54,7 @@ const handlers: {
   probe: probePage,
   debugCheck: (request) => runDebug(cliBridgePorts.runDebugCheck, request),
   debugInspect: (request) => runDebug(cliBridgePorts.runDebugInspect, request),
+  mcp: servePublicTools,
   listLeases,
   acquireLease,
   renewLease,

@@ -19,6 +19,7 @@ import { withMainChatFiles } from './main-chat-files.ts';
 import { engineBridgePorts } from './ports.ts';
 import { createExecProvider } from './programs/exec-provider.ts';
 import { createTerminalProvider } from './programs/terminal-provider.ts';
+import { emitKivoAgentBootstrap } from './side-channels.ts';
 import { findSystemProxyResolver } from './system-proxy.ts';
 
 /** Loaded on first start, because the model libraries behind it are large. */
@@ -66,5 +67,6 @@ export async function createEngine(
     Object.assign(options, await createProviders());
   if (toolRouter) options.toolRouter = toolRouter;
   latest = await createKivoAgentEngine(options);
+  emitKivoAgentBootstrap(options);
   return latest;
 }

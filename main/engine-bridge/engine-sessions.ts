@@ -1,6 +1,7 @@
 // Channels for an app's chat sessions. The engine owns the session list and the active session.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { SyntheticToolTurnReply } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
@@ -37,6 +38,19 @@ export function registerEngineSessions(): void {
       return { ok: false, messages: [], error: messageOf(error) };
     }
   });
+
+  handleOrReject('kivoagent:inject-synthetic-tool-turn', (...request) =>
+    Promise.try(() => requireEngine('engine_not_ready').injectSyntheticToolTurn(...request)).catch(
+      (error): SyntheticToolTurnReply => {
+        return {
+          status: 'rejected',
+          toolUseId: '',
+          messageUids: ['', ''],
+          reason: messageOf(error),
+        };
+      },
+    ),
+  );
 
   handle('kivoagent:session-create', async (appId, title) => ({
     ok: true,

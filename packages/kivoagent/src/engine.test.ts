@@ -529,7 +529,6 @@ test('an installed app’s tool is called through the desktop, and changes nothi
     kind: tool_name === 'list' ? ('read' as const) : ('write' as const),
   }));
   const called: string[] = [];
-  const listed = Promise.withResolvers<void>();
   const { say } = await open(
     [
       {
@@ -546,10 +545,7 @@ test('an installed app’s tool is called through the desktop, and changes nothi
           handler({ v: 1, id: '', ts: '', channel: 'app:installed', app_id: 'app.local.notes' });
           return () => {};
         },
-        sendAppsGetTools: async ({ app_id }) => {
-          setTimeout(listed.resolve);
-          return { app_id, registry_rev: 1, tools };
-        },
+        sendAppsGetTools: async ({ app_id }) => ({ app_id, registry_rev: 1, tools }),
         close: () => {},
       } as Partial<McpIpcTransport> as McpIpcTransport,
       invokeTransport: {
@@ -564,7 +560,6 @@ test('an installed app’s tool is called through the desktop, and changes nothi
       },
     },
   );
-  await listed.promise;
   const events = await say('Tidy my notes', { op: 'chat' });
   expect(called).toEqual(['app.local.notes.list']);
   expect(only(events, 'tool_end').map(({ summary }) => summary)).toEqual([

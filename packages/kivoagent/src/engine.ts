@@ -173,15 +173,17 @@ class Engine implements KivoAgentEngine {
 
   #createCall(run: ToolRun, { toolCallId, name, grant, enter }: CallStart): ToolCall {
     const { request, signal, emit } = run;
+    const waitForUser: ToolCall['waitForUser'] = (ask) => {
+      enter('awaiting-confirmation');
+      return ask().finally(() => enter('executing'));
+    };
     return {
       ...run,
       toolCallId,
-      confirm: async (ask) => {
-        enter('awaiting-confirmation');
+      waitForUser,
+      confirm: (ask) => {
         const question = { toolCallId, toolName: name, ask };
-        const isApproved = await this.#confirmations.ask(request, signal, emit, question);
-        enter('executing');
-        return isApproved;
+        return waitForUser(() => this.#confirmations.ask(request, signal, emit, question));
       },
       isGranted: (scope, target) => {
         if (!grant) return this.#grants.isGranted(request.appId, scope, target);

@@ -279,10 +279,17 @@ export interface InvokeResponse {
   lastSeen?: number;
 }
 
+/** The app's server is alive. */
+export interface InvokeHeartbeat {
+  app_id: string;
+  timestamp: number;
+  in_flight: string[];
+}
+
 /** Calls one tool of an installed app. */
 export interface InvokeTransport {
   sendInvoke(envelope: InvokeEnvelope, signal?: AbortSignal): Promise<InvokeResponse>;
-  onHeartbeat(handler: (heartbeat: { app_id: string; timestamp: number }) => void): () => void;
+  onHeartbeat(handler: (heartbeat: InvokeHeartbeat) => void): () => void;
 }
 
 /** Asks for approval before an app tool writes or executes. Never rejects. */
@@ -305,12 +312,12 @@ export interface ConfirmWaitHandle {
   }>;
 }
 
-export interface RecoveryEventLite {
-  kind: 'recovering' | 'alive' | 'fatal' | 'child-task-delayed';
-  appId: string;
-  reason?: string;
-  [field: string]: unknown;
-}
+/** What the engine does about a server that crashed during a call. */
+export type RecoveryEventLite = { app_id: string } & (
+  | { kind: 'recovering' | 'child-task-delayed'; invokeId: string; lastSeen?: number }
+  | { kind: 'alive'; resumed_invokeIds: string[] }
+  | { kind: 'fatal'; reason: string; dropped_invokeIds: string[] }
+);
 
 // ---------------------------------------------------------------- other agents
 

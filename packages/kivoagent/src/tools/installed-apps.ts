@@ -1,6 +1,7 @@
 // Tools exported by installed apps. The desktop lists them and executes the calls.
-import { randomUUID } from 'node:crypto';
-import type { EngineOptions, McpMessage, McpToolEntry } from '../interface.ts';
+import { createHash, randomUUID } from 'node:crypto';
+import type { EngineOptions, InvokeResponse, McpMessage, McpToolEntry } from '../interface.ts';
+import { readAppResult } from './app-result.ts';
 import { type EngineTool, failed, shorten, type ToolCall, type ToolReply } from './tool.ts';
 
 const message = (channel: string): McpMessage => ({
@@ -16,29 +17,37 @@ interface AppTool extends McpToolEntry {
 
 export class InstalledAppTools {
   readonly #host: EngineOptions;
-  readonly #tools = new Map<string, AppTool[]>();
-  readonly #stop: () => void;
+  readonly #appIds = new Set<string>();
+  /** Apps whose server was given up on, until its next heartbeat. */
+  readonly #lostAppIds = new Set<string>();
+  readonly #stops: ((() => void) | undefined)[];
 
   constructor(host: EngineOptions) {
     this.#host = host;
-    const stopEvents = host.mcpIpcTransport?.onEvent((event) => {
-      if (event.channel === 'app:uninstalled') this.#tools.delete(event.app_id);
-      else this.#load(event.app_id);
-    });
-    this.#stop = () => {
-      stopEvents?.();
-      host.mcpIpcTransport?.close();
-    };
+    this.#stops = [
+      host.mcpIpcTransport?.onEvent(({ channel, app_id }) => {
+        if (channel === 'app:uninstalled') this.#appIds.delete(app_id);
+        else this.#appIds.add(app_id);
+      }),
+      host.invokeTransport?.onHeartbeat(({ app_id }) => {
+        if (!this.#lostAppIds.delete(app_id)) return;
+        host.onMcpRecoveryEvent?.({ kind: 'alive', app_id, resumed_invokeIds: [] });
+      }),
+    ];
   }
 
-  /** Lists the tools of all apps, or of one app. */
-  list(appId?: string): EngineTool[] {
-    const tools = appId ? (this.#tools.get(appId) ?? []) : [...this.#tools.values()].flat();
-    return tools.map((tool) => ({
+  /**
+   * Lists the tools of all apps, or of one app. They are fetched for each run: an update that turns
+   * a tool from reading to writing is not announced.
+   */
+  async list(appId?: string): Promise<EngineTool[]> {
+    const appIds = [...this.#appIds].filter((id) => id === (appId ?? id));
+    const tools = (await Promise.all(appIds.map((id) => this.#fetch(id)))).flat();
+    return [...nameTools(tools)].map(([name, tool]) => ({
       definition: {
-        name: toolName(tool),
+        name,
         description: `${tool.description} (of the app ${tool.appId})`,
-        inputSchema: tool.input_schema,
+        inputSchema: toObjectSchema(tool.input_schema),
       },
       phase: 'executing',
       run: (input, call) => this.#call(tool, input, call),
@@ -46,50 +55,70 @@ export class InstalledAppTools {
   }
 
   close(): void {
-    this.#stop();
+    for (const stop of this.#stops) stop?.();
+    this.#host.mcpIpcTransport?.close();
   }
 
-  async #load(appId: string) {
-    try {
-      const request = { ...message('apps:get_tools'), app_id: appId };
-      const reply = await this.#host.mcpIpcTransport?.sendAppsGetTools(request);
-      const tools = reply?.tools ?? [];
-      this.#tools.set(
-        appId,
-        tools.map((tool) => ({ ...tool, appId })),
-      );
-    } catch (error) {
-      console.warn(`[kivoagent] the tools of ${appId} cannot be listed:`, error);
-    }
+  async #fetch(appId: string): Promise<AppTool[]> {
+    const request = { ...message('apps:get_tools'), app_id: appId };
+    const reply = await this.#host.mcpIpcTransport?.sendAppsGetTools(request);
+    return (reply?.tools ?? []).map((tool) => ({ ...tool, appId }));
   }
 
   async #call(tool: AppTool, input: unknown, call: ToolCall): Promise<ToolReply> {
     const refusal = await this.#findRefusal(tool, input, call);
     if (refusal) return failed(refusal);
+    const response = await this.#invoke(tool, input, call);
+    return response.state === 'recovering'
+      ? this.#recover(tool, input, call, response)
+      : readResponse(response);
+  }
+
+  async #invoke(tool: AppTool, args: unknown, { signal }: ToolCall): Promise<InvokeResponse> {
     const { invokeTransport, mcpIpcTransport } = this.#host;
+    const { appId: app_id, tool_name } = tool;
+    const invokeId = randomUUID();
     if (invokeTransport) {
-      const reply = await invokeTransport.sendInvoke(
-        {
-          invokeId: randomUUID(),
-          toolName: `${tool.appId}.${tool.tool_name}`,
-          args: input,
-          timestamp: Date.now(),
-        },
-        call.signal,
+      const toolName = `${app_id}.${tool_name}`;
+      return invokeTransport.sendInvoke(
+        { invokeId, toolName, args, timestamp: Date.now() },
+        signal,
       );
-      if (reply.state === 'ok') return textOf(reply.result);
-      if (reply.state === 'recovering') return failed('The app is starting again. Try once more.');
-      return failed(reply.error?.message ?? 'The app gave no answer.');
     }
-    const reply = await mcpIpcTransport?.sendToolCall({
-      ...message('tool:call'),
-      app_id: tool.appId,
-      tool_name: tool.tool_name,
-      args: input as Record<string, unknown>,
-    });
-    return reply?.ok
-      ? textOf(reply.result)
-      : failed(reply?.error?.message ?? 'The app gave no answer.');
+    const request = { app_id, tool_name, args: args as Record<string, unknown> };
+    const reply = await mcpIpcTransport?.sendToolCall({ ...message('tool:call'), ...request });
+    if (reply?.ok) return { invokeId, state: 'ok', result: reply.result };
+    return {
+      invokeId,
+      state: 'error',
+      ...(reply?.error && { error: { ...reply.error, code: 0 } }),
+    };
+  }
+
+  /** The server crashed during the call. Only a read is safe to repeat, and only once. */
+  async #recover(
+    tool: AppTool,
+    input: unknown,
+    call: ToolCall,
+    { invokeId, lastSeen }: InvokeResponse,
+  ): Promise<ToolReply> {
+    const { appId: app_id } = tool;
+    const { mcpIpcTransport, onMcpRecoveryEvent: report } = this.#host;
+    report?.({ kind: 'recovering', app_id, invokeId, ...(lastSeen && { lastSeen }) });
+    const request = { ...message('server:ensure_ready'), app_id };
+    const isReady = (await mcpIpcTransport?.sendServerEnsureReady(request))?.state === 'ready';
+    const isRead = tool.kind === 'read';
+    if (isReady) {
+      report?.({ kind: 'alive', app_id, resumed_invokeIds: isRead ? [invokeId] : [] });
+    } else {
+      this.#lostAppIds.add(app_id);
+      report?.({ kind: 'fatal', app_id, reason: 'restart_failed', dropped_invokeIds: [invokeId] });
+    }
+    // Under a new invoke id: the old one keeps answering "recovering".
+    if (isReady && isRead) return readResponse(await this.#invoke(tool, input, call));
+    const outcome = isReady ? 'It is running again.' : 'It could not be started again.';
+    const advice = isRead ? '' : ' The call may have taken effect: check before you repeat it.';
+    return failed(`${crashNotice} ${outcome}${advice}`);
   }
 
   /**
@@ -105,16 +134,18 @@ export class InstalledAppTools {
     if (!handle || !isSeen) {
       return `${tool.tool_name} changes something, and nobody is there to allow it.`;
     }
-    const decision = await handle.request(
-      {
-        toolUseId: call.toolCallId,
-        appId: tool.appId,
-        toolName: tool.tool_name,
-        kind,
-        argsSummary: shorten(JSON.stringify(input) ?? '', 500),
-        op: op === 'app-chat' ? 'app-chat' : 'chat',
-      },
-      call.signal,
+    const decision = await call.waitForUser(() =>
+      handle.request(
+        {
+          toolUseId: call.toolCallId,
+          appId: tool.appId,
+          toolName: tool.tool_name,
+          kind,
+          argsSummary: shorten(JSON.stringify(input) ?? '', 4000),
+          op: op === 'app-chat' ? 'app-chat' : 'chat',
+        },
+        call.signal,
+      ),
     );
     return decision.outcome === 'approved'
       ? undefined
@@ -122,11 +153,32 @@ export class InstalledAppTools {
   }
 }
 
-/** Providers accept at most 64 letters, digits, `_` and `-` in a tool name. */
-function toolName({ appId, tool_name }: AppTool): string {
-  const owner = appId.split('.').at(-1) ?? appId;
-  return `${owner}__${tool_name}`.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 64);
+const crashNotice = "The app's server crashed during this call.";
+
+function readResponse({ state, result, error }: InvokeResponse): ToolReply {
+  if (state === 'ok') return readAppResult(result);
+  if (state === 'recovering') return failed(crashNotice);
+  return failed(shorten(error?.message ?? 'The app gave no answer.'));
 }
 
-const textOf = (result: unknown) =>
-  shorten(typeof result === 'string' ? result : (JSON.stringify(result) ?? 'Done.'));
+/**
+ * Providers accept at most 64 letters, digits, `_` and `-` in a tool name. Names that would be the
+ * same get a suffix, so that no app can stand in for another.
+ */
+function nameTools(tools: AppTool[]): Map<string, AppTool> {
+  const plainName = ({ appId, tool_name }: AppTool) =>
+    `${appId.split('.').at(-1)}__${tool_name}`.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 64);
+  const named = new Map<string, AppTool>();
+  for (const [name, sharing] of Map.groupBy(tools, plainName)) {
+    for (const tool of sharing) {
+      const hash = createHash('sha256').update(`${tool.appId}.${tool.tool_name}`).digest('hex');
+      named.set(sharing.length > 1 ? `${name.slice(0, 55)}_${hash.slice(0, 8)}` : name, tool);
+    }
+  }
+  return named;
+}
+
+/** Providers refuse the whole request if one tool's schema is not that of an object. */
+function toObjectSchema({ $schema, ...schema }: Record<string, unknown>) {
+  return { properties: {}, ...schema, type: 'object' };
+}

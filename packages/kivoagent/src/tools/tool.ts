@@ -47,6 +47,8 @@ export interface ToolCall extends ToolRun, BaseCall {
   isGranted(scope: string, target: string): boolean;
   /** Asks for approval. Resolves to false if no user can answer. */
   confirm(ask: ConfirmPrompt): Promise<boolean>;
+  /** Shows the run as waiting for the user until the answer comes. */
+  waitForUser<T>(ask: () => Promise<T>): Promise<T>;
 }
 
 export interface EngineTool<Call = ToolCall> {

@@ -41,14 +41,14 @@ export async function toolsFor(
   const outside = await Promise.all([
     settled('tool router', routedTools(host.toolRouter, context)),
     isAppChat ? [] : settled('delegation', delegateTools(host.a2aDelegateHandler, context)),
+    settled('installed apps', installedApps.list(isAppChat ? context.appId : undefined)),
   ]);
   const own = isAppChat
     ? [...(host.browserProviderResolver?.(context) ? browserTools : [])]
     : groups.flatMap(([isOffered, tools]) => (isOffered(host) ? tools : []));
   const tools = new Map<string, EngineTool>();
-  const exported = installedApps.list(isAppChat ? context.appId : undefined);
   // The first tool with a name wins, so external tools cannot shadow built-in ones.
-  for (const tool of [...own, ...outside.flat(), ...exported]) {
+  for (const tool of [...own, ...outside.flat()]) {
     const { name } = tool.definition;
     if (!tools.has(name)) tools.set(name, tool);
   }

@@ -1,0 +1,90 @@
+// Runs a tool call in the app's page, for apps that ship no server.
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  type InvokeEnvelope,
+  type InvokeResponse,
+  invokeFailure,
+} from '../../contracts/mcp/invoke.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+import type { AppViewEntry } from '../app-views/view-entry.ts';
+import { activityOf } from './page-activity.ts';
+
+export const REPLY_TIMEOUT_MS = 60_000;
+/** Pages may register their handlers shortly after the load event. */
+const readyAfterLoadMs = 250;
+
+/** The app's view once it can take calls, loaded in the background if need be. */
+export async function findReadyView(appId: string): Promise<AppViewEntry | undefined> {
+  const manager = getAppViewManager();
+  try {
+    const hasFiles = () =>
+      withContainerLock(appId, async () => readServedManifest(resolveServedFolder(appId)));
+    if (!manager || !(manager.getViewEntry(appId) ?? (await hasFiles()))) return undefined;
+    const entry = await manager.ensureAppLoaded(appId);
+    const waitMs = activityOf(entry).loadedAt + readyAfterLoadMs - Date.now();
+    if (waitMs <= 0) return entry;
+    await sleep(waitMs);
+    // Another load may have begun meanwhile.
+    return await findReadyView(appId);
+  } catch (error) {
+    console.warn(`[bridge-proxy] background materialize failed for ${appId}:`, messageOf(error));
+    return undefined;
+  }
+}
+
+/** Never rejects. The signal only keeps a call from being sent: the page cannot be told to stop. */
+export async function bridgeProxyDispatch(
+  appId: string,
+  envelope: InvokeEnvelope,
+  signal?: AbortSignal,
+  timeoutMs = REPLY_TIMEOUT_MS,
+): Promise<InvokeResponse> {
+  const { invokeId } = envelope;
+  const crashed = (detail: string) =>
+    invokeFailure(invokeId, 'SANDBOX_CRASHED', `bridge-proxy: ${detail}`);
+  let script: string;
+  try {
+    script = buildDispatchScript(envelope);
+  } catch (error) {
+    return crashed(`args are not serializable: ${messageOf(error)}`);
+  }
+
+  const entry = await findReadyView(appId);
+  if (signal?.aborted) return invokeFailure(invokeId, 'HANDLER_TIMEOUT', 'aborted before send');
+  if (!entry) {
+    return crashed(
+      `WCV not loaded for ${appId} — open the app in Desktop before invoking its manifest.exports[] tools`,
+    );
+  }
+
+  const activity = activityOf(entry);
+  // Timed here, because a page that is stuck in a loop runs no timers.
+  const late = Promise.withResolvers<undefined>();
+  const timer = setTimeout(late.resolve, timeoutMs);
+  activity.runningCalls++;
+  try {
+    const running = entry.page.run<{ result?: unknown }>(script, { asUser: true });
+    const answer = await Promise.race([running, late.promise]);
+    if (answer) return { invokeId, state: 'ok', result: answer.result };
+    const message = `bridge-proxy: handler did not respond within ${timeoutMs}ms`;
+    return invokeFailure(invokeId, 'HANDLER_TIMEOUT', message);
+  } catch (error) {
+    return crashed(`page-world dispatch failed: ${messageOf(error)}`);
+  } finally {
+    activity.runningCalls--;
+    clearTimeout(timer);
+  }
+}
+
+function buildDispatchScript({ toolName: name, args = null }: InvokeEnvelope): string {
+  // Parsed in the page: as an object literal, a "__proto__" key would set the prototype.
+  const call = JSON.stringify(JSON.stringify({ name, args }));
+  return `new Promise((settle) => {
+    const resolve = (value) => settle(Promise.resolve(value).then((result) => ({ result })));
+    const detail = { ...JSON.parse(${call}), resolve };
+    window.dispatchEvent(new CustomEvent('kivo:agent:invoke-tool', { detail }));
+  })`;
+}

@@ -1,0 +1,61 @@
+import type { InvokeEnvelope, InvokeResponse } from '../../contracts/mcp/invoke.ts';
+import type { CreateViewCompanion } from '../app-views/companion.ts';
+import type { Disposer } from '../core/shutdown.ts';
+import { registerOnFirstUse } from '../ipc/registry.ts';
+import { appTools } from './engine-transports.ts';
+import { getDesktopInlineConfirmHandle } from './inline-confirm.ts';
+import { trackPageActivity } from './page-activity.ts';
+import { registerShellChannels } from './shell-channels.ts';
+import { getToolGrants } from './tool-grants.ts';
+
+export { createEngineTransports } from './engine-transports.ts';
+
+/** Undefined until the first tool call. */
+const findServerManager = () => appTools.current?.getMcpServerManager();
+
+export function start(): Disposer {
+  registerShellChannels();
+  registerOnFirstUse(['mcp:tool:call', 'mcp:tool:abort', 'mcp:server:ensure_ready'], async () => {
+    await appTools.load();
+    (await import('./tool-channels.ts')).initKivoAgentChannel();
+  });
+  return () => {
+    getDesktopInlineConfirmHandle().abortAllPending('engine_disposed');
+    return findServerManager()?.shutdownAll();
+  };
+}
+
+/**
+ * Calls a tool by its bare name, in the app's server or its page, which is started if need be. Asks
+ * for no consent and never rejects.
+ */
+export async function invokeAppTool(
+  appId: string,
+  envelope: InvokeEnvelope,
+  signal?: AbortSignal,
+): Promise<InvokeResponse> {
+  return (await appTools.load()).invokeAppTool(appId, envelope, signal);
+}
+
+/** Answers a JSON-RPC request of an outside MCP client to the app's public tools. */
+export async function answerOutsideClient(
+  appId: string,
+  request: Record<string, unknown>,
+  signal: AbortSignal,
+) {
+  await appTools.load();
+  return (await import('./public-tools.ts')).answerOutsideClient(appId, request, signal);
+}
+
+/** A running call keeps the view from hibernating, and closing the app ends its server. */
+export const createViewCompanion: CreateViewCompanion = (entry) => ({
+  ...trackPageActivity(entry),
+  dispose: () => findServerManager()?.shutdownWhenIdle(entry.appId),
+});
+
+/** For an app that is being deleted. */
+export async function removeAppTools(appId: string): Promise<void> {
+  getDesktopInlineConfirmHandle().abortAllPending('app_deleted', appId);
+  getToolGrants().forgetApp(appId);
+  await findServerManager()?.shutdown(appId);
+}

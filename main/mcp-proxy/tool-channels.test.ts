@@ -1,0 +1,70 @@
+import { beforeAll, expect, test } from 'vitest';
+import { makeEnvelope } from '../../contracts/ipc/mcp-envelope.ts';
+import { callAsShell } from '../../testing/shell-caller.ts';
+import type { Caller } from '../ipc/registry.ts';
+import { splitToolName } from './engine-transports.ts';
+import { start } from './entry.ts';
+import { abortStream, startStream } from './tool-streams.ts';
+
+beforeAll(() => void start());
+
+test('a tool name is split after the longest installed id', () => {
+  const installed = ['app.local.notes', 'app.local.notes.pro'];
+  const cases = {
+    'app.local.notes.add': { appId: 'app.local.notes', toolName: 'add' },
+    'app.local.notes.pro.add': { appId: 'app.local.notes.pro', toolName: 'add' },
+    'a.b.c': { appId: 'a', toolName: 'b.c' },
+    '.b': undefined,
+    plain: undefined,
+  };
+  for (const [name, split] of Object.entries(cases)) {
+    expect(splitToolName(name, installed), name).toEqual(split);
+  }
+});
+
+test('bad requests are answered with errors', async () => {
+  const request = { ...makeEnvelope(), app_id: 'missing', tool_name: 'add' };
+  const failsWith = (code: string) => ({ error: { code } });
+  const cases = [
+    ['mcp:tool:call', undefined, { id: 'unknown', ...failsWith('E_PARAM') }],
+    ['mcp:tool:call', { ...request, v: 2 }, { id: request.id, ...failsWith('E_PARAM') }],
+    ['mcp:tool:call', { ...request, args: 'text' }, failsWith('E_PARAM')],
+    ['mcp:tool:call', request, failsWith('E_APP_NOT_FOUND')],
+    ['mcp:server:ensure_ready', request, { state: 'failed', ...failsWith('E_APP_NOT_FOUND') }],
+    ['kivoagent:mcp:probe-sandbox', {}, { error: 'INVALID_INPUT: appId required' }],
+    [
+      'kivoagent:mcp:inline-confirm-reply',
+      { requestId: 'forged', outcome: 'approved' },
+      { error: 'NO_PENDING_REQUEST' },
+    ],
+  ] as const;
+  for (const [channel, payload, reply] of cases) {
+    expect(await callAsShell(channel, payload as never), channel).toMatchObject(reply);
+  }
+});
+
+test('a stream ends once, and only its own frame can abort it', async () => {
+  const sent: unknown[] = [];
+  const frame = (frameId: string): Caller => ({
+    kind: 'shell',
+    frameId,
+    send: (channel, payload) => sent.push([frameId, channel, payload]) > 0,
+    isAlive: () => true,
+    onGone: () => () => {},
+  });
+  const answer = Promise.withResolvers<{ ok: true; result: number }>();
+  const open = (frameId: string) => startStream(frame(frameId), 'id', () => answer.promise);
+  expect([open('one'), open('two'), open('two')]).toMatchObject([
+    { streaming: true },
+    { streaming: true },
+    { error: { message: 'duplicate stream id: id' } },
+  ]);
+  abortStream(frame('one'), 'id');
+  answer.resolve({ ok: true, result: 7 });
+  await answer.promise;
+  expect(sent).toMatchObject([
+    ['one', 'mcp:tool:stream:end:id', { done: true, error: { code: 'E_ABORTED' } }],
+    ['two', 'mcp:tool:stream:id', { seq: 0, data: 7 }],
+    ['two', 'mcp:tool:stream:end:id', { done: true }],
+  ]);
+});

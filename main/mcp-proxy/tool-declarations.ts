@@ -1,0 +1,47 @@
+// What an installed app's files say about its tools: where they run, and what they may do.
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  type McpManifestLite,
+  readMcpManifestLite,
+  toolsOf,
+} from '../../contracts/mcp-export/declaration-lite.ts';
+import type { ToolKind } from '../../contracts/mcp-export/provider.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
+import { APP_MCP_SIDECAR } from '../install/app-mcp.ts';
+
+const entryNames = ['entry.js', 'entry.mjs', 'server.js'];
+
+export interface ServerEntry {
+  folder: string;
+  script: string;
+  /** Changes when the script is edited or replaced. */
+  stamp: string;
+}
+
+/** Undefined for an app that ships no server: its tools run in its page. */
+export function findServerEntry(folder: string): ServerEntry | undefined {
+  for (const name of entryNames) {
+    const script = join(folder, name);
+    const stats = statSync(script, { throwIfNoEntry: false });
+    if (stats?.isFile()) return { folder, script, stamp: `${name}:${stats.ino}:${stats.mtimeMs}` };
+  }
+  return undefined;
+}
+
+/** The providers that the app's install declared. */
+export function readProviders(appId: string): Required<McpManifestLite> {
+  try {
+    const text = readFileSync(join(resolveAppDir(appId), APP_MCP_SIDECAR), 'utf8');
+    return readMcpManifestLite({ mcp: JSON.parse(text).mcp });
+  } catch {
+    return { internalProvides: [], publicProvides: [] };
+  }
+}
+
+/** Returns a lookup by tool name. A tool that doesn't say that it only reads may write. */
+export function readToolKinds(appId: string): (toolName: string) => ToolKind {
+  const { internalProvides, publicProvides } = readProviders(appId);
+  const tools = toolsOf([...internalProvides, ...publicProvides]);
+  return (toolName) => tools.find(({ name }) => name === toolName)?.kind ?? 'write';
+}
