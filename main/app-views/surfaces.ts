@@ -29,6 +29,8 @@ export class Surfaces {
   #intent: MainSurfaceIntent = { appId: null, generation: 0 };
   #holes: readonly Hole[] = [];
   #hasModal = false;
+  /** The view that had the keyboard when the modal opened. */
+  #interrupted: AppViewEntry | undefined;
 
   constructor(window: DesktopWindow, views: ReadonlyMap<string, AppViewEntry>) {
     this.#window = window;
@@ -126,8 +128,10 @@ export class Surfaces {
     if (hasModal !== this.#hasModal) {
       this.#hasModal = hasModal;
       this.#window.setPageOnTop(hasModal);
-      // The app may have the keyboard when the dialog opens.
+      const active = this.#active;
       if (hasModal) this.#window.page.focus();
+      else if (active && active === this.#interrupted) active.view.page.focus();
+      this.#interrupted = hasModal && active?.view.page.hasFocus ? active : undefined;
     }
     this.#holes = holes;
     this.#active?.view.setHoles(holes);

@@ -26,8 +26,9 @@ const [RED, GREEN, BLUE] = ['255 0 0', '0 255 0', '0 0 255'];
 const BOUNDS = { x: 100, y: 100, width: 300, height: 300 };
 const SHELL = `<body style="margin: 0; height: 100vh; background: rgb(${GREEN})" onclick="clicks++">
   <input id="field"><script>clicks = 0</script>`;
+// The late text area makes the line taller, which must not move the field away from a click.
 const APP = `<body style="margin: 0; height: 3000px; background: rgb(${RED})">
-  <input id="field"><input type="checkbox"><select><option>a<option>b</select>
+  <input id="field" style="vertical-align: top"><input type="checkbox"><select><option>a<option>b</select>
   <script>
     atStart = [sessionStorage.note, history.state];
     setTimeout(() => document.body.append(document.createElement('textarea')), 200);

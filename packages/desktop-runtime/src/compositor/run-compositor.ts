@@ -1,5 +1,6 @@
 import type { Rectangle, Theme } from '../interface.ts';
-import type { Command, Notice, Placement } from './commands.ts';
+import type { createCaptions } from './captions.ts';
+import type { Command, NewView, Notice, Placement } from './commands.ts';
 import type { FolderListing, showFileDialog } from './file-dialog.ts';
 import type { createMenus } from './menus.ts';
 import type { showMessageBox } from './message-box.ts';
@@ -18,6 +19,7 @@ interface ViewElement extends HTMLElement {
 }
 
 export interface CompositorParts {
+  createCaptions: typeof createCaptions;
   createMenus: typeof createMenus;
   showFileDialog: typeof showFileDialog;
   showMessageBox: typeof showMessageBox;
@@ -30,9 +32,13 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   const views = new Map<number, ViewElement>();
   const permissions = new Map<number, { allow(): void; deny(): void }>();
   let lastPermission = 0;
+  const popups = new Map<number, { attach(view: ViewElement): void; discard(): void }>();
+  let lastPopup = 0;
   const pageDialogs = new Map<number, AbortController>();
   let windowPage: ViewElement | undefined;
   let focusLoan: { borrower: ViewElement; owner: HTMLElement | null } | undefined;
+  /** A click from one view into another moves the keyboard but leaves `activeElement` as it was. */
+  let reportedFocus: ViewElement | undefined;
   const find = (selector: string) => document.querySelector(selector) as HTMLElement;
   const stage = find('#stage');
   const root = document.documentElement;
@@ -42,10 +48,11 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     scope[bindingName]?.(JSON.stringify(notice));
   };
   const menus = parts.createMenus(find('#menu-bar'), (request, item) => {
-    const [focusedView] = [...views].find(([, view]) => view === document.activeElement) ?? [];
+    const [focusedView] = [...views].find(([, view]) => view === focusedElement()) ?? [];
     notify({ type: 'menu', request, item, focusedView });
   });
-  const setAccelerators = parts.watchKeys(
+  const captions = parts.createCaptions(stage, (id) => notify({ type: 'close-requested', id }));
+  const setKeyRules = parts.watchKeys(
     (input) => notify({ type: 'key', input }),
     (accelerator) => {
       // Shortcuts are disabled while a dialog is open.
@@ -54,6 +61,25 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   );
   // Suppress the browser's context menu, which would offer to inspect the compositor.
   addEventListener('contextmenu', (event) => event.preventDefault());
+
+  /** The element that really has the keyboard. */
+  function focusedElement(): HTMLElement | null {
+    const active = document.activeElement as HTMLElement | null;
+    return (active?.matches('.view') && reportedFocus?.isConnected && reportedFocus) || active;
+  }
+
+  function moveFocus(element: HTMLElement | null | undefined): void {
+    // Focusing the active element does nothing, also when it has lost the keyboard.
+    element?.blur();
+    element?.focus();
+    reportedFocus = undefined;
+  }
+
+  /** Menus and dialogs give the keyboard back to the active element, so that must be right. */
+  function correctActiveElement(): void {
+    if (focusedElement() !== document.activeElement) moveFocus(focusedElement());
+  }
+  addEventListener('pointerdown', correctActiveElement, { capture: true });
 
   function place(view: ViewElement, placement: Placement): void {
     const { bounds, state, layer, background = '', clipPath = '' } = placement;
@@ -69,26 +95,27 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     }
     view.dataset.state = state;
     view.toggleAttribute('data-interactive', placement.isInteractive === true);
-    Object.assign(style, { zIndex: String(layer), background, clipPath });
+    const pointerEvents = placement.isLocked ? 'none' : '';
+    Object.assign(style, { zIndex: String(layer), background, clipPath, pointerEvents });
     updateInert(view);
   }
 
   /** Keeps Tab and the keyboard focus out of views that the user cannot see. */
   function updateInert(view: ViewElement): void {
     const isOutOfReach = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
-    if (isOutOfReach && view === document.activeElement) windowPage?.focus();
+    if (isOutOfReach && view === focusedElement()) moveFocus(windowPage);
     view.inert = isOutOfReach && !view.hasAttribute('data-interactive');
   }
 
   async function borrowFocus(view: ViewElement): Promise<void> {
-    focusLoan = { borrower: view, owner: document.activeElement as HTMLElement | null };
+    focusLoan = { borrower: view, owner: focusedElement() };
     updateInert(view);
     // The embedded page stays inert until the next frame has rendered. A minimised window has none.
     await new Promise((resolve) => {
       requestAnimationFrame(() => requestAnimationFrame(resolve));
       setTimeout(resolve, 500);
     });
-    view.focus();
+    moveFocus(view);
   }
 
   function returnFocus(): void {
@@ -96,7 +123,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     const { borrower, owner } = focusLoan;
     focusLoan = undefined;
     // Leave the focus alone if the user has moved it meanwhile.
-    if (document.activeElement === borrower) owner?.focus();
+    if (focusedElement() === borrower) moveFocus(owner);
     updateInert(borrower);
   }
 
@@ -124,7 +151,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     style.height = `${height}px`;
   }
 
-  function addView(id: number, partition: string, address: string): ViewElement {
+  function addView({ id, partition, address, popupId }: NewView): ViewElement {
     const view = document.createElement('controlledframe') as ViewElement;
     view.className = 'view';
     view.partition = partition;
@@ -133,14 +160,11 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       view.addEventListener(type, listener);
     on('newwindow', (event) => {
       event.preventDefault();
-      notify({
-        type: 'popup',
-        id,
-        url: event.targetUrl,
-        features: event.windowOpenDisposition ?? '',
-      });
-      event.window.discard();
+      popups.set(++lastPopup, event.window);
+      const { targetUrl: url, windowOpenDisposition: features = '' } = event;
+      notify({ type: 'popup', id, popupId: lastPopup, url, features });
     });
+    on('close', () => notify({ type: 'close-requested', id }));
     on('permissionrequest', (event) => {
       event.preventDefault();
       const request = ++lastPermission;
@@ -170,9 +194,15 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
     // Otherwise all views of a site share one zoom level, which is also persisted.
     view.setZoomMode('per-view');
-    view.src = address;
+    if (popupId === undefined) view.src = address;
     views.set(id, view);
     return view;
+  }
+
+  function takePopup(popupId: number) {
+    const popup = popups.get(popupId);
+    popups.delete(popupId);
+    return popup;
   }
 
   function setTheme(theme: Required<Theme>): void {
@@ -203,12 +233,19 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   };
 
   function run(command: Command): unknown {
+    if (/^(open-menu(-bar)?|message-box|(page|file)-dialog)$/.test(command.do))
+      correctActiveElement();
     switch (command.do) {
       case 'add-view': {
-        const view = addView(command.id, command.partition, command.address);
+        const { id, popupId } = command.view;
+        const view = addView(command.view);
         place(view, command.placement);
-        return stage.append(view);
+        captions.place(id, command.placement, texts?.close);
+        stage.append(view);
+        return popupId === undefined ? undefined : takePopup(popupId)?.attach(view);
       }
+      case 'discard-popup':
+        return takePopup(command.popupId)?.discard();
       case 'answer-permission': {
         const request = permissions.get(command.request);
         permissions.delete(command.request);
@@ -224,7 +261,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         texts = command.texts;
         return;
       case 'menu-bar':
-        setAccelerators(command.accelerators);
+        setKeyRules({ accelerators: command.accelerators });
         return menus.setBar(command.menus);
       case 'open-menu-bar':
         return menus.openBar(command.index);
@@ -267,16 +304,18 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     if (!view) return;
     switch (command.do) {
       case 'place-view':
+        captions.place(command.id, command.placement, texts?.close);
         return place(view, command.placement);
       case 'remove-view':
         views.delete(command.id);
-        if (view === document.activeElement) windowPage?.focus();
+        captions.remove(command.id);
+        if (view === focusedElement()) moveFocus(windowPage);
         return view.remove();
       case 'focus-view':
-        // A real click in another view moves the keyboard there but leaves `activeElement` as it
-        // was, and focusing the active element does nothing.
-        view.blur();
-        return view.focus();
+        return moveFocus(view);
+      case 'note-focus':
+        reportedFocus = view;
+        return;
       case 'borrow-focus':
         return borrowFocus(view);
       case 'reload':
