@@ -23,7 +23,7 @@ function write(appId: string, path: string, content: string | Uint8Array): strin
 
 beforeAll(async () => {
   const shared_libs = Object.keys(SHARED_LIBRARY_REGISTRY);
-  write(notes, 'manifest.json', JSON.stringify({ shared_libs }));
+  write(notes, 'manifest.json', JSON.stringify({ schema_version: 2, shared_libs }));
   write(
     notes,
     'index.html',

@@ -1,12 +1,13 @@
 // Imports a `.kivo` file that the user picked: review, install, then show the app.
 import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
+import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { normalizeV2IdToV1AppId } from '../../../contracts/package/app-id.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { notifyAndRefresh } from '../../bridge/install-notice.ts';
 import { requestInstall } from '../../bridge/request-install.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import type { KivoAppPackage } from '../../store/apps/app-entry.ts';
+import { type KivoAppPackage, toEngineLocale } from '../../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { t } from '../../store/translate.ts';
@@ -84,7 +85,7 @@ async function showInstalledApp(appId: string, peek: PackagePeek, previous?: Kiv
 }
 
 /** The single-file JSON package of older versions. */
-async function importLegacyBundle(bytes: Uint8Array): Promise<string> {
+async function importLegacyBundle(bytes: Uint8Array): Promise<string | undefined> {
   let bundle: unknown;
   try {
     bundle = JSON.parse(new TextDecoder().decode(bytes));
@@ -92,10 +93,35 @@ async function importLegacyBundle(bytes: Uint8Array): Promise<string> {
     // Reported below, like any other content that is not a package.
   }
   if (!isLegacyBundle(bundle)) throw new Error(t('install.notAPackage'));
+  const peek = await peekLegacyBundle(bundle, bytes.length);
+  if (!(await reviewPackage(peek))) return undefined;
   if (!(await requestInstall(bundle))) {
     throw new Error(t('install.legacyRefused'));
   }
+  await recordApprovals(bundle.manifest.id, peek).catch(console.warn);
   return bundle.manifest.id;
+}
+
+async function peekLegacyBundle(
+  { manifest }: KivoAppPackage,
+  totalBytes: number,
+): Promise<PackagePeek> {
+  const { resolveCapability } = await import('../../../contracts/capabilities/registry.ts');
+  const { locale } = useUIStore.getState();
+  const { id, version, description } = manifest;
+  const declared = Array.isArray(manifest.capabilities) ? manifest.capabilities.filter(isText) : [];
+  const capabilities = declared.map((name) => resolveCapability(name, locale));
+  const name = resolveLocalizedString(manifest.name, toEngineLocale(locale)) || id;
+  return {
+    ok: true,
+    manifest: { id, name, version: isText(version) ? version : '', capabilities: declared },
+    capabilities,
+    requiresConsent: capabilities.some(({ preventBatchGrant }) => preventBatchGrant),
+    description: resolveLocalizedString(description, toEngineLocale(locale)),
+    contents: { fileCount: 1, totalBytes },
+    mcp: {},
+    installedVersion: useAppStore.getState().getApp(id)?.package.manifest.version,
+  };
 }
 
 function isLegacyBundle(value: unknown): value is KivoAppPackage {
