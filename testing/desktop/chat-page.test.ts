@@ -287,3 +287,33 @@ test('a stop ends the agent; files that arrived, a folder and a selection go wit
   await host.post({ type: 'clear' });
   await expect.poll(host.snapshot).toMatchObject({ messages: [], active: false });
 });
+
+test('a pasted screenshot is staged, a pending card is edited, and read-only locks the input', async () => {
+  const { host, page } = await openChat('app.local.controls', []);
+  await page.locator('#msg').evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/svg+xml' }));
+    clipboardData.items.add(new File([], 'empty.txt'));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+  await page.getByRole('button', { name: /^移除 pasted-\d+\.svgxml$/ }).click();
+  expect(await page.locator('#send').isDisabled()).toBe(true);
+
+  await page.evaluate('__cards.pending()');
+  const items = page.getByRole('log').getByRole('listitem');
+  await items.last().getByRole('button', { name: '插队' }).click();
+  await shown(page, '已插到队首').waitFor();
+  await items.first().getByRole('button', { name: '改' }).click();
+  await desktop.shell.keyboard.insertText('只要整数');
+  await desktop.shell.keyboard.press('Enter');
+  await items.last().getByRole('button', { name: '删除' }).click();
+  await expect
+    .poll(() => items.allInnerTexts())
+    .toEqual([expect.stringMatching(/纠正\s+只要整数/)]);
+
+  await host.post({ type: 'prefill', prompt: '草稿' });
+  await expect.poll(() => page.locator('#msg').inputValue()).toBe('草稿');
+  await host.post({ type: 'read_only', readOnly: true });
+  await expect.poll(() => page.locator('#msg').isDisabled()).toBe(true);
+  expect(await page.locator('#msg').inputValue()).toBe('');
+});
