@@ -15,7 +15,9 @@ import { connectPorts } from './core/ports.ts';
 import * as debug from './debug/entry.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
+import * as hostProcess from './host-process/entry.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
+import * as mcpProxy from './mcp-proxy/entry.ts';
 import { packageTransferPorts } from './package-transfer/ports.ts';
 import { unregisterAppJobs } from './runtime/entry.ts';
 import { shellWindowPorts } from './shell-window/ports.ts';
@@ -29,7 +31,12 @@ export function connectSubsystems(): void {
   connectPorts(appViewPorts, {
     findAppWindow: getAppWindowManager,
     bridges: [appBridge.loadAppBridge, debug.buildDebugHooks],
-    companions: [appBridge.createViewCompanion, debug.createViewCompanion],
+    companions: [
+      appBridge.createViewCompanion,
+      debug.createViewCompanion,
+      hostProcess.createViewCompanion,
+      mcpProxy.createViewCompanion,
+    ],
   });
 
   connectPorts(appLifecyclePorts, {
@@ -37,7 +44,8 @@ export function connectSubsystems(): void {
     takeDomainSeed,
     beforeDelete: [
       { name: 'app view', run: (appId) => getAppViewManager()?.destroyView(appId) },
-      { name: 'MCP server' },
+      { name: 'MCP server', run: mcpProxy.removeAppTools },
+      { name: 'processes', run: hostProcess.endAppProcesses },
       { name: 'shares' },
       { name: 'database', run: (appId) => getAppDatabases().close(appId) },
     ],
@@ -45,6 +53,7 @@ export function connectSubsystems(): void {
       { name: 'scheduled jobs', run: unregisterAppJobs },
       { name: 'apps index', run: appIndex.removeAppIndex },
       { name: 'registry of installed packages', run: appIndex.removeShadowEntry },
+      { name: 'downloaded programs', run: hostProcess.releaseDownloads },
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription' },
       { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
@@ -54,13 +63,14 @@ export function connectSubsystems(): void {
   connectPorts(packageTransferPorts, { resolveStagingMount: resolveMount });
 
   connectPorts(cliBridgePorts, {
+    listProcesses: hostProcess.listProcesses,
     runDebugCheck: debug.runDebugCheck,
     runDebugInspect: debug.runDebugInspect,
   });
 
   connectPorts(engineBridgePorts, {
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,
-    providers: [debug.createDebugProvider, createAppProbeProvider],
+    providers: [debug.createDebugProvider, mcpProxy.createEngineTransports, createAppProbeProvider],
     toolRouters: [],
   });
 }

@@ -10,6 +10,7 @@ import {
 } from './actions/desktop.ts';
 import { appFileActions, externalFileActions, pickerActions } from './actions/files.ts';
 import { fetchActions, webSocketActions } from './actions/network.ts';
+import { processActions } from './actions/processes.ts';
 import { BridgeError } from './errors.ts';
 
 export const BRIDGE_ACTIONS = {
@@ -25,6 +26,7 @@ export const BRIDGE_ACTIONS = {
   ...webSocketActions,
   ...notificationActions,
   ...modelActions,
+  ...processActions,
 };
 
 export type ActionName = keyof typeof BRIDGE_ACTIONS;

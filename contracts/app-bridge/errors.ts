@@ -9,7 +9,7 @@ export const BRIDGE_ERROR_CODES = {
   RATE_LIMITED: 'Too many calls; try again later.',
   QUOTA_EXCEEDED: 'The key-value storage is full.',
   DB_ERROR: 'The SQL statement failed or is not allowed.',
-  NOT_FOUND: 'The file or folder does not exist.',
+  NOT_FOUND: 'The file, folder, program or thread does not exist.',
   FILE_TOO_LARGE: 'The file exceeds the size limit.',
   READ_ERROR: 'The picked file cannot be read.',
   NETWORK_ERROR: 'The request failed before a complete response arrived.',
@@ -18,6 +18,9 @@ export const BRIDGE_ERROR_CODES = {
   TIMEOUT: 'The request or statement took too long.',
   WS_ERROR: 'The WebSocket could not be opened, or is not open.',
   LLM_ERROR: 'No model is configured, or the model call failed.',
+  INSTALL_REQUIRED: 'A declared program is not installed, or its download failed.',
+  ALREADY_RUNNING: 'The daemon has been started before.',
+  PROCESS_ERROR: 'The program could not be started.',
   BRIDGE_ERROR: 'Any other failure.',
 } as const;
 

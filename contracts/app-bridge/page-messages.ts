@@ -79,6 +79,7 @@ export interface PageEvents {
   'agent:push': unknown;
   'a2a:event': JsonRecord;
   'process:stream': StreamEvent;
+  'host.process.daemon.ready': { daemonId: string; ok: boolean; outcome?: string; error?: string };
   'host.process.daemon.exit': { daemonId: string; code: number | null; signal: string | null };
   'ws:open': { channel: string };
   'ws:message': { channel: string } & SocketData;
@@ -97,7 +98,7 @@ export interface PageMessages {
   /** One of `PageEvents`, or any event that the shell sends. */
   'kivo:event': { event: string; data?: unknown };
   'kivo:storage-init': JsonRecord;
-  'kivo:browser-tab-event': JsonRecord;
+  'kivo:browser-tab-event': BrowserTabEvent;
   'feishu:event': JsonRecord;
   'feishu:status': JsonRecord;
   'kivostrell:agent:invoke-tool': { invokeId: string; name: string; args: unknown };

@@ -28,7 +28,11 @@ export interface RuntimeInstallProgress {
   partialOfficeInstall?: boolean;
 }
 
-/** The chat offers an automatic installation when `desktopAPI` has these members. */
+export type RuntimeInstallReply =
+  | { ok: true; resolvedBin: string; officePackagesPartial?: true }
+  | { ok: false; errorCode: string; errorDetail: string };
+
+/** The members of `desktopAPI` that the chat's install card uses. */
 export interface RuntimeInstallApi {
   kivoagentRuntimeInstall(
     language: RuntimeLanguage,

@@ -63,6 +63,7 @@ const inertFamilies = ACTION_FAMILIES.map(
 const validPayload = {
   ...{ key: 'k', value: 'v', sql: 'SELECT 1', path: 'a', content: '', url: 'https://example.com' },
   ...{ channel: 'c', data: '', title: 't', prompt: 'p' },
+  ...{ command: 'git', threadId: 't', daemonId: 'd' },
 };
 
 test('every action is refused if undeclared, switched off, malformed or meant for another app', async () => {

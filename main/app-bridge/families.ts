@@ -8,6 +8,7 @@ import { fetchFamily } from './families/fetch.ts';
 import { modelFamily } from './families/model.ts';
 import { notificationFamily } from './families/notifications.ts';
 import { pickerFamily } from './families/picker.ts';
+import { processFamily } from './families/processes.ts';
 import { secretFamily, storageFamily } from './families/storage.ts';
 import { webSocketFamily } from './families/web-sockets.ts';
 import type { ActionFamily } from './family.ts';
@@ -25,4 +26,5 @@ export const ACTION_FAMILIES: readonly ActionFamily[] = [
   webSocketFamily,
   notificationFamily,
   modelFamily,
+  processFamily,
 ];

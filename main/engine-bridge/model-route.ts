@@ -1,5 +1,7 @@
 // The engine's model route: comparison, environment defaults, and validation of model-only changes.
+import { PROVIDER_KEY_VARIABLES } from '../../contracts/engine/model-keys.ts';
 import type { PublicEnvModelConfig, StartConfig } from '../../contracts/ipc/engine.ts';
+import { ownValue } from '../../contracts/records.ts';
 
 /** Trailing slashes and absent values make no difference; everything else does. */
 export function configMatches(one: StartConfig, other: StartConfig): boolean {
@@ -18,16 +20,6 @@ function isSameRoute(one: Omit<StartConfig, 'apiKey'>, other: Omit<StartConfig, 
 
 const withoutEndSlashes = (text = '') => text.replace(/\/+$/, '');
 
-/** The providers' own key variables; the first that is set wins. */
-const keyVariables: Readonly<Record<string, readonly string[]>> = {
-  deepseek: ['DEEPSEEK_API_KEY'],
-  anthropic: ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN'],
-  openai: ['OPENAI_API_KEY'],
-  google: ['GEMINI_API_KEY', 'GOOGLE_API_KEY'],
-  kimi: ['MOONSHOT_API_KEY', 'KIMI_API_KEY'],
-  qwen: ['DASHSCOPE_API_KEY', 'QWEN_API_KEY'],
-};
-
 /** The route that the environment names, if it names both a model and a provider. */
 export function resolveEnvModelConfig(): StartConfig | undefined {
   const model = readVariable('KIVOSTRELL_MODEL_ID', 'ANTHROPIC_MODEL');
@@ -36,7 +28,7 @@ export function resolveEnvModelConfig(): StartConfig | undefined {
     (readVariable('DEEPSEEK_API_KEY') ? 'deepseek' : undefined);
   if (!model || !provider) return undefined;
 
-  const ownVariables = Object.hasOwn(keyVariables, provider) ? (keyVariables[provider] ?? []) : [];
+  const ownVariables = ownValue(PROVIDER_KEY_VARIABLES, provider) ?? [];
   const config: StartConfig = {
     provider,
     model,

@@ -1,6 +1,6 @@
 // Runs a child process to its end. Whatever stops it stops its descendants too.
 import type { Writable } from 'node:stream';
-import { killProcessTree, startTree } from '@kivostrell/node-kit/process-tree';
+import { killProcessTree, startTree, stopTree } from '@kivostrell/node-kit/process-tree';
 import { messageOf } from '../../contracts/message-of.ts';
 
 export interface CommandResult {
@@ -51,11 +51,10 @@ function collect(command: string, args: readonly string[], options: CommandOptio
     let stdout = '';
     let stderr = '';
     let timeoutTimer: NodeJS.Timeout | undefined;
-    let killTimer: NodeJS.Timeout | undefined;
+    let stopping: Promise<void> | undefined;
     const withNote = (note: string) => ({ stdout, stderr: `${stderr}\n${note}`.trim() });
     const stop = () => {
-      killProcessTree(child, false);
-      killTimer ??= setTimeout(() => killProcessTree(child, true), killDelayMs).unref();
+      stopping ??= stopTree(child, { graceMs: killDelayMs });
     };
 
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
@@ -85,9 +84,8 @@ function collect(command: string, args: readonly string[], options: CommandOptio
     child.on('close', (code) => {
       signal?.removeEventListener('abort', stop);
       clearTimeout(timeoutTimer);
-      clearTimeout(killTimer);
       // A descendant that ignored the request to stop must not outlive the child.
-      if (killTimer) killProcessTree(child, true);
+      if (stopping) killProcessTree(child, true);
       if (onErrorLine && stderr) {
         onErrorLine(stderr);
         stderr = '';

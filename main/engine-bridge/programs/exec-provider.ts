@@ -4,6 +4,7 @@
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
 import { commandBasename, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
 import { endTree, startTree } from '@kivostrell/node-kit/process-tree';
+import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getMainWindow } from '../../core/main-window.ts';
 import { runOpContext } from '../runs/run-scope.ts';
@@ -35,7 +36,7 @@ export function createExecProvider(): ExecProvider {
         if (decision === 'deny') return refusal('Command denied by user');
         if (decision === 'session') allowedCommands.add(program);
       }
-      const all = { ...process.env, ...env };
+      const all = { ...withoutModelKeys(process.env), ...env };
       const spawnOptions = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };
       // `spawn` throws instead of emitting "error" for some input: a NUL byte, a file as `cwd`.
       return runProgram(command, args, spawnOptions, timeout || defaultTimeoutMs).catch((error) =>

@@ -3,6 +3,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { ProcessStatus, ShellProfile, TerminalProvider } from '@kivostrell/kivoagent';
 import { endTree, killProcessTree, startTree } from '@kivostrell/node-kit/process-tree';
+import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { withoutDangerousVariables } from './exec-rules.ts';
 import { OutputLog } from './output-log.ts';
@@ -32,7 +33,7 @@ export function createTerminalProvider(
 
   const start = (commandLine: string, workdir: string | undefined) => {
     const isChat = runOpContext.getStore()?.op === 'chat';
-    const env = isChat ? withoutDangerousVariables(process.env) : process.env;
+    const env = withoutModelKeys(isChat ? withoutDangerousVariables(process.env) : process.env);
     const { program, args } = buildShellInvocation(getShellProfile(), commandLine);
     const child = startTree(program, args, { cwd: workdir, env });
     const stdout = new OutputLog();

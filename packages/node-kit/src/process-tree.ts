@@ -41,18 +41,52 @@ export function startTree(
   return child;
 }
 
-/** Sends SIGTERM to the tree, then SIGKILL after a grace period. */
-export function endTree(child: ChildProcessWithoutNullStreams): void {
-  killProcessTree(child, false);
-  const timer = setTimeout(() => running.has(child) && killProcessTree(child, true), killGraceMs);
-  timer.unref();
+export interface StopOptions {
+  signal?: NodeJS.Signals | undefined;
+  graceMs?: number | undefined;
 }
+
+/**
+ * Signals the tree, and kills whatever is left of it after a grace period, also if the child itself
+ * has obeyed. Windows has no signals: there the tree is killed at once.
+ */
+export async function stopTree(
+  child: ChildProcess,
+  { signal = 'SIGTERM', graceMs = killGraceMs }: StopOptions = {},
+): Promise<void> {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (signalGroup(pid, signal)) {
+    // A stopped process doesn't act on the signal until it is continued.
+    signalGroup(pid, 'SIGCONT');
+    const deadline = performance.now() + graceMs;
+    while (isGroupAlive(pid) && performance.now() < deadline) await pause(20);
+    signalGroup(pid, 'SIGKILL');
+  }
+  await endTreeNow(child);
+}
+
+/** `stopTree` for callers that don't wait. */
+export const endTree = (child: ChildProcess): void => void stopTree(child);
+
+/** Resolves when the child has exited and nothing is left of its process group. */
+export async function whenTreeEnded(child: ChildProcess): Promise<void> {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (!hasExited(child)) await new Promise((resolve) => child.once('exit', resolve));
+  while (isGroupAlive(pid)) await pause(500);
+}
+
+export const hasExited = ({ exitCode, signalCode }: ChildProcess) =>
+  exitCode !== null || signalCode !== null;
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref());
 
 /**
  * Kills the tree. Resolves when the child has exited, or after a timeout if it cannot be killed.
  */
 export async function endTreeNow(child: ChildProcess): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return;
+  if (hasExited(child)) return;
   const ended = once(child, 'exit', { signal: AbortSignal.timeout(killGraceMs) });
   killProcessTree(child, true);
   await ended.catch(() => {});
@@ -70,10 +104,11 @@ function pruneExitedGroups(): void {
   for (const group of orphanedGroups) if (!isGroupAlive(group)) orphanedGroups.delete(group);
 }
 
-const isGroupAlive = (group: number) => process.platform !== 'win32' && signalGroup(group, 0);
+const isGroupAlive = (group: number) => signalGroup(group, 0);
 
-/** Returns false if the group no longer exists. */
+/** Returns false if there is no such group. */
 function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
+  if (process.platform === 'win32') return false;
   try {
     return process.kill(-group, signal);
   } catch {

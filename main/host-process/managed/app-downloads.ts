@@ -1,0 +1,37 @@
+// Executables that one app downloads for itself, from the address and digest in its manifest.
+import { existsSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { withFolderLock } from '../../app-home/container-lock.ts';
+import { computeFileSha256 } from './download.ts';
+import { appDownloadsDir, executableName, safeName } from './folders.ts';
+import { installArtifact, removeFolder } from './install-artifact.ts';
+
+interface AppDownload {
+  name: string;
+  download_url: string;
+  sha256: string;
+}
+
+const pathOf = (appId: string, name: string) =>
+  join(appDownloadsDir(appId), executableName(safeName(name)));
+
+/** The file, if it is the declared one: an update of the app may have changed the digest. */
+export async function findAppDownload(appId: string, { name, sha256 }: AppDownload) {
+  const path = pathOf(appId, name);
+  return existsSync(path) && (await computeFileSha256(path)) === sha256 ? path : undefined;
+}
+
+export function installAppDownload(appId: string, wanted: AppDownload, signal?: AbortSignal) {
+  const path = pathOf(appId, wanted.name);
+  return withFolderLock(path, async () => {
+    if (await findAppDownload(appId, wanted)) return;
+    const { download_url: url, sha256 } = wanted;
+    const folder = `${path}.verified`;
+    await installArtifact({ url, sha256, isArchive: false, executable: 'file' }, folder, {
+      signal,
+    });
+    await rename(join(folder, 'file'), path);
+    await removeFolder(folder);
+  });
+}
