@@ -13,9 +13,11 @@ import * as viewLifecycle from './app-views/lifecycle/entry.ts';
 import * as appWindow from './app-window/entry.ts';
 import * as authoring from './authoring/entry.ts';
 import * as cliBridge from './cli-bridge/entry.ts';
+import * as codeRuntime from './code-runtime/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as debug from './debug/entry.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
+import * as hostProcess from './host-process/entry.ts';
 import * as hostServices from './host-services/entry.ts';
 import * as install from './install/entry.ts';
 import * as logs from './logs/entry.ts';
@@ -62,6 +64,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'app updates' },
   { name: 'app secrets', start: secrets.start },
   { name: 'agent engine', start: engineBridge.start, stop: 'kivoagent' },
+  { name: 'runtimes for code execution', start: codeRuntime.start },
   { name: 'agent-to-agent bus' },
   { name: 'MCP proxy', stop: 'mcp' },
   { name: 'replay of agent pushes when a view is shown' },
@@ -80,6 +83,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'marketplace view' },
   { name: 'app permissions', start: appAccess.start },
   { name: 'app bridge', start: appBridge.start },
+  { name: 'processes of apps', start: hostProcess.start },
   { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
   { name: 'debug API', start: debug.start },
@@ -115,6 +119,11 @@ export const readySteps: readonly Row[] = [
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
+  {
+    name: 'unused runtimes and tools',
+    start: hostProcess.removeUnusedDownloads,
+    inBackground: true,
+  },
   { name: 'GPU memory monitor', start: viewLifecycle.watchGpuMemory, inBackground: true },
   { name: 'view measurements', start: viewLifecycle.maybeStartSpike, inBackground: true },
   { name: 'CLI deployment', start: cliBridge.deployCli, inBackground: true },
