@@ -12,6 +12,7 @@ import * as appViews from './app-views/entry.ts';
 import * as viewLifecycle from './app-views/lifecycle/entry.ts';
 import * as appWindow from './app-window/entry.ts';
 import * as authoring from './authoring/entry.ts';
+import * as browserHost from './browser-host/entry.ts';
 import * as cliBridge from './cli-bridge/entry.ts';
 import * as codeRuntime from './code-runtime/entry.ts';
 import type { Step } from './core/lifecycle.ts';
@@ -20,7 +21,9 @@ import * as engineBridge from './engine-bridge/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
 import * as hostServices from './host-services/entry.ts';
 import * as install from './install/entry.ts';
+import { holdMessages, releaseMessages } from './ipc/registry.ts';
 import * as logs from './logs/entry.ts';
+import * as mcpProxy from './mcp-proxy/entry.ts';
 import * as modelRoute from './model-route/entry.ts';
 import * as packageTransfer from './package-transfer/entry.ts';
 import * as secrets from './secrets/entry.ts';
@@ -66,7 +69,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'agent engine', start: engineBridge.start, stop: 'kivoagent' },
   { name: 'runtimes for code execution', start: codeRuntime.start },
   { name: 'agent-to-agent bus' },
-  { name: 'MCP proxy', stop: 'mcp' },
+  { name: 'MCP proxy', start: mcpProxy.start, stop: 'mcp' },
   { name: 'replay of agent pushes when a view is shown' },
   { name: 'old agent uploads', start: engineBridge.removeOldUploads, inBackground: true },
   { name: 'IM tools' },
@@ -83,6 +86,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'marketplace view' },
   { name: 'app permissions', start: appAccess.start },
   { name: 'app bridge', start: appBridge.start },
+  { name: 'browser tabs', start: browserHost.start },
   { name: 'processes of apps', start: hostProcess.start },
   { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
@@ -101,6 +105,11 @@ export const loadSteps: readonly Row[] = [
 
 /** Run once the desktop is ready and this process is known to be the only instance. */
 export const readySteps: readonly Row[] = [
+  // The window opens while the apps are recovered, but its page can reach nothing until then.
+  { name: 'hold on page messages', start: holdMessages },
+  { name: 'app content', start: appContent.start },
+  { name: 'shell window', start: shellWindow.open },
+  { name: 'app views', start: appViews.start, stop: 'freeze' },
   { name: 'registry of installed packages', start: appIndex.loadRegistry },
   { name: 'migrations of older app folders' },
   { name: 'rollback of interrupted installs', start: install.recoverInstalls },
@@ -109,15 +118,14 @@ export const readySteps: readonly Row[] = [
   { name: 'interrupted deletions', start: appLifecycle.removeDeletedApps },
   { name: 'app trash', start: appLifecycle.collectTrash },
   { name: 'recovery of an interrupted update' },
-  { name: 'app content', start: appContent.start },
-  { name: 'shell window', start: shellWindow.open },
-  { name: 'app views', start: appViews.start, stop: 'freeze' },
+  { name: 'release of page messages', start: releaseMessages },
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'shared libraries', start: hostServices.loadSharedLibraries, inBackground: true },
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },
+  { name: 'orphan MCP servers', start: mcpProxy.continueOrphanedServers, inBackground: true },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
   {
     name: 'unused runtimes and tools',

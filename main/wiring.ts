@@ -10,6 +10,7 @@ import * as appViews from './app-views/entry.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
 import { getAppWindowManager } from './app-window/entry.ts';
+import * as browserHost from './browser-host/entry.ts';
 import { cliBridgePorts } from './cli-bridge/ports.ts';
 import { connectPorts } from './core/ports.ts';
 import * as debug from './debug/entry.ts';
@@ -34,6 +35,7 @@ export function connectSubsystems(): void {
     companions: [
       appBridge.createViewCompanion,
       debug.createViewCompanion,
+      browserHost.createViewCompanion,
       hostProcess.createViewCompanion,
       mcpProxy.createViewCompanion,
     ],

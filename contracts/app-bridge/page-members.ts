@@ -89,6 +89,7 @@ export const MEMORY_MEMBERS: PageMembers = {
 /** Of `kivostrell.browser`; each is a request on the channel `kivostrell:browser:<member>`. */
 export const BROWSER_MEMBERS = [
   'newTab',
+  'listTabs',
   'navigate',
   'back',
   'forward',
@@ -98,5 +99,7 @@ export const BROWSER_MEMBERS = [
   'activateTab',
   'openDevTools',
   'setTabBounds',
+  'showDownload',
+  'cancelDownload',
   'environmentDiagnostics',
 ] as const;

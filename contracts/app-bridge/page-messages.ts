@@ -1,4 +1,5 @@
 // What the main process sends into an app page, and what the page sees of it.
+import type { BrowserTabEvent } from '../browser/tabs.ts';
 
 type JsonRecord = Record<string, unknown>;
 

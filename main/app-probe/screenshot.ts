@@ -5,6 +5,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { encodeScreenshot } from '../app-views/health/frames.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
+import { borrowActiveTab } from '../browser-host/entry.ts';
 import { captureBrowserScreenshot } from '../page-debugger/screenshot.ts';
 
 const MIN_PROBE_SCREENSHOT_SIZE = 64;
@@ -13,10 +14,13 @@ const RECOVERY_PAUSE_MS = 300;
 const CAPTURE_TIMEOUT_MS = 12_000;
 
 export async function runScreenshot(entry: AppViewEntry): Promise<string> {
+  const tab = borrowActiveTab(entry.appId);
   try {
-    return await captureProbeScreenshot(entry);
+    return await captureProbeScreenshot({ ...entry, page: tab?.page ?? entry.page });
   } catch (error) {
     throw new Error(`screenshot capture failed: ${messageOf(error)}`);
+  } finally {
+    tab?.release();
   }
 }
 

@@ -15,6 +15,8 @@ export interface ViewCompanion {
   onLoadEnded?(): unknown;
   /** The view was attached, detached, resized, or moved to another window. */
   onPlaced?(location: AppSurfaceLocation): unknown;
+  /** The shell's popovers have cut other holes into the view. */
+  onHolesChanged?(): unknown;
   /** The view was selected for the main slot; also when it was there already. */
   onShown?(): unknown;
   /** A paint check saw content in this frame, a JPEG. */

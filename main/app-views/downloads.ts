@@ -1,7 +1,7 @@
 // Files that app pages download go to the user's downloads folder, without a dialog.
 import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, join, parse } from 'node:path';
 import type { Download } from '@kivostrell/desktop-runtime/interface';
 
 const MAX_NAME_LENGTH = 200;
@@ -10,21 +10,33 @@ const MAX_EXTENSION_LENGTH = 20;
 /** Running downloads have no file yet, but their names are taken. */
 const reservedPaths = new Set<string>();
 
-/** Never the path of an existing file. */
+export const getDownloadsFolder = () =>
+  process.env.XDG_DOWNLOAD_DIR || join(homedir(), 'Downloads');
+
 export function chooseDownloadPath(download: Download): string {
-  const folder = process.env.XDG_DOWNLOAD_DIR || join(homedir(), 'Downloads');
+  return reserveDownloadPath(download, sanitizeDownloadFilename(download.suggestedName));
+}
+
+/** A free path in the downloads folder, taken until the download ends. `name` must be sanitized. */
+export function reserveDownloadPath(download: Download, name: string): string {
+  const folder = getDownloadsFolder();
   mkdirSync(folder, { recursive: true });
-  const name = sanitizeDownloadFilename(download.suggestedName);
-  const { stem, extension } = splitExtension(name);
+  const path = resolveCollisionFreePath(folder, name);
+  reservedPaths.add(path);
+  download.once('done', ({ state }) => {
+    reservedPaths.delete(path);
+    console.log(`[will-download] ${state}: ${basename(path)}`);
+  });
+  return path;
+}
+
+/** Never the path of an existing file or of a running download. */
+export function resolveCollisionFreePath(folder: string, name: string): string {
+  const { name: stem, ext: extension } = parse(name);
   let path = join(folder, name);
   for (let number = 1; reservedPaths.has(path) || existsSync(path); number++) {
     path = join(folder, `${stem} (${number})${extension}`);
   }
-  reservedPaths.add(path);
-  download.once('done', ({ state }) => {
-    reservedPaths.delete(path);
-    console.log(`[KivoAppView] download ${state}: ${basename(path)}`);
-  });
   return path;
 }
 

@@ -134,7 +134,9 @@ export class Surfaces {
       this.#interrupted = hasModal && active?.view.page.hasFocus ? active : undefined;
     }
     this.#holes = holes;
-    this.#active?.view.setHoles(holes);
+    if (!this.#active) return;
+    this.#active.view.setHoles(holes);
+    notifyCompanions(this.#active, (companion) => companion.onHolesChanged?.());
   }
 
   /** Attaches the view in the main slot again, which forces a fresh frame. False for other views. */

@@ -4,7 +4,8 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../contracts/message-of.ts';
-import { serveAppContent } from '../app-content/app-content.ts';
+import { handleAppContentRequest } from '../app-content/app-content.ts';
+import { APP_CONTENT_SCHEMES } from '../app-content/schemes.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
@@ -51,7 +52,7 @@ export function createPersistentPartition(partitionId: string): PersistentPartit
   const storagePathFailed = !reserveFolder(intendedStoragePath);
   const session = getDesktop().session(partitionString);
   // Sessions don't inherit scheme handlers.
-  serveAppContent(session);
+  for (const { name } of APP_CONTENT_SCHEMES) session.handleScheme(name, serveToAppsOnly);
   const partition = { partitionString, session, intendedStoragePath, storagePathFailed };
   partitions.set(partitionString, partition);
   return partition;
@@ -64,6 +65,12 @@ export function lookupPersistentPartition(partitionId: string): PersistentPartit
 /** The partition strings, in creation order. */
 export function listPersistentPartitions(): string[] {
   return [...partitions.keys()];
+}
+
+/** Web sites share the partition with the app's own page, but must not read any app's files. */
+function serveToAppsOnly(request: Request): Response | Promise<Response> {
+  const isFromWeb = request.headers.get('sec-fetch-site') === 'cross-site';
+  return isFromWeb ? new Response(null, { status: 403 }) : handleAppContentRequest(request);
 }
 
 function reserveFolder(path: string): boolean {

@@ -22,7 +22,7 @@ export async function showEditMenu(
   if (!window.isDestroyed) await window.popUpMenu(buildEditMenu(locale, request.can));
 }
 
-function buildEditMenu(locale: Locale, can: ContextMenuRequest['can']): MenuItem[] {
+export function buildEditMenu(locale: Locale, can: ContextMenuRequest['can']): MenuItem[] {
   const t = createTranslator({ menu }, () => locale);
   return [
     { role: 'cut', label: t('menu.cut'), isEnabled: can.cut },

@@ -54,9 +54,8 @@ export class BrowserHost {
     return this.#browser.connection;
   }
 
-  /** The browser's user agent, without the headless marker. */
   get userAgent(): string {
-    return this.#browser?.userAgent.replace('Headless', '') ?? '';
+    return this.#browser?.userAgent ?? '';
   }
 
   /** Resolves when the browser responds. Restarts it if it has exited. */

@@ -15,6 +15,7 @@ import type {
   MenuItem,
   NotificationOptions,
   PageOptions,
+  PrintOptions,
   ProcessInfo,
   Remove,
   Scheme,
@@ -26,6 +27,7 @@ import { Listeners } from './listeners.ts';
 import { acceptFrame, DesktopPage, type PageHost } from './page.ts';
 import { toPermissionRequest } from './permissions.ts';
 import { PowerWatch } from './power.ts';
+import { printCopy } from './print-copy.ts';
 import { ProcessList, readGpuInfo } from './processes.ts';
 import { PartitionSession, type SessionHost } from './session.ts';
 import { ApplicationMenu } from './surfaces/application-menu.ts';
@@ -250,7 +252,11 @@ class RunningDesktop
   createView(options: PageOptions = {}): DesktopView {
     const [first] = this.windows;
     if (!first) throw new Error('NO_WINDOW: a view needs an open window');
-    const view = new DesktopView(this.#createPage(options), first.compositor, options.background);
+    return this.createViewIn(first.compositor, options);
+  }
+
+  createViewIn(compositor: Compositor, options: PageOptions): DesktopView {
+    const view = new DesktopView(this.#createPage(options), compositor, options.background);
     this.#views.add(view);
     view.page.once('destroyed', () => this.#views.delete(view));
     return view;
@@ -266,7 +272,7 @@ class RunningDesktop
 
   #createPage(options: PageOptions = {}): DesktopPage {
     const session = (options.session as PartitionSession) ?? this.defaultSession;
-    return new DesktopPage(this, session, options.bridges ?? []);
+    return new DesktopPage(this, session, options);
   }
 
   #createCompositor(): Compositor {
@@ -308,7 +314,15 @@ class RunningDesktop
   }
 
   get userAgent(): string {
+    return this.builtInUserAgent.replace('Headless', '');
+  }
+
+  get builtInUserAgent(): string {
     return this.#browserHost.userAgent;
+  }
+
+  printCopy(archive: string, options: PrintOptions): Promise<Uint8Array> {
+    return printCopy(this.#browserHost.connection, archive, options);
   }
 
   authCookies(partition: string): Params[] {
@@ -336,7 +350,7 @@ class RunningDesktop
   setApplicationMenu(items: readonly MenuItem[]): void {
     this.#menu.set(items);
     for (const window of this.windows) this.#menu.show(window);
-    for (const page of this.pagesByToken.values()) page.sendAccelerators();
+    for (const page of this.pagesByToken.values()) page.sendKeyRules();
   }
 
   get accelerators() {

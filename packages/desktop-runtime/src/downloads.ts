@@ -9,6 +9,7 @@ class RunningDownload extends Listeners<DownloadEvents> implements Download {
   readonly page: Page | undefined;
   readonly url: string;
   readonly suggestedName: string;
+  isCancelled = false;
   readonly cancel: () => void;
 
   constructor(page: Page | undefined, url: string, suggestedName: string, cancel: () => void) {
@@ -16,7 +17,10 @@ class RunningDownload extends Listeners<DownloadEvents> implements Download {
     this.page = page;
     this.url = url;
     this.suggestedName = suggestedName;
-    this.cancel = cancel;
+    this.cancel = () => {
+      this.isCancelled = true;
+      cancel();
+    };
   }
 }
 
@@ -37,7 +41,7 @@ export async function watchDownloads(
     const session = page?.session as PartitionSession | undefined;
     const target = session?.placeDownload(download) ?? Promise.resolve(undefined);
     targets.set(guid, target);
-    target.then((path) => path ?? cancel());
+    target.then((path) => path ?? download.cancel());
   });
   browser.on('Browser.downloadProgress', async (progress) => {
     const { guid, state, receivedBytes, totalBytes, filePath } = progress;
@@ -58,7 +62,8 @@ export async function watchDownloads(
       }
     }
     await rm(arrived, { force: true });
-    download.emit('done', { state: state === 'canceled' ? 'cancelled' : 'failed' });
+    // The browser calls a broken download cancelled too.
+    download.emit('done', { state: download.isCancelled ? 'cancelled' : 'failed' });
   });
 
   await rm(folder, { recursive: true, force: true });

@@ -294,6 +294,8 @@ export interface PageOptions {
   background?: string;
   /** Turns on the events `response` and `document-requested`. */
   reportsNetwork?: boolean;
+  /** Otherwise web pages of one site share a process, and hang or crash together. Starts slower. */
+  hasOwnProcess?: boolean;
 }
 
 /** A script that runs before the page's own, in a world that the page cannot reach. */

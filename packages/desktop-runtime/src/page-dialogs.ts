@@ -12,19 +12,35 @@ export class PageDialogs {
   #isBlocked = false;
   /** While there are any, every dialog is dismissed. */
   readonly dismissListeners = new Set<(message: string) => void>();
+  #holds = new Set<object>();
+  /** Handles the dialog that is being held. */
+  #handleHeld: (() => void) | undefined;
 
   get isOpen(): boolean {
-    return this.#open !== undefined;
+    return this.#open !== undefined || this.#handleHeld !== undefined;
+  }
+
+  hold(): () => void {
+    const hold = {};
+    this.#holds.add(hold);
+    return () => {
+      if (this.#holds.delete(hold) && this.#holds.size === 0) this.#handleHeld?.();
+    };
   }
 
   watch(protocol: ProtocolSession, compositor: Compositor, isShown: () => boolean): void {
-    protocol.on('Page.javascriptDialogOpening', async (dialog) => {
-      // The view element accepts these by itself.
-      if (dialog.type === 'beforeunload') return;
+    const handle = async (dialog: Params) => {
+      this.#handleHeld = undefined;
       for (const listener of this.dismissListeners) listener(dialog.message);
       const mayShow = isShown() && !this.#isBlocked && this.dismissListeners.size === 0;
       const answer = mayShow ? await this.#ask(compositor, dialog) : { accept: false };
       if (answer) protocol.post('Page.handleJavaScriptDialog', answer);
+    };
+    protocol.on('Page.javascriptDialogOpening', (dialog) => {
+      // The view element accepts these by itself.
+      if (dialog.type === 'beforeunload') return;
+      if (this.#holds.size > 0) this.#handleHeld = () => handle(dialog);
+      else handle(dialog);
     });
     protocol.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
@@ -54,6 +70,7 @@ export class PageDialogs {
   }
 
   #close(): void {
+    this.#handleHeld = undefined;
     this.#open?.abort();
     this.#open = undefined;
   }

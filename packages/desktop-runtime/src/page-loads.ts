@@ -8,7 +8,7 @@ import { withoutEntrySecret } from './server/local-server.ts';
 
 interface History {
   currentIndex: number;
-  entries: { id: number }[];
+  entries: { id: number; url: string }[];
 }
 
 /** Tracks a page's URL, history and load state. */
@@ -25,6 +25,8 @@ export class PageLoads {
   #awaitedLoader: string | undefined;
   #document = { loaderId: '', hasLoaded: false };
   #hasFailed = false;
+  /** Why the element last aborted a top load. The error page that follows does not say. */
+  #abortReason = 'ERR_FAILED';
   /** `Page.navigate` is in flight; its response will report any failure. */
   #isNavigating = false;
 
@@ -86,12 +88,19 @@ export class PageLoads {
     this.#emitLoaded();
   }
 
+  /** A popup commits its first document before it reports any events. */
+  async catchUp(protocol: ProtocolSession): Promise<void> {
+    const { frame } = (await protocol.send('Page.getFrameTree')).frameTree;
+    if (!this.url) this.#enter(protocol, frame);
+  }
+
   /** The view element reports an aborted load. */
   handleAborted({ url, reason, isTopFrame }: Extract<Notice, { type: 'load-aborted' }>): void {
     if (!isTopFrame) {
       this.#page.emit('load-failed', { url: this.#own(url), code: reason, isTopFrame });
       return;
     }
+    this.#abortReason = reason;
     // While `Page.navigate` is in flight, its response reports the failure.
     const isExpected = this.#load && this.#requests.expectedAddress === url;
     if (isExpected && !this.#isNavigating) this.#fail(url, reason);
@@ -108,6 +117,7 @@ export class PageLoads {
     protocol.on('Page.frameStartedNavigating', (event) => {
       if (!isTop(event)) return;
       this.isLoading = true;
+      this.#abortReason = 'ERR_FAILED';
       this.#page.emit('load-started', { url: this.#own(event.url) });
     });
     protocol.on('Page.frameNavigated', ({ frame }) => {
@@ -135,7 +145,10 @@ export class PageLoads {
       if (!isTop(event)) return;
       if (!this.#load) this.isLoading = false;
       // The history includes the new entry only from now on.
-      this.#readHistory(protocol).catch(() => {});
+      this.#readHistory(protocol).then(
+        () => this.#page.emit('load-stopped', undefined),
+        () => {},
+      );
     });
   }
 
@@ -143,7 +156,7 @@ export class PageLoads {
     this.isCrashed = false;
     if (unreachableUrl) {
       // This may still be the error page of the previous load.
-      if (!this.#isNavigating) this.#fail(unreachableUrl, 'ERR_FAILED');
+      if (!this.#isNavigating) this.#fail(unreachableUrl, this.#abortReason);
     } else if (url.startsWith('blob:') && !this.#requests.allows(url)) {
       // A blob URL makes no request, so the navigation could not be blocked earlier.
       protocol.post('Page.navigate', { url: toWebAddress(this.url, this.#schemes) });
@@ -169,7 +182,9 @@ export class PageLoads {
   }
 
   get canGoBack(): boolean {
-    return this.#history.currentIndex > 0;
+    const { currentIndex, entries } = this.#history;
+    // The blank page that a view starts with is nothing to go back to.
+    return currentIndex > (entries[0]?.url === 'about:blank' ? 1 : 0);
   }
 
   get canGoForward(): boolean {
@@ -197,9 +212,10 @@ export class PageLoads {
 
   #fail(address: string, reason: string): void {
     if (this.#hasFailed) return;
-    this.#hasFailed = true;
     const url = this.#own(address);
     const code = reason.replace('net::', '');
+    // An aborted load brings no error page: the previous document stays, and may fail later.
+    this.#hasFailed = code !== 'ERR_ABORTED';
     this.end(`${code} at ${url}`);
     this.#page.emit('load-failed', { url, code, isTopFrame: true });
   }

@@ -85,7 +85,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #host: PageHost;
   #requests: PageRequests;
   #bridges: readonly Bridge[];
-  #reportsNetwork: boolean;
+  #options: PageOptions;
   #keys = new PageKeys();
   /** For a popup: the page that the browser has created, until it has its element. */
   #popup: { popupId: number; protocol: ProtocolSession } | undefined;
@@ -110,11 +110,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   constructor(host: PageHost, session: PartitionSession, options: PageOptions) {
     super();
-    const { bridges = [], reportsNetwork = false } = options;
+    const { bridges = [] } = options;
     this.#host = host;
     this.session = session;
     this.#bridges = bridges;
-    this.#reportsNetwork = reportsNetwork;
+    this.#options = options;
     if (bridges.length > 0) this.#top = new TopFrame(this);
     this.#protocol.promise.catch(() => {});
     this.debugger = new DebuggerAttachment(async () =>
@@ -164,8 +164,13 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const expected = this.#protocol;
     const started = Promise.withResolvers<void>();
     this.#onStarted = started.resolve;
-    const address = this.#entryUrl(this.#requestedUrl);
+    let address = this.#entryUrl(this.#requestedUrl);
     const isFirstLoadBlank = address === 'about:blank' && this.#loads.isExpected;
+    if (this.#options.hasOwnProcess && address !== 'about:blank') {
+      // An element's first page joins the process of its site; a later navigation gets a new one.
+      this.#loads.begin(expected.promise, address);
+      address = 'about:blank';
+    }
     const { partition } = this.session;
     const popup = this.#popup;
     this.#popup = undefined;
@@ -606,7 +611,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   #watch(protocol: ProtocolSession): void {
     this.#loads.watch(protocol);
-    if (this.#reportsNetwork) watchNetwork(protocol, this);
+    if (this.#options.reportsNetwork) watchNetwork(protocol, this);
     protocol.on('Page.frameNavigated', ({ frame }) => {
       // The browser resets a view's own zoom with every new document.
       if (!frame.parentId && this.zoomFactor !== 1) this.#applyZoom();

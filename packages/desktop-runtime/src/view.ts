@@ -13,10 +13,11 @@ export class DesktopView implements View {
   window: Window | undefined;
   bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   isVisible = true;
+  holes: readonly Hole[] = [];
   /** Holds the view's element, also while the view is attached to no window. */
   compositor: Compositor;
   #background: string | undefined;
-  #holes: readonly Hole[] = [];
+  #caption: string | undefined;
   #parkings = new Set<{ isInteractive: boolean }>();
   #hasBegun = false;
 
@@ -29,6 +30,7 @@ export class DesktopView implements View {
       this.#hasBegun = true;
       page.begin(this.compositor, () => this.#placement());
     });
+    page.onLockChanged = () => this.updatePlacement();
     page.once('destroyed', () => this.window?.removeView(this));
   }
 
@@ -36,7 +38,9 @@ export class DesktopView implements View {
     const layer = (this.window?.views.indexOf(this) ?? 0) + 1;
     const common = { bounds: this.bounds, layer, background: this.#background };
     if (this.window && this.isVisible) {
-      return { ...common, state: 'shown', clipPath: clipPathFor(this.bounds, this.#holes) };
+      const clipPath = clipPathFor(this.bounds, this.holes);
+      const isLocked = this.page.isInputLocked;
+      return { ...common, state: 'shown', clipPath, isLocked, caption: this.#caption };
     }
     if (this.#parkings.size === 0) return { ...common, state: 'hidden' };
     const hasSize = this.bounds.width > 0 && this.bounds.height > 0;
@@ -71,7 +75,12 @@ export class DesktopView implements View {
   }
 
   setHoles(holes: readonly Hole[]): void {
-    this.#holes = holes;
+    this.holes = holes;
+    this.updatePlacement();
+  }
+
+  setCaption(text: string): void {
+    this.#caption = text;
     this.updatePlacement();
   }
 

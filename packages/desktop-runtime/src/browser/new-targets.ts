@@ -15,6 +15,8 @@ export class NewTargets {
   #connection: Connection;
   #windows = new Map<string, (session: ProtocolSession) => void>();
   #views: NewView[] = [];
+  /** Pages from `window.open` that have no element yet, oldest first, with their openers' ids. */
+  #popups = new Map<ProtocolSession, string>();
 
   constructor(connection: Connection) {
     this.#connection = connection;
@@ -30,6 +32,10 @@ export class NewTargets {
         this.#views.shift()?.resolve(session);
         this.#views[0]?.create();
       } else {
+        if (targetInfo.openerId) {
+          this.#popups.set(session, targetInfo.openerId);
+          session.onEnd(() => this.#popups.delete(session));
+        }
         session.post('Runtime.runIfWaitingForDebugger');
       }
     });
@@ -54,6 +60,12 @@ export class NewTargets {
       this.#views.push({ windowTarget, create, resolve, reject });
       if (this.#views.length === 1) create();
     });
+  }
+
+  takePopup(openerId: string): ProtocolSession | undefined {
+    const [session] = this.#popups.entries().find(([, id]) => id === openerId) ?? [];
+    if (session) this.#popups.delete(session);
+    return session;
   }
 
   /** Rejects the pending views of a compositor that has closed or is reloading. */

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { NewTargets } from '../browser/new-targets.ts';
 import type { Params, ProtocolSession } from '../browser/protocol.ts';
 import { Listeners } from '../listeners.ts';
-import type { Command, Notice, Placement } from './commands.ts';
+import type { Command, NewView, Notice, Placement } from './commands.ts';
 import { BINDING, SITE_SCRIPT } from './site.ts';
 
 type Answer = Extract<Notice, { type: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
@@ -87,18 +87,18 @@ export class Compositor extends Listeners<{
     else this.#session?.post('Runtime.evaluate', { expression: runText(command) });
   }
 
-  async addView(
-    id: number,
-    partition: string,
-    address: string,
-    getPlacement: () => Placement,
-  ): Promise<ProtocolSession> {
+  async addView(view: NewView, getPlacement: () => Placement): Promise<ProtocolSession> {
     await this.#opened.promise;
     const targets = this.#targets as NewTargets;
     // Views are created one at a time, so the placement may change while this one waits.
     return targets.nextView(this.targetId as string, () =>
-      this.run({ do: 'add-view', id, partition, address, placement: getPlacement() }),
+      this.run({ do: 'add-view', view, placement: getPlacement() }),
     );
+  }
+
+  /** The page that this opener has asked for, if the browser has created one already. */
+  takePopup(openerId: string): ProtocolSession | undefined {
+    return this.#targets?.takePopup(openerId);
   }
 
   #forgetViews(): void {

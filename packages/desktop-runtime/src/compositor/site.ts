@@ -1,6 +1,7 @@
 // The compositor as a web site: the manifest and page that the browser installs and opens.
 import { readFileSync } from 'node:fs';
 import type { StaticResponse } from '../server/compositor-server.ts';
+import { createCaptions } from './captions.ts';
 import type { Command } from './commands.ts';
 import { showFileDialog } from './file-dialog.ts';
 import { createMenus } from './menus.ts';
@@ -33,7 +34,7 @@ export function respondForSite(site: Site, path: string): StaticResponse | undef
   return undefined;
 }
 
-const parts = `{ createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, showFileDialog: ${showFileDialog}, watchKeys: ${watchKeys} }`;
+const parts = `{ createCaptions: ${createCaptions}, createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, showFileDialog: ${showFileDialog}, watchKeys: ${watchKeys} }`;
 
 /**
  * The compositor's script. It is injected over the debugger, because fetching it would delay the

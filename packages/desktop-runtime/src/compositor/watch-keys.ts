@@ -1,15 +1,16 @@
 import type { KeyInput } from '../interface.ts';
-import type { Accelerator } from './commands.ts';
+import type { Accelerator, KeyRules } from './commands.ts';
 
 /**
  * Reports every key before the page sees it, consumes menu accelerators and blocks the browser's
- * own shortcuts. Runs in every page. Returns a setter for the accelerators.
+ * own shortcuts. Runs in every page. Returns a setter for the rules.
  */
 export function watchKeys(
   onKey: (input: KeyInput) => void,
   onAccelerator: (id: number) => void,
-): (accelerators: Accelerator[]) => void {
+): (rules: KeyRules) => void {
   let accelerators: Accelerator[] = [];
+  let isLocked = false;
   // The character of a key without Shift, also on the numeric keypad.
   const plainKeys: Record<string, string> = { Equal: '=', Minus: '-', Comma: ',', Period: '.' };
   const plainKey = (code: string) =>
@@ -57,8 +58,13 @@ export function watchKeys(
     );
   }
 
+  const consume = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
   const handleKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
+    if (isLocked) return consume(event);
     watchAlt(event);
     const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
     const type = event.type === 'keydown' ? 'keyDown' : 'keyUp';
@@ -78,8 +84,7 @@ export function watchKeys(
       addEventListener('keydown', blockBrowserShortcut);
       return;
     }
-    event.preventDefault();
-    event.stopImmediatePropagation();
+    consume(event);
     onAccelerator(found.id);
   };
   addEventListener('keydown', handleKey, true);
@@ -90,7 +95,8 @@ export function watchKeys(
     // If added earlier, the browser treats this listener as passive.
     addEventListener('wheel', keepSize, { passive: false });
   });
-  return (changed) => {
-    accelerators = changed;
+  return (rules) => {
+    accelerators = rules.accelerators;
+    isLocked = rules.isLocked === true;
   };
 }

@@ -7,6 +7,8 @@ const WORLD = 'bridge';
 export const BINDING = 'tellDesktop';
 
 export interface ScriptHost {
+  /** A popup's first document starts before our commands reach it, so the scripts run late there. */
+  isRunning: boolean;
   /** Creates a frame from its handshake message; undefined if the token is unknown. */
   acceptFrame(hello: string, write: (text: string) => void): PageFrame | undefined;
   attach(sessionId: string): ProtocolSession;
@@ -37,7 +39,7 @@ export function installScripts(
     const attached = host.attach(sessionId);
     // The browser also pauses new workers, even when asked to pause only frames.
     if (targetInfo.type === 'worker') attached.post('Runtime.runIfWaitingForDebugger');
-    else installScripts(attached, scripts, host);
+    else installScripts(attached, scripts, { ...host, isRunning: false });
   });
   const endFrames = () => {
     for (const frame of [...pipes.values()]) frame.end();
@@ -45,8 +47,8 @@ export function installScripts(
   // The next document may reuse the same context ids.
   protocol.on('Runtime.executionContextsCleared', endFrames);
   protocol.onEnd(endFrames);
-  // `window.open` pauses the opener until the new window has a debugger. We refuse that window, so
-  // the opener must be resumed explicitly.
+  // `window.open` pauses the opener until the new window has a debugger. That window may be refused,
+  // so the opener must be resumed explicitly.
   protocol.on('Page.windowOpen', () => protocol.post('Runtime.runIfWaitingForDebugger'));
   forgetConsole(protocol);
   host.onProtocol(protocol);
@@ -61,10 +63,12 @@ export function installScripts(
   protocol.post('Page.enable');
   protocol.post('Runtime.enable');
   protocol.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
-  protocol.post('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page });
+  const runImmediately = host.isRunning;
+  protocol.post('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page, runImmediately });
   protocol.post('Page.addScriptToEvaluateOnNewDocument', {
     source: scripts.bridge,
     worldName: WORLD,
+    runImmediately,
   });
   protocol.post('Runtime.runIfWaitingForDebugger');
 }

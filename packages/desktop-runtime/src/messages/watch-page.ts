@@ -1,16 +1,13 @@
-import type { Accelerator } from '../compositor/commands.ts';
+import type { KeyRules } from '../compositor/commands.ts';
 import type { watchKeys } from '../compositor/watch-keys.ts';
 import type { Notify } from './bridge-script.ts';
 
 /**
  * Reports keys, focus, context menus, title and language to the main process. Runs in the page.
- * Returns a setter for the menu's accelerators.
+ * Returns a setter for the key rules.
  */
-export function watchPage(
-  notice: Notify,
-  keys: typeof watchKeys,
-): (accelerators: Accelerator[]) => void {
-  const setAccelerators = keys(
+export function watchPage(notice: Notify, keys: typeof watchKeys): (rules: KeyRules) => void {
+  const setKeyRules = keys(
     (input) => notice('key', input),
     (id) => notice('accelerator', id),
   );
@@ -31,7 +28,7 @@ export function watchPage(
     watchTitle();
     watchLanguage();
   }
-  return setAccelerators;
+  return setKeyRules;
 
   function describe(event: MouseEvent) {
     const target = event.composedPath()[0] as Element;

@@ -89,7 +89,7 @@ function hasEntryAfter(items: ShownItem[], index: number): boolean {
 
 const isMac = process.platform === 'darwin';
 
-function readAccelerator(text: string): Omit<Accelerator, 'id'> {
+export function readAccelerator(text: string): Omit<Accelerator, 'id'> {
   // The last part may itself be a plus or a minus sign.
   const parts = text.split(/\+(?!$)/).map((part) => part.toLowerCase());
   const key = parts.pop() ?? '';

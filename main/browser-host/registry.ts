@@ -1,0 +1,49 @@
+// The tab groups of all browser-style apps, by app id.
+import type { Download } from '@kivostrell/desktop-runtime/interface';
+import { isRecord } from '../../contracts/records.ts';
+import type { AppManifest } from '../app-content/served-folder.ts';
+import type { AppViewEntry } from '../app-views/view-entry.ts';
+import { extractPartitionId } from '../partitions/persistent-partitions.ts';
+import { installWillDownloadHandler, reportDownload } from './downloads.ts';
+import { applyPartitionPermissionPolicy } from './permissions.ts';
+import { applyBrowserProfileRuntime } from './profile.ts';
+import { TabGroup } from './tab-group.ts';
+import { resolveBrowserWebviewUrl } from './url-rules.ts';
+
+const groups = new Map<string, TabGroup>();
+
+export const findTabGroup = (appId: string | undefined) => groups.get(appId ?? '');
+
+/** Called for each load of the app's page. The tabs of an earlier load are closed. */
+export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): void {
+  const { session, isDestroyed } = shell.page;
+  const partitionId = extractPartitionId(session.partition);
+  const config = manifest.webview_config;
+  if (isDestroyed || !partitionId || !isRecord(config)) return;
+  applyPartitionPermissionPolicy(session, manifest.capabilities);
+  applyBrowserProfileRuntime(session);
+  installWillDownloadHandler(session, announceDownload);
+
+  groups.get(shell.appId)?.dispose();
+  const defaultUrl = resolveBrowserWebviewUrl(config.default_url);
+  const agentAllowlist = config.agent_allowlist ?? [];
+  groups.set(shell.appId, new TabGroup(shell, { partitionId, defaultUrl, agentAllowlist }));
+}
+
+/** Does nothing if another view of the app has registered since. */
+export function unregisterBrowserApp(shell: AppViewEntry): void {
+  const group = groups.get(shell.appId);
+  if (group?.shell !== shell) return;
+  groups.delete(shell.appId);
+  group.dispose();
+}
+
+function announceDownload(download: Download, path: string): void {
+  for (const group of groups.values()) {
+    const tab = group.findTabOf(download.page);
+    if (!tab) continue;
+    reportDownload(tab, download, path);
+    // A link to a file has opened this tab, which would stay empty.
+    if (tab.opener && tab.isBlank) group.closeTab(tab);
+  }
+}

@@ -1,0 +1,25 @@
+import type { Accelerator, KeyRules } from './compositor/commands.ts';
+import type { Shortcut } from './interface.ts';
+import { readAccelerator } from './surfaces/menu-model.ts';
+
+/** Above the ids of all menu entries. */
+const FIRST_SHORTCUT_ID = 1_000_000;
+
+/** What a page does with keys before its scripts see them. */
+export class PageKeys {
+  shortcuts: readonly Shortcut[] = [];
+  readonly locks = new Set<object>();
+
+  /** The page's own shortcuts come first, so that they win over those of the menu. */
+  rules(menuAccelerators: readonly Accelerator[]): KeyRules {
+    const own = this.shortcuts.map(({ accelerator }, index) => ({
+      id: FIRST_SHORTCUT_ID + index,
+      ...readAccelerator(accelerator),
+    }));
+    return { accelerators: [...own, ...menuAccelerators], isLocked: this.locks.size > 0 };
+  }
+
+  findShortcut(id: number): Shortcut | undefined {
+    return this.shortcuts[id - FIRST_SHORTCUT_ID];
+  }
+}

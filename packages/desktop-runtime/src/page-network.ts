@@ -1,0 +1,27 @@
+import type { Params, ProtocolSession } from './browser/protocol.ts';
+import type { PageEvents } from './interface.ts';
+import type { Listeners } from './listeners.ts';
+
+/** Reports a page's responses, and the requests for its top documents. Bodies are never kept. */
+export function watchNetwork(protocol: ProtocolSession, page: Listeners<PageEvents>): void {
+  protocol.on('Network.responseReceived', ({ response, type, frameId }) => {
+    const { url, status, headers } = response;
+    page.emit('response', { url, status, headers, resourceType: type, frameId });
+  });
+
+  // The headers as sent come in an event of their own, before or after that of their request.
+  let document: Params | undefined;
+  let early: Params | undefined;
+  const report = ({ request: { url, method } }: Params, { headers }: Params) =>
+    page.emit('document-requested', { url, method, headers });
+  protocol.on('Network.requestWillBeSent', (event) => {
+    if (event.type !== 'Document' || event.frameId !== protocol.targetId) return;
+    document = event;
+    if (early && early.requestId === event.requestId) report(event, early);
+  });
+  protocol.on('Network.requestWillBeSentExtraInfo', (sent) => {
+    if (document && document.requestId === sent.requestId) report(document, sent);
+    else early = sent;
+  });
+  protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+}
