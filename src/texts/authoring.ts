@@ -14,8 +14,8 @@ export const authoringTexts = defineTexts({
   sidecarFailed: 'protocol-proxy sidecar 启动失败: {reason}',
 
   handingOver: {
-    en: 'Turning your request into a brief for the app builder…',
-    zh: '正在整理需求并交给创建助手…',
+    en: 'Your request goes to the app builder, which opens in a draft of its own.',
+    zh: '需求整理后会交给创建助手，并在新的草稿中打开。',
   },
   handedOver: {
     en: 'Passed on to the editor of “{name}”.',

@@ -60,6 +60,41 @@ export const branchTexts = defineTexts({
   },
   unavailable: { en: 'Desktop branch API is unavailable', zh: '桌面端分支接口不可用' },
 
+  ignoreTitle: { en: 'Ignore this branch?', zh: '忽略该分支？' },
+  ignoreMessage: {
+    en: 'It leaves the list until its author publishes a newer release.',
+    zh: '该分支将从列表中移除，直到作者发布新版本。',
+  },
+  ignoreBusy: { en: 'Ignoring incoming branch...', zh: '正在忽略待合并分支...' },
+  ignoreDone: { en: 'Incoming branch ignored', zh: '已忽略该待合并分支' },
+  ignoreFailed: { en: 'Switch failed: {reason}', zh: '切换失败：{reason}' },
+  aiMergeRequest: { en: 'Confirm merge: merge this branch.', zh: '确认合并：请合并该分支。' },
+  mainDirRule: {
+    en: 'Main app directory, do not write: {mainDir}',
+    zh: '主应用目录(禁止写入): {mainDir}',
+  },
+  mainRule: { en: 'Do not write to the Main app directory.', zh: '主应用目录禁止写入。' },
+  mergeContext: {
+    en: `[KivoStrell branch merge context]
+The selected incoming network branch is "{label}".
+Read-only incoming branch directory: {incomingDir}
+Local author branch directory, the only write target: {branchDir}
+{main}
+Default flow: only compare code/behavior differences and conflicts between the incoming branch and the local author branch. Do not modify files.
+Summarize added/changed features, potential conflicts, merge risks, and recommendations, then end by asking the author whether to confirm the merge.
+Only if the current user message explicitly confirms the merge, such as "merge", "confirm merge", or "start merging", merge the incoming branch feature/code changes into the local author branch.
+When actually merging, modify only branch, never main. If files conflict, read both sides and perform a code-level merge while preserving local branch edits.`,
+    zh: `[KivoStrell 分支合并上下文]
+用户当前选择了待合并网络分支「{label}」。
+候选分支只读目录: {incomingDir}
+本地作者分支目录(唯一写入目标): {branchDir}
+{main}
+默认流程: 先只对比候选分支与本地作者分支的代码/功能差异和冲突，不要修改任何文件。
+请给出新增/变更功能、潜在冲突、合并风险和建议，并在回复最后询问作者是否确认合并。
+只有当用户当前这条消息明确表示确认合并(例如“合并”“确认合并”“开始合并”)时，才把候选分支相对主应用/本地分支的功能差异合并到本地作者分支目录。
+真正合并时只修改 branch，不要修改 main；如果同一文件有冲突，先读取双方内容后做代码级合并，保留本地作者分支已有修改。`,
+  },
+
   readOnly: {
     en: 'Main app is the merged stable preview and cannot be edited.\nSwitch to Branch app if you want to keep editing.',
     zh: '主应用是合并后的稳定预览\n当前不可编辑请切换到「分支应用」',

@@ -19,7 +19,7 @@ export function AppEditChat({ appId, branch, hidden }: AppEditChatProps) {
         existingApp: true,
         preparePrompt: (prompt) => branch.preparePrompt(prompt),
         onBusy: () => branch.beginRun(),
-        onSettled: () => branch.endRun(),
+        onSettled: ({ kind }) => branch.endRun(kind === 'delivered'),
       }),
   );
   return <AuthoringChat host={host} hidden={hidden} />;

@@ -1,6 +1,7 @@
 import { cx } from '@kivostrell/ui';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.ts';
 import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
@@ -11,7 +12,7 @@ import type { BranchOperation, BranchSession } from './branch-session.ts';
 export function BranchControls({ appId, session }: { appId: string; session: BranchSession }) {
   const t = useT();
   const root = useRef<HTMLDivElement>(null);
-  const { copies, isBusy, isAuthoring, notice } = useStore(session.state);
+  const { copies, isBusy, isAuthoring, review, notice } = useStore(session.state);
   const [operation, setOperation] = useState<BranchOperation>();
   const isAgentWorking = useKivoAgentBridge((bridge) => isAgentWorkingOn(appId, bridge));
   useEffect(() => {
@@ -28,6 +29,9 @@ export function BranchControls({ appId, session }: { appId: string; session: Bra
         busy={isBusy || !copies}
         actionsBusy={isBusy || isAgentWorking || isAuthoring}
         busyReason={isAgentWorking || isAuthoring ? t('branch.agentBusy') : undefined}
+        incomingBranchActions={review !== undefined}
+        onIgnoreIncomingBranch={() => setOperation('ignore')}
+        onAiMergeIncomingBranch={() => queueSdkAuthoringFollowup(appId, t('branch.aiMergeRequest'))}
         onSwitchMode={(mode) => void session.switchTo(mode)}
         onDiscardClick={() => setOperation('discard')}
         onMergeClick={() => setOperation('merge')}

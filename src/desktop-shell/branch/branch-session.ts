@@ -9,8 +9,15 @@ import {
   onAppEvent,
 } from '../../store/apps/app-events.ts';
 import { t } from '../../store/translate.ts';
+import {
+  type IncomingBranchReview,
+  incomingBranchReviewKey,
+  readIgnoredIncomingBranchKeys,
+  withMergeContext,
+  writeIgnoredIncomingBranchKeys,
+} from './incoming-review.ts';
 
-export type BranchOperation = 'merge' | 'discard';
+export type BranchOperation = 'merge' | 'discard' | 'ignore';
 
 export interface BranchSessionState {
   /** Undefined until it has been read. */
@@ -18,6 +25,9 @@ export interface BranchSessionState {
   isBusy: boolean;
   /** The edit chat is working on a message. */
   isAuthoring: boolean;
+  review: IncomingBranchReview | undefined;
+  /** The review keys of the releases that were ignored or merged. */
+  ignoredKeys: readonly string[];
   /** The outcome of the last operation. */
   notice: { text: string; isError: boolean } | undefined;
 }
@@ -31,6 +41,8 @@ export class BranchSession {
     copies: undefined,
     isBusy: false,
     isAuthoring: false,
+    review: undefined,
+    ignoredKeys: [],
     notice: undefined,
   }));
   readonly #appId: string;
@@ -44,7 +56,8 @@ export class BranchSession {
   /** Shows the branch copy. The returned function goes back to the stable one. */
   open(): () => void {
     this.#prefersBranch = true;
-    this.state.setState({ copies: undefined, notice: undefined });
+    const ignoredKeys = readIgnoredIncomingBranchKeys(this.#appId);
+    this.state.setState({ copies: undefined, notice: undefined, review: undefined, ignoredKeys });
     void this.refresh();
     const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, () => void this.refresh());
     return () => {
@@ -60,8 +73,10 @@ export class BranchSession {
     if (!copies) return;
     // The user is on the Branch tab, and the branch has just come to differ from what is shown.
     const isBehind = this.#prefersBranch && copies.mode === 'main' && differ(copies);
-    if (isBehind && !this.state.getState().isBusy) return this.switchTo('branch');
-    const mode = this.#prefersBranch && !copies.hasBranchChanges ? 'branch' : copies.mode;
+    const { isBusy, review } = this.state.getState();
+    if (isBehind && !isBusy && !review) return this.switchTo('branch');
+    const mode =
+      review || (this.#prefersBranch && !copies.hasBranchChanges) ? 'branch' : copies.mode;
     this.state.setState({ copies: { ...copies, mode } });
   }
 
@@ -73,30 +88,57 @@ export class BranchSession {
   async preparePrompt(prompt: string): Promise<string> {
     await this.#show('branch');
     await this.refresh();
-    return prompt;
+    return withMergeContext(prompt, this.state.getState().review);
+  }
+
+  /** Call it once the view shows the incoming branch. Undefined goes back to the user's own. */
+  setReview(review: IncomingBranchReview | undefined): void {
+    this.state.setState({ review });
+    void this.refresh();
   }
 
   beginRun(): void {
     this.state.setState({ isAuthoring: true, notice: undefined });
   }
 
-  endRun(): void {
+  /** Comparing changes nothing, so a run that delivers during a review has merged it. */
+  endRun(hasDelivered: boolean): void {
+    if (hasDelivered) this.#dismissReview();
     this.state.setState({ isAuthoring: false });
     void this.refresh();
   }
 
   perform(operation: BranchOperation): Promise<void> {
+    if (operation === 'ignore') return this.#run(operation, () => this.#ignoreReview());
     return this.#run(operation, async () => {
       assertOk(await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId)));
       this.#prefersBranch = false;
-      this.state.setState({ notice: { text: t(`branch.${operation}Done`), isError: false } });
+      const notice = { text: t(`branch.${operation}Done`), isError: false };
+      this.state.setState({ notice, review: undefined });
       dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
     });
   }
 
+  async #ignoreReview(): Promise<void> {
+    this.#dismissReview();
+    this.#prefersBranch = true;
+    // The switch also makes the main process drop the incoming branch's preview.
+    assertOk(await branchAPI()?.switchMode?.(this.#appId, 'branch'));
+    this.state.setState({ notice: { text: t('branch.ignoreDone'), isError: false } });
+  }
+
+  #dismissReview(): void {
+    const { review, ignoredKeys } = this.state.getState();
+    if (!review) return;
+    const keys = [...new Set([...ignoredKeys, incomingBranchReviewKey(review)])];
+    writeIgnoredIncomingBranchKeys(this.#appId, keys);
+    this.state.setState({ review: undefined, ignoredKeys: keys });
+  }
+
   async #show(mode: AppMode): Promise<void> {
     const copies = await this.#read();
-    if (!copies || (differ(copies) && copies.mode !== mode)) {
+    // During a review the view shows the incoming branch, which only a switch replaces.
+    if (!copies || this.state.getState().review || (differ(copies) && copies.mode !== mode)) {
       assertOk(await branchAPI()?.switchMode?.(this.#appId, mode));
     }
     this.#prefersBranch = mode === 'branch';

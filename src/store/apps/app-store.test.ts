@@ -7,15 +7,7 @@ const DAY_MS = 86_400_000;
 const NOTES = 'app.local.notes';
 const TIMER = 'app.local.timer';
 
-class MemoryStorage extends Map<string, string> {
-  get length() {
-    return this.size;
-  }
-  key = (index: number) => [...this.keys()][index] ?? null;
-  getItem = (key: string) => this.get(key) ?? null;
-  setItem = (key: string, value: string) => void this.set(key, value);
-  removeItem = (key: string) => void this.delete(key);
-}
+import { MemoryStorage } from '../../../testing/memory-storage.ts';
 
 let storage: MemoryStorage;
 let disk: Map<string, ScannedAppEntry>;

@@ -36,6 +36,10 @@ export function SdkIframeChat({ host, serverUrl, runner }: SdkIframeChatProps) {
     () => host.configure({ ...runner, appName, themeMode, locale }),
     [host, runner, appName, themeMode, locale],
   );
+  useEffect(() => {
+    // The input that started the creation has gone, and the keyboard's focus with it.
+    if (status === 'ready' && document.activeElement === document.body) frame.current?.focus();
+  }, [status]);
 
   return (
     <>

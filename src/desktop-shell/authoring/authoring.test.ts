@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
+import type { AppInstalledNotice } from '../../../contracts/ipc/app-files.ts';
+import { MemoryStorage } from '../../../testing/memory-storage.ts';
+import { dispatchAppEvent, SDK_PREVIEW_RENDERED_EVENT } from '../../store/apps/app-events.ts';
+import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { autoConnect, sanitizeBlocks } from './canvas/sketch-layout.ts';
+import { composeMainChatCreateHandoffPrompt } from './create-handoff-prompt.ts';
+import { draftCheckpointName } from './draft/draft-name.ts';
+import { PageHost } from './host/page-host.ts';
+import { ensureClaudeCodeCliAvailable } from './runner/agent-availability.ts';
+import { resolveCreateRunnerConfig, toCreateRoute } from './runner/create-cli-routing.ts';
+import { loadCreateRoute } from './runner/load-create-route.ts';
+
+const appId = 'app.local.notes';
+const origin = 'http://127.0.0.1:4000';
+
+beforeEach(() => {
+  vi.stubGlobal('localStorage', new MemoryStorage());
+  vi.stubGlobal('window', new EventTarget());
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** An edit chat's host, with the test in the page's place. */
+function openEditHost() {
+  let notify = (_notice: AppInstalledNotice) => {};
+  vi.stubGlobal('desktopAPI', {
+    onCliAppInstalled(listener: typeof notify) {
+      notify = listener;
+    },
+  });
+  useUIStore.setState({ selectedKivoId: appId });
+  const sent: (AuthoringPageMessage & { nonce: string })[] = [];
+  const page = { postMessage: (message: never) => sent.push(message) };
+  const host = new PageHost({ appId, existingApp: true });
+  host.connect(page as unknown as Window, origin);
+  host.configure({ ...resolveCreateRunnerConfig(toCreateRoute({}, ''), 'own'), themeMode: 'dark' });
+  host.greetPage();
+  const say = (message: object, sender = {}) => {
+    const data = { nonce: sent[0]?.nonce, ...message };
+    window.dispatchEvent(
+      Object.assign(new Event('message'), { source: page, origin, data }, sender),
+    );
+  };
+  say({ type: 'ready' });
+  return {
+    say,
+    isBusy: () => host.state.getState().isBusy,
+    install: (runId: string) => notify({ appId, op: 'update', action: 'none', runId }),
+    sentOf: (prefix: string) =>
+      sent.map(({ type }) => type).filter((type) => type.startsWith(prefix)),
+  };
+}
+
+test('the host hears only its own page', () => {
+  const { say, isBusy } = openEditHost();
+  const start = { type: 'run_started', runId: 'r1' };
+  say(start, { source: {} });
+  say(start, { origin: 'http://localhost:4000' });
+  say({ ...start, nonce: 'guessed' });
+  expect(isBusy()).toBe(false);
+  say(start);
+  expect(isBusy()).toBe(true);
+});
+
+test('a follow-up waits for the end of the current run, and no other end counts', () => {
+  const { say, sentOf } = openEditHost();
+  say({ type: 'run_started', runId: 'r2' });
+  queueSdkAuthoringFollowup(appId, 'Add tags');
+  say({ type: 'chat_done' });
+  say({ type: 'done', runId: 'r1' });
+  expect(sentOf('send')).toEqual([]);
+  say({ type: 'done', runId: 'r2' });
+  say({ type: 'chat_done' });
+  expect(sentOf('send')).toEqual(['send']);
+});
+
+test('an edit is ready at the first paint after its own install, or times out', () => {
+  vi.useFakeTimers();
+  const { say, install, sentOf } = openEditHost();
+  const paint = () => dispatchAppEvent(SDK_PREVIEW_RENDERED_EVENT, appId);
+  say({ type: 'run_started', runId: 'r2' });
+  install('r1');
+  paint();
+  expect(sentOf('host_')).toEqual([]);
+  install('r2');
+  paint();
+  vi.advanceTimersByTime(60_000);
+  expect(sentOf('host_')).toEqual(['host_app_ready']);
+  install('r2');
+  vi.advanceTimersByTime(8000);
+  expect(sentOf('host_')).toEqual(['host_app_ready', 'host_app_ready_timeout']);
+});
+
+test('a route takes its key and its address from one source', async () => {
+  vi.stubGlobal('desktopAPI', {
+    safeDecryptLoad: async (scope: string) => ({ value: `${scope}-key` }),
+  });
+  const stored = { modelId: 'gpt-4.1', baseUrl: 'https://stored.example' };
+  localStorage.setItem('kivo-create-cli-config-v1', JSON.stringify(stored));
+  expect(await loadCreateRoute('own')).toMatchObject({
+    baseUrl: stored.baseUrl,
+    apiKey: 'create-cli-key',
+    protocol: 'openai-chat',
+  });
+  localStorage.setItem('kivoagent-provider', 'anthropic');
+  localStorage.setItem('kivoagent-model', 'large-1large-1');
+  expect(await loadCreateRoute('own')).toMatchObject({
+    model: 'large-1',
+    baseUrl: '',
+    apiKey: 'kivoagent-key',
+  });
+});
+
+test('an outside agent gets a model name and a protocol that it accepts', () => {
+  const renamed = { model: 'claude-sonnet-4-6', upstreamModel: 'm', protocol: 'anthropic' };
+  const sidecar = 'http://127.0.0.1:5000';
+  const cases = [
+    ['own', 'openai-chat', 'https://a.example', undefined, { model: 'm', protocol: 'openai-chat' }],
+    ['outside', 'anthropic', 'https://api.anthropic.com', undefined, { model: 'm' }],
+    ['outside', 'anthropic', 'https://a.example', undefined, renamed],
+    ['outside', 'openai-chat', 'https://a.example', sidecar, { ...renamed, baseUrl: sidecar }],
+    [
+      'outside',
+      'openai-chat',
+      'https://api.moonshot.cn/v1',
+      undefined,
+      { baseUrl: 'https://api.moonshot.cn/anthropic' },
+    ],
+  ] as const;
+  for (const [agent, protocol, baseUrl, sidecarUrl, expected] of cases) {
+    const route = toCreateRoute({ model: 'm', protocol, baseUrl }, '');
+    const config = resolveCreateRunnerConfig(route, agent, sidecarUrl);
+    expect(config, `${agent} ${baseUrl}`).toMatchObject({
+      ...expected,
+      understandingConfig: route,
+    });
+  }
+});
+
+test('an outside agent is installed only after the user has agreed', async () => {
+  const install = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal('desktopAPI', {
+    cliDetectClaudeCode: () => Promise.reject(new Error('failed')),
+    cliConfirmInstallClaudeCode: async () => ({ token: 'once' }),
+    cliInstallClaudeCode: install,
+  });
+  for (const agrees of [false, true]) {
+    window.confirm = () => agrees;
+    expect(await ensureClaudeCodeCliAvailable()).toBe(agrees);
+  }
+  expect(install.mock.calls).toEqual([[{ token: 'once' }]]);
+});
+
+test('a brief always ends with the whole list of requirements, and keeps the request', async () => {
+  vi.stubGlobal('desktopAPI', { ensureSdkIframeServer: async () => ({ ok: true, url: origin }) });
+  vi.stubGlobal('fetch', async () => Response.json({ ok: true, prompt: 'x'.repeat(9000) }));
+  const cut = await composeMainChatCreateHandoffPrompt('A timer', []);
+  expect([cut.length, cut.endsWith('应用视为未完成。')]).toEqual([6500, true]);
+
+  vi.stubGlobal('fetch', async () => new Response('', { status: 500 }));
+  const fallback = await composeMainChatCreateHandoffPrompt('英语沟通练习', []);
+  expect(fallback).toMatch(/英语沟通练习.*应用视为未完成。$/s);
+});
+
+test('a draft is named after its request', () => {
+  const cases: [prompt: string, name: string][] = [
+    ['做一个番茄钟', '番茄钟'],
+    ['Clone this website. First… Website URL: https://WWW.example.com/a', 'example.com'],
+    ['Clone this website. First… Website URL: ', 'Creating app'],
+    ['一'.repeat(40), '一'.repeat(18)],
+  ];
+  useUIStore.setState({ locale: 'en' });
+  for (const [prompt, name] of cases) expect(draftCheckpointName(prompt)).toBe(name);
+});
+
+test('a sketch is kept inside the canvas, and its blocks are linked', () => {
+  expect(autoConnect(sanitizeBlocks(null)).join(' ')).toBe('0,1 0,2 1,2 2,3 4,5 5,6 6,7');
+  expect(sanitizeBlocks([{ x: 700, y: -40, w: 100, h: 0 }])).toEqual([
+    { x: 680, y: 0, w: 10, h: 10, role: 'content' },
+  ]);
+});
