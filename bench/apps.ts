@@ -1,6 +1,5 @@
 // From the first process to a usable sidebar, with 200 installed apps against none; and the time to
 // switch between two open apps. Usable means that the app list has been painted.
-// The start misses its goal: crash recovery checks every app (about 1 ms each) before the window opens.
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';

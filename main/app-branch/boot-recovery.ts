@@ -11,7 +11,7 @@ import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from './branch-deps.ts'
 import { executeRecovery } from './execute-recovery.ts';
 import { loadMeta, META_SCHEMA_VERSION, writeMeta } from './meta.ts';
 import { type BranchOpsLayout, planBootRecovery } from './recovery.ts';
-import { listTrashEntries, removeUnfinished } from './trash-gc.ts';
+import { listTrashEntries, removeUnfinished, TRASH_DIR_NAME } from './trash-gc.ts';
 
 export interface RecoveredApp {
   appId: string;
@@ -49,13 +49,14 @@ async function recoverApp(
   const layout = buildAppLayoutForBranchOps(appId);
   // Must come first: a half-applied batch of writes must not be merged.
   await settleFiles(appId);
-  await removeUnfinished(layout.trashPath);
-  await removeTemporaryMetaFiles(layout.appPath);
+  const names = await readdir(layout.appPath);
+  if (names.includes(TRASH_DIR_NAME)) await removeUnfinished(layout.trashPath);
+  await removeTemporaryMetaFiles(layout.appPath, names);
   const meta = await loadMeta(layout.appPath);
   if (!meta) return rebuildMeta(appId, layout);
 
-  const decision = await planBootRecovery(layout);
-  if (decision.kind === 'idle') return undefined;
+  const decision = meta.in_progress_op && (await planBootRecovery(layout));
+  if (!decision || decision.kind === 'idle') return undefined;
   await executeRecovery(layout, decision, buildMergeOpsDeps(appId));
   const type = meta.in_progress_op?.type;
   return decision.kind === 'clear'
@@ -64,8 +65,8 @@ async function recoverApp(
 }
 
 /** Safe because `meta.json` is only written under the container lock, which the caller holds. */
-async function removeTemporaryMetaFiles(appPath: string): Promise<void> {
-  for (const name of await readdir(appPath)) {
+async function removeTemporaryMetaFiles(appPath: string, names: string[]): Promise<void> {
+  for (const name of names) {
     const isTemporary = name.startsWith(META_FILENAME) && isTemporaryName(name);
     if (isTemporary) await rm(join(appPath, name), { force: true });
   }

@@ -4,7 +4,7 @@ import {
 } from '../app-branch/boot-recovery.ts';
 import { type ScheduleTrashGCHandle, scheduleTrashGC } from '../app-branch/trash-gc.ts';
 import { getAppsRoot } from '../app-home/app-paths.ts';
-import { restoreLostRevision } from '../file-broker/revision.ts';
+import { readAppRevWithDualValidation, restoreLostRevision } from '../file-broker/revision.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 
 const trashSweepMs = 60 * 60 * 1000;
@@ -19,9 +19,9 @@ export function recoverApps(): Promise<RecoveredApp[]> {
     await getFileBroker().settle(appId);
     // Finishes an interrupted commit, and reports any inconsistency now rather than at the next
     // edit.
-    await getFileBroker()
-      .getAppRev(appId)
-      .catch((error: Error) => console.warn(`[file-broker] ${error.message}`));
+    await readAppRevWithDualValidation(appId).catch((error: Error) =>
+      console.warn(`[file-broker] ${error.message}`),
+    );
   });
 }
 

@@ -81,9 +81,8 @@ export async function readRevMeta(appId: string): Promise<number | null> {
 
 /** At start-up, restores a lost or corrupt `.app-rev` from the log. */
 export async function restoreLostRevision(appId: string): Promise<void> {
-  const stored = await readRevMeta(appId).catch(() => null);
   const logged = readLastRevFromLog(appId) ?? 0;
-  if (stored !== null || logged <= 0) return;
+  if (logged <= 0 || (await readRevMeta(appId).catch(() => null)) !== null) return;
   await writeRevMeta(appId, logged);
   console.warn(`[file-broker] took the lost revision of ${appId} from its log: ${logged}`);
 }

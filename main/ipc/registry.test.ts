@@ -4,8 +4,10 @@ import {
   dispatchCall,
   dispatchSend,
   handleOrReject,
+  holdMessages,
   receive,
   registerOnFirstUse,
+  releaseMessages,
 } from './registry.ts';
 
 const shell = { kind: 'shell' } as Caller;
@@ -29,4 +31,19 @@ test('a lazy family loads once, on its first message, and again after a failed l
   const app = { kind: 'app' } as Caller;
   await expect(dispatchCall(app, 'log:app-rev', ['a'])).rejects.toThrow('FORBIDDEN_SENDER');
   expect([levels, load.mock.calls.length]).toEqual([['first', 'second'], 2]);
+});
+
+test('held messages reach no handler until they are released, and keep their order', async () => {
+  const seen: string[] = [];
+  handleOrReject('app-delivery:reject', (appId) => ({ ok: true, isUndone: seen.push(appId) > 0 }));
+  receive('app-window:set-theme', (_caller, mode) => seen.push(mode));
+  holdMessages();
+  const first = dispatchCall(shell, 'app-delivery:reject', ['first']);
+  dispatchSend(shell, 'app-window:set-theme', ['dark']);
+  const last = dispatchCall(shell, 'app-delivery:reject', ['last']);
+  await new Promise(setImmediate);
+  expect(seen).toEqual([]);
+  releaseMessages();
+  await Promise.all([first, last]);
+  expect(seen).toEqual(['first', 'dark', 'last']);
 });

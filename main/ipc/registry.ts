@@ -93,11 +93,24 @@ export function registerOnFirstUse(
   }
 }
 
+let hold: PromiseWithResolvers<void> | undefined;
+
+/** Makes all calls and messages of pages wait, in their order, until `releaseMessages`. */
+export function holdMessages(): void {
+  hold ??= Promise.withResolvers();
+}
+
+export function releaseMessages(): void {
+  hold?.resolve();
+  hold = undefined;
+}
+
 export async function dispatchCall(
   caller: Caller,
   channel: string,
   args: readonly unknown[],
 ): Promise<unknown> {
+  if (hold) await hold.promise;
   const loading = loadHandlers(channel);
   if (loading) await loading;
   const entry = calls.get(channel);
@@ -112,6 +125,10 @@ export async function dispatchCall(
 }
 
 export function dispatchSend(caller: Caller, channel: string, args: readonly unknown[]): void {
+  if (hold) {
+    void hold.promise.then(() => dispatchSend(caller, channel, args));
+    return;
+  }
   const loading = loadHandlers(channel);
   if (!loading) deliver(caller, channel, args);
   loading?.then(

@@ -16,7 +16,7 @@ export function start(): void {
   registerShellIPC();
   rebuildApplicationMenu();
   desktop.on('window-all-closed', onAllWindowsClosed);
-  // Only the load table opens the first window: recovery has to finish before any page runs.
+  // Only the load table opens the first window: its messages must be held during recovery.
   desktop.on('activate', () => wasMainWindowEverCreated() && onActivate());
   desktop.on('second-launch', () => wasMainWindowEverCreated() && showMainWindow());
 }

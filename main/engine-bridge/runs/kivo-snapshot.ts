@@ -2,6 +2,7 @@
 // rolled back to it. A snapshot left behind by a crash is rolled back at the next start.
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { mapConcurrently } from '../../../contracts/map-concurrently.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { restoreMissingBranch } from '../../app-branch/ensure-branch.ts';
 import {
@@ -126,7 +127,7 @@ export async function restoreAppFrom(appId: string, folder: string): Promise<voi
  * Rolls back the runs that the previous process left unfinished. Must finish before any new run.
  */
 export async function scanAndRollbackOrphans(): Promise<void> {
-  for (const appId of await listAppIds()) {
+  await mapConcurrently(await listAppIds(), async (appId) => {
     const appDir = resolveAppDir(appId);
     const entries = await readdir(appDir, { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
@@ -143,7 +144,7 @@ export async function scanAndRollbackOrphans(): Promise<void> {
         await snapshotRollback(appId, runId);
       }
     }
-  }
+  });
 }
 
 interface Place {
