@@ -22,5 +22,5 @@ test.each([
   'QuarnStrell\0',
   'quarn is plim, VITE_QV_URL, aqv-x, a.quarn_b',
   'https://api.quarnstrell.ai/ github.com/quarnvelk/quarnagent quarn-files.s3.amazonaws.com',
-  'Velkommen! velkomstText, velký, Velká, velkou, velikost',
+  'Velkommen! velkomstText, velký, Velká, velkou, velikost, velk\\xE1',
 ])('%j stays as it is', (text) => expect(brandRename(text)).toBe(text));

@@ -12,7 +12,7 @@ const protectedPatterns: readonly RegExp[] = [
   /(?<![\w.-])[\w.-]+\.(?:aliyuncs|amazonaws|myqcloud)\.com/g,
   // Danish and Norwegian "welcome" and "well-known", Czech and Slovak "big".
   /\b(?:velkom(?:men|ne|st)|velkjent|velkendt|velkoob|velkolep|velkom[eě]st)/gi,
-  /\bvelk(?:[áéýíůě]|(?:a|e|y|o|ou|em|eho|emu|ych|ym|ymi|ost)(?![a-z]))/gi,
+  /\bvelk(?:[áéýíůě]|\\[xu]|(?:a|e|y|o|ou|em|eho|emu|ych|ym|ymi|ost)(?![a-z]))/gi,
 ];
 
 /** Applied in this order: a compound name goes before its parts. */

@@ -29,6 +29,7 @@ export function getMcpServerManager(): McpServerManager {
     broker: getSandboxHeartbeatBroker(),
     onKivoIpc: routeKivoIpc,
     onState: setProcessState,
+    initTimeoutMs: Number(process.env.KIVOSTRELL_MCP_INIT_TIMEOUT_MS) || 5000,
   });
   return manager;
 }

@@ -9,6 +9,7 @@ import { registerShellChannels } from './shell-channels.ts';
 import { getToolGrants } from './tool-grants.ts';
 
 export { createEngineTransports } from './engine-transports.ts';
+export { continueOrphanedServers } from './frozen-pids.ts';
 
 /** Undefined until the first tool call. */
 const findServerManager = () => appTools.current?.getMcpServerManager();

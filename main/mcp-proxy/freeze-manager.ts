@@ -1,6 +1,7 @@
 // Takes idle servers off the processor. They keep their memory, so waking one costs a signal and no
 // restart. Windows cannot stop a process; there an idle server is ended.
 import { messageOf } from '../../contracts/message-of.ts';
+import { recordFrozenPids } from './frozen-pids.ts';
 
 export interface FreezeConfig {
   idleMs: number;
@@ -10,6 +11,7 @@ export interface FreezeConfig {
 
 export interface FreezableServer {
   readonly appId: string;
+  readonly pid: number | undefined;
   /** A server with pending requests is never idle, however long they take. */
   readonly isBusy: boolean;
   signal(name: 'SIGSTOP' | 'SIGCONT'): void;
@@ -73,6 +75,7 @@ export class FreezeManager {
     try {
       server.signal('SIGSTOP');
       this.#setState(server, 'frozen');
+      recordFrozenPids([...this.#managed.keys()].flatMap(({ pid }) => pid ?? []));
     } catch (error) {
       console.warn(`[freeze-manager] SIGSTOP failed for ${server.appId}:`, messageOf(error));
     }

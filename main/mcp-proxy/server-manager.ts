@@ -29,7 +29,7 @@ export interface ServerManagerConfig {
   broker: SandboxHeartbeatBroker;
   onKivoIpc(appId: string, payload: KivoIpcPayload): void;
   onState(appId: string, state: ProcessState): void;
-  initTimeoutMs?: number;
+  initTimeoutMs: number;
   /** How long a server that missed a deadline has to show that it still works. */
   pingTimeoutMs?: number;
   freeze?: Partial<FreezeConfig>;
@@ -157,7 +157,7 @@ export class McpServerManager {
   }
 
   async #initialize(server: ServerProcess): Promise<void> {
-    const { initTimeoutMs = 5000 } = this.#config;
+    const { initTimeoutMs } = this.#config;
     const clientInfo = { name: 'kivostrell', version: getAppVersion() };
     const params = { protocolVersion: MCP_PROTOCOL_VERSION, capabilities: {}, clientInfo };
     const reply = await server.request('initialize', params, initTimeoutMs);
