@@ -139,6 +139,6 @@ test('a file that cannot be installed says why, and a legacy bundle installs', a
 
   const manifest = { id: 'app.local.legacy', name: 'Legacy', version: '1.0.0' };
   const html = '<!doctype html><html><head></head><body><p>Old</p></body></html>';
-  await pickFile(Buffer.from(JSON.stringify({ manifest, html })));
+  await install(Buffer.from(JSON.stringify({ manifest, html })));
   await expect.poll(() => readFiles(containerOf(manifest.id))['branch/index.html']).toBe(html);
 });

@@ -194,6 +194,7 @@ test('a single-file package is imported with its setup, opens, and runs again af
       buffer: Buffer.from(JSON.stringify(bundle)),
     };
     await shell.locator('input[accept=".kivo"]').setInputFiles(file);
+    await shell.getByRole('button', { name: 'Install', exact: true }).click();
   };
   await pick('<h1>{{CITY}}</h1><script>eval("1")</script>');
   await shell.getByText('cannot be installed').waitFor();
