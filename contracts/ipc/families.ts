@@ -1,4 +1,5 @@
 // The registry of channel families: one line each.
+export { a2aApi } from './a2a.ts';
 export { agentFilesApi } from './agent-files.ts';
 export { analyticsApi } from './analytics.ts';
 export { appBridgeApi } from './app-bridge.ts';
@@ -22,6 +23,7 @@ export { hostServicesApi } from './host-services.ts';
 export { logsApi } from './logs.ts';
 export { modelRouteApi } from './model-route.ts';
 export { packageTransferApi } from './package-transfer.ts';
+export { runtimeApi } from './runtime.ts';
 export { secretsApi } from './secrets.ts';
 export { shareApi } from './share.ts';
 export { shellWindowApi } from './shell-window.ts';
