@@ -5,7 +5,6 @@ import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
-import { renderApiGuide } from '../../contracts/guides/api-guide.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 
 const textsDir = fileURLToPath(new URL('../../resources/agent/', import.meta.url));
@@ -36,6 +35,8 @@ export async function syncAgentTexts(workspaceDir: string): Promise<void> {
     }
   };
   const shipped = (file: string) => () => readFile(join(textsDir, file), 'utf8');
+  // Not imported at start-up: it brings all the schemas of the app bridge with it.
+  const { renderApiGuide } = await import('../../contracts/guides/api-guide.ts');
   const files = globSync('{skills,patterns}/**/*.md', { cwd: textsDir });
   await Promise.all([
     ...files.map((file) => sync(file, shipped(file))),
