@@ -1,6 +1,7 @@
 // What the main process starts and stops, and in which order. A row without `start` is a placeholder
 // for a subsystem that isn't built yet. Every entry is imported at start-up, so entries stay light
 // and load heavy code on first use. See ARCHITECTURE.md.
+import * as agentSchedules from './agent-schedules/entry.ts';
 import * as appAccess from './app-access/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
 import * as appContent from './app-content/entry.ts';
@@ -26,12 +27,15 @@ import * as logs from './logs/entry.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
 import * as modelRoute from './model-route/entry.ts';
 import * as packageTransfer from './package-transfer/entry.ts';
+import * as runtime from './runtime/entry.ts';
 import * as secrets from './secrets/entry.ts';
+import * as share from './share/entry.ts';
 import * as shellWindow from './shell-window/entry.ts';
 import * as silentRender from './silent-render/entry.ts';
 
 /** The slots that a row's `stop` can name: disposed in this order on quit, in parallel for an update. */
 export const shutdownOrder = [
+  'jobRunner',
   'kivoagent',
   'feishu',
   'wechat',
@@ -70,7 +74,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'runtimes for code execution', start: codeRuntime.start },
   { name: 'agent-to-agent bus' },
   { name: 'MCP proxy', start: mcpProxy.start, stop: 'mcp' },
-  { name: 'replay of agent pushes when a view is shown' },
+  { name: 'agent schedules', start: agentSchedules.start },
   { name: 'old agent uploads', start: engineBridge.removeOldUploads, inBackground: true },
   { name: 'IM tools' },
   { name: 'SDK agent host' },
@@ -95,9 +99,9 @@ export const loadSteps: readonly Row[] = [
   { name: 'official channel' },
   { name: 'provider catalog, protocol proxy and probe', start: modelRoute.start },
   { name: 'model service' },
-  { name: 'main-chat runtimes' },
+  { name: 'main-chat runtimes', start: runtime.registerMainChatRuntimes },
   { name: 'silent rendering', start: silentRender.start, stop: 'silentRender' },
-  { name: 'share host', stop: 'shareHost', inBackground: true },
+  { name: 'share host', start: share.start, stop: 'shareHost' },
   { name: 'CLI deployer channels', start: cliBridge.registerDeployerChannels },
   { name: 'app files and branches', start: appLifecycle.start },
   { name: 'apps from the chat', start: appDelivery.start },
@@ -124,6 +128,8 @@ export const readySteps: readonly Row[] = [
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
+  { name: 'scheduled jobs', start: runtime.startJobRunner, stop: 'jobRunner', inBackground: true },
+  { name: 'notify bridge', start: runtime.startNotifyBridge, inBackground: true },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },
   { name: 'orphan MCP servers', start: mcpProxy.continueOrphanedServers, inBackground: true },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },

@@ -1,5 +1,7 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
+import * as agentSchedules from './agent-schedules/entry.ts';
+import { forgetAppTasks } from './agent-tasks/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
 import { resolveMount } from './app-home/staging-mounts.ts';
 import * as appIndex from './app-index/entry.ts';
@@ -20,7 +22,8 @@ import * as hostProcess from './host-process/entry.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
 import { packageTransferPorts } from './package-transfer/ports.ts';
-import { unregisterAppJobs } from './runtime/entry.ts';
+import * as runtime from './runtime/entry.ts';
+import { revokeShares } from './share/entry.ts';
 import { shellWindowPorts } from './shell-window/ports.ts';
 
 export function connectSubsystems(): void {
@@ -38,6 +41,8 @@ export function connectSubsystems(): void {
       browserHost.createViewCompanion,
       hostProcess.createViewCompanion,
       mcpProxy.createViewCompanion,
+      runtime.createViewCompanion,
+      agentSchedules.createViewCompanion,
     ],
   });
 
@@ -48,11 +53,13 @@ export function connectSubsystems(): void {
       { name: 'app view', run: (appId) => getAppViewManager()?.destroyView(appId) },
       { name: 'MCP server', run: mcpProxy.removeAppTools },
       { name: 'processes', run: hostProcess.endAppProcesses },
-      { name: 'shares' },
+      { name: 'shares', run: revokeShares },
       { name: 'database', run: (appId) => getAppDatabases().close(appId) },
     ],
     afterDelete: [
-      { name: 'scheduled jobs', run: unregisterAppJobs },
+      { name: 'scheduled jobs', run: runtime.unregisterAppJobs },
+      { name: 'agent schedules', run: agentSchedules.removeAppSchedules },
+      { name: 'agent tasks', run: forgetAppTasks },
       { name: 'apps index', run: appIndex.removeAppIndex },
       { name: 'registry of installed packages', run: appIndex.removeShadowEntry },
       { name: 'downloaded programs', run: hostProcess.releaseDownloads },
@@ -72,7 +79,13 @@ export function connectSubsystems(): void {
 
   connectPorts(engineBridgePorts, {
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,
-    providers: [debug.createDebugProvider, mcpProxy.createEngineTransports, createAppProbeProvider],
+    providers: [
+      debug.createDebugProvider,
+      mcpProxy.createEngineTransports,
+      createAppProbeProvider,
+      agentSchedules.createEngineGuards,
+    ],
+    onPushWaiting: agentSchedules.replayPushes,
     toolRouters: [],
   });
 }

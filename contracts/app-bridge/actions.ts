@@ -1,6 +1,8 @@
 // Every action that an app page can invoke. A new family adds its file in `actions/` and a line here.
 import type { z } from 'zod';
 import type { ActionDefinition } from './action.ts';
+import { agentActions } from './actions/agent.ts';
+import { agentTaskActions } from './actions/agent-tasks.ts';
 import { databaseActions, secretActions, storageActions } from './actions/data.ts';
 import {
   clipboardActions,
@@ -26,6 +28,8 @@ export const BRIDGE_ACTIONS = {
   ...webSocketActions,
   ...notificationActions,
   ...modelActions,
+  ...agentActions,
+  ...agentTaskActions,
   ...processActions,
 };
 

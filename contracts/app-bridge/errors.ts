@@ -21,6 +21,8 @@ export const BRIDGE_ERROR_CODES = {
   INSTALL_REQUIRED: 'A declared program is not installed, or its download failed.',
   ALREADY_RUNNING: 'The daemon has been started before.',
   PROCESS_ERROR: 'The program could not be started.',
+  BUDGET_EXCEEDED: "The model call exceeds the app's token budget for one call or for the day.",
+  RECURSION_FUSE: 'The chain has made 8 model calls or 16 wakes, or is older than 10 minutes.',
   BRIDGE_ERROR: 'Any other failure.',
 } as const;
 

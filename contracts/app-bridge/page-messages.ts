@@ -44,9 +44,9 @@ export interface WakeEvent {
   reason: string;
   payload: unknown;
   jobIdentity: { lane: string; sourceEventId: string; idempotencyKey: string };
-  /** Of the decision that admitted the wake, if it needed one. */
-  decisionId?: string;
-  runId?: string;
+  /** Of the decision that admitted the wake. */
+  decisionId: string;
+  runId: string;
   jobId?: string;
   chainId?: string;
   createdAt: string;

@@ -64,6 +64,8 @@ const validPayload = {
   ...{ key: 'k', value: 'v', sql: 'SELECT 1', path: 'a', content: '', url: 'https://example.com' },
   ...{ channel: 'c', data: '', title: 't', prompt: 'p' },
   ...{ command: 'git', threadId: 't', daemonId: 'd' },
+  ...{ message: 'm', type: 't', responseMode: 'r', scheduleId: 's', toolName: 't', taskId: 't' },
+  ...{ participants: [], participant: { agentId: 'a', cli: 'codex', model: 'm' } },
 };
 
 test('every action is refused if undeclared, switched off, malformed or meant for another app', async () => {
@@ -75,6 +77,7 @@ test('every action is refused if undeclared, switched off, malformed or meant fo
   for (const name of everything) getAppPermissions().set('app.local.muted', name, false);
 
   const open = ['system.getLocale', 'system.getThemeMode', 'fs.appRead', 'fs.appWrite', 'ws.close'];
+  open.push('kivoagent:agent:unschedule', 'kivoagent:domain-seed:upsert', 'agent.task.get');
   for (const [action, { definition }] of table) {
     const required = definition.needs ?? findActionPolicy(action)?.anyOf;
     expect(required === undefined, `${action} needs no capability`).toBe(open.includes(action));

@@ -1,5 +1,7 @@
 // The one table of action families. To add one: define its actions in `contracts/app-bridge/actions`,
 // write its handlers with `defineFamily`, and list it here.
+import { agentFamily } from './families/agent.ts';
+import { agentTaskFamily } from './families/agent-tasks.ts';
 import { appFileFamily } from './families/app-files.ts';
 import { databaseFamily } from './families/database.ts';
 import { clipboardFamily, systemFamily } from './families/desktop.ts';
@@ -26,5 +28,7 @@ export const ACTION_FAMILIES: readonly ActionFamily[] = [
   webSocketFamily,
   notificationFamily,
   modelFamily,
+  agentFamily,
+  agentTaskFamily,
   processFamily,
 ];

@@ -10,6 +10,7 @@ import { exists } from '../app-branch/recovery.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { atomicClone, atomicMv } from '../app-home/atomic-mv.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { forgetRuntimeState, getRuntimeStateFile } from '../runtime/runtime-state-store.ts';
 import { flushTree, removeTree } from './file-tree.ts';
 import type { InstallSnapshot, PlacedPackage } from './hooks.ts';
 import { findHandlerProblem, runUpgradeHandler } from './upgrade-handler.ts';
@@ -37,7 +38,12 @@ export function getAppStateDir(appId: string): string {
 
 function backupPathsOf(appId: string) {
   const folder = join(getUserDataDir(), 'runtime-state-backups', sanitizeAppId(appId));
-  return { folder, complete: join(folder, 'state'), partial: join(folder, 'partial') };
+  return {
+    folder,
+    complete: join(folder, 'state'),
+    partial: join(folder, 'partial'),
+    file: join(folder, 'state.json'),
+  };
 }
 
 export async function upgradeState(
@@ -50,11 +56,22 @@ export async function upgradeState(
 }
 
 async function resetState(appId: string): Promise<void> {
+  await moveStateFile(appId, stateFileOf(appId), backupPathsOf(appId).file);
   const [stateDir, { complete }] = [getAppStateDir(appId), backupPathsOf(appId)];
   if (!(await exists(stateDir))) return;
   await mkdir(dirname(complete), { recursive: true });
   await atomicMv(stateDir, complete);
   console.log(`[install] ${appId} lifecycle.upgradePolicy=reset wiped state dir ${stateDir}`);
+}
+
+const stateFileOf = (appId: string) => getRuntimeStateFile(getUserDataDir(), appId);
+
+async function moveStateFile(appId: string, from: string, to: string): Promise<void> {
+  if (await exists(from)) {
+    await mkdir(dirname(to), { recursive: true });
+    await atomicMv(from, to);
+  }
+  forgetRuntimeState(getUserDataDir(), appId);
 }
 
 async function migrateState(
@@ -104,6 +121,7 @@ export async function restoreStateBackup(appId: string): Promise<void> {
     await removeTree(stateDir);
     await atomicMv(complete, stateDir);
   }
+  await moveStateFile(appId, backupPathsOf(appId).file, stateFileOf(appId));
   await dropStateBackup(appId);
 }
 

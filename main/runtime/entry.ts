@@ -1,6 +1,45 @@
+import type { CreateViewCompanion } from '../app-views/companion.ts';
 import { lazy } from '../core/lazy.ts';
+import type { Disposer } from '../core/shutdown.ts';
+import { pushToShell } from '../ipc/push.ts';
+import { registerOnFirstUse } from '../ipc/registry.ts';
+import { isWorkingOnWake } from './recent-wakes.ts';
 
 const services = lazy(() => import('./services.ts'));
+const installedJobs = lazy(() => import('./installed-jobs.ts'));
+
+export function registerMainChatRuntimes(): void {
+  registerOnFirstUse(['main-chat-runtime'], async () =>
+    (await import('./main-chat-runtimes.ts')).registerMainChatRuntimeIPC(),
+  );
+}
+
+export async function startJobRunner(): Promise<Disposer> {
+  const { getRuntimeJobScheduler, getWakeManager } = await services.load();
+  const { startRuntimeJobRunner } = await import('./runtime-job-runner.ts');
+  const scheduler = getRuntimeJobScheduler();
+  await (await installedJobs.load()).syncInstalledJobs(scheduler);
+  // The record database stays closed until the first wake.
+  return startRuntimeJobRunner({
+    scheduler,
+    wakes: { dispatchWake: (wake) => getWakeManager().dispatchWake(wake) },
+  });
+}
+
+export async function startNotifyBridge(): Promise<Disposer | undefined> {
+  const { initNotifyBridge } = await import('./notify-bridge.ts');
+  const bridge = await initNotifyBridge((record) => pushToShell('kivo:cron-completed', record));
+  return bridge?.close;
+}
+
+export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({
+  isBusy: () => isWorkingOnWake(appId),
+  // The agent edits an app's triggers without an install.
+  async onLoadEnded() {
+    const scheduler = (await services.load()).getRuntimeJobScheduler();
+    (await installedJobs.load()).syncJobsOfApp(scheduler, appId);
+  },
+});
 
 /** For the deletion of an app. */
 export async function unregisterAppJobs(appId: string): Promise<void> {

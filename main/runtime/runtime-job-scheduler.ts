@@ -123,9 +123,12 @@ export class RuntimeJobScheduler {
   takeDueJob(jobId: string): RuntimeJob | null {
     const job = this.#require(jobId);
     const now = this.#clock.now();
+    // After the clock was set back, the job would otherwise wait until it has caught up again.
+    const latest = nextRunAfter(now, job);
+    if (latest && (job.nextRunAt ?? 0) > latest) this.#update(job, { nextRunAt: latest });
     const isDue = job.nextRunAt !== undefined && job.nextRunAt <= now;
     if (!isDue || !job.enabled || job.snapshot.state !== 'PENDING') return null;
-    return this.#update(job, { nextRunAt: nextRunAfter(now, job) });
+    return this.#update(job, { nextRunAt: latest });
   }
 
   admit(jobId: string): RuntimeJob {
@@ -144,7 +147,7 @@ export class RuntimeJobScheduler {
     const { dedupeWindowSec, maxConcurrentRuns } = policy ?? {};
     if (dedupeWindowSec && runtime?.lastDispatchAt) {
       const elapsedSec = (nowMs - runtime.lastDispatchAt) / 1000;
-      if (elapsedSec < dedupeWindowSec) {
+      if (elapsedSec >= 0 && elapsedSec < dedupeWindowSec) {
         return `dedupe window ${dedupeWindowSec}s (${Math.round(elapsedSec)}s elapsed)`;
       }
     }

@@ -1,21 +1,54 @@
+// The program's one scheduler and admission. Each opens its database on first use, so that nothing
+// is ever registered or decided without it.
 import { getUserDataDir } from '../core/paths.ts';
+import { openOrReplace } from './damaged-database.ts';
+import { HardwareMetricsProvider } from './hardware-metrics-provider.ts';
+import { InferenceGateway } from './inference-gateway.ts';
+import { RecursionFuse } from './recursion-fuse.ts';
 import { RuntimeJobScheduler } from './runtime-job-scheduler.ts';
 import { RuntimeJobStore } from './runtime-job-store.ts';
+import { RuntimeRecordStore } from './runtime-record-store.ts';
+import { RuntimeRecords } from './runtime-records.ts';
+import { RuntimeWakeManager } from './runtime-wake-manager.ts';
+import { deliverWake } from './wake-delivery.ts';
 
-let current: { scheduler: RuntimeJobScheduler; store: RuntimeJobStore } | undefined;
+let jobs: { scheduler: RuntimeJobScheduler; store: RuntimeJobStore } | undefined;
+let admission: ReturnType<typeof openAdmission> | undefined;
 
-/** Opens the job store on first use, so that every registered job survives a restart. */
 export function getRuntimeJobScheduler(): RuntimeJobScheduler {
-  if (!current) {
-    const store = new RuntimeJobStore(getUserDataDir());
-    const scheduler = new RuntimeJobScheduler();
-    scheduler.attachStore(store);
-    current = { scheduler, store };
-  }
-  return current.scheduler;
+  jobs ??= openOrReplace(getUserDataDir(), 'runtime-jobs.sqlite', openJobs);
+  return jobs.scheduler;
 }
 
 export function closeRuntimeJobScheduler(): void {
-  current?.store.close();
-  current = undefined;
+  jobs?.store.close();
+  jobs = undefined;
+}
+
+export const getAdmission = () => (admission ??= openAdmission());
+export const getWakeManager = () => getAdmission().wakes;
+
+function openJobs() {
+  const store = new RuntimeJobStore(getUserDataDir());
+  const scheduler = new RuntimeJobScheduler();
+  try {
+    scheduler.attachStore(store);
+  } catch (error) {
+    store.close();
+    throw error;
+  }
+  return { scheduler, store };
+}
+
+function openAdmission() {
+  const root = getUserDataDir();
+  const store = openOrReplace(root, 'runtime-records.sqlite', () => new RuntimeRecordStore(root));
+  const records = new RuntimeRecords(store);
+  const fuse = new RecursionFuse(records);
+  const hardware = new HardwareMetricsProvider();
+  return {
+    fuse,
+    gateway: new InferenceGateway(records, fuse),
+    wakes: new RuntimeWakeManager({ deliver: deliverWake, records, fuse, hardware }),
+  };
 }

@@ -1,6 +1,7 @@
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { AppPermissionDrawer } from './app-permissions/AppPermissionDrawer.tsx';
 import { useAppearanceBroadcast } from './app-surface/app-appearance.ts';
+import { PreauthHost } from './cron/PreauthHost.tsx';
 import { CustomLibDownloadDialog } from './custom-libraries/CustomLibDownloadDialog.tsx';
 import { DetailPanel } from './DetailPanel.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
@@ -22,6 +23,7 @@ export function DesktopLayout() {
         <NotificationPanel />
         <CustomLibDownloadDialog />
         <InstallDialogs />
+        <PreauthHost />
         <AppPermissionDrawer />
         <PrivacyDialogHost />
       </ErrorBoundary>

@@ -18,6 +18,7 @@ import { buildTexts } from './build-progress.ts';
 import { cardTexts, runtimeInstallTexts, setupCardTexts } from './cards.ts';
 import { chatTexts } from './chat.ts';
 import { composerTexts } from './composer.ts';
+import { cronTexts } from './cron.ts';
 import { customLibraryTexts } from './custom-libraries.ts';
 import { diagramTexts } from './diagram.ts';
 import { elementEditTexts } from './element-edit.ts';
@@ -52,6 +53,7 @@ export const catalog = {
   composer: composerTexts,
   customLibraries: customLibraryTexts,
   creationCanvas: creationCanvasTexts,
+  cron: cronTexts,
   detailPanel: detailPanelTexts,
   diagram: diagramTexts,
   elementEdit: elementEditTexts,

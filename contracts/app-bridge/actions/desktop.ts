@@ -82,6 +82,7 @@ export const modelActions = {
         system: z.string().optional(),
         maxTokens: z.int().positive().optional(),
         temperature: z.number().min(0).max(2).optional(),
+        chainId: z.string().optional(),
       })
       .refine(({ messages, prompt }) => messages || prompt, 'messages or prompt is required'),
     reply: ok.extend({ text: z.string(), tokensUsed: z.number() }),

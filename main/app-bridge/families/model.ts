@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { modelActions } from '../../../contracts/app-bridge/actions/desktop.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import { getLlmConfig } from '../../engine-bridge/engine-bridge.ts';
+import { callModelForApp } from '../../runtime/app-inference.ts';
 import { defineFamily } from '../family.ts';
 import { RateLimit } from '../rate-limit.ts';
 
@@ -17,24 +18,30 @@ export const modelFamily = defineFamily(modelActions, {
     if (!cfg) throw new BridgeError('LLM_ERROR', 'No model is configured');
     const { system, prompt, messages = [], maxTokens = defaultMaxTokens, temperature } = request;
     const { executeStreamingLlmCall } = await import('../../engine-bridge/llm/streaming-call.ts');
+    const conversation = [
+      ...(system ? [{ role: 'system' as const, content: system }] : []),
+      ...messages,
+      ...(prompt ? [{ role: 'user' as const, content: prompt }] : []),
+    ];
+    const text = conversation.map(({ content }) => content).join('');
     // Nobody would read the answer of a page that is gone, but the user would pay for it.
     const abandoned = new AbortController();
     const stopWatching = frame.onGone(() => abandoned.abort());
-    const result = await executeStreamingLlmCall({
-      cfg,
-      messages: [
-        ...(system ? [{ role: 'system' as const, content: system }] : []),
-        ...messages,
-        ...(prompt ? [{ role: 'user' as const, content: prompt }] : []),
-      ],
-      maxTokens,
-      temperature,
-      appId,
-      traceId: randomUUID(),
-      telemetrySource: 'kivoapp-bridge',
-      signal: abandoned.signal,
-    }).finally(stopWatching);
-    if (!result.ok) throw new BridgeError('LLM_ERROR', result.error);
-    return result;
+    const complete = async () => {
+      const result = await executeStreamingLlmCall({
+        cfg,
+        messages: conversation,
+        maxTokens,
+        temperature,
+        appId,
+        traceId: randomUUID(),
+        telemetrySource: 'kivoapp-bridge',
+        signal: abandoned.signal,
+      });
+      if (!result.ok) throw new BridgeError('LLM_ERROR', result.error);
+      return result;
+    };
+    const metered = { appId, prompt: text, maxTokens, chainId: request.chainId };
+    return callModelForApp(metered, complete).finally(stopWatching);
   },
 });

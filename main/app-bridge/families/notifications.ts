@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { notificationActions } from '../../../contracts/app-bridge/actions/desktop.ts';
 import type { ActionPayload } from '../../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
-import type { WakeEvent } from '../../../contracts/app-bridge/page-messages.ts';
 import { RESOURCE_LIMITS } from '../../../contracts/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { createNotificationJobIdentity } from '../../runtime/job-identity.ts';
+import { getWakeManager } from '../../runtime/services.ts';
 import { defineFamily } from '../family.ts';
 import { RateLimit } from '../rate-limit.ts';
 
@@ -19,7 +19,7 @@ export const notificationFamily = defineFamily(notificationActions, {
     }
     const notificationId = randomUUID();
     const onClick = () =>
-      deliverWake(clickWake(appId, notificationId, request)).catch((error) =>
+      wakeByClick(appId, notificationId, request).catch((error) =>
         console.warn('[runtime-wake] notification click dispatch failed:', messageOf(error)),
       );
     getDesktop().notify({ title: request.title, body: request.body ?? '', onClick });
@@ -27,29 +27,18 @@ export const notificationFamily = defineFamily(notificationActions, {
   },
 });
 
-function clickWake(
+async function wakeByClick(
   appId: string,
   notificationId: string,
-  { data, chainId, idempotencyKey }: ActionPayload<'notification.show'>,
-): WakeEvent {
-  return {
-    eventId: randomUUID(),
+  { data, chainId, idempotencyKey = '' }: ActionPayload<'notification.show'>,
+): Promise<void> {
+  const result = await getWakeManager().dispatchWake({
     appId,
     source: 'notification',
     reason: 'notification.click',
     payload: { notificationId, actionId: 'click', data },
-    jobIdentity: {
-      lane: 'notification',
-      sourceEventId: `${appId}:${notificationId}:click`,
-      idempotencyKey: idempotencyKey ?? `${notificationId}:click`,
-    },
+    jobIdentity: createNotificationJobIdentity({ appId, notificationId, idempotencyKey }),
     ...(chainId && { chainId }),
-    createdAt: new Date().toISOString(),
-  };
-}
-
-async function deliverWake(wake: WakeEvent): Promise<void> {
-  const views = getAppViewManager();
-  await views?.ensureAppLoaded(wake.appId);
-  if (!views?.sendEvent(wake.appId, 'system:wake', wake)) throw new Error('the app has no view');
+  });
+  if (!result.ok) throw new Error(result.rejectReason);
 }

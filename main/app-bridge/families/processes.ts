@@ -2,6 +2,7 @@
 import { processActions } from '../../../contracts/app-bridge/actions/processes.ts';
 import type { ActionPayload } from '../../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
+import type { StreamEvent } from '../../../contracts/app-bridge/page-messages.ts';
 import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { checkOrPromptWcvPermission } from '../../app-access/consent.ts';
@@ -33,13 +34,10 @@ export const processFamily = defineFamily(processActions, {
       return { ok: true as const, source };
     }),
 
-  'host.process.stream.spawn': ({ stdin, ttlMs, ...request }, call) =>
-    starting('host.process.stream.spawn', request.command, call, async (start) => {
-      const launch = await start.prepareLaunch(start.app, request, { installs: 'none' });
-      const stream = start.processes.startStream(launch, start.send, ttlMs);
-      if (stdin) void stream.write(stdin.data, stdin.closeAfterWrite);
-      return { ok: true as const, threadId: stream.threadId };
-    }),
+  'host.process.stream.spawn': async (request, call) => ({
+    ok: true,
+    threadId: (await startStream(request, call)).threadId,
+  }),
   'host.process.stream.send': async ({ threadId, data, closeAfterWrite }, { appId }) => ({
     ok: await requireRunning(appId, threadId).write(data, closeAfterWrite),
   }),
@@ -73,6 +71,24 @@ function runProgram(request: ActionPayload<'host.process.spawn'>, call: BridgeCa
       stderrTail: result.stderr.slice(-1000),
     });
     return result;
+  });
+}
+
+/** `onEvent` hears what the page is sent. */
+export function startStream(
+  { stdin, ttlMs, ...request }: ActionPayload<'host.process.stream.spawn'>,
+  call: BridgeCall,
+  onEvent?: (event: StreamEvent) => void,
+) {
+  return starting('host.process.stream.spawn', request.command, call, async (start) => {
+    const launch = await start.prepareLaunch(start.app, request, { installs: 'none' });
+    const send: SendEvent = (name, event) => {
+      onEvent?.(event as StreamEvent);
+      start.send(name, event);
+    };
+    const stream = start.processes.startStream(launch, send, ttlMs);
+    if (stdin) void stream.write(stdin.data, stdin.closeAfterWrite);
+    return stream;
   });
 }
 

@@ -5,6 +5,7 @@ import { firstConfig, patchConfig } from './engine-config.ts';
 import type { KivoAgentEvent, RunEndedEvent } from './events.ts';
 import type {
   CreateKivoAgentEngine,
+  DueJob,
   EngineConfig,
   EngineLimits,
   EngineOptions,
@@ -17,7 +18,7 @@ import type {
   SyntheticToolTurnReply,
   ToolRouter,
 } from './interface.ts';
-import { type DueJob, Scheduler } from './jobs/scheduler.ts';
+import { Scheduler } from './jobs/scheduler.ts';
 import { MemoryStore } from './memory/memory-store.ts';
 import { errorEvent, ModelError, toRunError } from './model/errors.ts';
 import { createModel } from './model/route.ts';
@@ -78,7 +79,7 @@ class Engine implements KivoAgentEngine {
     this.#installedApps = new InstalledAppTools(this.#host);
     this.#scheduler = new Scheduler({
       path: join(memoryDir, 'jobs.db'),
-      runJob: (job) => this.#runJob(job),
+      runJob: (job) => this.#host.guardJob?.(job, () => this.#runJob(job)) ?? this.#runJob(job),
       pushStore: options.pushStore,
       onPushWaiting: options.onPushWaiting,
     });
@@ -374,6 +375,7 @@ class Engine implements KivoAgentEngine {
     this.#scheduler.schedule(request, appId);
   removeJob = async (scheduleId: string, appId: string) =>
     this.#scheduler.remove(scheduleId, appId);
+  removeAppJobs = async (appId: string) => this.#scheduler.removeAll(appId);
 
   /** The prompt comes from the app, so it runs with the restricted tools of `app-chat`. */
   async #runJob({ appId, prompt, context, preauth }: DueJob) {

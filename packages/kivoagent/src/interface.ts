@@ -392,6 +392,13 @@ export interface ToolFingerprint {
   side_effect_tag: string;
 }
 
+export interface DueJob {
+  appId: string;
+  prompt: string;
+  context: unknown;
+  preauth: ToolFingerprint[];
+}
+
 export type JobReply = { ok: true; scheduleId: string } | { ok: false; error: string };
 
 export type DomainSeedReply =
@@ -500,6 +507,8 @@ export interface EngineOptions extends ModelRoute {
   onPushWaiting?: (appId: string) => void;
   /** Whether a tool's declaration is unchanged since the user approved it for a schedule. */
   isPreauthorized?: (appId: string, fingerprint: ToolFingerprint) => Awaitable<boolean>;
+  /** Wraps each scheduled run. If it throws instead of calling `run`, the error is the result. */
+  guardJob?: (job: DueJob, run: () => Promise<string>) => Promise<string>;
 
   limits?: Partial<EngineLimits>;
 }
@@ -559,6 +568,7 @@ export interface KivoAgentEngine {
 
   scheduleJob(request: ScheduleJobRequest, appId: string): Promise<JobReply>;
   removeJob(scheduleId: string, appId: string): Promise<JobReply>;
+  removeAppJobs(appId: string): Promise<void>;
   upsertDomainSeed(seed: {
     appId: string;
     inline: string;

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import { Cron } from 'croner';
 import { openDatabase } from '../files/database.ts';
-import type { JobReply, PushStore, ScheduleJobRequest, ToolFingerprint } from '../interface.ts';
+import type { DueJob, JobReply, PushStore, ScheduleJobRequest } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
 
 const schema = `CREATE TABLE IF NOT EXISTS cron_jobs (id TEXT PRIMARY KEY, name TEXT, prompt TEXT NOT NULL,
@@ -23,13 +23,6 @@ interface Job {
   idempotency_key: string | null;
   context_json: string | null;
   preauth_json: string | null;
-}
-
-export interface DueJob {
-  appId: string;
-  prompt: string;
-  context: unknown;
-  preauth: ToolFingerprint[];
 }
 
 export interface SchedulerOptions {
@@ -104,6 +97,11 @@ export class Scheduler {
     this.#timers.get(scheduleId)?.stop();
     this.#timers.delete(scheduleId);
     return { ok: true, scheduleId };
+  }
+
+  removeAll(appId: string): void {
+    const jobs = this.#database.prepare('SELECT id FROM cron_jobs WHERE app_id = ?').all(appId);
+    for (const { id } of jobs) this.remove(String(id), appId);
   }
 
   close(): void {

@@ -1,0 +1,68 @@
+// The fingerprints that the user has approved in the shell's dialog. Anybody can compute one, so a
+// schedule's own list counts only as far as it is found here.
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import type { ComputeResult, RuntimeCalls } from '../../contracts/ipc/runtime.ts';
+import type { CronPreauthFingerprint } from '../../contracts/mcp-export/install-check.ts';
+import { isText } from '../../contracts/records.ts';
+import { resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { computeCronPreauthFingerprint, preauthFailure } from './cron-fingerprint.ts';
+
+type ApprovalRequest = Parameters<RuntimeCalls['kivoagent:cron:compute-fingerprint']>[0];
+
+export function approveTool(request: ApprovalRequest): ComputeResult {
+  const { appId, toolName, sideEffectTag } = { ...request };
+  if (!isText(appId)) return preauthFailure('INVALID_INPUT', 'appId required');
+  if (!isText(toolName)) return preauthFailure('INVALID_INPUT', 'toolName required');
+  if (typeof sideEffectTag !== 'string') {
+    return preauthFailure('INVALID_INPUT', 'sideEffectTag required');
+  }
+  const result = fingerprintOf(appId, toolName, sideEffectTag);
+  if (result.ok && !isApproved(appId, result.fingerprint)) {
+    const file = fileOf(appId);
+    mkdirSync(dirname(file), { recursive: true });
+    replaceFileSync(file, JSON.stringify([...listApprovals(appId), result.fingerprint]));
+  }
+  return result;
+}
+
+export const isApproved = (appId: string, fingerprint: CronPreauthFingerprint): boolean =>
+  listApprovals(appId).some(
+    ({ tool_name, schema_hash, side_effect_tag }) =>
+      tool_name === fingerprint.tool_name &&
+      schema_hash === fingerprint.schema_hash &&
+      side_effect_tag === fingerprint.side_effect_tag,
+  );
+
+/** The user has approved it, and the tool's declaration hasn't changed since. */
+export function isPreauthorized(appId: string, fingerprint: CronPreauthFingerprint): boolean {
+  const current = fingerprintOf(appId, fingerprint.tool_name, fingerprint.side_effect_tag);
+  const isUnchanged = current.ok && current.fingerprint.schema_hash === fingerprint.schema_hash;
+  return isUnchanged && isApproved(appId, fingerprint);
+}
+
+/** A missing or damaged file approves nothing. */
+export function listApprovals(appId: string): CronPreauthFingerprint[] {
+  try {
+    return JSON.parse(readFileSync(fileOf(appId), 'utf8')).filter(Boolean);
+  } catch {
+    return [];
+  }
+}
+
+export function forgetApprovals(appId: string): void {
+  rmSync(fileOf(appId), { force: true });
+}
+
+const fingerprintOf = (appId: string, toolName: string, sideEffectTag: string) =>
+  computeCronPreauthFingerprint({
+    appId,
+    installDir: resolveAppDir(appId),
+    toolName,
+    sideEffectTag,
+  });
+
+const fileOf = (appId: string) =>
+  join(getUserDataDir(), 'runtime', 'cron-approvals', `${sanitizeAppId(appId)}.json`);

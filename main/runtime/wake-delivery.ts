@@ -1,0 +1,35 @@
+// Takes an admitted wake to the app's page, which is loaded in the background if need be.
+import type { WakeEvent } from '../../contracts/app-bridge/page-messages.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
+import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+import { isQuitting } from '../core/quitting.ts';
+import { noteWake } from './recent-wakes.ts';
+
+/** True if the app has a loaded view afterwards. Shows nothing; rejects if the load fails. */
+export async function materializeRuntimeApp(appId: string): Promise<boolean> {
+  const views = getAppViewManager();
+  if (!views || isQuitting()) return false;
+  if (!views.getViewEntry(appId) && !readServedManifest(resolveServedFolder(appId))) return false;
+  // Also for an existing view: its page may still be loading.
+  const { page } = await views.ensureAppLoaded(appId);
+  return !page.isDestroyed;
+}
+
+export async function deliverWake(appId: string, wake: WakeEvent): Promise<boolean> {
+  const { source, reason, payload } = wake;
+  const isJob = source === 'job';
+  if (isJob && !getAppPermissions().isAllowed(appId, 'background:wake', true)) return false;
+  if (!(await materializeRuntimeApp(appId))) return false;
+  const send = (event: string, data: unknown) =>
+    getAppViewManager()?.sendEvent(appId, event, data) ?? false;
+  if (!send('system:wake', wake)) return false;
+  noteWake(appId);
+
+  const taskId = isRecord(payload) && payload.taskId;
+  if (isJob && reason === 'background.due' && typeof taskId === 'string') {
+    return send('bgTask:tick', { taskId });
+  }
+  return source !== 'agent_push' || send('agent:push', payload);
+}
