@@ -41,6 +41,10 @@ const tasks: Record<string, () => unknown> = {
     await build();
     run('vitest', ['run', ...rest]);
   },
+  services: async () => {
+    endWithNpm();
+    await (await import('./services.ts')).runServices();
+  },
   bench: async () => {
     ensureBrowser();
     await build();

@@ -1,7 +1,7 @@
 import { isRecord, isText } from '../records.ts';
 import { refuse, show } from './problem.ts';
 
-const integrityPattern = /^sha(256|384|512)-[A-Za-z0-9+/]+={0,2}$/;
+export const integrityPattern = /^sha(256|384|512)-[A-Za-z0-9+/]+={0,2}$/;
 
 /** Checks only the list's shape; the libraries are resolved when the app is loaded. */
 export function checkSharedLibs({ shared_libs }: Record<string, unknown>): void {

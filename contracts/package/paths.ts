@@ -22,6 +22,9 @@ export const V2_RUNTIME_STRIPPED_PATHS: readonly string[] = [
   'app-health.json',
   'dna.db-wal',
   'dna.db-shm',
+  'share-storage.db',
+  'share-storage.db-wal',
+  'share-storage.db-shm',
 ];
 
 export function isRuntimeStripped(path: string): boolean {

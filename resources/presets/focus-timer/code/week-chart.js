@@ -4,6 +4,9 @@ import { t } from './texts.js';
 let chart;
 
 export function drawWeek(canvas, days) {
+  // A visitor of a shared app gets no shared libraries.
+  canvas.parentElement.hidden = !window.Chart;
+  if (!window.Chart) return;
   const locale = document.documentElement.lang;
   const labels = days.map(({ date }) => date.toLocaleDateString(locale, { weekday: 'short' }));
   const data = days.map(({ minutes }) => minutes);

@@ -1,0 +1,83 @@
+// The calls that a visitor's page makes to the desktop, one JSON object per line, and who may make them.
+import type { AppSharingCapabilities, ShareMode } from '../manifest/types.ts';
+import { isOneOf } from '../records.ts';
+
+export interface RpcRequest {
+  id: string;
+  method: string;
+  args: Record<string, unknown>;
+  share_token: string;
+  app_id?: string;
+  session_id?: string;
+}
+
+export interface RpcResponse {
+  id: string;
+  result: unknown;
+  error: { code: ShareErrorCode; message: string } | null;
+  share_mode_violation: boolean;
+}
+
+export const SHARE_ERROR_CODES = [
+  'READONLY_VIOLATION',
+  'CAPABILITY_DENIED',
+  'UNSUPPORTED_METHOD',
+  'MALFORMED_RESPONSE',
+  'PIN_REQUIRED',
+  'PIN_INVALID',
+  'PIN_RATE_LIMITED',
+] as const;
+export type ShareErrorCode = (typeof SHARE_ERROR_CODES)[number];
+
+export const READ_METHODS = ['loadData', 'storage.get', 'storage.list'] as const;
+export const READONLY_MUTATE_METHODS = ['mutateState', 'storage.set', 'storage.remove'] as const;
+export type ShareMethod = (typeof READ_METHODS | typeof READONLY_MUTATE_METHODS)[number];
+
+/** The key of the one state snapshot that all visitors of an app have in common. */
+export const APP_STATE_KEY = '__appState';
+
+export const isMutateMethod = (name: unknown) => isOneOf(READONLY_MUTATE_METHODS, name);
+
+export function isSupportedMethod(name: unknown): name is ShareMethod {
+  return isOneOf(READ_METHODS, name) || isMutateMethod(name);
+}
+
+export type ShareModeTier = Exclude<ShareMode, 'readonly' | 'collab' | 'private-only'>;
+
+export function resolveShareMode(mode: ShareMode): ShareModeTier {
+  if (mode === 'readonly') return 'read-storage';
+  return mode === 'collab' || mode === 'private-only' ? 'collab-shared' : mode;
+}
+
+const tierMethods: Record<ShareModeTier, readonly ShareMethod[]> = {
+  'static-readonly': [],
+  'read-storage': READ_METHODS,
+  'per-visitor-storage': [...READ_METHODS, 'storage.set', 'storage.remove'],
+  'collab-shared': [...READ_METHODS, ...READONLY_MUTATE_METHODS],
+};
+
+/** The reason for a refusal, or undefined. */
+export function checkTierGate(tier: ShareModeTier, method: ShareMethod): string | undefined {
+  const allowed = tierMethods[tier];
+  if (allowed.includes(method)) return undefined;
+  const permits = allowed.length === 0 ? 'zero RPC' : `only [${allowed.join('|')}]`;
+  return `share_mode='${tier}' permits ${permits}; method "${method}" denied`;
+}
+
+/** The reason for a refusal, or undefined. The app's manifest can only narrow what the tier admits. */
+export function checkCapabilityWhitelist(
+  capabilities: AppSharingCapabilities | undefined,
+  { method, args }: Pick<RpcRequest, 'method' | 'args'>,
+): string | undefined {
+  const { rpc_methods: methods, storage_key_prefixes: prefixes = [] } = capabilities ?? {};
+  if (methods && !methods.includes(method)) {
+    return `manifest sharing.capabilities.rpc_methods excludes "${method}"`;
+  }
+  if (prefixes.length === 0 || !method.startsWith('storage.')) return undefined;
+  const field = method === 'storage.list' ? 'prefix' : 'key';
+  const named = typeof args[field] === 'string' ? args[field] : '';
+  if (named !== '' && prefixes.some((prefix) => named.startsWith(prefix))) return undefined;
+  return field === 'prefix' && named === ''
+    ? 'storage.list requires args.prefix when sharing.capabilities.storage_key_prefixes is set'
+    : `${method} args.${field} ${JSON.stringify(named)} does not match any sharing.capabilities.storage_key_prefixes entry`;
+}

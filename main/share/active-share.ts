@@ -1,0 +1,50 @@
+import type { Duplex } from 'node:stream';
+import type { ShareRegistration } from '../../contracts/ipc/share.ts';
+import type { AppSharingCapabilities } from '../../contracts/manifest/types.ts';
+
+const PIN_WINDOW_MS = 3_600_000;
+const MAX_PIN_FAILURES = 5;
+
+/** A share as the host keeps it. The PIN never leaves this record. */
+export interface ActiveShare extends ShareRegistration {
+  pin?: string;
+  pinBudget: PinBudget;
+  capabilities?: AppSharingCapabilities;
+  /** The visitors' RPC streams. */
+  visitors: Set<Duplex>;
+  /** File responses in progress. */
+  downloads: Set<{ destroy(): void }>;
+}
+
+export const hasExpired = ({ expiresAt }: ShareRegistration) => expiresAt <= Date.now();
+
+export function toRegistration(share: ActiveShare): ShareRegistration {
+  const { appId, shortcode, shareToken, expiresAt, link, shareMode } = share;
+  return { appId, shortcode, shareToken, expiresAt, link, ...(shareMode && { shareMode }) };
+}
+
+/** Returns how many there were. */
+export function disconnectVisitors({ visitors }: ActiveShare): number {
+  const count = visitors.size;
+  for (const stream of visitors) stream.destroy();
+  visitors.clear();
+  return count;
+}
+
+/** Wrong PINs count per share, not per visitor: anyone can become a new visitor. */
+export class PinBudget {
+  #failureTimes: number[] = [];
+
+  get isSpent(): boolean {
+    this.#failureTimes = this.#failureTimes.filter((time) => time > Date.now() - PIN_WINDOW_MS);
+    return this.#failureTimes.length >= MAX_PIN_FAILURES;
+  }
+
+  recordFailure(): void {
+    this.#failureTimes.push(Date.now());
+  }
+
+  reset(): void {
+    this.#failureTimes = [];
+  }
+}

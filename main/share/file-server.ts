@@ -1,0 +1,147 @@
+// Serves the public files of shared apps, to the relay's streams and to the local link.
+import { existsSync } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
+import { fileURLToPath } from 'node:url';
+import { SHORTCODE_HEADER } from '@kivostrell/share-relay/protocol';
+import { contentTypeOf, serveFile } from '../app-content/files.ts';
+import type { ActiveShare } from './active-share.ts';
+import {
+  CONCURRENCY_503_BODY,
+  CONCURRENCY_RETRY_AFTER_SECONDS,
+  type ConcurrencyGate,
+} from './concurrency-gate.ts';
+import { readShareSetting } from './config.ts';
+import { buildRpcUrl } from './links.ts';
+import { injectVisitorScripts } from './page/inject.ts';
+import { VISITOR_NOISE_BUNDLE_PATH } from './page/rpc-client.ts';
+import { findPublicFile, readSharedManifest } from './shared-app.ts';
+
+const MAX_REQUEST_BODY = 10 * 1024 * 1024;
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
+const noiseBundleFile = fileURLToPath(
+  new URL('../../build/share-visitor/visitor-noise.js', import.meta.url),
+);
+
+export interface FileServerContext {
+  findShare(shortcode: string): ActiveShare | undefined;
+  gate: ConcurrencyGate;
+  publicOrigin: string;
+}
+
+export function createFileServer(context: FileServerContext): Server {
+  return createServer((request, response) => {
+    // A connection that is kept alive would keep its permit.
+    response.setHeader('connection', 'close');
+    response.setHeader('referrer-policy', 'no-referrer');
+    response.setHeader('x-content-type-options', 'nosniff');
+    if (!enforceRequestBodyLimit(request, response)) return;
+    serve(context, request, response).catch(() =>
+      response.headersSent ? response.destroy() : sendText(response, 404, 'Not Found'),
+    );
+  });
+}
+
+async function serve(
+  { findShare, gate, publicOrigin }: FileServerContext,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  // The path stays raw: normalized, "/a/../b/" would name another share.
+  const [rawPath = ''] = (request.url ?? '').split('?');
+  if (rawPath.endsWith(VISITOR_NOISE_BUNDLE_PATH)) {
+    return sendFile(noiseBundleFile, request, response);
+  }
+  const [, key = '', rest = ''] = /^\/([^/]+)\/(.*)$/.exec(rawPath) ?? [];
+  // An app id is no secret, so it only counts together with the shortcode that the relay names.
+  const relayedCode = request.headers[SHORTCODE_HEADER];
+  const share = findShare(String(relayedCode ?? key));
+  if (!share || (relayedCode && key !== share.appId)) return sendText(response, 404, 'Not Found');
+
+  const permit = gate.tryAcquire(share.appId);
+  if (!permit) {
+    response.setHeader('retry-after', CONCURRENCY_RETRY_AFTER_SECONDS);
+    return sendText(response, 503, CONCURRENCY_503_BODY);
+  }
+  share.downloads.add(response);
+  response.once('close', () => {
+    permit.release();
+    share.downloads.delete(response);
+  });
+
+  const file = await findPublicFile(share, rest);
+  if (!file) return sendText(response, 404, 'Not Found');
+  if ((await stat(file)).size > MAX_FILE_BYTES) {
+    return sendText(response, 413, `File Too Large (max ${MAX_FILE_BYTES} bytes)`);
+  }
+  const type = contentTypeOf(file);
+  if (!type.startsWith('text/html')) return sendFile(file, request, response);
+  const page = renderPage(await readFile(file, 'utf8'), share, publicOrigin, request);
+  // The page holds the share token, which may be rotated.
+  response.setHeader('cache-control', 'no-store');
+  sendText(response, 200, page, type);
+}
+
+function renderPage(
+  html: string,
+  { appId, shortcode, shareToken, shareMode = 'collab', pin }: ActiveShare,
+  publicOrigin: string,
+  request: IncomingMessage,
+): string {
+  const bundleUrl = `/${shortcode}${VISITOR_NOISE_BUNDLE_PATH}`;
+  return injectVisitorScripts(html, {
+    client: {
+      wsUrl: buildRpcUrl(publicOrigin, shortcode),
+      shortcode,
+      shareToken,
+      shareMode,
+      pinRequired: Boolean(pin),
+      e2eVisitorBundleUrl: existsSync(noiseBundleFile) ? bundleUrl : undefined,
+    },
+    sharedLibs: readSharedManifest(appId).shared_libs,
+    acceptLanguage: request.headers['accept-language'],
+    abuseEmail: readShareSetting('ABUSE_EMAIL') ?? `abuse@${new URL(publicOrigin).hostname}`,
+  });
+}
+
+/** Bodies are counted and dropped. Returns whether the request may go on. */
+function enforceRequestBodyLimit(request: IncomingMessage, response: ServerResponse): boolean {
+  const refuse = () => {
+    sendText(response, 413, `Payload Too Large (max ${MAX_REQUEST_BODY} bytes)`);
+    request.destroy();
+  };
+  if (Number(request.headers['content-length']) > MAX_REQUEST_BODY) {
+    refuse();
+    return false;
+  }
+  let size = 0;
+  request.on('data', (chunk: Buffer) => {
+    size += chunk.length;
+    if (size > MAX_REQUEST_BODY) refuse();
+  });
+  return true;
+}
+
+async function sendFile(file: string, request: IncomingMessage, response: ServerResponse) {
+  const { range = '', 'if-none-match': etag = '' } = request.headers;
+  const asked = new Request('http://localhost/', {
+    method: request.method === 'HEAD' ? 'HEAD' : 'GET',
+    headers: { range, 'if-none-match': etag },
+  });
+  const { status, headers, body } = await serveFile(file, asked, {});
+  if (response.headersSent) return body?.cancel();
+  response.writeHead(status, Object.fromEntries(headers));
+  await pipeline(body ?? [], response);
+}
+
+function sendText(
+  response: ServerResponse,
+  status: number,
+  text: string,
+  type = 'text/plain; charset=utf-8',
+): void {
+  if (response.headersSent) return;
+  response.writeHead(status, { 'content-type': type, 'content-length': Buffer.byteLength(text) });
+  response.end(text);
+}

@@ -1,0 +1,66 @@
+// The bar that tells a visitor that this is a shared app, and where to report it.
+import { escapeHtml } from '../../../contracts/escape-html.ts';
+
+export type ShareBannerLang = 'zh' | 'en';
+
+const BANNER_ID = '__kivostrell-share-banner';
+
+const texts = {
+  zh: {
+    body: '您正在通过分享链接查看此应用，部分功能（如数据保存、本机服务调用）可能不可用',
+    close: '关闭提示',
+    report: '举报此分享',
+  },
+  en: {
+    body: 'You are viewing this app via a share link. Some features (data save, native services) may be unavailable.',
+    close: 'Dismiss',
+    report: 'Report this share',
+  },
+};
+
+const barStyle =
+  'position:fixed;top:0;left:0;right:0;z-index:2147483647;display:flex;align-items:center;' +
+  'justify-content:center;gap:12px;padding:4px 36px 4px 12px;background:rgba(255,249,230,.95);' +
+  'color:#4a3b00;font:12px/1.4 system-ui,sans-serif;border-bottom:1px solid rgba(0,0,0,.1)';
+const linkStyle = 'flex:none;font-size:11px;color:#6b5a1a;text-decoration:underline';
+const closeStyle =
+  'position:absolute;right:6px;top:50%;transform:translateY(-50%);width:24px;height:24px;' +
+  'min-height:0;padding:0;border:0;background:none;color:inherit;font:16px/1 system-ui;cursor:pointer';
+
+export function pickShareBannerLang(acceptLanguage = ''): ShareBannerLang {
+  return /^\s*en/i.test(acceptLanguage) ? 'en' : 'zh';
+}
+
+export function renderShareBanner(lang: ShareBannerLang, abuseEmail: string): string {
+  const { body, close, report } = texts[lang];
+  const subject = encodeURIComponent('[abuse-report] KivoStrell share');
+  const address = `mailto:${escapeHtml(abuseEmail)}?subject=${subject}`;
+  return `
+<!-- KivoStrell share-tunnel: feature-availability banner -->
+<div id="${BANNER_ID}" role="status" aria-live="polite" style="${barStyle}">
+  <span>${body}</span>
+  <a id="${BANNER_ID}-report" href="${address}" target="_blank" rel="noopener noreferrer" style="${linkStyle}">${report}</a>
+  <button id="${BANNER_ID}-close" type="button" aria-label="${close}" style="${closeStyle}">×</button>
+</div>
+<script>(${makeDismissible})('${BANNER_ID}');</script>
+`;
+}
+
+/** Runs in the page. */
+function makeDismissible(id: string): void {
+  const key = '__kivostrell_share_banner_v1';
+  const bar = document.getElementById(id);
+  try {
+    document.getElementById(`${id}-close`)?.addEventListener('click', () => {
+      bar?.remove();
+      try {
+        localStorage.setItem(key, '1');
+      } catch {
+        // The bar comes back with the next load.
+      }
+    });
+    if (localStorage.getItem(key) === '1') bar?.remove();
+  } catch {
+    // The page may not use local storage.
+  }
+}

@@ -1,0 +1,70 @@
+// The script that gives a visitor's page its `kivostrell` object.
+import {
+  CLOSE_REPLACED,
+  SHARE_SUBPROTOCOL,
+  SHARE_SUBPROTOCOL_PREFIX,
+} from '@kivostrell/share-relay/protocol';
+import { PAGE_MEMBERS } from '../../../contracts/app-bridge/page-members.ts';
+import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
+import { APP_STATE_KEY } from '../../../contracts/share/rpc.ts';
+import { NOT_SUPPORTED } from './sdk-stub.ts';
+import { exposeVisitorBridge } from './visitor-bridge.ts';
+import { connectToHost } from './visitor-connection.ts';
+
+export const VISITOR_NOISE_BUNDLE_PATH = '/__share-e2e/visitor-noise.js';
+
+/** The page global `__KIVOSTRELL_SHARE_RPC`. */
+export interface RpcClientConfig {
+  wsUrl: string;
+  shortcode: string;
+  shareToken: string;
+  shareMode: ShareModeAlias;
+  pinRequired: boolean;
+  e2eVisitorBundleUrl?: string;
+}
+
+const constants = {
+  subprotocol: SHARE_SUBPROTOCOL,
+  tokenPrefix: SHARE_SUBPROTOCOL_PREFIX,
+  closeReplaced: CLOSE_REPLACED,
+  bundlePath: VISITOR_NOISE_BUNDLE_PATH,
+  stateKey: APP_STATE_KEY,
+  notSupported: NOT_SUPPORTED,
+  members: PAGE_MEMBERS,
+};
+
+export type ClientConstants = typeof constants;
+
+/** The same for every page. */
+export function renderRpcClientScript(): string {
+  return `<!-- KivoStrell share-tunnel: inline RPC client -->
+<script>(() => {
+  const config = window.__KIVOSTRELL_SHARE_RPC;
+  if (typeof config?.wsUrl !== 'string') return;
+  const constants = ${JSON.stringify(constants)};
+  const invoke = (${connectToHost})(config, constants, ${loadEncryptionBundle});
+  (${exposeVisitorBridge})(invoke, constants);
+})();</script>`;
+}
+
+/** Runs in the page. Only the first call loads anything. */
+function loadEncryptionBundle(config: RpcClientConfig, { bundlePath }: ClientConstants): void {
+  const name = '__kivostrellShareE2EReady';
+  const marker = 'data-kivostrell-share-e2e';
+  if (name in window) return;
+  const ready = new Promise<void>((resolve, reject) => {
+    if (document.querySelector(`script[${marker}]`)) return resolve();
+    const script = Object.assign(document.createElement('script'), {
+      type: 'module',
+      crossOrigin: 'anonymous',
+      src: `${config.e2eVisitorBundleUrl || bundlePath}?v=${config.shortcode}`,
+      onload: () => resolve(),
+      onerror: () => reject(new Error('the encryption bundle did not load')),
+    });
+    script.setAttribute(marker, 'visitor-noise');
+    document.head.append(script);
+  });
+  // Storage works without the bundle.
+  ready.catch(() => {});
+  Object.defineProperty(window, name, { value: ready });
+}

@@ -1,0 +1,88 @@
+import type { ClientConstants } from './rpc-client.ts';
+import type { InvokeHost } from './visitor-connection.ts';
+
+/**
+ * Runs in the page. Offers the members of the desktop's bridge with the desktop's reply shapes, so
+ * that an app runs unchanged: storage goes to the host, and most other actions fail as values.
+ */
+export function exposeVisitorBridge(
+  invokeHost: InvokeHost,
+  { members, stateKey, notSupported }: ClientConstants,
+): void {
+  type Payload = Record<string, unknown>;
+  const ok = { ok: true };
+  const darkMode = matchMedia('(prefers-color-scheme: dark)');
+  const themeMode = () => (darkMode.matches ? 'dark' : 'light');
+
+  // The state runtime's key names the one snapshot that all visitors have in common.
+  const actions: Record<string, (payload: Payload) => unknown> = {
+    'storage.get': async ({ key }) => ({
+      ...ok,
+      value: await (key === stateKey ? invokeHost('loadData') : invokeHost('storage.get', { key })),
+    }),
+    'storage.set': ({ key, value }) =>
+      key === stateKey
+        ? invokeHost('mutateState', { value })
+        : invokeHost('storage.set', { key, value }),
+    'storage.remove': ({ key }) =>
+      key === stateKey ? invokeHost('mutateState') : invokeHost('storage.remove', { key }),
+    'storage.list': async ({ prefix }) => ({
+      ...ok,
+      keys: await invokeHost('storage.list', { prefix }),
+    }),
+    'system.getLocale': () => (/^zh/i.test(navigator.language) ? 'zh-CN' : 'en'),
+    'system.getThemeMode': themeMode,
+  };
+
+  const invoke = async (action: string, payload?: Payload) => {
+    const name = String(action).replace(/^(host\.storage|db)\./, 'storage.');
+    if (!Object.hasOwn(actions, name)) {
+      return { __error: notSupported, message: `${action} is not available through a share link` };
+    }
+    try {
+      return await actions[name]?.(payload ?? {});
+    } catch (error) {
+      const { code = 'INVALID_PAYLOAD', message } = error as Error & { code?: string };
+      return { __error: code, message };
+    }
+  };
+
+  // No event of the desktop reaches a visitor.
+  const bridge: Payload = { invoke, on: () => () => {} };
+  const paths = { ...members, 'storage.keys': ['storage.list', 'prefix'] };
+  const groups = new Set([bridge]);
+  for (const [path, [action = '', ...fields]] of Object.entries(paths)) {
+    const names = path.split('.');
+    const member = names.pop() ?? '';
+    let group = bridge;
+    for (const name of names) {
+      group[name] ??= {};
+      group = group[name] as Payload;
+      groups.add(group);
+    }
+    group[member] = (...args: unknown[]) =>
+      invoke(action, Object.fromEntries(fields.map((field, index) => [field, args[index]])));
+  }
+  for (const group of groups) Object.freeze(group);
+  for (const name of ['kivostrell', 'quarnstrell']) {
+    Object.defineProperty(window, name, { value: bridge, enumerable: true });
+  }
+  Object.defineProperty(window, '__kivostrellShareRpcInvoke', { value: invokeHost });
+
+  const applyTheme = () => {
+    for (const mode of ['dark', 'light']) {
+      document.documentElement.classList.toggle(mode, mode === themeMode());
+    }
+  };
+  applyTheme();
+  darkMode.addEventListener('change', applyTheme);
+
+  // Links from older versions carry the share token, which must not stay in the address bar.
+  try {
+    if (/[?&]st=/.test(location.search)) {
+      history.replaceState(null, '', location.pathname + location.hash);
+    }
+  } catch {
+    // A sandboxed frame may not change its address.
+  }
+}

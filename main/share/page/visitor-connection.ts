@@ -1,0 +1,169 @@
+import type { RpcResponse } from '../../../contracts/share/rpc.ts';
+import type { ClientConstants, RpcClientConfig } from './rpc-client.ts';
+
+/** Resolves with the host's result, or rejects with an error that has a `code`. */
+export type InvokeHost = (method: string, args?: Record<string, unknown>) => Promise<unknown>;
+
+/** Runs in the page. Keeps one socket to the host, and holds calls back until it is ready. */
+export function connectToHost(
+  config: RpcClientConfig,
+  constants: ClientConstants,
+  onOpen: (config: RpcClientConfig, constants: ClientConstants) => void,
+): InvokeHost {
+  interface Call {
+    envelope: string;
+    isSent: boolean;
+    timer?: ReturnType<typeof setTimeout>;
+    resolve(result: unknown): void;
+    reject(error: Error): void;
+  }
+  const REQUEST_TIMEOUT_MS = 30_000;
+  const FIRST_RETRY_MS = 500;
+  const LAST_RETRY_MS = 8000;
+  const PIN_CALL_ID = 'pin';
+  const texts = /^zh/i.test(navigator.language)
+    ? {
+        prompt: '请输入访客 PIN：',
+        wrong: 'PIN 错误，请重试。',
+        banned: 'PIN 尝试次数过多，请稍后再试。',
+        cancel: '已取消 PIN 输入；会话已断开。',
+      }
+    : {
+        prompt: 'Enter visitor PIN:',
+        wrong: 'PIN incorrect, please retry.',
+        banned: 'Too many PIN attempts; try again later.',
+        cancel: 'PIN entry cancelled; session disconnected.',
+      };
+
+  const calls = new Map<string, Call>();
+  const protocols = listSubprotocols();
+  let socket: WebSocket | undefined;
+  let isReady = false;
+  let lastId = 0;
+  let pin: string | null = null;
+  let retryMs = FIRST_RETRY_MS;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Why no call can succeed until the page is reloaded. */
+  let finalError: Error | undefined;
+
+  const failure = (code: string, message: string) => Object.assign(new Error(message), { code });
+  const envelopeOf = (id: string, method: string, args: object) =>
+    JSON.stringify({ id, method, args, share_token: config.shareToken });
+
+  function listSubprotocols(): string[] {
+    const token = btoa(config.shareToken).replace(/\+/g, '-').replace(/\//g, '_');
+    const entries = [constants.subprotocol, constants.tokenPrefix + token.replace(/=+$/, '')];
+    // The host keeps a visitor's data under this id, which lasts as long as the tab.
+    const key = `__kivostrell_share_vid__${config.shortcode}`;
+    const bytes = crypto.getRandomValues(new Uint8Array(16));
+    let visitorId = Array.from(bytes, (byte) => (byte % 36).toString(36)).join('');
+    try {
+      const stored = sessionStorage.getItem(key) ?? '';
+      if (/^[\w-]{8,32}$/.test(stored)) visitorId = stored;
+      else sessionStorage.setItem(key, visitorId);
+    } catch {
+      // The id then lasts only as long as the page.
+    }
+    return [...entries, `vid.${visitorId}`];
+  }
+
+  function connect(): void {
+    if (socket || finalError) return;
+    clearTimeout(retryTimer);
+    const own = new WebSocket(config.wsUrl, protocols);
+    socket = own;
+    own.onopen = () => {
+      onOpen(config, constants);
+      if (config.pinRequired) sendPin();
+      else becomeReady();
+    };
+    own.onmessage = ({ data }) => receive(JSON.parse(data));
+    own.onclose = ({ code }) => {
+      if (socket !== own) return;
+      disconnect();
+      // Two pages with one visitor id would replace each other forever; the next call reconnects.
+      if (code === constants.closeReplaced) return;
+      retryTimer = setTimeout(connect, retryMs);
+      retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
+    };
+  }
+
+  /** A call that was sent is not repeated: it may have been carried out. */
+  function disconnect(reason?: string): void {
+    clearTimeout(retryTimer);
+    socket?.close(1000, reason);
+    socket = undefined;
+    isReady = false;
+    const error = finalError ?? failure('DISCONNECTED', 'The connection to the host was lost');
+    for (const [id, call] of calls) if (call.isSent || finalError) take(id)?.reject(error);
+  }
+
+  function becomeReady(): void {
+    isReady = true;
+    retryMs = FIRST_RETRY_MS;
+    for (const call of calls.values()) send(call);
+  }
+
+  function send(call: Call): void {
+    call.isSent = true;
+    socket?.send(call.envelope);
+  }
+
+  function sendPin(): void {
+    pin ??= prompt(texts.prompt);
+    // The time that the visitor spent typing does not count against the waiting calls.
+    for (const [id, call] of calls) startTimeout(id, call);
+    if (pin === null) giveUp('PIN_REQUIRED', texts.cancel);
+    else socket?.send(envelopeOf(PIN_CALL_ID, 'auth.pin', { pin }));
+  }
+
+  function giveUp(code: string, message: string): void {
+    finalError = failure(code, message);
+    disconnect();
+    alert(message);
+  }
+
+  function receive({ id, result, error }: RpcResponse): void {
+    if (id !== PIN_CALL_ID) {
+      const call = take(id);
+      if (error) call?.reject(failure(error.code, error.message));
+      else call?.resolve(result);
+    } else if (!error) {
+      becomeReady();
+    } else if (error.code === 'PIN_INVALID') {
+      pin = null;
+      alert(texts.wrong);
+      sendPin();
+    } else {
+      giveUp(error.code, error.code === 'PIN_RATE_LIMITED' ? texts.banned : error.message);
+    }
+  }
+
+  function startTimeout(id: string, call: Call): void {
+    clearTimeout(call.timer);
+    const expire = () => take(id)?.reject(failure('TIMEOUT', 'The host did not answer in time'));
+    call.timer = setTimeout(expire, REQUEST_TIMEOUT_MS);
+  }
+
+  function take(id: string): Call | undefined {
+    const call = calls.get(id);
+    calls.delete(id);
+    clearTimeout(call?.timer);
+    return call;
+  }
+
+  addEventListener('pagehide', () => disconnect('pagehide'));
+  addEventListener('pageshow', ({ persisted }) => persisted && connect());
+  connect();
+
+  return (method, args = {}) =>
+    new Promise((resolve, reject) => {
+      if (finalError) throw finalError;
+      const id = String(++lastId);
+      const call = { envelope: envelopeOf(id, method, args), isSent: false, resolve, reject };
+      calls.set(id, call);
+      startTimeout(id, call);
+      if (isReady) send(call);
+      else connect();
+    });
+}

@@ -1,0 +1,38 @@
+// What a visitor's call does once it is admitted.
+import { APP_STATE_KEY, type ShareMethod } from '../../../contracts/share/rpc.ts';
+import type { VisitorStorage } from '../databases.ts';
+
+const done = { ok: true };
+
+/** The state snapshot is common to all visitors; every other key belongs to one session. */
+export function invokeMethod(
+  method: ShareMethod,
+  args: Record<string, unknown>,
+  { appId, sessionId, storage }: { appId: string; sessionId: string; storage: VisitorStorage },
+): unknown {
+  const namespace = `${appId}::${sessionId}::`;
+  const storedKey = () => {
+    const key = typeof args.key === 'object' ? '' : String(args.key ?? '');
+    if (key === '') throw new Error(`${method}: missing \`key\``);
+    return namespace + key;
+  };
+  switch (method) {
+    case 'loadData':
+      return storage.get(appId, APP_STATE_KEY);
+    case 'mutateState':
+      storage.set(appId, APP_STATE_KEY, args.value);
+      return done;
+    case 'storage.get':
+      return storage.get(appId, storedKey());
+    case 'storage.set':
+      storage.set(appId, storedKey(), args.value);
+      return done;
+    case 'storage.remove':
+      storage.remove(appId, storedKey());
+      return done;
+    case 'storage.list': {
+      const prefix = typeof args.prefix === 'string' ? args.prefix : '';
+      return storage.list(appId, namespace + prefix).map((key) => key.slice(namespace.length));
+    }
+  }
+}
