@@ -1,6 +1,7 @@
 // What the main process starts and stops, and in which order. A row without `start` is a placeholder
 // for a subsystem that isn't built yet. Every entry is imported at start-up, so entries stay light
 // and load heavy code on first use. See ARCHITECTURE.md.
+import * as agentHost from './agent-host/entry.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import * as appAccess from './app-access/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
@@ -77,7 +78,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'agent schedules', start: agentSchedules.start },
   { name: 'old agent uploads', start: engineBridge.removeOldUploads, inBackground: true },
   { name: 'IM tools' },
-  { name: 'SDK agent host' },
+  { name: 'SDK agent host', start: agentHost.start },
   { name: 'Feishu/Lark bridge', stop: 'feishu' },
   { name: 'WeChat bridge', stop: 'wechat' },
   { name: 'app logs and feature flags', start: logs.startAppLogs, stop: 'logFlush' },

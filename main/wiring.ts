@@ -1,5 +1,6 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
+import * as agentHost from './agent-host/entry.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import { forgetAppTasks } from './agent-tasks/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
@@ -51,6 +52,7 @@ export function connectSubsystems(): void {
     takeDomainSeed,
     beforeDelete: [
       { name: 'app view', run: (appId) => getAppViewManager()?.destroyView(appId) },
+      { name: 'agent sessions', run: agentHost.removeAgentSessions },
       { name: 'MCP server', run: mcpProxy.removeAppTools },
       { name: 'processes', run: hostProcess.endAppProcesses },
       { name: 'shares', run: revokeShares },

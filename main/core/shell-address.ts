@@ -2,8 +2,9 @@
 export const SHELL_SCHEME = 'kivoshell';
 const origin = `${SHELL_SCHEME}://desktop`;
 export const SHELL_PAGE = `${origin}/index.html`;
+export const APP_AGENT_PAGE = `${origin}/app-agent.html`;
 /** Pages that the shell may embed as frames. No other frame can reach the main process. */
-export const SHELL_SUB_FRAMES: readonly string[] = [`${origin}/chat.html`];
+export const SHELL_SUB_FRAMES: readonly string[] = [`${origin}/chat.html`, APP_AGENT_PAGE];
 
 export function isShellAddress(url: string): boolean {
   const address = url.replace(/[?#].*$/s, '');

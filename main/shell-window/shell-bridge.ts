@@ -3,13 +3,15 @@ import { bridgeSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { desktopApiTable } from '../../contracts/ipc/desktop-api.ts';
 import type { DesktopApiRow, DesktopApiTable, DesktopApiValues } from '../../contracts/ipc/rows.ts';
-import { SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
+import { APP_AGENT_PAGE, SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
 
 export interface ShellBridgeData {
   table: DesktopApiTable;
   values: DesktopApiValues;
   instanceId: string | null;
   addresses: readonly string[];
+  /** Gets the agent channel only. */
+  agentPage?: string;
 }
 
 export function buildShellBridge(): Bridge {
@@ -19,6 +21,7 @@ export function buildShellBridge(): Bridge {
       values: { platform: process.platform },
       instanceId: process.env.KIVOSTRELL_INSTANCE || null,
       addresses: [SHELL_PAGE, ...SHELL_SUB_FRAMES],
+      agentPage: APP_AGENT_PAGE,
     }),
     subFrames: SHELL_SUB_FRAMES,
   };
@@ -30,9 +33,10 @@ export function installShellBridge(bridge: BridgeWorld, data: ShellBridgeData): 
   // Any other page loaded in this window, such as an app's, gets no bridge.
   if (!data.addresses.includes(bridge.address)) return;
 
+  bridge.expose('__kivostrellAgentIpc', buildAgentChannel());
+  if (bridge.address === data.agentPage) return;
   bridge.expose('desktopAPI', buildMembers(data.table, ''));
   bridge.expose('__KIVOSTRELL_INSTANCE__', data.instanceId);
-  bridge.expose('__kivostrellAgentIpc', buildAgentChannel());
 
   function buildMembers(table: DesktopApiTable, path: string): Record<string, unknown> {
     const members = Object.entries(table).map(([name, entry]) => [

@@ -8,6 +8,7 @@ import {
   type PlainKeyOf,
   type Translator,
 } from '../../contracts/texts/translator.ts';
+import { appAgentTexts, mainChatTaskTexts } from './app-agent.ts';
 import { appInfoTexts } from './app-info.ts';
 import { appPanelTexts, appSurfaceTexts, buildPhaseTexts, detailPanelTexts } from './app-panel.ts';
 import { appPermissionTexts } from './app-permissions.ts';
@@ -39,6 +40,7 @@ import { welcomeTexts } from './welcome.ts';
 
 export const catalog = {
   activityStatus: STATUS_LABEL,
+  appAgent: appAgentTexts,
   appInfo: appInfoTexts,
   appPanel: appPanelTexts,
   appPermissions: appPermissionTexts,
@@ -61,6 +63,7 @@ export const catalog = {
   externalTools: externalToolTexts,
   gates: gateTexts,
   install: installTexts,
+  mainChatTask: mainChatTaskTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   modelSelector: modelSelectorTexts,

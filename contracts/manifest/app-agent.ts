@@ -1,0 +1,56 @@
+// What a manifest says about the app's own agent. Manifests are untrusted, so every field is checked.
+import { isRecord } from '../records.ts';
+
+export interface AppAgentSettings {
+  enabled: boolean;
+  isCollapsedByDefault: boolean;
+  skill: string | undefined;
+  systemPrompt: string | undefined;
+  mentionAliases: string[];
+  themeTokens: Record<string, unknown>;
+}
+
+export interface ExportedTool {
+  name: string;
+  kind: string;
+  /** For the model. */
+  instruction: string;
+  /** For the user. */
+  tooltip: string | undefined;
+  inputSchema: Record<string, unknown>;
+}
+
+type AnyManifest = object | undefined;
+
+const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
+
+export function readAgentSettings(manifest: AnyManifest): AppAgentSettings {
+  const agent = fieldsOf(fieldsOf(manifest).agent);
+  return {
+    enabled: Boolean(agent.enabled),
+    isCollapsedByDefault: agent.default_collapsed === true,
+    skill: textOf(agent.skill),
+    systemPrompt: textOf(agent.system_prompt),
+    mentionAliases: listOf(agent.mention_aliases).flatMap((alias) => textOf(alias) ?? []),
+    themeTokens: fieldsOf(agent.theme_tokens),
+  };
+}
+
+export function readExportedTools(manifest: AnyManifest): ExportedTool[] {
+  return listOf(fieldsOf(manifest).exports).flatMap((entry) => {
+    const { kind, mcp_instruction, description, ui_tooltip, inputSchema } = fieldsOf(entry);
+    const name = textOf(fieldsOf(entry).name);
+    if (!name) return [];
+    const tooltip = textOf(ui_tooltip);
+    return {
+      name,
+      // As in the consent rule: a tool that doesn't say that it only reads may write.
+      kind: textOf(kind) ?? 'write',
+      instruction: textOf(mcp_instruction) ?? textOf(description) ?? tooltip ?? name,
+      tooltip,
+      inputSchema: isRecord(inputSchema) ? inputSchema : { type: 'object', properties: {} },
+    };
+  });
+}

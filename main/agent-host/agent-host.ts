@@ -1,0 +1,61 @@
+// Stands the agent host up on the program's one engine.
+import { randomUUID } from 'node:crypto';
+import { AgentHost, type AgentHostOptions } from '@kivostrell/agent-sdk/host';
+import { readExportedTools } from '../../contracts/manifest/app-agent.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
+import { setKivoAgentExternalToolRouter } from '../engine-bridge/engine-bridge.ts';
+import { readAnyManifest } from '../install/package-record.ts';
+import { invokeAppTool } from '../mcp-proxy/entry.ts';
+import { attachmentTools } from './attachment-tools.ts';
+import { agentHostPorts } from './ports.ts';
+import { runSession } from './session-run.ts';
+import { loadTranscript, saveTranscript } from './transcripts.ts';
+
+const SDK_APP_EVENT_WINDOW_SIZE = 256;
+const SDK_APP_STALL_TIMEOUT_MS = 60_000;
+const SDK_APP_TOOL_TIMEOUT_MS = 120_000;
+
+const readManifest = (appId: string) => readAnyManifest(resolveAppDir(appId));
+
+export function setupAgentHost(): AgentHost {
+  const host = new AgentHost({
+    checkAccess,
+    run: runSession,
+    async listHostTools(session, tools) {
+      const providers = [attachmentTools, ...agentHostPorts.toolProviders];
+      return (await Promise.all(providers.map((provide) => provide(session, tools)))).flat();
+    },
+    exportedTools,
+    transcripts: { load: loadTranscript, save: saveTranscript },
+    toolTimeoutMs: SDK_APP_TOOL_TIMEOUT_MS,
+    windowSize: SDK_APP_EVENT_WINDOW_SIZE,
+    stallTimeoutMs: SDK_APP_STALL_TIMEOUT_MS,
+  });
+  setKivoAgentExternalToolRouter(host.toolRouter);
+  return host;
+}
+
+/** An app's own page needs the same capability as for its other ways to the agent. */
+const checkAccess: AgentHostOptions['checkAccess'] = (appId, owner) => {
+  if (owner === 'shell') return;
+  const capability = 'kivoagent_invoke';
+  const declared = readManifest(appId)?.capabilities;
+  const isDeclared = Array.isArray(declared) && declared.includes(capability);
+  if (!isDeclared || !getAppPermissions().isAllowed(appId, capability)) {
+    throw new Error(`CAPABILITY_DENIED: this needs "${capability}"`);
+  }
+};
+
+const exportedTools: AgentHostOptions['exportedTools'] = {
+  has: (appId, name) => readExportedTools(readManifest(appId)).some((tool) => tool.name === name),
+  async invoke(appId, toolName, args, signal) {
+    const envelope = { invokeId: randomUUID(), toolName, args, timestamp: Date.now() };
+    const { state, result, error } = await invokeAppTool(appId, envelope, signal);
+    if (state !== 'ok') return { ok: false, error: error?.message ?? 'The app gave no answer.' };
+    if (!isRecord(result) || typeof result.ok !== 'boolean') return { ok: true, data: result };
+    if (!result.ok) return { ok: false, error: String(result.error ?? `${toolName} failed.`) };
+    return { ok: true, data: 'data' in result ? result.data : result };
+  },
+};

@@ -1,0 +1,43 @@
+// What the agent panel shows of a session. The engine keeps the model's side of it by itself.
+import { mkdirSync, readFileSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { sanitizeAppId } from '../app-home/app-paths.ts';
+import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
+import { getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
+
+const folderOf = (appId: string) =>
+  join(getKivoAgentWorkspaceDir(), 'app-agents', sanitizeAppId(appId));
+const fileOf = ({ appId, name }: SessionRecord) => join(folderOf(appId), `${name}.json`);
+
+export function loadTranscript(session: SessionRecord): ChatMessage[] {
+  try {
+    const messages: unknown = JSON.parse(readFileSync(fileOf(session), 'utf8'));
+    return Array.isArray(messages) ? messages : [];
+  } catch {
+    return [];
+  }
+}
+
+export function saveTranscript(session: SessionRecord, messages: readonly ChatMessage[]): void {
+  try {
+    mkdirSync(folderOf(session.appId), { recursive: true });
+    replaceFileSync(fileOf(session), JSON.stringify(messages));
+  } catch (error) {
+    console.warn(`[agent-host] the transcript of ${session.id} was not saved:`, error);
+  }
+}
+
+/** Also removes the engine's side, so that a later app of the same id starts afresh. */
+export async function removeTranscripts(appId: string): Promise<void> {
+  const folder = folderOf(appId);
+  for (const file of await readdir(folder).catch(() => [])) {
+    // The engine has no session for a run that never started.
+    await getKivoAgentEngine()
+      ?.deleteSession(appId, basename(file, '.json'))
+      .catch(() => {});
+  }
+  await rm(folder, { recursive: true, force: true });
+}

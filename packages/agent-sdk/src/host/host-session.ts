@@ -1,0 +1,197 @@
+// One session in the host: its transcript, its queue of runs and the tools that pages registered.
+import { randomUUID } from 'node:crypto';
+import type { KivoAgentEvent, LLMToolDefinition } from '@kivostrell/kivoagent';
+import {
+  type AgentEvent,
+  applyRunEvent,
+  type ChatMessage,
+  endAnswer,
+  findAnswer,
+  isUnfinished,
+  type RunEvent,
+  type SessionSnapshot,
+  type ToolInvokeResult,
+} from '../transcript.ts';
+import { messageOf } from '../transport/frames.ts';
+import type { AgentHostOptions, AgentPeer, SessionRecord } from './interface.ts';
+import type { SendParams } from './requests.ts';
+
+/** The engine hands this back to the tool router, which finds the run's session by it. */
+export class SessionRunContext {
+  readonly source = 'app-agent';
+  readonly runId: string;
+  readonly #session: HostSession;
+
+  constructor(session: HostSession, runId: string) {
+    this.#session = session;
+    this.runId = runId;
+  }
+
+  get session(): HostSession {
+    return this.#session;
+  }
+}
+
+const maxQueuedRuns = 20;
+
+export class HostSession implements SessionRecord {
+  readonly id: string;
+  readonly appId: string;
+  readonly name: string;
+  readonly owner: SessionRecord['owner'];
+  readonly attachedPaths = new Set<string>();
+  readonly pageTools = new Map<string, LLMToolDefinition>();
+  /** The frame that an app's session belongs to, while that frame lives. */
+  frameId: string | undefined;
+
+  readonly #options: AgentHostOptions;
+  readonly #publish: (event: AgentEvent) => void;
+  #messages: readonly ChatMessage[];
+  #seq = 0;
+  /** The current run and those behind it, oldest first. */
+  readonly #runs = new Map<string, AbortController>();
+  #lastRun = Promise.resolve();
+  readonly #invocations = new Map<
+    string,
+    { name: string; settle(result: ToolInvokeResult): void }
+  >();
+
+  constructor(
+    record: Omit<SessionRecord, 'attachedPaths'>,
+    options: AgentHostOptions,
+    publish: (event: AgentEvent) => void,
+  ) {
+    this.id = record.id;
+    this.appId = record.appId;
+    this.name = record.name;
+    this.owner = record.owner;
+    this.#options = options;
+    this.#publish = publish;
+    const interrupted = { status: 'error', error: 'INTERRUPTED: the program was closed' } as const;
+    this.#messages = options.transcripts
+      .load(this)
+      .map((message) => (isUnfinished(message) ? endAnswer(message, interrupted) : message));
+  }
+
+  snapshot(): SessionSnapshot {
+    return { sessionId: this.id, seq: this.#seq, messages: this.#messages };
+  }
+
+  /** Queues a run and returns its id. */
+  send(params: SendParams): string {
+    const { runId = randomUUID() } = params;
+    if (this.#runs.has(runId) || findAnswer(this.#messages, runId)) return runId;
+    if (this.#runs.size >= maxQueuedRuns) throw new Error('SESSION_BUSY: too many queued messages');
+    const stop = new AbortController();
+    this.#runs.set(runId, stop);
+    this.#lastRun = this.#lastRun.then(() => this.#run(runId, params, stop.signal));
+    return runId;
+  }
+
+  abortCurrentRun(): void {
+    this.#runs.values().next().value?.abort();
+  }
+
+  /** Resolves when all runs have ended. */
+  abortAllRuns(): Promise<void> {
+    for (const stop of this.#runs.values()) stop.abort();
+    return this.#lastRun;
+  }
+
+  /** The tool lasts as long as the frame that runs it. */
+  registerTool(peer: AgentPeer, tool: LLMToolDefinition): void {
+    const definition = { ...tool, inputSchema: { ...tool.inputSchema, type: 'object' } };
+    this.pageTools.set(tool.name, definition);
+    peer.onGone(() => {
+      if (this.pageTools.get(tool.name) !== definition) return;
+      this.pageTools.delete(tool.name);
+      for (const { name, settle } of this.#invocations.values()) {
+        if (name === tool.name)
+          settle({ ok: false, error: 'The page was closed during the call.' });
+      }
+    });
+  }
+
+  async invokePageTool(runId: string, name: string, args: unknown, signal: AbortSignal) {
+    signal.throwIfAborted();
+    const invokeId = randomUUID();
+    const { promise, resolve: settle } = Promise.withResolvers<ToolInvokeResult>();
+    const onAbort = () => settle({ ok: false, error: `${name} did not answer in time.` });
+    signal.addEventListener('abort', onAbort);
+    this.#invocations.set(invokeId, { name, settle });
+    this.#emit({ type: 'tool_invoke', runId, invokeId, name, args });
+    try {
+      return await promise;
+    } finally {
+      this.#invocations.delete(invokeId);
+      signal.removeEventListener('abort', onAbort);
+    }
+  }
+
+  settleInvocation(invokeId: string, result: ToolInvokeResult): void {
+    this.#invocations.get(invokeId)?.settle(result);
+  }
+
+  /** Never rejects, and ends with exactly one `done` or `error`. */
+  async #run(runId: string, params: SendParams, signal: AbortSignal): Promise<void> {
+    const { message, displayMessage = message, attachedPaths, locale } = params;
+    for (const path of attachedPaths) this.attachedPaths.add(path);
+    this.#emit({ type: 'run_started', runId, displayMessage, timestamp: Date.now() });
+    let failure: string | undefined;
+    try {
+      const events = this.#options.run(this, {
+        runId,
+        signal,
+        text: message,
+        images: params.attachments,
+        systemPrompt: params.systemPrompt,
+        hasUploads: attachedPaths.length > 0,
+        runContext: new SessionRunContext(this, runId),
+        ...(locale && { locale }),
+      });
+      let isAborted = false;
+      for await (const event of events) {
+        const progress = toRunEvent(event, runId);
+        if (progress) this.#emit(progress);
+        if (event.type === 'error') failure = event.error;
+        if (event.type !== 'run_ended') continue;
+        isAborted = event.reason === 'aborted';
+        const hasFailed = !isAborted && event.reason !== 'completed';
+        failure = hasFailed ? (failure ?? event.reason) : undefined;
+      }
+      if (failure) throw new Error(failure);
+      this.#emit({ type: 'done', runId, isAborted });
+    } catch (error) {
+      if (signal.aborted) this.#emit({ type: 'done', runId, isAborted: true });
+      else this.#emit({ type: 'error', runId, message: messageOf(error) });
+    } finally {
+      this.#runs.delete(runId);
+    }
+  }
+
+  #emit(event: RunEvent): void {
+    this.#messages = applyRunEvent(this.#messages, event);
+    if (event.type === 'run_started' || event.type === 'done' || event.type === 'error') {
+      this.#options.transcripts.save(this, this.#messages);
+    }
+    this.#publish({ ...event, sessionId: this.id, seq: ++this.#seq });
+  }
+}
+
+function toRunEvent(event: KivoAgentEvent, runId: string): RunEvent | undefined {
+  switch (event.type) {
+    case 'delta':
+      return { type: 'delta', runId, text: event.text };
+    case 'tool_start':
+      return { type: 'tool_call', runId, toolCallId: event.toolCallId, name: event.name };
+    case 'tool_end': {
+      const { toolCallId, isError, summary, durationMs: elapsedMs } = event;
+      return { type: 'tool_result', runId, toolCallId, isError, summary, elapsedMs };
+    }
+    case 'phase':
+      if (event.phase !== 'awaiting-confirmation') return undefined;
+      return { type: 'confirmation_required', runId };
+    default:
+      return undefined;
+  }
+}

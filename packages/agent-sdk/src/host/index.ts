@@ -1,0 +1,10 @@
+export type { ChatMessage, ToolInvokeResult } from '../transcript.ts';
+export { AgentHost } from './agent-host.ts';
+export type {
+  AgentHostOptions,
+  AgentPeer,
+  HostOwnedTool,
+  HostOwnedToolContext,
+  HostOwnedToolProvider,
+  SessionRecord,
+} from './interface.ts';

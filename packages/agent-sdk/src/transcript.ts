@@ -1,0 +1,113 @@
+// A session's events, and the transcript that host and client both derive from them.
+import type { LLMContentBlock } from '@kivostrell/kivoagent';
+
+export type ContentBlock = LLMContentBlock;
+
+export type ToolInvokeResult = { ok: true; data?: unknown } | { ok: false; error: string };
+
+export interface ToolStep {
+  id: string;
+  name: string;
+  status: 'running' | 'success' | 'error' | 'cancelled';
+  summary?: string;
+  elapsedMs?: number;
+}
+
+export interface ChatMessage {
+  /** In a session: `user:` or `assistant:`, followed by the run id. */
+  id: string;
+  role: 'user' | 'assistant';
+  content: string;
+  timestamp: number;
+  /** Of an assistant's message: how its run stands. */
+  status?: 'running' | 'waiting-for-user' | 'done' | 'aborted' | 'error';
+  error?: string;
+  steps?: ToolStep[];
+}
+
+export type RunEvent = { runId: string } & (
+  | { type: 'run_started'; displayMessage: string; timestamp: number }
+  | { type: 'delta'; text: string }
+  | { type: 'tool_call'; toolCallId: string; name: string }
+  | {
+      type: 'tool_result';
+      toolCallId: string;
+      isError: boolean;
+      summary: string;
+      elapsedMs: number;
+    }
+  | { type: 'confirmation_required' }
+  /** Asks the client that registered the tool to run it. */
+  | { type: 'tool_invoke'; invokeId: string; name: string; args: unknown }
+  | { type: 'done'; isAborted: boolean }
+  | { type: 'error'; message: string }
+);
+
+export type AgentEvent = RunEvent & { sessionId: string; seq: number };
+
+export interface SessionSnapshot {
+  sessionId: string;
+  /** The last event that the messages include. */
+  seq: number;
+  messages: readonly ChatMessage[];
+}
+
+const maxMessages = 200;
+
+export const findAnswer = (messages: readonly ChatMessage[], runId: string) =>
+  messages.findLast(({ id }) => id === `assistant:${runId}`);
+
+export const isUnfinished = ({ status }: ChatMessage) =>
+  status === 'running' || status === 'waiting-for-user';
+
+export function applyRunEvent(
+  messages: readonly ChatMessage[],
+  event: RunEvent,
+): readonly ChatMessage[] {
+  const { runId } = event;
+  if (event.type === 'run_started') {
+    const { displayMessage, timestamp } = event;
+    return [
+      ...messages.slice(2 - maxMessages),
+      { id: `user:${runId}`, role: 'user', content: displayMessage, timestamp },
+      { id: `assistant:${runId}`, role: 'assistant', content: '', timestamp, status: 'running' },
+    ];
+  }
+  const answer = findAnswer(messages, runId);
+  return answer ? messages.with(messages.indexOf(answer), updateAnswer(answer, event)) : messages;
+}
+
+function updateAnswer(answer: ChatMessage, event: RunEvent): ChatMessage {
+  const { steps = [] } = answer;
+  switch (event.type) {
+    case 'delta':
+      return { ...answer, content: answer.content + event.text };
+    case 'tool_call': {
+      // Models may reuse a call id, so steps are numbered.
+      const step: ToolStep = { id: `${steps.length}`, name: event.name, status: 'running' };
+      return { ...answer, steps: [...steps, step] };
+    }
+    case 'tool_result': {
+      const { isError, summary, elapsedMs } = event;
+      const result = { status: isError ? 'error' : 'success', summary, elapsedMs } as const;
+      return { ...answer, status: 'running', steps: endRunningStep(steps, result) };
+    }
+    case 'confirmation_required':
+      return { ...answer, status: 'waiting-for-user' };
+    case 'done':
+      return endAnswer(answer, { status: event.isAborted ? 'aborted' : 'done' });
+    case 'error':
+      return endAnswer(answer, { status: 'error', error: event.message });
+    case 'run_started':
+    case 'tool_invoke':
+      return answer;
+  }
+}
+
+export function endAnswer(answer: ChatMessage, end: Partial<ChatMessage>): ChatMessage {
+  return { ...answer, ...end, steps: endRunningStep(answer.steps ?? [], { status: 'cancelled' }) };
+}
+
+/** The engine calls tools one at a time. */
+const endRunningStep = (steps: ToolStep[], end: Partial<ToolStep>) =>
+  steps.map((step) => (step.status === 'running' ? { ...step, ...end } : step));
