@@ -1,6 +1,8 @@
 // What the main process starts and stops, and in which order. A row without `start` is a placeholder
 // for a subsystem that isn't built yet. Every entry is imported at start-up, so entries stay light
 // and load heavy code on first use. See ARCHITECTURE.md.
+
+import * as a2a from './a2a/entry.ts';
 import * as agentHost from './agent-host/entry.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import * as appAccess from './app-access/entry.ts';
@@ -73,7 +75,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'app secrets', start: secrets.start },
   { name: 'agent engine', start: engineBridge.start, stop: 'kivoagent' },
   { name: 'runtimes for code execution', start: codeRuntime.start },
-  { name: 'agent-to-agent bus' },
+  { name: 'agent-to-agent bus', start: a2a.start },
   { name: 'MCP proxy', start: mcpProxy.start, stop: 'mcp' },
   { name: 'agent schedules', start: agentSchedules.start },
   { name: 'old agent uploads', start: engineBridge.removeOldUploads, inBackground: true },

@@ -1,5 +1,7 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
+
+import { createDelegateProvider } from './a2a/entry.ts';
 import * as agentHost from './agent-host/entry.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import { forgetAppTasks } from './agent-tasks/entry.ts';
@@ -85,6 +87,7 @@ export function connectSubsystems(): void {
       debug.createDebugProvider,
       mcpProxy.createEngineTransports,
       createAppProbeProvider,
+      createDelegateProvider,
       agentSchedules.createEngineGuards,
     ],
     onPushWaiting: agentSchedules.replayPushes,

@@ -1,6 +1,7 @@
 // Every action that an app page can invoke. A new family adds its file in `actions/` and a line here.
 import type { z } from 'zod';
 import type { ActionDefinition } from './action.ts';
+import { a2aActions } from './actions/a2a.ts';
 import { agentActions } from './actions/agent.ts';
 import { agentTaskActions } from './actions/agent-tasks.ts';
 import { databaseActions, secretActions, storageActions } from './actions/data.ts';
@@ -29,6 +30,7 @@ export const BRIDGE_ACTIONS = {
   ...notificationActions,
   ...modelActions,
   ...agentActions,
+  ...a2aActions,
   ...agentTaskActions,
   ...processActions,
 };

@@ -7,6 +7,7 @@ export const BRIDGE_ERROR_CODES = {
   INVALID_ARGS: 'The payload is malformed.',
   PERMISSION_DENIED: 'A capability is undeclared or switched off, or the target is out of bounds.',
   RATE_LIMITED: 'Too many calls; try again later.',
+  PAYLOAD_TOO_LARGE: 'A field of the payload exceeds its size limit.',
   QUOTA_EXCEEDED: 'The key-value storage is full.',
   DB_ERROR: 'The SQL statement failed or is not allowed.',
   NOT_FOUND: 'The file, folder, program or thread does not exist.',

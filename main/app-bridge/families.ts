@@ -1,5 +1,6 @@
 // The one table of action families. To add one: define its actions in `contracts/app-bridge/actions`,
 // write its handlers with `defineFamily`, and list it here.
+import { a2aFamily } from './families/a2a.ts';
 import { agentFamily } from './families/agent.ts';
 import { agentTaskFamily } from './families/agent-tasks.ts';
 import { appFileFamily } from './families/app-files.ts';
@@ -29,6 +30,7 @@ export const ACTION_FAMILIES: readonly ActionFamily[] = [
   notificationFamily,
   modelFamily,
   agentFamily,
+  a2aFamily,
   agentTaskFamily,
   processFamily,
 ];

@@ -1,0 +1,98 @@
+// Messages from app pages to the main chat, and the way back for their events.
+import {
+  type A2AEvent,
+  type A2AParticipant,
+  channelBetween,
+  MAIN_PARTICIPANT,
+  makeA2AId,
+  messageIdOf,
+} from '../../contracts/a2a/records.ts';
+import type { ActionPayload, ActionReply } from '../../contracts/app-bridge/actions.ts';
+import type { Caller } from '../ipc/registry.ts';
+import { type A2AService, getA2AService } from './a2a-service.ts';
+
+const BRIDGE_ROUTE_TTL_MS = 3_600_000;
+
+type Input = ActionPayload<'a2a.sendToMain'>;
+type Result = ActionReply<'a2a.sendToMain'>;
+type Frame = Pick<Caller, 'frameId' | 'send' | 'onGone'>;
+
+interface Route {
+  appId: string;
+  createdAt: number;
+  /** Added to each event, so that the page can tell which of its messages it is about. */
+  labels: Omit<Result, 'status'>;
+}
+
+export class AppMessages {
+  readonly #service: A2AService;
+  readonly #routes = new Map<string, Route>();
+  readonly #subscribers = new Map<string, { appId: string; frame: Frame }>();
+
+  constructor(service: A2AService) {
+    this.#service = service;
+    service.bus.on('event', (event) => this.#forward(event));
+  }
+
+  subscribe(appId: string, frame: Frame): void {
+    if (this.#subscribers.has(frame.frameId)) return;
+    this.#subscribers.set(frame.frameId, { appId, frame });
+    frame.onGone(() => this.#subscribers.delete(frame.frameId));
+  }
+
+  /** The sender is the app that owns the calling page; the input cannot name one. */
+  sendToMain(appId: string, input: Input): Result {
+    const { displayText, clientMessageId, idempotencyKey, scope } = input;
+    const unlisted: A2AParticipant = { kind: 'app', appId, displayName: appId };
+    const from = this.#service.registry.find(unlisted)?.participant ?? unlisted;
+    const scopeKey = scope ? `_${`${scope.kind}:${scope.id}`.slice(0, 96)}` : '';
+    const ids = {
+      correlationId: makeA2AId('corr'),
+      channelId: channelBetween(from, MAIN_PARTICIPANT) + scopeKey,
+    };
+    const { messageId, status } = this.#service.send({
+      ...ids,
+      from,
+      to: MAIN_PARTICIPANT,
+      text: buildMainChatText(input),
+      // The bus has one index of keys for all senders. An app's key cannot contain a slash.
+      ...(idempotencyKey && { idempotencyKey: `${appId}/${idempotencyKey}` }),
+    });
+
+    // A repeated send follows the first one, which may have been answered already.
+    const held = this.#service.bus.find(messageId);
+    const { correlationId, channelId } = held?.envelope ?? ids;
+    const labels = {
+      messageId,
+      correlationId,
+      channelId,
+      ...(clientMessageId && { clientMessageId }),
+      ...(displayText && { displayText }),
+      ...(scope && { scope }),
+    };
+    this.#routes.set(messageId, { appId, createdAt: Date.now(), labels });
+    if (held?.completion) this.#forward({ type: 'completion', completion: held.completion });
+    return { ...labels, status };
+  }
+
+  #forward(event: A2AEvent): void {
+    for (const [messageId, { createdAt }] of this.#routes) {
+      if (Date.now() - createdAt > BRIDGE_ROUTE_TTL_MS) this.#routes.delete(messageId);
+    }
+    const route = this.#routes.get(messageIdOf(event));
+    if (!route) return;
+    if (event.type === 'completion') this.#routes.delete(route.labels.messageId);
+    const payload = { event: 'a2a:event', data: { ...event, ...route.labels } };
+    for (const { appId, frame } of this.#subscribers.values()) {
+      if (appId === route.appId) frame.send('kivo:event', payload);
+    }
+  }
+}
+
+function buildMainChatText({ text, contextText }: Input): string {
+  const context = contextText?.trim();
+  return context ? `${text.trim()}\n\n<app_context>\n${context}\n</app_context>` : text.trim();
+}
+
+let appMessages: AppMessages | undefined;
+export const getAppMessages = () => (appMessages ??= new AppMessages(getA2AService()));
