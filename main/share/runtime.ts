@@ -20,12 +20,7 @@ import {
   PinBudget,
   toRegistration,
 } from './active-share.ts';
-import {
-  CONCURRENCY_503_RESPONSE,
-  type ConcurrencyGate,
-  type ConcurrencyLimits,
-  createConcurrencyGate,
-} from './concurrency-gate.ts';
+import { CONCURRENCY_503_RESPONSE, createConcurrencyGate } from './concurrency-gate.ts';
 import type { ShareHostConfig } from './config.ts';
 import { ControlPlane } from './control-plane.ts';
 import { type ShareAudit, VisitorStorage } from './databases.ts';
@@ -44,7 +39,6 @@ const PENDING_APP = '__pending__';
 export interface ShareHostRuntimeDeps {
   issuedCodes: IssuedCodes;
   audit?: ShareAudit;
-  concurrency?: ConcurrencyLimits;
   /** The state or a share has changed. */
   onChange?(): void;
 }
@@ -54,7 +48,7 @@ export class ShareHostRuntime {
   readonly #deps: ShareHostRuntimeDeps;
   readonly #bind: string;
   readonly #relay: ControlPlane;
-  readonly #gate: ConcurrencyGate;
+  readonly #gate = createConcurrencyGate();
   readonly #fileServer: Server;
   readonly #client: HostClient;
   readonly #storage = new VisitorStorage();
@@ -69,7 +63,6 @@ export class ShareHostRuntime {
     this.#deps = deps;
     this.#bind = config.localHostBind ?? '127.0.0.1';
     this.#relay = new ControlPlane(config);
-    this.#gate = createConcurrencyGate(deps.concurrency);
     this.#fileServer = createFileServer({
       findShare: this.#findShare,
       gate: this.#gate,

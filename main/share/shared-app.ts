@@ -12,7 +12,7 @@ import { resolveMount } from '../app-home/staging-mounts.ts';
 
 /** The user's configuration, chats and data. Older apps keep their setup in `kivo.json`. */
 const privateFiles =
-  /^((setup|setup-state|session|devlog|kivo)\.json|dna\..*|share-storage\.db.*)$/;
+  /^((setup|setup-state|session|devlog|kivo)\.json.*|dna\..*|share-storage\.db.*)$/;
 /** In an older layout the app's files lie directly in its container, beside these. */
 const containerEntries = /^(meta\.json$|(main|branch)([.~-][^/]*)?\/)/;
 

@@ -70,6 +70,7 @@ export function forwardRequest(
     },
   })
     .on('error', fail)
+    .on('upgrade', fail)
     .on('response', (reply) => {
       const status = reply.statusCode ?? 0;
       // Node throws on a status outside this range.

@@ -1,0 +1,128 @@
+// A second, ordinary browser visits what the desktop shares through the real relay.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
+import { type RunningRelay, startRelay } from '@kivostrell/share-relay/relay';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ShareRegistration, ShareRegistrationOptions } from '../../contracts/ipc/share.ts';
+import { writeApp } from '../app-views.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { WAIT_TIMEOUT_MS } from '../timeouts.ts';
+
+const timerId = 'app.local.focus-timer';
+const secret = 'the secret of the test relay';
+
+let relay: RunningRelay;
+let desktop: OpenDesktop;
+let browser: Browser;
+
+beforeAll(async () => {
+  relay = await startRelay({ secret });
+  const env = { KIVOSTRELL_PRESETS_DIR: '', KIVOSTRELL_SHARE_TUNNEL_URL: relay.tunnelUrl };
+  desktop = await openDesktop({ env });
+  browser = await chromium.launch({ executablePath: findBrowser() });
+  await desktop.shell.locator(`[data-app="${timerId}"]`).waitFor();
+});
+afterAll(() => Promise.all([browser?.close(), desktop?.close(), relay?.close()]));
+
+const callShare = <Reply>(member: string, ...args: unknown[]) =>
+  desktop.shell.evaluate<Reply>(`desktopAPI.share.${member}(...${JSON.stringify(args)})`);
+const share = (appId: string, options: ShareRegistrationOptions = {}) =>
+  callShare<ShareRegistration>('registerApp', appId, null, options);
+
+async function newVisitor(): Promise<Page> {
+  const page = await browser.newPage({ locale: 'en-US' });
+  page.setDefaultTimeout(WAIT_TIMEOUT_MS);
+  return page;
+}
+
+async function setMinutes(page: Page, minutes: string): Promise<void> {
+  await page.getByRole('button', { name: 'Start' }).waitFor();
+  await page.locator('#minutes').fill(minutes);
+  await page.locator('#minutes').press('Enter');
+}
+
+test('a visitor uses the timer, finds their data again, and is cut off by Stop', async () => {
+  const { link, shortcode } = await share(timerId);
+  const page = await newVisitor();
+  const errors: Error[] = [];
+  page.on('pageerror', (error) => errors.push(error));
+  await page.goto(link.wan);
+  await setMinutes(page, '7');
+  await expect
+    .poll(() => callShare('getRecentAudit', shortcode, 1))
+    .toMatchObject([{ method: 'storage.set', key: 'timer', status: 'ok' }]);
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  await page.reload();
+  await page.getByText('07:00').waitFor();
+  expect(await page.getByText('Report this share').count()).toBe(0);
+
+  const other = await newVisitor();
+  await other.goto(String(link.lan));
+  await other.getByRole('button', { name: 'Start' }).waitFor();
+  expect(await other.getByRole('timer').textContent()).toBe('25:00');
+  await other.close();
+
+  // The open page finds its way back by itself.
+  const reconnecting = page.waitForEvent('websocket');
+  await relay.close();
+  await reconnecting;
+  relay = await startRelay({ secret, port: relay.port });
+  const readMinutes = "kivostrell.storage.get('timer').then(({ value }) => value?.minutes.focus)";
+  await expect.poll(() => page.evaluate(readMinutes)).toBe(7);
+
+  const cutOff = page.waitForEvent('websocket');
+  expect(await callShare('revokeApp', timerId)).toEqual({ ok: true, closedConnections: 1 });
+  await cutOff;
+  expect((await page.reload())?.status()).toBe(404);
+  expect(errors).toEqual([]);
+});
+
+test('a read-only share asks for its PIN and refuses writes', async () => {
+  await desktop.shell.evaluate(
+    'void desktopAPI.share.onExpiryReminder((one) => (window.due = one))',
+  );
+  const options = { shareMode: 'readonly', pin: '4821', ttlMs: 600_000 } as const;
+  const { link, shortcode } = await share(timerId, options);
+  await expect.poll(() => desktop.shell.evaluate('window.due?.shortcode')).toBe(shortcode);
+
+  const page = await newVisitor();
+  const answers = ['0000', undefined, '4821'];
+  const asked: string[] = [];
+  page.on('dialog', (dialog) => dialog.accept(answers[asked.push(dialog.message()) - 1]));
+  await page.goto(link.wan);
+  await setMinutes(page, '9');
+  await page.getByText('session is readonly').waitFor();
+  expect(asked).toEqual([
+    'Enter visitor PIN:',
+    'PIN incorrect, please retry.',
+    'Enter visitor PIN:',
+  ]);
+});
+
+test('visitors have the app state in common, and deleting the app ends its share', async () => {
+  const appId = 'app.local.counter';
+  const script = 'const ready = initState({ count: 0 }); const tag = "</body>";';
+  writeApp(desktop, appId, {
+    'index.html': `<head></head><body><script>${script}</script></body>`,
+  });
+  const { link } = await share(appId);
+  const [one, other] = [await newVisitor(), await newVisitor()];
+  await one.goto(link.wan);
+  await one.evaluate('ready.then(() => mutateState({ count: 3 }))');
+  await other.goto(link.wan);
+  expect(await other.evaluate('ready')).toEqual({ count: 3 });
+  const refusals = `Promise.all([
+    kivostrell.fs.appRead('a').then((reply) => reply.__error),
+    KivoAgent.create().catch((error) => error.code),
+  ])`;
+  expect(await other.evaluate(refusals)).toEqual(Array(2).fill('SHARE_MODE_NOT_SUPPORTED'));
+
+  expect(await desktop.call('appHtmlDelete', appId)).toMatchObject({ ok: true });
+  expect((await other.reload())?.status()).toBe(404);
+  expect(await callShare('listRegistrations')).not.toContainEqual(
+    expect.objectContaining({ appId }),
+  );
+  expect(existsSync(join(desktop.userData, 'apps', appId))).toBe(false);
+});
