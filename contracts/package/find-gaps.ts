@@ -1,4 +1,5 @@
 // Finds omissions that pass the install check but keep the app from working as intended.
+import { CAPABILITY_OF_PERMISSION } from '../browser/permissions.ts';
 import { getCapabilityTier } from '../capabilities/tiers.ts';
 import type { KivoManifestV2 } from '../manifest/types.ts';
 import { checkTagBalance } from '../page-checks/tag-balance.ts';
@@ -17,9 +18,10 @@ export function findGaps({ files }: PackageFileMap, manifest: KivoManifestV2): P
   ];
 }
 
-function findUnknownCapabilities({ capabilities = [] }: KivoManifestV2): string[] {
+function findUnknownCapabilities({ capabilities = [], webview_config }: KivoManifestV2): string[] {
+  const forTabs = webview_config ? Object.values(CAPABILITY_OF_PERMISSION) : [];
   return capabilities.flatMap((name, index) =>
-    getCapabilityTier(name)
+    forTabs.includes(name) || getCapabilityTier(name)
       ? []
       : [`capabilities[${index}] ${JSON.stringify(name)} is not a capability and has no effect`],
   );

@@ -1,5 +1,6 @@
 // What views read from a manifest. It comes from the shell or from disk and is not validated.
 import { getCapabilityTier, type KivoCapability } from '../../contracts/capabilities/tiers.ts';
+import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
 
@@ -15,8 +16,12 @@ export function partitionIdOf(manifest: AppManifest | undefined): string | undef
   return isRecord(config) && isText(config.partition_id) ? config.partition_id : undefined;
 }
 
-export function displayNameOf(appId: string, manifest: AppManifest | undefined): string {
-  return isText(manifest?.name) ? manifest.name : appId;
+export function displayNameOf(
+  appId: string,
+  manifest: AppManifest | undefined,
+  locale?: string,
+): string {
+  return resolveLocalizedString(manifest?.name, locale === 'zh-CN' ? locale : 'en') || appId;
 }
 
 /** Only a hex color: it ends up in styles. */

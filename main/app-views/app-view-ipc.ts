@@ -82,8 +82,8 @@ function registerSurfaces(): void {
     const manager = requireManager('NO_MANAGER');
     // Moving a view to another window would abort its load.
     if (manager.loader.isLoading(appId)) await manager.ensureAppLoaded(appId);
-    const manifest = manager.getManifest(appId);
-    const label = { title: displayNameOf(appId, manifest), iconColor: accentOf(manifest) };
+    const { manifest, locale } = manager.contexts.get(appId);
+    const label = { title: displayNameOf(appId, manifest, locale), iconColor: accentOf(manifest) };
     manager.surfaces.openTab(appId, label);
     return done;
   });

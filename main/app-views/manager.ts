@@ -12,6 +12,7 @@ import type { AppManifest } from '../app-content/served-folder.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { assignPageToApp } from '../ipc/callers.ts';
 import { AppContexts } from './app-contexts.ts';
+import { accentOf } from './app-manifest.ts';
 import { notifyCompanions } from './companion.ts';
 import { getAppViewManager, setAppViewManager } from './current-manager.ts';
 import { chooseDownloadPath } from './downloads.ts';
@@ -26,6 +27,7 @@ import { keepThumbnail } from './lifecycle/keep-thumbnail.ts';
 import { AppLoader, type LoadRequest } from './loading/loader.ts';
 import { deliverContextOnLoad } from './page/page-context.ts';
 import { captureConsole, guardNavigation } from './page/page-events.ts';
+import { buildApplyThemeScript } from './page/page-scripts.ts';
 import { isPermitted } from './permissions.ts';
 import { appViewPorts } from './ports.ts';
 import { Surfaces } from './surfaces.ts';
@@ -141,16 +143,23 @@ export class KivoAppViewManager {
 
   sendTheme(appId: string, theme: AppThemeData): void {
     this.contexts.update(appId, { theme });
-    this.#views.get(appId)?.wcSafe.send('kivo:theme', theme);
+    const wcSafe = this.#views.get(appId)?.wcSafe;
+    wcSafe?.send('kivo:theme', theme);
+    const accent = accentOf(this.getManifest(appId));
+    wcSafe?.run(buildApplyThemeScript(appId, theme, accent)).catch(() => {});
   }
 
   broadcastTheme(theme: AppThemeData): void {
     this.contexts.setThemeOfAll(theme);
-    for (const { wcSafe } of this.#views.values()) wcSafe.send('kivo:theme', theme);
+    for (const appId of this.#views.keys()) this.sendTheme(appId, theme);
   }
 
   /** False when no page received it. */
   sendEvent(appId: string, event: string, data?: unknown): boolean {
+    // The page's next load must not bring the old language back.
+    if (event === 'system.localeChanged' && typeof data === 'string') {
+      this.contexts.update(appId, { locale: data });
+    }
     return this.#views.get(appId)?.wcSafe.send('kivo:event', { event, data }) ?? false;
   }
 

@@ -19,13 +19,23 @@ export function start(): void {
 /** Gives a browser-style app its tabs, which then follow its view. */
 export const createViewCompanion: CreateViewCompanion = (entry) => {
   const findGroup = () => registry.current?.findTabGroup(entry.appId);
-  const layOut = () => findGroup()?.layOut();
+  let wasOnScreen = false;
+  const layOut = () => {
+    const group = findGroup();
+    group?.layOut();
+    if (!group || entry.page.isLoading) return;
+    // Whoever opens a browser expects to type an address, and its shortcuts to work.
+    const isOnScreen = entry.view.window !== undefined && entry.view.isVisible;
+    if (isOnScreen && !wasOnScreen) group.takeFocus();
+    wasOnScreen = isOnScreen;
+  };
   return {
     async onLoadStarted() {
       const manifest = getAppViewManager()?.getManifest(entry.appId);
       if (!manifest || !partitionIdOf(manifest)) return;
       (await registry.load()).registerBrowserApp(entry, manifest);
     },
+    onLoadEnded: layOut,
     onPlaced: layOut,
     onHolesChanged: layOut,
     // Hibernating the app would close the user's tabs.

@@ -80,8 +80,9 @@ export class TabGroup implements TabOwner {
 
   activate(tab: BrowserTab): void {
     if (tab === this.activeTab) return;
+    // A tab that closed before it was shown passes its claim to the keyboard on.
+    if (this.activeTab) this.#isFocusDue = false;
     this.activeTab = tab;
-    this.#isFocusDue = false;
     tab.report({ kind: 'tab-activated' });
     this.layOut();
   }
@@ -91,6 +92,10 @@ export class TabGroup implements TabOwner {
     const top = this.#shown.at(-1);
     top?.page.focus();
     this.#isFocusDue = waitsForPage && !top;
+  }
+
+  takeFocus(): void {
+    (this.#shown.at(-1) ?? this.shell).page.focus();
   }
 
   closeTab(tab: BrowserTab): void {

@@ -312,6 +312,46 @@ test('dialogs show only for visible pages, and close with whatever ends them', a
   await box.waitFor({ state: 'detached' });
 });
 
+test('a held dialog of a hidden page waits for the debugger, or for the release', async () => {
+  const { page } = await openApp('a', { isShown: false });
+  await page.debugger.attach();
+  await page.debugger.send('Page.enable');
+  const nextDialog = () =>
+    new Promise<void>((resolve) =>
+      page.debugger.on('message', ({ method }) => method.endsWith('DialogOpening') && resolve()),
+    );
+  const release = page.holdDialogs();
+  const answers = page.run('[confirm("first"), confirm("second")]');
+  await nextDialog();
+  const second = nextDialog();
+  await page.debugger.send('Page.handleJavaScriptDialog', { accept: true });
+  await second;
+  release();
+  expect(await answers).toEqual([true, false]);
+});
+
+test('a locked page gets no keys and no clicks from the user, but synthetic clicks', async () => {
+  const { page } = await openApp('a');
+  await page.run(`seen = [];
+    for (const type of ['click', 'keydown']) addEventListener(type, () => seen.push(type))`);
+  const unlock = page.lockInput();
+  await frame.locator('.view[style*="pointer-events: none"]').waitFor();
+  await page.withFocus(async () => {
+    await page.sendInput({ type: 'click', x: 50, y: 200 });
+    await page.sendInput({ type: 'key', key: 'End' });
+    unlock();
+    await page.run('0');
+    await page.sendInput({ type: 'key', key: 'End' });
+  });
+  expect(await page.run('seen')).toEqual(['click', 'keydown']);
+});
+
+test('a page prints to PDF in the requested format', async () => {
+  const { page } = await openApp('a');
+  const pdf = Buffer.from(await page.printToPdf({ pageSize: 'Letter', landscape: true }));
+  expect(pdf.toString('latin1')).toMatch(/^%PDF.*MediaBox \[0 0 792 612\]/s);
+});
+
 test('the session decides permissions, and learns which page asks', async () => {
   const [allowed, denied] = [await openApp('allowed'), await openApp('denied')];
   const asked = new Set<string>();

@@ -9,6 +9,7 @@ export interface Menus {
 /** Renders the menu bar and pop-up menus above all views. Runs in the compositor. */
 export function createMenus(
   bar: HTMLElement,
+  focus: { find(): HTMLElement | null; move(element?: HTMLElement): void },
   notify: (request: number, item?: number) => void,
 ): Menus {
   let request = 0;
@@ -105,7 +106,7 @@ export function createMenus(
   function begin(): void {
     for (const menu of open) menu.remove();
     open = [];
-    if (cover.hidden) focusedBefore = (document.activeElement as HTMLElement) ?? undefined;
+    if (cover.hidden) focusedBefore = focus.find() ?? undefined;
     barButton?.removeAttribute('aria-expanded');
     barButton = undefined;
   }
@@ -114,7 +115,7 @@ export function createMenus(
     begin();
     cover.hidden = true;
     // Restore the focus first, so that Copy finds the page's selection.
-    focusedBefore?.focus();
+    focus.move(focusedBefore);
     focusedBefore = undefined;
     notify(request, item);
   }

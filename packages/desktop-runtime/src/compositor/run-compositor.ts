@@ -47,7 +47,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     const scope = window as unknown as Record<string, (text: string) => void>;
     scope[bindingName]?.(JSON.stringify(notice));
   };
-  const menus = parts.createMenus(find('#menu-bar'), (request, item) => {
+  const focus = { find: focusedElement, move: moveFocus };
+  const menus = parts.createMenus(find('#menu-bar'), focus, (request, item) => {
     const [focusedView] = [...views].find(([, view]) => view === focusedElement()) ?? [];
     notify({ type: 'menu', request, item, focusedView });
   });
@@ -75,7 +76,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     reportedFocus = undefined;
   }
 
-  /** Menus and dialogs give the keyboard back to the active element, so that must be right. */
+  /** Dialogs give the keyboard back to the active element, so that must be right. */
   function correctActiveElement(): void {
     if (focusedElement() !== document.activeElement) moveFocus(focusedElement());
   }
@@ -233,8 +234,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   };
 
   function run(command: Command): unknown {
-    if (/^(open-menu(-bar)?|message-box|(page|file)-dialog)$/.test(command.do))
-      correctActiveElement();
+    // Not for menus: the view would take the focus a moment later, which closes them.
+    if (/^(message-box|(page|file)-dialog)$/.test(command.do)) correctActiveElement();
     switch (command.do) {
       case 'add-view': {
         const { id, popupId } = command.view;

@@ -202,5 +202,5 @@ addEventListener('kivostrell:locale', ({ detail }) => {
   render();
 });
 
-setLocale(await kivostrell.system.getLocale());
 act();
+setLocale(await kivostrell.system.getLocale());

@@ -1,5 +1,6 @@
 const texts = {
   en: {
+    browser: 'Browser',
     tabs: 'Tabs',
     newTab: 'New tab',
     closeTab: 'Close tab',
@@ -33,6 +34,7 @@ const texts = {
     dismiss: 'Dismiss',
   },
   'zh-CN': {
+    browser: '浏览器',
     tabs: '标签页',
     newTab: '新标签页',
     closeTab: '关闭标签页',
