@@ -3,6 +3,7 @@
 
 import { createDelegateProvider } from './a2a/entry.ts';
 import * as agentHost from './agent-host/entry.ts';
+import { agentHostPorts } from './agent-host/ports.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import { forgetAppTasks } from './agent-tasks/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
@@ -16,6 +17,7 @@ import { clearThumbnail } from './app-views/lifecycle/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
 import { getAppWindowManager } from './app-window/entry.ts';
 import * as browserHost from './browser-host/entry.ts';
+import { browserHostTools, createBrowserProviders } from './browser-provider/entry.ts';
 import { cliBridgePorts } from './cli-bridge/ports.ts';
 import { connectPorts } from './core/ports.ts';
 import * as debug from './debug/entry.ts';
@@ -81,12 +83,15 @@ export function connectSubsystems(): void {
     runDebugInspect: debug.runDebugInspect,
   });
 
+  connectPorts(agentHostPorts, { toolProviders: [browserHostTools] });
+
   connectPorts(engineBridgePorts, {
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,
     providers: [
       debug.createDebugProvider,
       mcpProxy.createEngineTransports,
       createAppProbeProvider,
+      createBrowserProviders,
       createDelegateProvider,
       agentSchedules.createEngineGuards,
     ],

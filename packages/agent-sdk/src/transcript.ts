@@ -36,6 +36,7 @@ export type RunEvent = { runId: string } & (
       summary: string;
       elapsedMs: number;
     }
+  | ({ type: 'task_ended' } & Pick<ToolStep, 'name' | 'status' | 'summary'>)
   | { type: 'confirmation_required' }
   /** Asks the client that registered the tool to run it. */
   | { type: 'tool_invoke'; invokeId: string; name: string; args: unknown }
@@ -91,6 +92,10 @@ function updateAnswer(answer: ChatMessage, event: RunEvent): ChatMessage {
       const { isError, summary, elapsedMs } = event;
       const result = { status: isError ? 'error' : 'success', summary, elapsedMs } as const;
       return { ...answer, status: 'running', steps: endRunningStep(steps, result) };
+    }
+    case 'task_ended': {
+      const { name, status, summary } = event;
+      return { ...answer, steps: [...steps, { id: `${steps.length}`, name, status, summary }] };
     }
     case 'confirmation_required':
       return { ...answer, status: 'waiting-for-user' };

@@ -1,4 +1,5 @@
 import type { LLMToolDefinition } from './interface.ts';
+import { browserTools } from './tools/browser.ts';
 import { ownTools } from './tools/toolbox.ts';
 
 export { createKivoAgentEngine } from './engine.ts';
@@ -14,4 +15,4 @@ export { codeRuntimeDir, RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/
 
 /** All built-in tools, as offered when the host supplies every provider. */
 export const createDefaultTools = (): LLMToolDefinition[] =>
-  ownTools.map(({ definition }) => definition);
+  [...ownTools, ...browserTools].map(({ definition }) => definition);

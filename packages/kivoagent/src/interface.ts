@@ -1,4 +1,5 @@
 // The interface between the engine and its host.
+import type { BrowserProvider } from './browser-provider.ts';
 import type { KivoAgentEvent, PermissionGrant } from './events.ts';
 
 // ---------------------------------------------------------------- messages
@@ -163,26 +164,6 @@ export interface TerminalProvider extends HostProvider {
   listProcesses(): Awaitable<
     { sessionId: string; command: string; status: ProcessStatus; pid: number; startedAt: number }[]
   >;
-}
-
-export interface BrowserCookie {
-  name: string;
-  value: string;
-  domain?: string;
-  path?: string;
-  httpOnly?: boolean;
-  secure?: boolean;
-  expirationDate?: number;
-}
-
-export interface BrowserProvider extends HostProvider {
-  navigate(url: string, waitUntil?: string): Promise<{ title: string; url: string }>;
-  /** PNG in base64. */
-  screenshot(): Promise<string>;
-  readPage(options?: { selector?: string; format?: 'html' | 'text' }): Promise<string>;
-  evaluate(script: string): Promise<string>;
-  getCookies?(filter?: { url?: string; name?: string }): Promise<BrowserCookie[]>;
-  dispose?(): Awaitable<void>;
 }
 
 /** The model only gets tools for the operations that are implemented. */
@@ -583,6 +564,7 @@ export interface KivoAgentEngine {
 
 export type CreateKivoAgentEngine = (options: EngineOptions) => Promise<KivoAgentEngine>;
 
+export type * from './browser-provider.ts';
 export type { KivoAgentEvent, PermissionGrant };
 
 type Awaitable<T> = T | Promise<T>;

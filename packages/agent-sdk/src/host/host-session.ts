@@ -13,7 +13,7 @@ import {
   type ToolInvokeResult,
 } from '../transcript.ts';
 import { messageOf } from '../transport/frames.ts';
-import type { AgentHostOptions, AgentPeer, SessionRecord } from './interface.ts';
+import type { AgentHostOptions, AgentPeer, BrowserTaskEvent, SessionRecord } from './interface.ts';
 import type { SendParams } from './requests.ts';
 
 /** The engine hands this back to the tool router, which finds the run's session by it. */
@@ -130,6 +130,19 @@ export class HostSession implements SessionRecord {
 
   settleInvocation(invokeId: string, result: ToolInvokeResult): void {
     this.#invocations.get(invokeId)?.settle(result);
+  }
+
+  /** A task's outcome becomes a step of the answer that started it. */
+  reportTask(runId: string, { terminal, status, detail, data }: BrowserTaskEvent): void {
+    if (!terminal) return;
+    this.#emit({
+      type: 'task_ended',
+      runId,
+      name: data.displayName,
+      status: status === 'completed' ? 'success' : status === 'failed' ? 'error' : 'cancelled',
+      summary: data.fileName ? `${detail}: ${data.fileName}` : detail,
+    });
+    this.#options.transcripts.save(this, this.#messages);
   }
 
   /** Never rejects, and ends with exactly one `done` or `error`. */

@@ -3,6 +3,7 @@ export { AgentHost } from './agent-host.ts';
 export type {
   AgentHostOptions,
   AgentPeer,
+  BrowserTaskEvent,
   HostOwnedTool,
   HostOwnedToolContext,
   HostOwnedToolProvider,

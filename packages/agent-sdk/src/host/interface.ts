@@ -21,6 +21,19 @@ export interface SessionRecord {
   readonly attachedPaths: ReadonlySet<string>;
 }
 
+/** From a download, PDF save or upload, which outlives its tool call and maybe its run. */
+export interface BrowserTaskEvent {
+  taskId: string;
+  auditId: string;
+  toolName: string;
+  status: 'running' | 'progress' | 'completed' | 'cancelled' | 'failed';
+  terminal: boolean;
+  detail: string;
+  error?: boolean;
+  /** Files appear by name, never by path. */
+  data: { displayName: string; fileName?: string; [fact: string]: unknown };
+}
+
 export interface HostOwnedToolContext {
   sessionId: string;
   appId: string;
@@ -30,6 +43,7 @@ export interface HostOwnedToolContext {
   /** Session tools are those that the page has registered, and those that the app exports. */
   hasSessionTool(name: string): boolean;
   invokeSessionTool(name: string, args: unknown, timeoutMs?: number): Promise<ToolInvokeResult>;
+  emitBrowserTaskEvent(event: BrowserTaskEvent): void;
 }
 
 export interface HostOwnedTool {

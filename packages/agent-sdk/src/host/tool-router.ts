@@ -10,6 +10,7 @@ export function createToolRouter(options: AgentHostOptions): ToolRouter {
     const { appId, pageTools } = session;
     return {
       hasSessionTool: (name) => pageTools.has(name) || exportedTools.has(appId, name),
+      emitBrowserTaskEvent: (event) => session.reportTask(runId, event),
       invokeSessionTool(name, args, timeoutMs = toolTimeoutMs) {
         const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
         return pageTools.has(name)

@@ -1,70 +1,10 @@
-// Tools backed by the desktop: the browser, app data and the inspection of running apps.
+// Tools backed by the desktop: app data and the inspection of running apps.
 import { z } from 'zod';
-import type { AppDataProvider, BrowserProvider } from '../interface.ts';
-import {
-  defineTool,
-  type EngineTool,
-  failed,
-  shorten,
-  type ToolCall,
-  type ToolOutput,
-} from './tool.ts';
+import type { AppDataProvider } from '../interface.ts';
+import { defineTool, type EngineTool, shorten } from './tool.ts';
 
 const json = (value: unknown) => shorten(JSON.stringify(value, null, 1) ?? 'nothing');
 const appId = z.string().min(1).describe('The id of an installed app.');
-
-async function withBrowser(
-  call: ToolCall,
-  act: (browser: BrowserProvider) => Promise<string | ToolOutput>,
-) {
-  const { appId: owner, op, runContext } = call.request;
-  const scope = { appId: owner, op, sessionId: call.sessionId, runContext };
-  const usual = op === 'app-chat' ? undefined : call.host.browserProvider;
-  const browser = call.host.browserProviderResolver?.(scope) ?? usual;
-  return browser ? act(browser) : failed('There is no browser here.');
-}
-
-export const browserTools = [
-  defineTool({
-    name: 'browser_navigate',
-    description: 'Opens a web address in the browser.',
-    phase: 'fetching',
-    input: z.object({ url: z.url({ protocol: /^https?$/ }) }),
-    run: ({ url }, call) => withBrowser(call, async (browser) => json(await browser.navigate(url))),
-  }),
-  defineTool({
-    name: 'browser_read_page',
-    description: 'Reads the open page, or the part of it that a CSS selector names.',
-    phase: 'reading',
-    input: z.object({
-      selector: z.string().optional(),
-      format: z.enum(['text', 'html']).default('text'),
-    }),
-    run: ({ selector, format }, call) =>
-      withBrowser(call, async (browser) =>
-        shorten(await browser.readPage({ format, ...(selector && { selector }) })),
-      ),
-  }),
-  defineTool({
-    name: 'browser_screenshot',
-    description: 'Looks at the open page.',
-    phase: 'reading',
-    input: z.object({}),
-    run: (_input, call) =>
-      withBrowser(call, async (browser) => ({
-        content: 'The page as it looks now.',
-        images: [{ mediaType: 'image/png', data: await browser.screenshot() }],
-      })),
-  }),
-  defineTool({
-    name: 'browser_eval',
-    description: 'Runs JavaScript in the open page and answers its value.',
-    phase: 'executing',
-    input: z.object({ script: z.string().min(1) }),
-    run: ({ script }, call) =>
-      withBrowser(call, async (browser) => shorten(await browser.evaluate(script))),
-  }),
-];
 
 /** Keyed by the provider operation that each tool needs. */
 export const appDataTools = {

@@ -1,10 +1,11 @@
 // Assembles a run's tools: the built-in ones that the host supports, plus external ones.
 import type { EngineOptions, ToolRouterContext } from '../interface.ts';
 import { askTools } from './ask.ts';
+import { browserToolsFor } from './browser.ts';
 import { syntaxTool } from './check-syntax.ts';
 import { codeTool } from './code.ts';
 import { execTool, terminalTools } from './commands.ts';
-import { appDataTools, browserTools, debugTools, probeTools } from './desktop.ts';
+import { appDataTools, debugTools, probeTools } from './desktop.ts';
 import { docsTool } from './docs.ts';
 import { delegateTools, routedTools } from './external.ts';
 import { fileTools, writingTools } from './files.ts';
@@ -20,7 +21,6 @@ const groups: readonly [isOffered: (host: EngineOptions) => unknown, tools: Engi
   [(host) => host.fileBroker, writingTools],
   [(host) => host.execProvider, [execTool, codeTool]],
   [(host) => host.terminalProvider, terminalTools],
-  [(host) => host.browserProvider, browserTools],
   ...dataOperations.map((name): (typeof groups)[number] => [
     (host) => host.appDataProvider?.[name],
     [appDataTools[name]],
@@ -44,11 +44,13 @@ export async function toolsFor(
     settled('installed apps', installedApps.list(isAppChat ? context.appId : undefined)),
   ]);
   const own = isAppChat
-    ? [...(host.browserProviderResolver?.(context) ? browserTools : [])]
+    ? []
     : groups.flatMap(([isOffered, tools]) => (isOffered(host) ? tools : []));
+  const browser =
+    host.browserProviderResolver?.(context) ?? (isAppChat ? undefined : host.browserProvider);
   const tools = new Map<string, EngineTool>();
   // The first tool with a name wins, so external tools cannot shadow built-in ones.
-  for (const tool of [...own, ...outside.flat()]) {
+  for (const tool of [...own, ...browserToolsFor(browser), ...outside.flat()]) {
     const { name } = tool.definition;
     if (!tools.has(name)) tools.set(name, tool);
   }

@@ -1,0 +1,40 @@
+import type { HostOwnedToolProvider } from '@kivostrell/agent-sdk/host';
+import type { BrowserProvider, EngineOptions } from '@kivostrell/kivoagent';
+import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
+import { lazy } from '../core/lazy.ts';
+import { PRIVATE_OPERATIONS, VISIBLE_TAB_OPERATIONS } from './operations.ts';
+
+/** Outlives the engine, which is replaced whenever the model route changes. */
+const privateBrowser = lazy(async () =>
+  (await import('./private-provider.ts')).createWcvBrowserProvider(),
+);
+const visibleTab = lazy(() => import('./visible-tab-provider.ts'));
+const tools = lazy(() => import('./tools/product-tools.ts'));
+
+/** The Browser app's own chat drives the user's tab. Every other run gets the private window. */
+export function createBrowserProviders(): Partial<EngineOptions> {
+  return {
+    browserProvider: onFirstUse(PRIVATE_OPERATIONS, () => privateBrowser.load()),
+    browserProviderResolver({ op, appId = '', sessionId }) {
+      if (op !== 'app-chat' || !BROWSER_KIVOAPP_IDS.includes(appId)) return undefined;
+      return onFirstUse(VISIBLE_TAB_OPERATIONS, async () =>
+        (await visibleTab.load()).createVisibleTabBrowserProvider({ appId, sessionId }),
+      );
+    },
+  };
+}
+
+/** Tabs, downloads, PDFs, uploads and network errors. The agent host has checked the sender. */
+export const browserHostTools: HostOwnedToolProvider = async ({ appId }) =>
+  BROWSER_KIVOAPP_IDS.includes(appId) ? (await tools.load()).productTools : [];
+
+function onFirstUse<Name extends string>(
+  names: readonly Name[],
+  load: () => Promise<Record<Name, (...args: never[]) => unknown>>,
+): BrowserProvider {
+  const operations = names.map((name) => [
+    name,
+    async (...args: never[]) => (await load())[name](...args),
+  ]);
+  return { version: 1, capabilities: names, ...Object.fromEntries(operations) };
+}

@@ -1,0 +1,128 @@
+// The agent's actions on a page. A refusal by the page is a result, with `ok: false`.
+import { callSource } from '@kivostrell/desktop-runtime';
+import type { BrowserOperations } from '@kivostrell/kivoagent';
+import { describeKeyPress } from '../debug/simulate/keys.ts';
+import { imitateKey } from '../debug/simulate/scripted-input.ts';
+import { withWriteInputLock } from './input-lock.ts';
+import { clamp } from './limits.ts';
+import { isDocumentGone, type PageDriver, poll, REFS } from './page-driver.ts';
+import { followLoad, waitForLoad } from './page-load.ts';
+import { extractData } from './page-scripts/extract.ts';
+import { testCondition } from './page-scripts/read.ts';
+import {
+  clickElement,
+  fillElement,
+  focusElement,
+  insertText,
+  observeEffects,
+  scrollPage,
+  selectOption,
+  type WriteResult,
+} from './page-scripts/write.ts';
+import { normalizeSnapshotRef, toRefTarget } from './snapshot.ts';
+
+/** How long an action watches the page's reaction. */
+export const OBSERVE_MS = 80;
+
+type Options<Name extends keyof BrowserOperations> = Omit<
+  Parameters<BrowserOperations[Name]>[0],
+  'signal'
+>;
+
+export function click(driver: PageDriver, { wait = 5000, ...options }: Options<'click'>) {
+  const request = locate(driver, options);
+  if (!request.target && !options.selector && !options.text) {
+    throw new Error('ELEMENT_NOT_FOUND: click requires ref, selector or text');
+  }
+  return poll(
+    () => write(driver, 'click', `(${clickElement})(${REFS}, ${JSON.stringify(request)})`),
+    (result) => result.ok || result.errorCode !== 'ELEMENT_NOT_FOUND',
+    // Waiting would not bring a ref's element back.
+    request.target ? 0 : clamp(wait, 0, 60_000),
+  );
+}
+
+export function fill(driver: PageDriver, options: Options<'fill'>) {
+  const request = locate(driver, options);
+  if (!request.target && !options.selector) {
+    throw new Error('ELEMENT_NOT_FOUND: fill requires ref or selector');
+  }
+  return write(driver, 'fill', `(${fillElement})(${REFS}, ${JSON.stringify(request)})`);
+}
+
+export const select = (driver: PageDriver, options: Options<'select'>) =>
+  write(driver, 'select', callSource(selectOption, options));
+
+export async function keyboard(driver: PageDriver, options: Options<'keyboard'>) {
+  const { key, modifiers = [], text, selector } = options;
+  if (!key && !text) {
+    return { ok: false, errorCode: 'INVALID_ARGUMENT', message: 'keyboard requires key or text' };
+  }
+  if (selector) {
+    const focused = await driver.run<WriteResult>(callSource(focusElement, selector));
+    if (!focused.ok) return focused;
+  }
+  if (text) return write(driver, 'keyboard', callSource(insertText, text));
+  const press = callSource(imitateKey, describeKeyPress(key ?? '', modifiers));
+  return write(driver, 'keyboard', `(${press}, ${JSON.stringify({ ok: true, key, modifiers })})`);
+}
+
+export function scroll(driver: PageDriver, options: Options<'scroll'>) {
+  const { direction = 'down', pixels = 500 } = options;
+  const request = { ...locate(driver, options), direction, pixels: clamp(pixels, 1, 5000) };
+  return driver.run<WriteResult>(`(${scrollPage})(${REFS}, ${JSON.stringify(request)})`);
+}
+
+/** Polls from here, not in the page, so that the wait survives a navigation. */
+export async function wait(
+  { run }: PageDriver,
+  { timeout = 10_000, ...condition }: Options<'wait'>,
+) {
+  if (!condition.selector && !condition.text && !condition.expression) {
+    throw new Error('INVALID_ARGUMENT: provide selector, text, or expression to wait for');
+  }
+  const timeoutMs = clamp(timeout, 0, 120_000);
+  const startedAt = Date.now();
+  const test = () =>
+    run<boolean>(callSource(testCondition, condition)).catch((error) => {
+      if (isDocumentGone(error)) return false;
+      throw error;
+    });
+  if (await poll(test, Boolean, timeoutMs)) return { ok: true, waitedMs: Date.now() - startedAt };
+  return { ok: false, errorCode: 'TIMEOUT', message: `Timeout after ${timeoutMs}ms` };
+}
+
+export function extract({ run }: PageDriver, { budget, ...options }: Options<'extractData'>) {
+  const request = {
+    ...options,
+    mode: options.mode ?? (options.type === 'text' ? 'visible' : 'full'),
+    maxItems: clamp(budget?.maxItems ?? 50, 1, 200),
+    maxChars: clamp(budget?.maxChars ?? 8000, 200, 20_000),
+  };
+  return run<object>(`(${extractData})(${REFS}, ${JSON.stringify(request)})`);
+}
+
+function locate<T extends { ref?: string }>({ page }: PageDriver, options: T) {
+  const ref = normalizeSnapshotRef(options.ref);
+  return { ...options, target: ref === undefined ? undefined : toRefTarget(page, ref) };
+}
+
+/** Runs a script that changes the page, and waits for the document that it may bring. */
+function write({ page, run }: PageDriver, action: string, script: string): Promise<WriteResult> {
+  const observe = () =>
+    run<WriteResult>(`(${observeEffects})(() => ${script}, ${OBSERVE_MS})`).catch(
+      (error): WriteResult => {
+        // The script acts at once, so the navigation came after it.
+        if (isDocumentGone(error) || page.isDestroyed) return { ok: true, action };
+        throw error;
+      },
+    );
+  return followLoad(page, async (load) => {
+    const result = await withWriteInputLock(page, `browser_${action}`, observe);
+    if (!result.ok || !load.hasStarted) return result;
+    const hasEnded = await waitForLoad(page, () => load.isDomReady);
+    const navigation = { url: page.url, error: load.failure, isLoading: !hasEnded };
+    // What the script observed was the previous document.
+    return { ...result, effects: undefined, navigation };
+  });
+}

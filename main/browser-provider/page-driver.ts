@@ -1,0 +1,79 @@
+// One operation's access to a web page: page scripts with a time limit, ended early by a dialog.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { callSource } from '@kivostrell/desktop-runtime';
+import type { Page } from '@kivostrell/desktop-runtime/interface';
+import { messageOf } from '../../contracts/message-of.ts';
+import {
+  type BrowserCdpSession,
+  type CdpSessionOptions,
+  withCdpSession,
+} from '../page-debugger/cdp-session.ts';
+import { dialogsOf } from './dialog-watcher.ts';
+import { DEFAULT_TIMEOUT_MS, MAX_NODE_TEXT_CHARS } from './limits.ts';
+import { createRefs } from './page-scripts/refs.ts';
+
+const POLL_INTERVAL_MS = 100;
+
+/** The first argument of the page scripts that deal with refs. */
+export const REFS = callSource(createRefs, MAX_NODE_TEXT_CHARS);
+
+export interface PageDriver {
+  page: Page;
+  session: BrowserCdpSession;
+  run<T>(script: string): Promise<T>;
+}
+
+interface Evaluation<T> {
+  result: { value: T };
+  exceptionDetails?: { text?: string; exception?: { description?: string; value?: unknown } };
+}
+
+/** The session closes with the operation, so work that a dialog has interrupted sends no more. */
+export function drivePage<T>(
+  page: Page,
+  options: CdpSessionOptions,
+  work: (driver: PageDriver) => Promise<T>,
+): Promise<T> {
+  return withCdpSession(
+    page,
+    { timeoutMs: DEFAULT_TIMEOUT_MS, domains: [], ...options },
+    (session) =>
+      dialogsOf(page).race(() =>
+        work({ page, session, run: (script) => evaluate(session, script) }),
+      ),
+  );
+}
+
+async function evaluate<T>(session: BrowserCdpSession, expression: string): Promise<T> {
+  const { result, exceptionDetails } = await session.send<Evaluation<T>>('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  if (!exceptionDetails) return result.value;
+  const { exception, text } = exceptionDetails;
+  const detail = exception?.description?.split('\n    at ')[0] ?? exception?.value ?? text;
+  throw new Error(`CDP_COMMAND_FAILED: ${detail}`);
+}
+
+/** The script's document was replaced while the script ran. */
+export const isDocumentGone = (error: unknown) =>
+  /navigated or closed|context was destroyed|Cannot find context|Promise was collected/.test(
+    messageOf(error),
+  );
+
+/** Repeats the attempt until it is done or time is up, and returns its last result. */
+export async function poll<T>(
+  attempt: () => T | Promise<T>,
+  isDone: (result: T) => boolean,
+  timeoutMs: number,
+  intervalMs = POLL_INTERVAL_MS,
+): Promise<T> {
+  const deadline = Date.now() + timeoutMs;
+  for (;;) {
+    const result = await attempt();
+    if (isDone(result) || Date.now() >= deadline) return result;
+    await sleep(intervalMs);
+  }
+}

@@ -1,0 +1,52 @@
+// Waits for the document that a navigation or a click brings, so that the next tool sees it.
+import type { Page } from '@kivostrell/desktop-runtime/interface';
+import { redactBrowserUrlForOutput } from '../browser-host/redact-url.ts';
+import { describeFailure } from '../browser-host/web-page.ts';
+import { poll } from './page-driver.ts';
+
+export const LOAD_TIMEOUT_MS = 15_000;
+const CHECK_INTERVAL_MS = 10;
+
+export interface LoadProgress {
+  hasStarted: boolean;
+  hasCommitted: boolean;
+  isDomReady: boolean;
+  /** For example `-102 ERR_CONNECTION_REFUSED https://…`. */
+  failure?: string;
+}
+
+/** Runs `work` with a record of the top frame's latest load. */
+export async function followLoad<T>(page: Page, work: (load: LoadProgress) => Promise<T>) {
+  const fresh = { hasCommitted: false, isDomReady: false, failure: undefined };
+  const load: LoadProgress = { hasStarted: false, ...fresh };
+  const listeners = [
+    page.on('load-started', () => Object.assign(load, fresh, { hasStarted: true })),
+    page.on('navigated', ({ isSamePage }) => {
+      load.hasCommitted ||= !isSamePage;
+    }),
+    page.on('dom-ready', () => {
+      load.isDomReady = load.hasCommitted;
+    }),
+    page.on('load-failed', (failure) => {
+      const facts = describeFailure(failure);
+      const url = redactBrowserUrlForOutput(failure.url);
+      if (facts) load.failure = `${facts.errorCode} ${facts.errorDesc} ${url}`;
+    }),
+  ];
+  try {
+    return await work(load);
+  } finally {
+    for (const stopListening of listeners) stopListening();
+  }
+}
+
+/** Resolves to false on a timeout. `isEnough` ends the wait before the load has. */
+export function waitForLoad(page: Page, isEnough: () => boolean, timeoutMs = LOAD_TIMEOUT_MS) {
+  const isOver = () => isEnough() || page.isDestroyed || !page.isLoading;
+  return poll(isOver, Boolean, timeoutMs, CHECK_INTERVAL_MS);
+}
+
+export function assertLoaded(page: Page, { failure }: LoadProgress): void {
+  if (page.isDestroyed) throw new Error('NAVIGATION_FAILED: the web view was destroyed');
+  if (failure) throw new Error(`NAVIGATION_FAILED: ${failure}`);
+}

@@ -1,0 +1,56 @@
+// The operations that the user's tab and the agent's private window share.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { callSource } from '@kivostrell/desktop-runtime';
+import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import { captureBrowserScreenshot } from '../page-debugger/screenshot.ts';
+import { DIALOG_GRACE_WINDOW_MS, SCREENSHOT_TIMEOUT_MS } from './limits.ts';
+import type { PageDriver } from './page-driver.ts';
+import { evaluateCode, measureElement, readContent } from './page-scripts/read.ts';
+
+const MIN_ELEMENT_SCREENSHOT_SIZE = 2;
+
+export function readPage(
+  { run }: PageDriver,
+  options: { selector?: string; format?: string } = {},
+) {
+  return run<string>(
+    callSource(readContent, options.selector || 'body', options.format === 'html'),
+  );
+}
+
+export async function evaluate({ run }: PageDriver, code: string): Promise<string> {
+  const value = await run<string>(callSource(evaluateCode, code));
+  await sleep(DIALOG_GRACE_WINDOW_MS);
+  return value;
+}
+
+/** A PNG in base64, of the viewport or of one element. */
+export function takeScreenshot(driver: PageDriver, selector: string | undefined): Promise<string> {
+  const image = selector
+    ? captureElement(driver, selector)
+    : captureBrowserScreenshot(driver.page).then(({ dataBase64 }) => dataBase64);
+  const message = `TIMEOUT: browser_screenshot exceeded ${SCREENSHOT_TIMEOUT_MS}ms`;
+  return withTimeout(image, SCREENSHOT_TIMEOUT_MS, message);
+}
+
+async function captureElement({ page, run }: PageDriver, selector: string): Promise<string> {
+  const area = await run<ReturnType<typeof measureElement>>(callSource(measureElement, selector));
+  if (!area) throw new Error('ELEMENT_NOT_FOUND: Element not found');
+  if (Math.min(area.width, area.height) < MIN_ELEMENT_SCREENSHOT_SIZE) {
+    throw new Error('ELEMENT_NOT_VISIBLE: Element has invalid screenshot bounds');
+  }
+  return Buffer.from(await page.capture({ area, format: 'png' })).toString('base64');
+}
+
+/** Check the command with `assertSafeCdpCommand` first. */
+export function sendCommand({ page, session }: PageDriver, method: string, params: object) {
+  const send = () => session.send<object>(method, params);
+  // A real click takes the keyboard, which the user must get back.
+  return method.startsWith('Input.') ? page.withFocus(send) : send();
+}
+
+export async function describePage({ page, run }: PageDriver) {
+  // The title event may lag behind the document.
+  const title = await run<string>('document.title').catch(() => page.title);
+  return { title, url: page.url };
+}

@@ -1,0 +1,52 @@
+// How the agent gets at a tab of the Browser app: lookup, allowlist, debugger and audit.
+import {
+  type BrowserWebBridgeTabTarget,
+  getBrowserWebBridgeActiveTab,
+  invalidateBrowserWebBridgeTab,
+  prepareBrowserWebBridgeTabForCapture,
+} from '../browser-host/tab-commands.ts';
+import { drivePage, type PageDriver } from './page-driver.ts';
+
+export type Tab = BrowserWebBridgeTabTarget;
+
+/** A run in the Browser app's own chat. */
+export interface BrowserRun {
+  appId: string;
+  sessionId?: string;
+}
+
+export function requireActiveTab(appId: string): Tab {
+  const tab = getBrowserWebBridgeActiveTab(appId);
+  if (!tab) throw new Error('BROWSER_NOT_ACTIVE: no active Browser tab is available');
+  return tab;
+}
+
+/** The tab keeps rendering meanwhile, even if the user looks at another app. */
+export async function driveTab<T>(
+  { appId, tabHandle, page }: Tab,
+  signal: AbortSignal | undefined,
+  work: (driver: PageDriver) => Promise<T>,
+): Promise<T> {
+  const { release } = prepareBrowserWebBridgeTabForCapture(appId, tabHandle);
+  const onAttachRecovery = () => void invalidateBrowserWebBridgeTab(appId, tabHandle);
+  try {
+    return await drivePage(page, { signal, onAttachRecovery }, work);
+  } finally {
+    release?.();
+  }
+}
+
+/** Arguments are never logged: they may hold a password. Nor are messages, which may quote them. */
+export function audit(run: BrowserRun, tool: string, tab: Tab | undefined, error?: string): void {
+  const { tabHandle, tabGeneration, partitionId, url } = tab ?? {};
+  const record = {
+    target: 'Browser WebBridge visible tab',
+    ...{ tool, ok: error === undefined, appId: run.appId, sessionId: run.sessionId },
+    ...{ tabHandle, tabGeneration, partitionId, url },
+    error: error && errorCodeOf(error),
+  };
+  console.info('[browser-provider:visible-tab]', JSON.stringify(record));
+}
+
+export const errorCodeOf = (message: string, otherwise = 'CDP_COMMAND_FAILED') =>
+  /^([A-Z]+(?:_[A-Z]+)+|TIMEOUT): /.exec(message)?.[1] ?? otherwise;

@@ -1,0 +1,82 @@
+// What the Browser app's own tools have in common.
+import type { HostOwnedTool, HostOwnedToolContext } from '@kivostrell/agent-sdk/host';
+import type { z } from 'zod';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { getBrowserWebBridgeTab } from '../../browser-host/tab-commands.ts';
+import { assertAllowedHost } from '../guards.ts';
+import { findLatestSnapshotId } from '../snapshot.ts';
+import { audit, errorCodeOf, requireActiveTab, type Tab } from '../tab-access.ts';
+import { parseArguments, toJsonSchema } from './arguments.ts';
+
+/** By protocol version. */
+export const CONTRACT_VERSIONS = {
+  '3A': 'browser-tools.v1.1',
+  '3B': 'browser-tools.v1.2',
+  '3C': 'browser-tools.v1.3',
+} as const;
+
+export interface ToolCall extends HostOwnedToolContext {
+  /** Set once the tool has found its tab, for the audit. */
+  tab?: Tab;
+}
+
+/** `run` throws errors that start with their code. */
+export function defineProductTool<Shape extends z.ZodRawShape>(tool: {
+  name: string;
+  description: string;
+  protocolVersion?: keyof typeof CONTRACT_VERSIONS;
+  input: Shape;
+  run(args: z.infer<z.ZodObject<Shape>>, call: ToolCall): object | Promise<object>;
+}): HostOwnedTool {
+  const { name, description, protocolVersion, input, run } = tool;
+  return {
+    def: { name, description, inputSchema: toJsonSchema(input, protocolVersion) },
+    async execute(args, context) {
+      const call: ToolCall = { ...context };
+      try {
+        const data = await run(parseArguments(input, protocolVersion, args), call);
+        audit(call, name, call.tab);
+        return { ok: true, data };
+      } catch (error) {
+        const message = messageOf(error);
+        audit(call, name, call.tab, message);
+        const code = errorCodeOf(message);
+        return { ok: false, error: message.startsWith(code) ? message : `${code}: ${message}` };
+      }
+    },
+  };
+}
+
+/** The named tab, or the active one. Tabs of other apps are never found. */
+export function resolveTab(call: ToolCall, tabHandle: string | undefined): Tab {
+  const tab = tabHandle
+    ? getBrowserWebBridgeTab(call.appId, tabHandle)
+    : requireActiveTab(call.appId);
+  if (!tab) throw new Error('TAB_NOT_FOUND: no Browser tab has this handle');
+  call.tab = tab;
+  return tab;
+}
+
+/** For tools that work inside the page: it must be visible, allowed, and the one that the agent saw. */
+export function resolvePageTab(
+  call: ToolCall,
+  seen: { tabHandle?: string; tabGeneration?: number; snapshotId?: string },
+): Tab {
+  const tab = resolveTab(call, seen.tabHandle);
+  if (!tab.isActive) throw new Error('BROWSER_NOT_ACTIVE: target tab is not the active tab');
+  assertAllowedHost(tab.url, tab.agentAllowlist);
+  if (seen.tabGeneration !== undefined) assertGeneration(tab, seen.tabGeneration);
+  if (seen.snapshotId && seen.snapshotId !== findLatestSnapshotId(tab.page)) {
+    throw new Error('STALE_TAB_GENERATION: this is not the latest snapshot of the tab');
+  }
+  return tab;
+}
+
+export function assertGeneration({ tabGeneration }: Tab, expected: number): void {
+  if (tabGeneration === expected) return;
+  throw new Error(`STALE_TAB_GENERATION: expected ${expected}, current ${tabGeneration}`);
+}
+
+export function assertNotLoading({ page }: Tab): void {
+  if (page.isLoading) throw new Error('PAGE_LOADING: target page is still loading');
+}
