@@ -75,6 +75,21 @@ test('the user browses in tabs, with history and shortcuts', async () => {
   await expectTitles('Test site');
 });
 
+test('the address bar tells addresses from searches', async () => {
+  const cases = [
+    ['example.com/a?b=1', 'https://example.com/a?b=1'],
+    ['localhost:3000', 'http://localhost:3000'],
+    ['version 2.0', expect.stringMatching(/\?q=version%202.0$/)],
+    ['https://a.example/?key=%5BREDACTED%5D&page=2', 'https://a.example/?page=2'],
+    ['file:///etc/hosts', undefined],
+  ];
+  const typed = JSON.stringify(cases.map(([text]) => text));
+  const urls = browser.chrome.evaluate(
+    `import('./code/address.js').then(({ toUrl }) => ${typed}.map(toUrl))`,
+  );
+  expect(await urls).toEqual(cases.map(([, url]) => url));
+});
+
 test('failing, refused and endless pages are explained or stopped', async () => {
   await openTab(`${site.url}/status/429?token=abc`);
   await browser.chrome.getByText('This site is limiting requests').waitFor();

@@ -85,5 +85,6 @@ test('the presets follow the language, and a deleted one stays away', async () =
   await page.getByRole('button', { name: 'Groceries' }).waitFor();
   // Presets are seeded in alphabetical order, so the timer has had its turn by then.
   await expect.poll(desktop.output).toContain(`跳过: ${notes}`);
-  expect(await desktop.call('appsIndexList')).toMatchObject([{ appId: notes }]);
+  const listed = (await desktop.call('appsIndexList')) as { appId: string }[];
+  expect(listed.map(({ appId }) => appId).sort()).toEqual(['app.local.browser', notes]);
 });
