@@ -19,6 +19,7 @@ import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { loadAllAppIndex } from '../app-index/index-database.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readRuntimeState, writeRuntimeState } from '../runtime/runtime-state-store.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { APP_MCP_SIDECAR } from './app-mcp.ts';
 import { recoverInstalls } from './entry.ts';
@@ -276,6 +277,17 @@ test('jobs follow the declared schedules, and keep their interval unless reset',
   expect(intervals()).toEqual([60_000]);
   await install({}, { files: handlers({ upgradePolicy: 'reset' }, every(90)) });
   expect(intervals()).toEqual([90_000]);
+});
+
+test('a reset removes the state file and its cache, unless the install is rolled back', async () => {
+  await useInstallFolders();
+  const files = handlers({ upgradePolicy: 'reset' });
+  await install({}, { files });
+  writeRuntimeState(getUserDataDir(), appId, { count: 1 });
+  await install({}, { files, hooks: failsLast });
+  expect(readRuntimeState(getUserDataDir(), appId)).toEqual({ count: 1 });
+  await install({}, { files });
+  expect(readRuntimeState(getUserDataDir(), appId)).toBeNull();
 });
 
 test('state is migrated in a child process, and stays untouched if that fails', async () => {

@@ -1,5 +1,7 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { CreateViewCompanion } from '../app-views/companion.ts';
 import { lazy } from '../core/lazy.ts';
+import { isQuitting } from '../core/quitting.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
@@ -7,6 +9,8 @@ import { isWorkingOnWake } from './recent-wakes.ts';
 
 const services = lazy(() => import('./services.ts'));
 const installedJobs = lazy(() => import('./installed-jobs.ts'));
+/** Overdue jobs fire at once. They should not slow the first paint, or find no model route yet. */
+const runnerDelayMs = 5000;
 
 export function registerMainChatRuntimes(): void {
   registerOnFirstUse(['main-chat-runtime'], async () =>
@@ -14,7 +18,9 @@ export function registerMainChatRuntimes(): void {
   );
 }
 
-export async function startJobRunner(): Promise<Disposer> {
+export async function startJobRunner(): Promise<Disposer | undefined> {
+  await sleep(runnerDelayMs, undefined, { ref: false });
+  if (isQuitting()) return undefined;
   const { getRuntimeJobScheduler, getWakeManager } = await services.load();
   const { startRuntimeJobRunner } = await import('./runtime-job-runner.ts');
   const scheduler = getRuntimeJobScheduler();

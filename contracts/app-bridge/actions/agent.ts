@@ -28,7 +28,8 @@ export const agentActions = {
     needs: ['kivoagent_invoke'],
   },
   'kivoagent.notify': {
-    description: 'Tells the agent of an event, which it sees in its next turn for this app.',
+    description:
+      "Tells the agent of an event, which it sees in the user's next chat about this app.",
     payload: z.object({ type: z.string().min(1), data: z.unknown().optional() }),
     reply: z.union([ok.extend({ eventId: z.string() }), refusal]),
   },

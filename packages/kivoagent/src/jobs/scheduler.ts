@@ -123,6 +123,9 @@ export class Scheduler {
 
   async #fire(job: Job) {
     if (!this.#timers.has(job.id)) return;
+    // The timer ignores fractions of a second, so a one-time job's moment may still lie ahead.
+    const isOneTime = patternOf(job) instanceof Date;
+    if (isOneTime) this.#timers.get(job.id)?.stop();
     const firedAt = new Date().toISOString();
     const context = job.context_json ? JSON.parse(job.context_json) : undefined;
     const preauth = job.preauth_json ? JSON.parse(job.preauth_json) : [];
@@ -137,7 +140,7 @@ export class Scheduler {
     );
     // The engine may have been disposed, or the job removed, while it ran.
     if (!this.#timers.has(job.id)) return;
-    const next = nextRun(job)?.toISOString() ?? null;
+    const next = isOneTime ? null : (nextRun(job)?.toISOString() ?? null);
     this.#database
       .prepare(
         `UPDATE cron_jobs SET last_run_at = ?, last_status = ?, last_error = ?, next_run_at = ?,

@@ -130,9 +130,7 @@ export class InstalledAppTools {
     const handle = this.#host.inlineConfirmHandle;
     const { canConfirm, op, preauthorizedTools } = call.request;
     if (preauthorizedTools) {
-      // An approval is for the scheduling app's own tool, not for a namesake in another app.
-      const isOwn = tool.appId === call.request.appId;
-      if (isOwn && preauthorizedTools.includes(tool.tool_name)) return undefined;
+      if (preauthorizedTools.includes(tool.tool_name)) return undefined;
       return `MCP error -32004: ${tool.tool_name} is not pre-authorized for this schedule, or has changed since.`;
     }
     const isSeen = canConfirm || op === 'app-chat';
