@@ -6,6 +6,7 @@ export interface AppAgentSettings {
   isCollapsedByDefault: boolean;
   skill: string | undefined;
   systemPrompt: string | undefined;
+  displayName: string | undefined;
   mentionAliases: string[];
   themeTokens: Record<string, unknown>;
 }
@@ -33,6 +34,7 @@ export function readAgentSettings(manifest: AnyManifest): AppAgentSettings {
     isCollapsedByDefault: agent.default_collapsed === true,
     skill: textOf(agent.skill),
     systemPrompt: textOf(agent.system_prompt),
+    displayName: textOf(agent.display_name),
     mentionAliases: listOf(agent.mention_aliases).flatMap((alias) => textOf(alias) ?? []),
     themeTokens: fieldsOf(agent.theme_tokens),
   };

@@ -62,7 +62,7 @@ const inertFamilies = ACTION_FAMILIES.map(
 /** Valid for every action; add the required fields of a new one. */
 const validPayload = {
   ...{ key: 'k', value: 'v', sql: 'SELECT 1', path: 'a', content: '', url: 'https://example.com' },
-  ...{ channel: 'c', data: '', title: 't', prompt: 'p' },
+  ...{ channel: 'c', data: '', title: 't', prompt: 'p', text: 't' },
   ...{ command: 'git', threadId: 't', daemonId: 'd' },
   ...{ message: 'm', type: 't', responseMode: 'r', scheduleId: 's', toolName: 't', taskId: 't' },
   ...{ participants: [], participant: { agentId: 'a', cli: 'codex', model: 'm' } },

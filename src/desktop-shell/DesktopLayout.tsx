@@ -1,4 +1,5 @@
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { TaskConsent } from './a2a/TaskConsent.tsx';
 import { AppPermissionDrawer } from './app-permissions/AppPermissionDrawer.tsx';
 import { useAppearanceBroadcast } from './app-surface/app-appearance.ts';
 import { PreauthHost } from './cron/PreauthHost.tsx';
@@ -24,6 +25,7 @@ export function DesktopLayout() {
         <CustomLibDownloadDialog />
         <InstallDialogs />
         <PreauthHost />
+        <TaskConsent />
         <AppPermissionDrawer />
         <PrivacyDialogHost />
       </ErrorBoundary>

@@ -341,6 +341,8 @@ export interface HistoryMessage {
 
 /** A tool call made elsewhere, added to a session as if the engine had made it. */
 export interface SyntheticToolTurn {
+  /** Makes it a whole exchange, which the transcript shows: this question, then the result as answer. */
+  userMessage?: string;
   toolName: string;
   input: Record<string, unknown>;
   result: string;

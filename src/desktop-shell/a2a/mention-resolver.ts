@@ -1,6 +1,7 @@
 // @-mentions: the suggestions while one is typed, and the target of a finished message.
 import type { A2AParticipant } from '../../../contracts/a2a/records.ts';
 import { resolveLocalizedString, type SupportedLocale } from '../../../contracts/locales.ts';
+import { readAgentSettings } from '../../../contracts/manifest/app-agent.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 
 export interface A2AMentionOption {
@@ -58,21 +59,19 @@ export function buildA2AMentionOptions(
 }
 
 export function mentionOptionOf(app: KivoAppEntry, locale: SupportedLocale): A2AMentionOption {
-  const { id, name, agent } = app.package.manifest;
+  const { id, name } = app.package.manifest;
+  const { enabled, displayName = '', mentionAliases } = readAgentSettings(app.package.manifest);
   const nameIn = (tag: SupportedLocale) => resolveLocalizedString(name, tag);
   const label = nameIn(locale) || nameIn('zh-CN') || nameIn('en') || id;
-  const names = [id, agent?.display_name, nameIn(locale), nameIn('en'), nameIn('zh-CN')];
-  const aliases: unknown[] = [names, agent?.mention_aliases].flat();
+  const names = [id, displayName, nameIn(locale), nameIn('en'), nameIn('zh-CN')];
   return {
     id,
     mention: `@${label}`,
     label,
-    description: wording[locale][agent?.enabled ? 'agent' : 'noAgent'],
+    description: wording[locale][enabled ? 'agent' : 'noAgent'],
     participant: { kind: 'app', appId: id, displayName: label },
-    aliases: aliases.filter(
-      (alias): alias is string => typeof alias === 'string' && !!alias.trim(),
-    ),
-    disabled: !agent?.enabled,
+    aliases: [...names, ...mentionAliases].filter((alias) => alias.trim()),
+    disabled: !enabled,
   };
 }
 
@@ -110,6 +109,10 @@ export function applyMentionCompletion(text: string, mention: string): string {
   const active = extractActiveMention(text);
   return active ? `${text.slice(0, active.start)}${mention} ` : `${mention} ${text.trimStart()}`;
 }
+
+/** Whether the text needs routing. Whether the mention names anything is another matter. */
+export const hasMention = (text: string): boolean =>
+  mentionStarts(text).some((start) => /[^\s@]/.test(text[start + 1] ?? ''));
 
 /** The last "@" that names a target decides, and there the longest name. */
 export function resolveA2AMention(

@@ -5,6 +5,7 @@ import { memo, Suspense, useState } from 'react';
 import { type ChatMessage, creationTime } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { A2ACardHeader } from './A2ACardHeader.tsx';
 import { ActivityList } from './ActivityList.tsx';
 import { AttachmentCard } from './attachments/AttachmentCard.tsx';
 import { InlineFile } from './InlineFile.tsx';
@@ -24,7 +25,7 @@ const newMs = 500;
 
 export const MessageRow = memo(function MessageRow({ row, isStreaming }: MessageRowProps) {
   const { message, card, segment, isFirst, isLast, isGrouped } = row;
-  const { role, badges, attachment, attachments } = message;
+  const { role, badges, attachment, attachments, a2aSource } = message;
   const isFile = attachment || attachments?.length;
   // Only new messages fade in, not rows that scroll into view.
   const [isNew] = useState(() => Date.now() - (creationTime(message.id) ?? 0) < newMs);
@@ -51,7 +52,10 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
           data-last={isLast}
           data-mirrored={Boolean(message.source)}
           data-trust={trustOf(message)}
+          data-a2a-source={a2aSource && (a2aSource.appId ?? 'main')}
+          data-a2a-status={a2aSource?.status}
         >
+          {isFirst && a2aSource && <A2ACardHeader source={a2aSource} />}
           {card?.Card && (
             <ErrorBoundary>
               <Suspense fallback={<p className="loading-card">Loading…</p>}>
@@ -65,7 +69,7 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
       )}
       {isLast && badges?.image_omitted && <ImageOmittedBadge badge={badges.image_omitted} />}
       {isLast && !isFile && badges?.partial && <PartialBadge />}
-      {showsTime && <TimeRow message={message} canCopy={Boolean(segment)} />}
+      {showsTime && <TimeRow message={message} canCopy={Boolean(segment) && !a2aSource} />}
     </div>
   );
 }, isSameRow);
@@ -91,6 +95,7 @@ function isSameRow(before: MessageRowProps, after: MessageRowProps): boolean {
 
 const renderedFields = [
   'id',
+  'a2aSource',
   'attachment',
   'attachments',
   'badges',

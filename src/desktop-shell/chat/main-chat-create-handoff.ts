@@ -14,6 +14,7 @@ import { useChatStore } from '../../store/chat/chat-store.ts';
 import type { ChatMessage } from '../../store/chat/message.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { sendMention } from '../a2a/send-mention.ts';
 import { nameDraft } from '../authoring/draft/draft-name.ts';
 import { requestAppChange } from '../main-panel/request-app-change.ts';
 import { editApp } from '../sidebar/app-actions.ts';
@@ -33,6 +34,7 @@ export async function sendFromMainChat(text: string, agentId: string): Promise<v
     announce(t('authoring.handingOver'));
     return createSdkDraftFromMainChat(command.prompt, earlier);
   }
+  if (sendMention(text)) return;
   const app = getActiveMainChatAuthoringApp();
   if (!app || !shouldRouteMainChatToAuthoringFollowup(text, app)) return sendMessage(text, agentId);
   announce(t('authoring.handedOver', { name: app.appName }));

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { appViewAPI } from '../../hooks/app-view-api.ts';
 import { appIdOf } from '../../store/apps/app-entry.ts';
@@ -8,6 +8,7 @@ import { focusComposer } from '../chat/composer/focus.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { showChat } from '../sessions/change-session.ts';
 import { AppHtmlView } from './AppHtmlView.tsx';
+import { useMountedApps } from './mounted-apps.ts';
 
 /** Every app that was opened stays mounted until it is closed, so that returning costs no reload. */
 export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string | null }) {
@@ -15,6 +16,7 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
   if (visibleAppId && !mountedAppIds.includes(visibleAppId)) {
     setMountedAppIds([...mountedAppIds, visibleAppId]);
   }
+  useEffect(() => useMountedApps.setState({ mountedAppIds }), [mountedAppIds]);
   const apps = useAppStore(
     useShallow((state) =>
       mountedAppIds.flatMap((appId) => state.getApp(appId) ?? []).filter((app) => app.package.html),

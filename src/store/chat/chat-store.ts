@@ -32,7 +32,7 @@ export const RENDER_WINDOW_DEFAULT = 80;
 export const RENDER_WINDOW_EXPAND_STEP = 50;
 
 type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
-  Partial<Pick<ChatMessage, 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource'>>;
+  Partial<Pick<ChatMessage, 'id' | 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource'>>;
 
 export interface MessageSlice {
   messagesByAgent: BucketMap;
@@ -135,7 +135,7 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       if (shouldDropStoredMessage(message)) return;
       put(bucketId, [
         ...messagesOf(bucketId),
-        { ...message, id: newMessageId(), timestamp: displayTime() },
+        { id: newMessageId(), ...message, timestamp: displayTime() },
       ]);
       save();
     },

@@ -22,6 +22,7 @@ export interface NoticeSlice {
   addA2ACompletionMessage(
     bucketId: string,
     card: Pick<ChatMessage, 'role' | 'content'> & {
+      timestamp?: string;
       a2aSource?: Partial<A2ASource> & Pick<A2ASource, 'messageId'>;
     },
   ): void;
@@ -95,12 +96,12 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
       ]);
     },
 
-    addA2ACompletionMessage(bucketId, { role, content, a2aSource }) {
+    addA2ACompletionMessage(bucketId, { role, content, a2aSource, timestamp = displayTime() }) {
       if (!a2aSource) return;
       change(bucketId, (messages) => {
         const known = messages.find((m) => m.a2aSource?.messageId === a2aSource.messageId);
         const merged = { ...known?.a2aSource, ...a2aSource } as A2ASource;
-        const card = { role, content, a2aSource: merged, timestamp: displayTime() };
+        const card = { role, content, a2aSource: merged, timestamp };
         return known
           ? messages.map((message) => (message === known ? { ...message, ...card } : message))
           : [...messages, newMessage(card)];

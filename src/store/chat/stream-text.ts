@@ -59,6 +59,7 @@ export function findTextTarget(
 }
 
 export function isCard(message: ChatMessage): boolean {
+  if (message.a2aSource) return true;
   return message.role === 'assistant' && isStructuredAssistantCard(message.content);
 }
 

@@ -18,7 +18,7 @@ export class SyntheticTurns {
   async add(
     appId: string,
     sessionId: string,
-    { toolName, input, result }: SyntheticToolTurn,
+    { userMessage, toolName, input, result }: SyntheticToolTurn,
     isRunning: boolean,
   ): Promise<SyntheticToolTurnReply> {
     const toolCallId = `synthetic-${randomUUID()}`;
@@ -32,6 +32,10 @@ export class SyntheticTurns {
       { role: 'assistant', content: [{ type: 'tool-call', ...call }] },
       resultMessage([{ call, content: result }]),
     ];
+    if (userMessage) {
+      turn.unshift({ role: 'user', content: [{ type: 'text', text: userMessage }] });
+      if (result) turn.push({ role: 'assistant', content: [{ type: 'text', text: result }] });
+    }
     if (!isRunning) {
       await this.#sessions.append(appId, sessionId, turn);
       return { ...reply, status: 'applied' };

@@ -10,6 +10,7 @@ import { isInProgress } from '../../../store/build-session.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
+import { MentionMenu, mentionOptionId } from '../../a2a/MentionMenu.tsx';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { useGateOf } from '../gates/use-gate.ts';
@@ -23,6 +24,7 @@ import { focusComposer, isComposerFocused } from './focus.ts';
 import { commandOptionId, SlashCommands } from './SlashCommands.tsx';
 import { StopButton } from './StopButton.tsx';
 import { type ChatPane, useSendDraft } from './send-draft.ts';
+import { useChatMentions } from './use-chat-mentions.ts';
 import { usePersistedDraft } from './use-persisted-draft.ts';
 import { useSlashCommands } from './use-slash-commands.ts';
 import { useStagedFiles } from './use-staged-files.ts';
@@ -52,6 +54,7 @@ function MessageInput(pane: ChatPane) {
   const hasPendingApp = useAppStore((state) => state.pendingApps.some(isActive));
   const { files, add: addFile, remove: removeFiles } = useStagedFiles(agentId);
   const slash = useSlashCommands(draft);
+  const mentions = useChatMentions(pane, draft);
   const sendDraft = useSendDraft(pane);
   const isSending = useRef(false);
   const composition = useRef(new Composition());
@@ -64,6 +67,7 @@ function MessageInput(pane: ChatPane) {
   }, []);
 
   const send = async () => {
+    if (mentions.selected) return mentions.pick(mentions.selected);
     if (isSending.current) return;
     isSending.current = true;
     try {
@@ -92,9 +96,9 @@ function MessageInput(pane: ChatPane) {
       if (isLateEnter && !isComposing(event.nativeEvent)) event.preventDefault();
       return;
     }
-    const isForCommands = slash.handleKeyDown(event);
-    const isSend = !isForCommands && event.key === 'Enter' && !event.shiftKey;
-    if (isForCommands || isSend) event.preventDefault();
+    const isForList = slash.handleKeyDown(event) || mentions.handleKeyDown(event);
+    const isSend = !isForList && event.key === 'Enter' && !event.shiftKey;
+    if (isForList || isSend) event.preventDefault();
     if (isSend) void send();
   };
   const handlePaste = (event: ClipboardEvent) => {
@@ -107,6 +111,9 @@ function MessageInput(pane: ChatPane) {
     pasted.forEach(addFile);
   };
   const selectedCommand = slash.commands[slash.selectedIndex];
+  const selectedOptionId = selectedCommand
+    ? commandOptionId(selectedCommand.name)
+    : mentions.selected && mentionOptionId(mentions.selected);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the input itself
@@ -122,6 +129,7 @@ function MessageInput(pane: ChatPane) {
       }}
     >
       <SlashCommands id={listId} {...slash} onSelect={slash.pick} />
+      <MentionMenu id={listId} label={t('a2a.mentions')} {...mentions} />
       <Chips files={files} onRemoveFile={(file) => removeFiles([file])} />
       <Textarea
         tone="plain"
@@ -131,8 +139,8 @@ function MessageInput(pane: ChatPane) {
         aria-label={t('shell.messageInput')}
         placeholder={t('shell.messageInput')}
         aria-autocomplete="list"
-        aria-controls={selectedCommand && listId}
-        aria-activedescendant={selectedCommand && commandOptionId(selectedCommand.name)}
+        aria-controls={selectedOptionId && listId}
+        aria-activedescendant={selectedOptionId}
         className="block max-h-[min(15rem,30vh)] min-h-12 resize-none overflow-y-auto bg-transparent px-4 pt-3 pb-1 text-base field-sizing-content"
         onChange={(event) => useChatStore.getState().setInputText(event.target.value)}
         onKeyDown={handleKeyDown}

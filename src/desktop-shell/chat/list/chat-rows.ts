@@ -67,7 +67,7 @@ export class ChatRows {
     texts: Map<string, MessageText>,
   ): Item['rows'] {
     const { id, role, content } = message;
-    if (role === 'assistant') {
+    if (role === 'assistant' && !message.a2aSource) {
       if (shouldRenderKivoAgentWelcome(content, index, messages)) {
         return [{ kind: 'welcome', key: id }];
       }
@@ -99,7 +99,7 @@ const showsWithoutText = ({ role, files }: ChatMessage, steps: ChatActivity[]) =
 function splitMessage(messages: readonly ChatMessage[], index: number): ChatMessage[] {
   const message = messages[index];
   if (!message) return [];
-  if (message.role !== 'assistant') return [message];
+  if (message.role !== 'assistant' || message.a2aSource) return [message];
   const isSuppressed =
     shouldSuppressAssistantChatMessage(message.content, index, messages) ||
     isCoveredByAppCard(messages, index);

@@ -1,0 +1,102 @@
+import { expect, test, vi } from 'vitest';
+import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { buildA2AContextualMessage } from '../app-agent/a2a-context.ts';
+import { createThrottledPinger } from './a2a-heartbeat.ts';
+import {
+  applyMentionCompletion,
+  buildA2AMentionOptions,
+  filterA2AMentionOptions,
+  resolveA2AMention,
+} from './mention-resolver.ts';
+import { summarizeAgentSkill } from './participants.ts';
+
+const app = (id: string, name: unknown, aliases?: string[]) =>
+  ({
+    package: {
+      manifest: { id, name, agent: aliases && { enabled: true, mention_aliases: aliases } },
+    },
+  }) as unknown as KivoAppEntry;
+
+const apps = [
+  app('expenses', { en: 'Expense Tracker', 'zh-CN': '记账' }, ['money']),
+  app('budget', 'Expense', ['money']),
+  app('pdf-reader', 'Reader'),
+];
+
+test('the last mention that names a target routes the message', () => {
+  const to = (appId: string, strippedText: string) => ({ participant: { appId }, strippedText });
+  const cases: [string, object][] = [
+    ['@expense tracker check\nMay', to('expenses', 'check May')],
+    ['@Expense, check', to('budget', ', check')],
+    ['帮我@记账查询', to('expenses', '帮我 查询')],
+    ['@budget ask @nobody', to('budget', 'ask @nobody')],
+    ['@Main Chat hello', { participant: { kind: 'main' }, strippedText: 'hello' }],
+    [
+      '@money left?',
+      { status: 'ambiguous', candidates: [{ appId: 'expenses' }, { appId: 'budget' }] },
+    ],
+    ['@Reader open', { status: 'unsupported', appName: 'Reader' }],
+    ['@mainly this', { status: 'unsupported', targetText: 'mainly' }],
+    ['write to me@budget.example', { status: 'none' }],
+    ['meet @ noon', { status: 'none' }],
+  ];
+  for (const [text, route] of cases) {
+    expect(resolveA2AMention(text, apps, 'en'), text).toMatchObject(route);
+  }
+});
+
+test('suggestions are ranked by how well they match, apps without an agent last', () => {
+  const options = buildA2AMentionOptions(apps, 'en');
+  const cases = {
+    '': 'budget expenses main pdf-reader',
+    expense: 'budget expenses',
+    exptra: 'expenses',
+    re: 'expenses pdf-reader',
+    主: 'main',
+  };
+  for (const [query, ids] of Object.entries(cases)) {
+    const found = filterA2AMentionOptions(options, query).map(({ id }) => id);
+    expect(found.join(' '), query).toBe(ids);
+  }
+  expect(applyMentionCompletion('Ask @Expense T', '@Expense Tracker')).toBe(
+    'Ask @Expense Tracker ',
+  );
+});
+
+test("a skill's summary is its first paragraph as plain text", () => {
+  const cases = [
+    [
+      '# Intel\n```\ncode\n```\nUse **the** `add_note`\n[tool](x).\n\nMore.',
+      'Use the add_note tool.',
+    ],
+    ['# Just A Title', 'Just A Title'],
+    ['A'.repeat(250), `${'A'.repeat(200)}…`],
+    [' ', undefined],
+  ];
+  for (const [skill, summary] of cases) expect(summarizeAgentSkill(skill)).toBe(summary);
+});
+
+test('progress is reported at once, then once per window or after a reset', () => {
+  const emit = vi.fn();
+  const times = [1000, 5999, 6000, 6001];
+  const pinger = createThrottledPinger(emit, 5000, () => times.shift() ?? 0);
+  for (let count = 0; count < 3; count++) pinger.ping();
+  expect(emit).toHaveBeenCalledTimes(2);
+  pinger.reset();
+  pinger.ping();
+  expect(emit).toHaveBeenCalledTimes(3);
+});
+
+test("an app agent's message carries the other exchanges, each with its label", () => {
+  const history = ['@main Which year?', 'From Main Chat: Add', '2026', 'Go on'].map((content) => ({
+    role: 'assistant',
+    content,
+  }));
+  expect(buildA2AContextualMessage(' Go on ', history.slice(3), 'en')).toBe('Go on');
+  expect(buildA2AContextualMessage('Go on', history, 'en').split('\n\n').slice(1)).toEqual([
+    '[App to main chat]\n@main Which year?',
+    '[Main chat task]\nFrom Main Chat: Add',
+    '[Main chat / A2A reply]\n2026',
+    'Current user message:\nGo on',
+  ]);
+});
