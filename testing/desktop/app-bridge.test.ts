@@ -83,13 +83,13 @@ test('the page has its bridge from the start and follows what the desktop tells 
 
   const refusals = await page.evaluate(async () => [
     (await kivostrell.invoke('Storage.get', { key: 'a' })).__error,
-    (await kivostrell.browser.newTab()).__error,
+    await kivostrell.browser.newTab(),
     (await kivostrell.connectors.feishu.im.sendMessage({})).message,
     (await kivostrell.system.getMetrics()).message,
   ]);
   expect(refusals).toEqual([
     'UNKNOWN_ACTION',
-    'UNKNOWN_ACTION',
+    null,
     'connector.feishu.im capability required',
     'host.desktop.metrics capability required',
   ]);

@@ -318,7 +318,7 @@ test('the presets pass a check', async () => {
   try {
     const listApps = () =>
       readdirSync(join(seeded.userData, 'apps')).filter((name) => !name.startsWith('.'));
-    await expect.poll(listApps).toHaveLength(2);
+    await expect.poll(listApps).toHaveLength(readdirSync('resources/presets').length);
     for (const appId of listApps()) {
       await openApp(seeded, appId);
       expect(await seeded.call('debugCheck', appId, {})).toMatchObject({ ok: true, verdicts: [] });
