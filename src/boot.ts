@@ -1,6 +1,7 @@
 // Starts the shell's features after the first render. Each feature has one line in a list.
 import { restoreChats, startBridge } from './bridge/start-bridge.ts';
 import { desktopAPI } from './desktop-api.ts';
+import { startBackgroundAgents } from './desktop-shell/app-agent/background-agents.ts';
 import { moveComposerInputWithSelection } from './desktop-shell/main-panel/composer-handover.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
 import { startEngine } from './model-config/engine-start.ts';
@@ -23,6 +24,8 @@ const deferredSteps: (() => unknown)[] = [
   startBridge, // Before the chats: restoring a run replays its events.
   restoreChats,
   startEngineAfterOnboarding,
+  startBackgroundAgents,
+  connectToAgentBus,
 ];
 
 let hasStarted = false;
@@ -49,6 +52,13 @@ function startEngineAfterOnboarding(): void {
     ui.setOnboardingPhase('working');
   }
   if (useUIStore.getState().onboardingPhase === 'working') void startEngine();
+}
+
+function connectToAgentBus(): void {
+  if (!desktopAPI()?.a2aSend) return;
+  import('./desktop-shell/a2a/start-a2a.ts')
+    .then(({ startA2A }) => startA2A())
+    .catch((error) => console.warn('[a2a] the bus is not available:', error));
 }
 
 function storeZoomChanges(): void {

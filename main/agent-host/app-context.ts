@@ -30,12 +30,14 @@ export async function resolveInstalledAppAgentContext(
 ): Promise<string> {
   const manifest = readAnyManifest(appDir);
   const { name, version, description, capabilities } = manifest ?? {};
+  const { skill, systemPrompt } = readAgentSettings(manifest);
   const tools = readExportedTools(manifest);
   const { publicProvides } = readProviders(appId);
   const sections: [heading: string, body: string | false | undefined][] = [
     ['Embedded App Execution Contract', executionContract],
     ['Installed App Manifest', JSON.stringify({ appId, name, version, description, capabilities })],
-    ['App Skill / Docs', await readSkill(appDir, readAgentSettings(manifest).skill)],
+    ['App Instructions', systemPrompt],
+    ['App Skill / Docs', await readSkill(appDir, skill)],
     [
       'Manifest Exports (SDK Tools)',
       tools.map((tool) => `- ${tool.name} (${tool.kind}): ${tool.instruction}`).join('\n'),

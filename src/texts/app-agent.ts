@@ -24,6 +24,7 @@ export const appAgentTexts = defineTexts({
   completed: { en: 'App agent completed.', zh: '应用 agent 已完成。' },
   callCount: { en: '{count} calls', zh: '{count} 次调用' },
 
+  mentions: { en: 'Other agents', zh: '其他 Agent' },
   attachFolder: { en: 'Attach a folder', zh: '添加文件夹' },
   uploadFailed: { en: 'Upload failed', zh: '上传失败' },
   uploading: { en: 'Uploading…', zh: '上传中…' },

@@ -25,7 +25,7 @@ interface WcvAppViewProps {
   app: KivoAppEntry;
   isVisible: boolean;
   /** Shows the in-app agent's floating button, with this label, inside the page. */
-  appAgentFabLabel?: string;
+  appAgentFabLabel?: string | undefined;
   /** Layers over the app. They are seen only if they join the UI kit's overlay registry. */
   children?: ReactNode;
 }

@@ -2,7 +2,10 @@ import { lazy, Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
+import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { AgentButton } from '../app-agent/AgentButton.tsx';
+import { useAgentPanel } from '../app-agent/use-agent-panel.ts';
 import { WcvAppView } from '../app-surface/WcvAppView.tsx';
 import { BranchControls } from '../branch/BranchControls.tsx';
 import { BranchSession } from '../branch/branch-session.ts';
@@ -15,6 +18,9 @@ import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
 const AppEditChat = lazy(async () => ({
   default: (await import('../authoring/AppEditChat.tsx')).AppEditChat,
 }));
+const AppAgentPanel = lazy(async () => ({
+  default: (await import('../app-agent/AppAgentPanel.tsx')).AppAgentPanel,
+}));
 
 interface AppHtmlViewProps {
   app: KivoAppEntry;
@@ -25,7 +31,9 @@ interface AppHtmlViewProps {
 /** One opened app: its toolbar, its editor and its view. */
 export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
   const appId = appIdOf(app);
+  const t = useT();
   const editor = useEditor(appId);
+  const agent = useAgentPanel(app.package.manifest);
   const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
   const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
   const canPick = isVisible && editor.state === 'shown' && !isOnMain;
@@ -42,6 +50,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
           <PickElementButton isPicking={isPicking} onClick={() => setIsPicking(!isPicking)} />
         )}
         <EditButton appId={appId} state={editor.state} onClick={editor.toggle} />
+        {agent && <AgentButton ref={agent.button} isOpen={agent.isOpen} onClick={agent.toggle} />}
       </AppToolbar>
       {editor.state === 'shown' && <BranchControls appId={appId} session={editor.branch} />}
       {/* Side panels belong in this row: the view keeps to the room that they leave. */}
@@ -51,7 +60,11 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
             <AppEditChat appId={appId} branch={editor.branch} hidden={editor.state !== 'shown'} />
           </Suspense>
         )}
-        <WcvAppView app={app} isVisible={isVisible}>
+        <WcvAppView
+          app={app}
+          isVisible={isVisible}
+          appAgentFabLabel={agent?.state === 'collapsed' ? t('appAgent.open') : undefined}
+        >
           {editor.state === 'shown' && isOnMain && <MainAppReadOnlyOverlay />}
           {isPicking && (
             <ElementPicker
@@ -63,6 +76,16 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
           )}
           <WorkspaceProgressOverlay appId={appId} />
         </WcvAppView>
+        {agent && agent.state !== 'unopened' && (
+          <Suspense>
+            <AppAgentPanel
+              app={app}
+              isCollapsed={!agent.isOpen}
+              takesFocus={agent.state === 'opened'}
+              onCollapse={agent.toggle}
+            />
+          </Suspense>
+        )}
       </div>
     </>
   );

@@ -85,7 +85,8 @@ export class DesktopIpcHost<P extends Peer> {
     if (!this.#options.maySubscribe(peer, sessionId)) return;
     const stream = this.#streamOf(sessionId);
     const subscriber = stream.subscribers.get(peer.frameId) ?? addSubscriber(stream, peer);
-    subscriber.ackedSeq = Math.max(subscriber.ackedSeq, Math.min(seq, stream.lastSeq));
+    const lostSeq = stream.lastSeq - stream.backlog.length;
+    subscriber.ackedSeq = Math.max(subscriber.ackedSeq, lostSeq, Math.min(seq, stream.lastSeq));
     clearTimeout(subscriber.stallTimer);
     subscriber.stallTimer = undefined;
     this.#flush(stream, subscriber);
@@ -94,7 +95,6 @@ export class DesktopIpcHost<P extends Peer> {
   #flush({ backlog, lastSeq }: Stream, subscriber: Subscriber): void {
     const { windowSize, stallTimeoutMs } = this.#options;
     const lostSeq = lastSeq - backlog.length;
-    if (subscriber.sentSeq < lostSeq) subscriber.ackedSeq = Math.max(subscriber.ackedSeq, lostSeq);
     const from = Math.max(subscriber.sentSeq, subscriber.ackedSeq);
     subscriber.sentSeq = Math.min(lastSeq, subscriber.ackedSeq + windowSize);
     for (const payload of backlog.slice(from - lostSeq, subscriber.sentSeq - lostSeq)) {

@@ -12,6 +12,9 @@ const mcpResult = z.object({
   isError: z.boolean().optional(),
 });
 
+/** How a page's handler reports a failure. */
+const pageFailure = z.object({ ok: z.literal(false) });
+
 const imageBlock = z.object({
   type: z.literal('image'),
   mimeType: z.enum(['image/png', 'image/jpeg', 'image/gif', 'image/webp']),
@@ -21,7 +24,10 @@ const imageBlock = z.object({
 /** A server answers with MCP content blocks; a page with any value, which is passed on as it is. */
 export function readAppResult(result: unknown): ToolOutput {
   const { data } = mcpResult.safeParse(result);
-  if (!data) return { content: shorten(toText(result)) };
+  if (!data) {
+    const hasFailed = pageFailure.safeParse(result).success;
+    return { content: shorten(toText(result)), ...(hasFailed && { isError: true }) };
+  }
 
   const images: NonNullable<ToolOutput['images']> = [];
   const texts = data.content.map((block) => {

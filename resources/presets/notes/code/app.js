@@ -1,5 +1,6 @@
 import { createTable, deleteNote, findNotes, loadNote, saveNote } from './notes.js';
 import { setLocale, t } from './texts.js';
+import { answerTools } from './tools.js';
 
 const $ = (id) => document.getElementById(id);
 
@@ -161,6 +162,8 @@ addEventListener('kivostrell:locale', ({ detail }) => {
   setLocale(detail);
   act();
 });
+// The note that the user has open stays open.
+answerTools(() => act(() => note ?? showNewest()));
 
 setLocale(await kivostrell.system.getLocale());
 act(async () => {

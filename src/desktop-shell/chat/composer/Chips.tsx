@@ -48,7 +48,12 @@ export function Chips(props: { files: StagedFile[]; onRemoveFile(file: StagedFil
   );
 }
 
-function Chip(props: { name: string; detail?: string; onRemove(): void; children: ReactNode }) {
+export function Chip(props: {
+  name: string;
+  detail?: string;
+  onRemove(): void;
+  children: ReactNode;
+}) {
   const { name, detail, onRemove, children } = props;
   const t = useT();
   return (

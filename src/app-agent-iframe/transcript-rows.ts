@@ -1,0 +1,78 @@
+// Turns an agent session's messages into the rows that the main chat renders. All text is prose
+// here: a marker in an answer never becomes a card.
+import type { ChatMessage, ToolStep } from '@kivostrell/agent-sdk/client';
+import type { ChatActivity } from '@kivostrell/ui/narrative';
+import type { MessageRow } from '../desktop-shell/chat/list/chat-rows.ts';
+import { MessageText } from '../desktop-shell/chat/text/message-text.ts';
+import { t } from '../store/translate.ts';
+
+export type TranscriptRow = MessageRow | { kind: 'state'; key: string; answer: ChatMessage };
+
+const minGroupSize = 3;
+
+export class TranscriptRows {
+  /** Each text is parsed piece by piece as it grows. */
+  #texts = new Map<string, MessageText>();
+  readonly #rows = new WeakMap<ChatMessage, TranscriptRow[]>();
+
+  update(messages: readonly ChatMessage[]): TranscriptRow[] {
+    this.#texts = new Map(
+      messages.map(({ id, role }) => [id, this.#texts.get(id) ?? new MessageText(role === 'user')]),
+    );
+    return messages.flatMap((message) => {
+      const rows = this.#rows.get(message) ?? this.#rowsOf(message);
+      this.#rows.set(message, rows);
+      return rows;
+    });
+  }
+
+  #rowsOf(source: ChatMessage): TranscriptRow[] {
+    const { id, role, content, status = 'done' } = source;
+    const steps = groupToolActivities(source.steps ?? []);
+    const segments = this.#texts.get(id)?.update(content) ?? [];
+    const parts = segments.map((segment) => ({ segment }));
+    const rows = (parts.length === 0 && steps.length > 0 ? [{}] : parts).map(
+      (part, index, all): TranscriptRow => ({
+        ...part,
+        kind: 'message',
+        key: `${id}/${index}`,
+        message: { id, role, content, timestamp: '' },
+        steps,
+        isFirst: index === 0,
+        isLast: index === all.length - 1,
+        showTimestamp: role === 'assistant',
+        isGrouped: false,
+      }),
+    );
+    return status === 'done'
+      ? rows
+      : [...rows, { kind: 'state', key: `${id}/state`, answer: source }];
+  }
+}
+
+/** Three or more successful calls of one tool in a row become one step. */
+export function groupToolActivities(steps: readonly ToolStep[]): ChatActivity[] {
+  const groups: [ToolStep, ...ToolStep[]][] = [];
+  for (const step of steps) {
+    const group = groups.at(-1);
+    const isSameTool = group?.[0].name.toLowerCase() === step.name.toLowerCase();
+    if (isSameTool && group[0].status === 'success' && step.status === 'success') group.push(step);
+    else groups.push([step]);
+  }
+  return groups.flatMap((group) => {
+    const count = group.length;
+    if (count < minGroupSize) return group.map(toActivity);
+    const first = toActivity(group[0]);
+    return {
+      ...first,
+      title: `${first.title} ×${count}`,
+      summary: t('appAgent.callCount', { count }),
+    };
+  });
+}
+
+function toActivity({ name, ...step }: ToolStep): ChatActivity {
+  // The engine prefixes an app's tools with the app's name.
+  const title = name.replace(/^.+?__/, '');
+  return { ...step, type: 'tool', sequence: Number(step.id), title, toolName: name };
+}
