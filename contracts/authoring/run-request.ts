@@ -73,6 +73,8 @@ export type RunResult = {
 export interface RoutingRequest extends RoutingCallConfig {
   prompt: string;
   transcriptContext?: TranscriptTurn[];
+  /** The language of the reply; "zh" by default. */
+  locale?: Locale;
 }
 
 export interface RouteIntentRequest extends RoutingRequest {
@@ -109,8 +111,10 @@ export interface RoutingCalls {
   '/api/create-handoff-prompt': { request: RoutingRequest; reply: Reply<{ prompt: string }> };
 }
 
-export const CHAT_ANSWER_APOLOGY =
-  '（连接模型时出了点问题，刚才这句没答上来，稍等片刻再发一次就好。）';
+export const CHAT_ANSWER_APOLOGY: Record<Locale, string> = {
+  en: '(The model could not be reached, so this went unanswered. Please send it again in a moment.)',
+  zh: '（连接模型时出了点问题，刚才这句没答上来，稍等片刻再发一次就好。）',
+};
 
 export function sanitizeTranscriptContext(list: unknown): TranscriptTurn[] {
   if (!Array.isArray(list)) return [];

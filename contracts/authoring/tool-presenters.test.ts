@@ -31,7 +31,7 @@ test('a tool call is described in plain words', () => {
     ['constructor', {}, '', { title: '继续处理应用', canExpand: false }],
   ];
   for (const [name, input, result, expected] of cases) {
-    expect(presentToolUse(name, input, result), name).toMatchObject(expected);
+    expect(presentToolUse(name, input, result, 'zh'), name).toMatchObject(expected);
   }
 });
 

@@ -1,6 +1,8 @@
 // Describes an agent's tool call in plain words, for the chat page and the orchestrator's events.
 import { isRecord, ownValue } from '../records.ts';
+import type { Locale } from '../texts/translator.ts';
 import { redactForDisplay, sanitizePath, summarizeInline } from './redact.ts';
+import { createToolTranslator, type ToolTranslator } from './tool-texts.ts';
 
 export interface ToolPresentation {
   title: string;
@@ -16,84 +18,98 @@ export interface ToolPresentation {
 }
 
 type Input = Record<string, unknown>;
-/** `result` is empty while the call runs. Omitted fields take their defaults. */
-type Presenter = (input: Input, result: string) => Partial<Omit<ToolPresentation, 'canExpand'>>;
+interface Call {
+  input: Input;
+  /** Empty while the call runs. */
+  result: string;
+  t: ToolTranslator;
+}
+/** Omitted fields take their defaults. */
+type Presenter = (call: Call) => Partial<Omit<ToolPresentation, 'canExpand'>>;
 
-const defaultTitle = '继续处理应用';
+const workerRoles = {
+  Research: 'tool.research',
+  Coding: 'tool.coding',
+  Verify: 'tool.verify',
+  CodeReview: 'tool.review',
+  Browser: 'tool.browser',
+} as const;
 
-const workerRoles: Record<string, string> = {
-  Research: '调研',
-  Coding: '编码',
-  Verify: '验证',
-  CodeReview: '代码审查',
-  Browser: '浏览器验证',
-};
-
-const ownCommandTitles: [RegExp, string][] = [
-  [/\bcreate\s+prepare\b/, '准备应用工作区'],
-  [/\bdeliver\b/, '安装并自测应用'],
-  [/\b(scaffold|init)\b/, '准备应用页面'],
-  [/\bvalidate\b/, '确认应用能正常打开'],
-  [/\binstall\b/, '放到右侧预览'],
-];
+const ownCommandTitles = [
+  [/\bcreate\s+prepare\b/, 'tool.prepare'],
+  [/\bdeliver\b/, 'tool.deliver'],
+  [/\b(scaffold|init)\b/, 'tool.scaffold'],
+  [/\bvalidate\b/, 'tool.validate'],
+  [/\binstall\b/, 'tool.install'],
+] as const;
 const changesFiles = /^(rm|mv|cp)\b/;
-const commandTitles: [RegExp, string][] = [
-  [/^(npm|pnpm|yarn)\s+install/, '准备应用所需内容'],
-  [/^(npm|pnpm|yarn)\s+(run\s+)?build|vite\s+build/, '让应用准备好预览'],
-  [/^(npm|pnpm)\s+run\s+dev|^node\s+server\.js/, '打开预览'],
-  [changesFiles, '整理应用内容'],
-];
+const commandTitles = [
+  [/^(npm|pnpm|yarn)\s+install/, 'tool.fetchPackages'],
+  [/^(npm|pnpm|yarn)\s+(run\s+)?build|vite\s+build/, 'tool.build'],
+  [/^(npm|pnpm)\s+run\s+dev|^node\s+server\.js/, 'tool.serve'],
+  [changesFiles, 'tool.moveFiles'],
+] as const;
 
 const lookUp = { iconName: 'search', severity: 'muted' } as const;
 
-export const toolPresenters: Record<string, Presenter> = {
-  TodoWrite: () => ({ iconName: 'list', title: '规划创建步骤', hidden: true }),
+const toolPresenters: Record<string, Presenter> = {
+  TodoWrite: ({ t }) => ({ iconName: 'list', title: t('tool.plan'), hidden: true }),
   Write: presentWrite,
-  Edit: (input, result) => presentEdits(input, result, [input], diffOf),
-  MultiEdit: (input, result) =>
-    presentEdits(input, result, Array.isArray(input.edits) ? input.edits : [], (edit, index) =>
+  Edit: (call) => presentEdits(call, [call.input], diffOf),
+  MultiEdit: (call) =>
+    presentEdits(call, Array.isArray(call.input.edits) ? call.input.edits : [], (edit, index) =>
       labeled(`edit ${index + 1}:\n`, diffOf(edit)),
     ),
-  Read: (input, result) => ({
+  Read: (call) => ({
     iconName: 'file',
     severity: 'muted',
-    title: fileTitle(result ? '已读取' : '正在读取', input, '应用文件'),
+    title: fileTitle(call, call.result ? 'read' : 'reading'),
     groupKey: 'read',
     hidden: true,
   }),
-  Glob: () => ({ ...lookUp, title: '查找项目文件', groupKey: 'search', hidden: true }),
-  Grep: () => ({ ...lookUp, title: '查找项目内容', groupKey: 'search', hidden: true }),
-  Bash: (input, result) => presentCommand(asText(input.command), result),
-  WebFetch: () => ({ ...lookUp, title: '查看参考资料' }),
-  WebSearch: () => ({ ...lookUp, title: '查找参考资料' }),
-  Skill: ({ skill, name }) => ({
+  Glob: ({ t }) => ({ ...lookUp, title: t('tool.findFiles'), groupKey: 'search', hidden: true }),
+  Grep: ({ t }) => ({ ...lookUp, title: t('tool.findText'), groupKey: 'search', hidden: true }),
+  Bash: presentCommand,
+  WebFetch: ({ t }) => ({ ...lookUp, title: t('tool.fetch') }),
+  WebSearch: ({ t }) => ({ ...lookUp, title: t('tool.searchWeb') }),
+  Skill: ({ input: { skill, name }, t }) => ({
     iconName: 'list',
-    title: `调用技能 ${asText(skill || name)}`.trim(),
+    title: t('tool.skill', { name: asText(skill || name) }).trim(),
     expandedContent: labeled('skill: ', asText(skill)),
   }),
   // The orchestrator reports its agent's calls with their texts already made.
-  worker_tool: ({ iconName, title, detail, expand }) => ({
+  worker_tool: ({ input: { iconName, title, detail, expand }, t }) => ({
     iconName: asText(iconName) || 'terminal',
-    title: asText(title) || '处理',
+    title: asText(title) || t('tool.worker'),
     detail: asText(detail),
     expandedContent: asText(expand),
   }),
-  orchestrator_subagent: ({ workerType, workerName }, result) => {
-    const type = asText(workerType) || '子任务';
+  orchestrator_subagent: ({ input: { workerType, workerName }, result, t }) => {
+    const type = asText(workerType) || t('tool.subtask');
+    const role = ownValue(workerRoles, type);
     return {
       iconName: 'list',
-      title: (ownValue(workerRoles, type) ?? type) + labeled(' · ', asText(workerName)),
+      title: (role ? t(role) : type) + labeled(' · ', asText(workerName)),
       detail: summarizeInline(result, 90),
       expandedContent: result.trim(),
     };
   },
 };
 
-export function presentToolUse(toolName: string, input: unknown, result = ''): ToolPresentation {
-  const own = ownValue(toolPresenters, toolName)?.(isRecord(input) ? input : {}, result);
+export function presentToolUse(
+  toolName: string,
+  input: unknown,
+  result: string,
+  locale: Locale,
+): ToolPresentation {
+  const t = createToolTranslator(locale);
+  const own = ownValue(
+    toolPresenters,
+    toolName,
+  )?.({ input: isRecord(input) ? input : {}, result, t });
   const expandedContent = own?.expandedContent ?? redactForDisplay(result);
   return {
-    title: defaultTitle,
+    title: t('tool.other'),
     detail: '',
     severity: 'normal',
     groupKey: null,
@@ -113,43 +129,44 @@ export const displayPathOf = (input: Input) =>
 export const formatLineCounts = (added: number, removed: number) =>
   [added > 0 && `+${added}`, removed > 0 && `-${removed}`].filter(Boolean).join(' ');
 
-function presentWrite(input: Input, result: string): ReturnType<Presenter> {
-  const path = displayPathOf(input);
+function presentWrite(call: Call): ReturnType<Presenter> {
+  const { input, result } = call;
   const isNew = /created|has been written|successfully written/i.test(result);
-  const runningTitle = path ? `正在创建 ${path}` : '正在编写应用文件';
+  const doneVerb = isNew ? 'created' : 'edited';
   return {
     iconName: 'edit',
     severity: 'important',
-    title: result ? fileTitle(isNew ? '已创建' : '已编辑', input, '') : runningTitle,
+    title: fileTitle(call, result ? doneVerb : 'creating'),
     detail: result ? formatLineCounts(linesOf(input.content).length, 0) : '',
     expandedContent: fileContent(input, [labeled('content:\n', asText(input.content))], result),
   };
 }
 
 function presentEdits(
-  input: Input,
-  result: string,
+  call: Call,
   list: unknown[],
   describe: (edit: Input, index: number) => string,
 ): ReturnType<Presenter> {
+  const { input, result } = call;
   const edits = list.map((edit) => (isRecord(edit) ? edit : {}));
   const count = (field: string) => edits.flatMap((edit) => linesOf(edit[field])).length;
   return {
     iconName: 'edit',
     severity: 'important',
-    title: result ? fileTitle('已编辑', input, '文件') : fileTitle('正在编辑', input, '应用文件'),
+    title: fileTitle(call, result ? 'edited' : 'editing'),
     detail: formatLineCounts(count('new_string'), count('old_string')),
     expandedContent: fileContent(input, edits.map(describe), result),
   };
 }
 
-function presentCommand(command: string, result: string): ReturnType<Presenter> {
+function presentCommand({ input, result, t }: Call): ReturnType<Presenter> {
+  const command = asText(input.command);
   const line = summarizeInline(redactForDisplay(command), 80);
   const titles = [...(line.includes('KIVOSTRELL_CLI') ? ownCommandTitles : []), ...commandTitles];
   return {
     iconName: 'terminal',
     severity: changesFiles.test(command) ? 'important' : 'normal',
-    title: titles.find(([pattern]) => pattern.test(line))?.[1] ?? defaultTitle,
+    title: t(titles.find(([pattern]) => pattern.test(line))?.[1] ?? 'tool.other'),
     hidden: /^($|(echo|pwd|ls|cat|head|tail|find)\b)/.test(command.trim()),
     expandedContent: joinBlocks([command, result].map(redactForDisplay)),
   };
@@ -161,8 +178,12 @@ function diffOf(edit: Input): string {
   return [...marked('-', edit.old_string), ...marked('+', edit.new_string)].join('\n');
 }
 
-const fileTitle = (verb: string, input: Input, withoutPath: string) =>
-  verb + (labeled(' ', displayPathOf(input)) || withoutPath);
+type FileVerb = 'reading' | 'read' | 'creating' | 'created' | 'editing' | 'edited';
+
+function fileTitle({ input, t }: Call, verb: FileVerb): string {
+  const path = displayPathOf(input);
+  return path ? t(`tool.${verb}`, { path }) : t(`tool.${verb}Unnamed`);
+}
 
 const fileContent = (input: Input, blocks: string[], result: string) =>
   joinBlocks([

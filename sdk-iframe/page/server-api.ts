@@ -52,6 +52,7 @@ export async function callRouting<Path extends keyof RoutingCalls>(
     ...(hasOwnRoute && { protocol: undefined }),
     ...withoutEmpty(understandingRoute),
     transcriptContext: getRecentConversationContext(),
+    locale: getState().locale,
     ...fields,
   });
   return response.json();

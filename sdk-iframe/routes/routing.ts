@@ -37,6 +37,7 @@ function readRoutingInput(body: Record<string, unknown>): RoutingInput {
     transcript: sanitizeTranscriptContext(body.transcriptContext),
     existingApp: body.existingApp === true,
     hasSelectedElements: body.hasSelectedElements === true,
+    locale: body.locale === 'en' ? 'en' : 'zh',
     body,
   };
 }

@@ -15,6 +15,11 @@ const task: RoutingTask = {
   timeoutMs: 20_000,
 };
 
+const answerStyle = {
+  en: 'Answer naturally in English, in 2 to 6 sentences, with 2 to 4 concrete suggestions if they help. The English for “直接修复” is “fix it”.',
+  zh: '请用简体中文自然地回答，2 到 6 句话；需要时给出 2 到 4 条具体建议。',
+};
+
 export async function answerChat(
   input: RoutingInput,
   discoveryPath: string,
@@ -37,7 +42,8 @@ export async function answerChat(
       `[chat-answer] provider_error ${duration()} ${fields} endpoint=${endpoint} error=${error}`,
     );
     const model = route.model || null;
-    return { ok: true, fallback: true, error, endpoint, model, answer: CHAT_ANSWER_APOLOGY };
+    const answer = CHAT_ANSWER_APOLOGY[input.locale];
+    return { ok: true, fallback: true, error, endpoint, model, answer };
   }
 }
 
@@ -65,7 +71,7 @@ function buildChatAnswerPrompt(input: RoutingInput, evidence: string): string {
     '',
     `用户最新输入：${input.prompt}`,
     '',
-    '请用简体中文自然地回答，2 到 6 句话；需要时给出 2 到 4 条具体建议。',
+    answerStyle[input.locale],
   ].join('\n');
 }
 

@@ -1,4 +1,5 @@
 import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import type { RequestRoute } from '../model-proxy/request-route.ts';
 
 /** A validated routing request. */
@@ -8,6 +9,7 @@ export interface RoutingInput {
   transcript: TranscriptTurn[];
   existingApp: boolean;
   hasSelectedElements: boolean;
+  locale: Locale;
   /** For the fields that only one task reads. */
   body: Record<string, unknown>;
 }

@@ -6,6 +6,7 @@ import {
 import type { RoutingCalls } from '../../contracts/authoring/run-request.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
+import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
 import {
   chooseApiKey,
   hostnameOf,
@@ -23,6 +24,19 @@ const task: Omit<RoutingTask, 'timeoutMs'> = {
   instruction: '你只负责理解用户的需求。不要调用工具，不要创建或修改任何文件。',
   maxTokens: { anthropic: 180, 'openai-responses': 2048, 'openai-chat': 2048 },
 };
+
+const texts = defineTexts({
+  goal: {
+    en: 'Restate in one English sentence which app the user wants: what it does and its core features.',
+    zh: '用一句简体中文复述用户想创建的应用：它做什么、核心功能是什么。',
+  },
+  form: {
+    en: 'Begin with “You want”, and use at most 35 words. Ask nothing, add no features, use no Markdown.',
+    zh: '以“你想”开头，不超过 80 个字。不要提问，不要添加用户没说的功能，不要使用 Markdown。',
+  },
+  fallback: { en: 'You asked for: {subject}', zh: '你想创建 {subject}' },
+  thisApp: { en: 'this app', zh: '这个应用' },
+});
 
 export async function understand(
   input: RoutingInput,
@@ -97,21 +111,23 @@ function cleanRequirementUnderstanding(text: string): string {
   return plain.length > 240 ? `${plain.slice(0, 239)}…` : plain;
 }
 
-function buildUnderstandingPrompt({ prompt, transcript }: RoutingInput): string {
+function buildUnderstandingPrompt({ prompt, transcript, locale }: RoutingInput): string {
+  const t = createTranslator({ texts }, () => locale);
   return [
-    '用一句简体中文复述用户想创建的应用：它做什么、核心功能是什么。',
-    '以“你想”开头，不超过 80 个字。不要提问，不要添加用户没说的功能，不要使用 Markdown。',
+    t('texts.goal'),
+    t('texts.form'),
     formatConversation(transcript),
     `用户的需求：${stripUserChoiceWaitWrapper(prompt)}`,
   ].join('\n');
 }
 
-function buildFallbackUnderstanding({ prompt, transcript }: RoutingInput): string {
+function buildFallbackUnderstanding({ prompt, transcript, locale }: RoutingInput): string {
+  const t = createTranslator({ texts }, () => locale);
   const subject =
     foldWhitespace(stripUserChoiceWaitWrapper(prompt).replace(/^补充：/, '')) ||
     transcript.findLast(({ role }) => role === 'user')?.text ||
-    '这个应用';
-  return cleanRequirementUnderstanding(`你想创建 ${subject}`);
+    t('texts.thisApp');
+  return cleanRequirementUnderstanding(t('texts.fallback', { subject }));
 }
 
 function getUnderstandProtocolHint({ body, route }: RoutingInput): string {

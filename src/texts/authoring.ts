@@ -3,15 +3,21 @@ import { defineTexts } from '../../contracts/texts/translator.ts';
 export const authoringTexts = defineTexts({
   chat: { en: 'App builder chat', zh: '创建助手对话' },
   starting: { en: 'Starting the app builder', zh: '正在启动创建助手' },
-  reconnecting: '创建助手页面断开了，正在重新连接。',
+  reconnecting: {
+    en: 'The app builder was disconnected. Reconnecting…',
+    zh: '创建助手页面断开了，正在重新连接。',
+  },
   notStarted: { en: 'The app builder could not start', zh: '创建助手没能启动' },
   disabled: {
     en: 'The app builder is unavailable. Restart KivoStrell or check the SDK iframe service.',
     zh: '创建助手未启用，请重启应用或检查 SDK iframe 服务。',
   },
   retry: { en: 'Try again', zh: '重试' },
-  couldNotContinue: '创建助手暂时没能继续。',
-  sidecarFailed: 'protocol-proxy sidecar 启动失败: {reason}',
+  couldNotContinue: { en: 'The app builder could not continue.', zh: '创建助手暂时没能继续。' },
+  sidecarFailed: {
+    en: 'The protocol proxy could not start: {reason}',
+    zh: 'protocol-proxy sidecar 启动失败: {reason}',
+  },
 
   handingOver: {
     en: 'Your request goes to the app builder, which opens in a draft of its own.',
@@ -59,12 +65,21 @@ export const authoringTexts = defineTexts({
 
   stop: { en: 'Stop', zh: '停止创建' },
   stopTooltip: { en: 'Stop creation', zh: '停止当前创建' },
-  awaitingPlan: '等待确认方案',
-  awaitingPlanHint: '在左侧回复“继续”后开始写入和安装',
-  awaitingPreview: '等待预览就绪',
-  awaitingPreviewHint: '右侧只会在 app_preview_ready 后刷新',
-  unfinished: '应用创建未完成',
-  unfinishedHint: '你可以在左侧聊天中查看详情，或重新描述需求再次创建',
+  awaitingPlan: { en: 'Waiting for you to confirm the plan', zh: '等待确认方案' },
+  awaitingPlanHint: {
+    en: 'Reply “continue” on the left to start writing and installing',
+    zh: '在左侧回复“继续”后开始写入和安装',
+  },
+  awaitingPreview: { en: 'Your app will appear here', zh: '等待预览就绪' },
+  awaitingPreviewHint: {
+    en: 'The preview opens as soon as the app is installed',
+    zh: '右侧只会在 app_preview_ready 后刷新',
+  },
+  unfinished: { en: 'The app was not finished', zh: '应用创建未完成' },
+  unfinishedHint: {
+    en: 'See the chat on the left for details, or describe the app again to retry',
+    zh: '你可以在左侧聊天中查看详情，或重新描述需求再次创建',
+  },
 
   installBesideOwn: {
     en: 'Found a Claude Code CLI on your system, but it does not support KivoStrell CLI chat arguments. KivoStrell will install a compatible copy under ~/.kivostrell/bin/claude without touching your existing install. Continue?',
@@ -89,15 +104,15 @@ export const authoringTexts = defineTexts({
 });
 
 export const creationCanvasTexts = defineTexts({
-  conceiving: '正在构思你的应用...',
-  gathering: '灵感汇聚中...',
-  takingShape: '创意开始成形...',
-  frame: '正在搭建应用框架...',
-  layout: '布局逐渐清晰...',
-  components: '组件陆续就位...',
-  details: '正在完善界面细节...',
-  colors: '色彩与排版优化中...',
-  almostDone: '即将完成...',
-  appearing: '即将呈现...',
-  ready: '✓ 你的应用已就绪！',
+  conceiving: { en: 'Thinking about your app...', zh: '正在构思你的应用...' },
+  gathering: { en: 'Gathering ideas...', zh: '灵感汇聚中...' },
+  takingShape: { en: 'The idea is taking shape...', zh: '创意开始成形...' },
+  frame: { en: 'Building the frame...', zh: '正在搭建应用框架...' },
+  layout: { en: 'Laying out the page...', zh: '布局逐渐清晰...' },
+  components: { en: 'Adding the components...', zh: '组件陆续就位...' },
+  details: { en: 'Working on the details...', zh: '正在完善界面细节...' },
+  colors: { en: 'Refining colors and type...', zh: '色彩与排版优化中...' },
+  almostDone: { en: 'Almost done...', zh: '即将完成...' },
+  appearing: { en: 'Coming right up...', zh: '即将呈现...' },
+  ready: { en: '✓ Your app is ready!', zh: '✓ 你的应用已就绪！' },
 });

@@ -36,7 +36,10 @@ export const bridgeTexts = defineTexts({
     zh: '这轮 AI 响应太久没有进展，已自动停止。刚才的信息已经收到，你可以直接再问一次。',
   },
   runInterrupted: { en: 'The task was interrupted. Continue?', zh: '任务中断了，要继续吗？' },
-  floodHint: '建议拆分长任务或 /new 开启新会话',
+  floodHint: {
+    en: 'Split long tasks, or start a new session with /new',
+    zh: '建议拆分长任务或 /new 开启新会话',
+  },
   gatewayBlockedHint:
     '当前模型网关拒绝了请求（403 blocked）。请检查 KivoAgent 的 API Key、Base URL、模型名是否可用，或切换到另一个模型连接后重试。',
   continueRun: { en: 'Continue', zh: '继续' },

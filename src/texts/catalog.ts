@@ -8,6 +8,7 @@ import {
   type PlainKeyOf,
   type Translator,
 } from '../../contracts/texts/translator.ts';
+import { a2aStatusTexts, a2aTexts } from './a2a.ts';
 import { appAgentTexts, mainChatTaskTexts } from './app-agent.ts';
 import { appInfoTexts } from './app-info.ts';
 import { appPanelTexts, appSurfaceTexts, buildPhaseTexts, detailPanelTexts } from './app-panel.ts';
@@ -30,6 +31,7 @@ import { installTexts } from './install.ts';
 import { messageTexts } from './messages.ts';
 import { modelConfigTexts } from './model-config.ts';
 import { modelSelectorTexts } from './model-selector.ts';
+import { privacyTexts } from './privacy.ts';
 import { sessionTexts } from './sessions.ts';
 import { settingsTexts } from './settings.ts';
 import { setupTexts } from './setup.ts';
@@ -39,6 +41,8 @@ import { toolConsentTexts } from './tool-consent.ts';
 import { welcomeTexts } from './welcome.ts';
 
 export const catalog = {
+  a2a: a2aTexts,
+  a2aStatus: a2aStatusTexts,
   activityStatus: STATUS_LABEL,
   appAgent: appAgentTexts,
   appInfo: appInfoTexts,
@@ -67,6 +71,7 @@ export const catalog = {
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   modelSelector: modelSelectorTexts,
+  privacy: privacyTexts,
   runtimeInstall: runtimeInstallTexts,
   sessions: sessionTexts,
   settings: settingsTexts,

@@ -18,6 +18,6 @@ export const composerTexts = defineTexts({
     en: 'Start a new session (optional title)',
     zh: '开始新会话（可带可选标题）',
   },
-  sessionCreated: '已新建会话：{sessionId}',
-  sessionFailed: '新建会话失败。',
+  sessionCreated: { en: 'New session: {sessionId}', zh: '已新建会话：{sessionId}' },
+  sessionFailed: { en: 'The new session could not be created.', zh: '新建会话失败。' },
 });

@@ -50,6 +50,6 @@ export const modelSelectorTexts = defineTexts({
   quickKey: { en: 'Quick get key', zh: '快速获取密钥' },
   moreProviders: { en: 'More +{count}', zh: '更多 +{count}' },
   fewerProviders: { en: 'Less', zh: '收起' },
-  sidebarSettings: '设置',
-  online: '在线',
+  sidebarSettings: { en: 'Settings', zh: '设置' },
+  online: { en: 'Online', zh: '在线' },
 });

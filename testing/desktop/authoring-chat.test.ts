@@ -99,7 +99,7 @@ async function startCreation(request: string): Promise<string> {
   return selectedAppId();
 }
 
-const confirmButton = () => chat().getByRole('button', { name: /确认创建/ });
+const confirmButton = () => chat().getByRole('button', { name: /Create it/ });
 const confirmCreation = () => confirmButton().click();
 
 async function sendEdit(request: string): Promise<void> {
@@ -248,7 +248,7 @@ test('a stop and a killed server each end the run, and the next message starts a
   const appId = await startCreation('做一个点名器');
   await stopped.untilHeld();
   await button('Stop').click();
-  await shell.getByRole('heading', { name: '应用创建未完成' }).waitFor();
+  await shell.getByRole('heading', { name: 'The app was not finished' }).waitFor();
 
   const killed = holdRun(writePage(counterPage()));
   await sendEdit('继续');

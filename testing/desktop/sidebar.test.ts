@@ -67,20 +67,20 @@ async function enterName(field: string, name: string): Promise<void> {
 
 test('the first start waits for consent, and the settings show the policy again', async () => {
   const question = shell.getByRole('alertdialog');
-  await button('《用户协议》').press('Enter');
-  await question.getByText('五、协议变更').waitFor();
-  expect(await button('同意并继续').count()).toBe(0);
+  await button('User Agreement').press('Enter');
+  await question.getByText('V. Changes').waitFor();
+  expect(await button('Agree and continue').count()).toBe(0);
   await press('Escape', 'Escape');
   await shell.mouse.click(5, 5);
   expect(await findAccessibilityViolations(shell)).toEqual([]);
   expect(await desktop.call('privacyGetConsent')).toEqual({ accepted: false });
-  await button('同意并继续').press('Enter');
+  await button('Agree and continue').press('Enter');
   await expect.poll(() => desktop.call('privacyGetConsent')).toMatchObject({ accepted: true });
 
   await button('Settings').click();
   await shell.getByRole('button', { name: 'Privacy policy' }).click();
-  await shell.getByRole('dialog').getByText('八、联系我们').waitFor();
-  await button('关闭').click();
+  await shell.getByRole('dialog').getByText('VIII. Contact').waitFor();
+  await shell.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click();
 });
 
 test('sidebar and settings are accessible in both themes and languages', async () => {

@@ -22,6 +22,7 @@ export function applyInit(init: PageInitConfig): void {
   applyTheme(init.themeMode);
   if (isOneOf(['en', 'zh'], init.locale)) {
     setLocale(init.locale);
+    document.documentElement.lang = init.locale === 'zh' ? 'zh-CN' : 'en';
     setState({ locale: init.locale });
   }
   setReadOnly(init.readOnly === true);

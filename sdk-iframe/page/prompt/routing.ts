@@ -42,7 +42,7 @@ export async function answerAsChat(prompt: string, selection: DescribedElement[]
   const canned = localChatOnlyReply(prompt);
   const { answer, error } = canned ? { answer: canned } : await fetchAnswer(prompt, selection);
   if (isCurrent()) {
-    addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY);
+    addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY[getState().locale]);
     // Trying again does not help with a refused key, so the user must see why it failed.
     if (error) addNotice(t('chat.reason', { reason: error }), 'error');
   }

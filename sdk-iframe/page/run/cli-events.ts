@@ -4,6 +4,7 @@ import type { RunEventPayloads } from '../../../contracts/authoring/run-events.t
 import { presentToolUse } from '../../../contracts/authoring/tool-presenters.ts';
 import { addItem, currentTurn } from '../items.ts';
 import { type Run, transcript } from '../state.ts';
+import { getLocale } from '../texts/catalog.ts';
 import { hasCardOpener, splitCardBlocks } from '../transcript/store/card-blocks.ts';
 import { type AssistantText, messageId, type ToolUse } from '../transcript/store/messages.ts';
 import { recognizeActivity } from './activity.ts';
@@ -45,7 +46,7 @@ export function upsertCliToolUse(run: Run, call: RunEventPayloads['cli_tool_use'
   closeOpenText();
   const id = call.id || messageId('cli-tool');
   const [toolName, input] = [call.name || 'Tool', call.input ?? {}];
-  const fields = { toolName, input, ...presentToolUse(toolName, input) };
+  const fields = { toolName, input, ...presentToolUse(toolName, input, '', getLocale()) };
   const known = findToolUse(id);
   if (known) Object.assign(known, fields);
   else {
@@ -57,7 +58,7 @@ export function upsertCliToolUse(run: Run, call: RunEventPayloads['cli_tool_use'
 export function finishCliToolUse(result: RunEventPayloads['cli_tool_result']): void {
   const row = findToolUse(result.id);
   if (!row) return;
-  Object.assign(row, presentToolUse(row.toolName, row.input, result.content ?? ''));
+  Object.assign(row, presentToolUse(row.toolName, row.input, result.content ?? '', getLocale()));
   row.status = result.isError ? 'error' : 'success';
   row.endedAt = Date.now();
   if (result.isError) row.severity = 'error';

@@ -16,6 +16,8 @@ let locale: Locale = 'zh';
 
 export const t = createTranslator(catalog, () => locale);
 
+export const getLocale = () => locale;
+
 /** Applies to whatever is rendered from now on. */
 export function setLocale(next: Locale): void {
   locale = next;

@@ -1,11 +1,12 @@
-// The legal texts. They exist in Chinese only.
+// The legal texts. The English ones are translations of the Chinese.
+import type { Locale } from '../../../contracts/texts/translator.ts';
 
 export interface Agreement {
   label: string;
   text: string;
 }
 
-export const userAgreement: Agreement = {
+const chineseUserAgreement: Agreement = {
   label: '用户协议',
   text: `KivoStrell 用户协议
 最后更新：2026 年 5 月 11 日
@@ -31,7 +32,7 @@ KivoStrell 是一个本地优先的平台，用于创建和运行 AI 应用，�
 我们可能会修订本协议，并在应用内通知您。变更生效后继续使用本产品，即表示您接受修订后的协议。`,
 };
 
-export const privacyPolicy: Agreement = {
+const chinesePrivacyPolicy: Agreement = {
   label: 'KivoStrell 隐私协议',
   text: `KivoStrell 隐私协议
 最后更新：2026 年 5 月 11 日
@@ -75,3 +76,79 @@ export const privacyPolicy: Agreement = {
 八、联系我们
 如有疑问，请通过应用内的反馈功能与我们联系。`,
 };
+
+const englishUserAgreement: Agreement = {
+  label: 'User Agreement',
+  text: `KivoStrell User Agreement (translated from Chinese)
+Last updated: 11 May 2026
+
+I. The service
+KivoStrell is a local-first platform for creating and running AI apps. It offers app creation, AI chat and an app marketplace, among other features.
+
+II. Rules of use
+1. You must obey the applicable laws and regulations, and must not use this product to make or spread illegal content.
+2. You must not use this product to infringe the intellectual property, privacy or other lawful rights of others.
+3. You must not make or publish malicious apps, or disrupt this product or its related services.
+
+III. Disclaimer
+1. AI-generated content may be inaccurate or incomplete. Verify it before you use it.
+2. When you use a third-party AI service, you must also follow that service's own terms.
+3. The publisher of an app in the marketplace is responsible for it.
+
+IV. Intellectual property
+1. The intellectual property in this product's software, interface and marks belongs to its rights holders.
+2. The rights to the apps and content that you create with this product belong to you.
+
+V. Changes
+We may revise this agreement, and will notify you in the app. If you keep using this product after a change takes effect, you accept the revised agreement.`,
+};
+
+const englishPrivacyPolicy: Agreement = {
+  label: 'KivoStrell Privacy Policy',
+  text: `KivoStrell Privacy Policy (translated from Chinese)
+Last updated: 11 May 2026
+
+We value your privacy. This policy explains what information KivoStrell collects, how it is used and kept, and what rights you have.
+
+I. What we collect
+1. A device identifier, to bind a publisher and count installs.
+2. Your email address, only if you link one.
+3. App data is kept on your own device.
+4. AI chats are processed by the AI provider that you configure. Our servers do not store them.
+
+II. How it is used
+1. To provide and maintain the product's features.
+2. To identify publishers in the marketplace.
+3. To count installs and usage, in order to improve the product.
+4. To troubleshoot and handle your feedback.
+
+III. Where it is kept
+1. Local data is kept on your device.
+2. Marketplace data is kept on our servers.
+3. Sensitive settings such as API keys are kept in the system's encrypted storage.
+
+IV. Sharing
+We give your personal information to third parties only:
+1. With your explicit consent.
+2. When laws, regulations or a competent authority require it.
+3. To send the AI provider that you configure what is needed for a request of yours.
+
+V. Your rights
+1. To view and correct your information.
+2. To delete local data, or ask us to delete the data about you on our servers.
+3. To withdraw your consent and stop using this product.
+
+VI. Minors
+This product is not intended for children under 14.
+
+VII. Updates
+We will notify you in the app when this policy is updated.
+
+VIII. Contact
+If you have questions, contact us through the feedback feature in the app.`,
+};
+
+type Translations = Record<Locale, Agreement>;
+
+export const userAgreement: Translations = { en: englishUserAgreement, zh: chineseUserAgreement };
+export const privacyPolicy: Translations = { en: englishPrivacyPolicy, zh: chinesePrivacyPolicy };

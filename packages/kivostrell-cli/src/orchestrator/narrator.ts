@@ -7,21 +7,27 @@ import type {
 import type { OrchestratorEvent } from '../../../../contracts/authoring/orchestrator-events.ts';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
 import { presentToolUse } from '../../../../contracts/authoring/tool-presenters.ts';
+import type { Locale } from '../../../../contracts/texts/translator.ts';
 
 export const SUBTASK_ID = 'author';
 /** Every event is stored and replayed, and a written file can be large. */
 const MAX_EXPAND_LENGTH = 4000;
 
+const wordAsFailed = (title: string, locale: Locale) =>
+  locale === 'zh' ? title.replace(/^正在/, '未能') : `${title} failed`;
+
 /** Turns the agent's messages into orchestrator events. */
 export class Narrator {
   readonly #emit: (event: OrchestratorEvent) => void;
+  readonly #locale: Locale;
   readonly #calls = new Map<string, ToolUseBlock>();
   #text = '';
   /** Whether the current turn, or the last one, asked the user to choose. */
   hasAsked = false;
 
-  constructor(emit: (event: OrchestratorEvent) => void) {
+  constructor(emit: (event: OrchestratorEvent) => void, locale: Locale) {
     this.#emit = emit;
+    this.#locale = locale;
   }
 
   readonly onMessage = (message: AgentMessage): void => {
@@ -59,10 +65,10 @@ export class Narrator {
         ? content
         : content.map((block) => (block.type === 'text' ? block.text : '')).join('');
     // With a result, a presenter would word a failed call as done.
-    const row = presentToolUse(call.name, call.input, is_error ? '' : result);
+    const row = presentToolUse(call.name, call.input, is_error ? '' : result, this.#locale);
     const summary = is_error
       ? {
-          title: `⚠️ ${row.title.replace(/^正在/, '未能')}`,
+          title: `⚠️ ${wordAsFailed(row.title, this.#locale)}`,
           detail: '',
           expand: redactForDisplay(result),
         }

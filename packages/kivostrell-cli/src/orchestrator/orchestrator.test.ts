@@ -91,8 +91,8 @@ describe.each([
     expect(events).toMatchObject([
       { kind: 'subagent_spawned' },
       { kind: 'leader_text', text: '好的。\n' },
-      { kind: 'subagent_tool', summary: { title: '已编辑 index.html', detail: '+1' } },
-      { kind: 'subagent_tool', summary: { title: '⚠️ 未能创建 ../escape.txt' } },
+      { kind: 'subagent_tool', summary: { title: 'Edited index.html', detail: '+1' } },
+      { kind: 'subagent_tool', summary: { title: '⚠️ Creating ../escape.txt failed' } },
       { kind: 'leader_text', text: 'Ready.\n' },
       { kind: 'task_update', state: 'completed', summary: 'Changed index.html' },
       { kind: 'final', report: 'Ready.' },

@@ -40,7 +40,7 @@ const texts = defineTexts({
 
 export async function orchestrate(orchestration: Orchestration): Promise<AuthoringRunResult> {
   const { run, task, writesSpec, input, emit } = orchestration;
-  const narrator = new Narrator(emit);
+  const narrator = new Narrator(emit, localeOf(task.goal));
   const agent = await startAgent(run, task.sources);
   const conversation = new Conversation(agent, narrator.onMessage);
   emit({ kind: 'subagent_spawned', subtaskId: SUBTASK_ID });
@@ -64,6 +64,8 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
     await agent.stop();
   }
 }
+
+const localeOf = (text: string) => (/\p{Script=Han}/u.test(text) ? 'zh' : 'en');
 
 const isSpec = (path: string) => /^spec\/.*\.md$/.test(path);
 
@@ -89,8 +91,7 @@ async function finishWork(conversation: Conversation, dir: string, before: FileH
 
 /** Says what really happened to the files, whatever the model claims. */
 function announce(result: AuthoringRunResult, { task, emit }: Orchestration): AuthoringRunResult {
-  const locale = /\p{Script=Han}/u.test(task.goal) ? 'zh' : 'en';
-  const t = createTranslator({ run: texts }, () => locale);
+  const t = createTranslator({ run: texts }, () => localeOf(task.goal));
   if (result.outcome === 'changed') {
     const summary = t('run.changed', { files: result.filesChanged.join(', ') });
     emit({ kind: 'task_update', subtaskId: SUBTASK_ID, state: 'completed', summary });

@@ -4,7 +4,7 @@ import { collapseWhitespace } from '../../../../contracts/authoring/redact.ts';
 import { presentToolUse } from '../../../../contracts/authoring/tool-presenters.ts';
 import { parseJson } from '../../../../contracts/markers/grammar.ts';
 import { isRecord, isText } from '../../../../contracts/records.ts';
-import { t } from '../../texts/catalog.ts';
+import { getLocale, t } from '../../texts/catalog.ts';
 import { coalesceCards, HOST_OWNED_LLM_CARD_TYPES, splitCardBlocks } from './card-blocks.ts';
 import {
   type AssistantText,
@@ -346,6 +346,6 @@ const finishedText = (text: string): AssistantText => ({
 });
 
 function displayFields(toolName: string, input: Fields, result?: string) {
-  const { iconName: _, ...fields } = presentToolUse(toolName, input, result);
+  const { iconName: _, ...fields } = presentToolUse(toolName, input, result ?? '', getLocale());
   return fields;
 }
