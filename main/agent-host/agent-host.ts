@@ -1,12 +1,13 @@
 // Stands the agent host up on the program's one engine.
 import { randomUUID } from 'node:crypto';
 import { AgentHost, type AgentHostOptions } from '@kivostrell/agent-sdk/host';
+import { agentActions } from '../../contracts/app-bridge/actions/agent.ts';
 import { readExportedTools } from '../../contracts/manifest/app-agent.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { getAppPermissions } from '../app-access/permission-store.ts';
+import { authorize } from '../app-bridge/app-rights.ts';
+import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { setKivoAgentExternalToolRouter } from '../engine-bridge/engine-bridge.ts';
-import { readAnyManifest } from '../install/package-record.ts';
 import { invokeAppTool } from '../mcp-proxy/entry.ts';
 import { attachmentTools } from './attachment-tools.ts';
 import { agentHostPorts } from './ports.ts';
@@ -17,7 +18,7 @@ const SDK_APP_EVENT_WINDOW_SIZE = 256;
 const SDK_APP_STALL_TIMEOUT_MS = 60_000;
 const SDK_APP_TOOL_TIMEOUT_MS = 120_000;
 
-const readManifest = (appId: string) => readAnyManifest(resolveAppDir(appId));
+const readManifest = (appId: string) => readServedManifest(resolveAppDir(appId));
 
 export function setupAgentHost(): AgentHost {
   const host = new AgentHost({
@@ -37,15 +38,9 @@ export function setupAgentHost(): AgentHost {
   return host;
 }
 
-/** An app's own page needs the same capability as for its other ways to the agent. */
+/** An app's own page needs the same right as for a single turn through the bridge. */
 const checkAccess: AgentHostOptions['checkAccess'] = (appId, owner) => {
-  if (owner === 'shell') return;
-  const capability = 'kivoagent_invoke';
-  const declared = readManifest(appId)?.capabilities;
-  const isDeclared = Array.isArray(declared) && declared.includes(capability);
-  if (!isDeclared || !getAppPermissions().isAllowed(appId, capability)) {
-    throw new Error(`CAPABILITY_DENIED: this needs "${capability}"`);
-  }
+  if (owner === 'app') authorize(appId, 'kivoagent.chat', agentActions['kivoagent.chat']);
 };
 
 const exportedTools: AgentHostOptions['exportedTools'] = {

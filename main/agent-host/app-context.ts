@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { readAgentSettings, readExportedTools } from '../../contracts/manifest/app-agent.ts';
-import { readAnyManifest } from '../install/package-record.ts';
+import { readServedManifest } from '../app-content/served-folder.ts';
 import { readProviders } from '../mcp-proxy/tool-declarations.ts';
 
 export const MAX_APP_CONTEXT_CHARS = 32_000;
@@ -28,7 +28,7 @@ export async function resolveInstalledAppAgentContext(
   appId: string,
   appDir: string,
 ): Promise<string> {
-  const manifest = readAnyManifest(appDir);
+  const manifest = readServedManifest(appDir);
   const { name, version, description, capabilities } = manifest ?? {};
   const { skill, systemPrompt } = readAgentSettings(manifest);
   const tools = readExportedTools(manifest);

@@ -44,13 +44,7 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
           label={t('appAgent.open')}
           rows={transcript.update(messages)}
           estimateHeight={(row) => (row.kind === 'message' ? estimateHeight(row) : 40)}
-          renderRow={(row) =>
-            row.kind === 'message' ? (
-              <MessageRow row={row} isStreaming={row.message.id === streamingId} />
-            ) : (
-              <AnswerState answer={row.answer} />
-            )
-          }
+          renderRow={(row) => <RowContent row={row} streamingId={streamingId} />}
           followKey={messages.findLast(({ role }) => role === 'user')?.id}
           onNearTop={() => {}}
         />
@@ -64,6 +58,22 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
       />
     </FileDropZone>
   );
+}
+
+function RowContent({ row, streamingId }: { row: TranscriptRow; streamingId: string | undefined }) {
+  const t = useT();
+  switch (row.kind) {
+    case 'message':
+      return <MessageRow row={row} isStreaming={row.message.id === streamingId} />;
+    case 'sender':
+      return (
+        <p className="-mb-4 pt-5 text-xs font-medium text-muted">
+          {t('appAgent.replyOf', { name: row.answer.sender ?? '' })}
+        </p>
+      );
+    case 'state':
+      return <AnswerState answer={row.answer} />;
+  }
 }
 
 function AnswerState({ answer: { status, error = '' } }: { answer: ChatMessage }) {

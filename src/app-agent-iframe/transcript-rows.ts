@@ -6,7 +6,8 @@ import type { MessageRow } from '../desktop-shell/chat/list/chat-rows.ts';
 import { MessageText } from '../desktop-shell/chat/text/message-text.ts';
 import { t } from '../store/translate.ts';
 
-export type TranscriptRow = MessageRow | { kind: 'state'; key: string; answer: ChatMessage };
+export type TranscriptRow =
+  MessageRow | { kind: 'sender' | 'state'; key: string; answer: ChatMessage };
 
 const minGroupSize = 3;
 
@@ -44,14 +45,14 @@ export class TranscriptRows {
         isGrouped: false,
       }),
     );
-    return status === 'done'
-      ? rows
-      : [...rows, { kind: 'state', key: `${id}/state`, answer: source }];
+    if (source.sender) rows.unshift({ kind: 'sender', key: `${id}/sender`, answer: source });
+    if (status !== 'done') rows.push({ kind: 'state', key: `${id}/state`, answer: source });
+    return rows;
   }
 }
 
 /** Three or more successful calls of one tool in a row become one step. */
-export function groupToolActivities(steps: readonly ToolStep[]): ChatActivity[] {
+function groupToolActivities(steps: readonly ToolStep[]): ChatActivity[] {
   const groups: [ToolStep, ...ToolStep[]][] = [];
   for (const step of steps) {
     const group = groups.at(-1);

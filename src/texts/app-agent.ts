@@ -43,6 +43,7 @@ export const appAgentTexts = defineTexts({
   taskFrom: { en: 'from {name}', zh: '来自 {name}' },
   inboundTask: { en: 'From {name}: {text}', zh: '来自 {name}：{text}' },
   sentTo: { en: 'Sent to {name}', zh: '已发送给 {name}' },
+  replyOf: { en: '{name} reply', zh: '{name} 回复' },
   pending: { en: 'Sending', zh: '发送中' },
   queued: { en: 'Waiting', zh: '排队中' },
   delivered: { en: 'Delivered', zh: '已送达' },

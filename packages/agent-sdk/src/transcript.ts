@@ -19,6 +19,8 @@ export interface ChatMessage {
   role: 'user' | 'assistant';
   content: string;
   timestamp: number;
+  /** The other agent that wrote it. */
+  sender?: string;
   /** Of an assistant's message: how its run stands. */
   status?: 'running' | 'waiting-for-user' | 'done' | 'aborted' | 'error';
   error?: string;

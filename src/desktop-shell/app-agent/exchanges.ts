@@ -55,7 +55,8 @@ export function applyBusEvent(exchanges: Exchanges, event: A2AEvent, appId: stri
     case 'completion': {
       const { text: content, createdAt: timestamp } = event.completion;
       const reply = { id: `${id}:main-reply`, role: 'assistant', content, timestamp } as const;
-      return known.direction === 'out' ? withEntry(close(), reply) : close();
+      const sender = known.envelope.to.displayName;
+      return known.direction === 'out' ? withEntry(close(), { ...reply, sender }) : close();
     }
     case 'status':
       // A completion follows the other terminal statuses.

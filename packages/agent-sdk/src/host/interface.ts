@@ -65,7 +65,7 @@ export type SessionRunRequest = Pick<RunRequest, 'runId' | 'runContext' | 'signa
 };
 
 export interface AgentHostOptions {
-  /** Throws if the app does not exist, or if its own page may not use an agent. */
+  /** Throws if the app's own page may not use an agent. */
   checkAccess(appId: string, owner: SessionRecord['owner']): void | Promise<void>;
   run(session: SessionRecord, request: SessionRunRequest): AsyncIterable<KivoAgentEvent>;
   listHostTools: HostOwnedToolProvider;
