@@ -4,7 +4,11 @@ import { type OpenDesktop, openDesktop } from './desktop-driver.ts';
 import type { ModelServer } from './model-server.ts';
 
 /** The model route comes from the environment. Pass `home` to reuse an earlier desktop's data. */
-export function openScriptedChat(model: ModelServer, home?: string): Promise<OpenDesktop> {
+export function openScriptedChat(
+  model: ModelServer,
+  home?: string,
+  env: Record<string, string> = {},
+): Promise<OpenDesktop> {
   return openDesktop({
     ...(home !== undefined && { home }),
     env: {
@@ -13,6 +17,7 @@ export function openScriptedChat(model: ModelServer, home?: string): Promise<Ope
       KIVOSTRELL_MODEL_ID: 'claude-scripted',
       KIVOSTRELL_MODEL_API_KEY: 'test-key',
       KIVOSTRELL_MODEL_BASE_URL: model.url,
+      ...env,
     },
   });
 }

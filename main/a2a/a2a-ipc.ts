@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { invokeFailure } from '../../contracts/mcp/invoke.ts';
+import { isQuitting } from '../core/quitting.ts';
 import { handleFrom, handleOrReject, receive } from '../ipc/registry.ts';
 import { invokeAppTool } from '../mcp-proxy/entry.ts';
 import { getA2AService } from './a2a-service.ts';
@@ -15,7 +16,10 @@ export function registerA2AIpc(): void {
   handleOrReject('a2a:list-pending', (target) => bus.listPending(target));
   handleOrReject('a2a:list-completions', () => bus.listCompletions());
   handleOrReject('a2a:list-events', () => bus.listEvents());
-  handleOrReject('a2a:claim', (messageId, claimant) => bus.claim(messageId, claimant));
+  handleOrReject('a2a:claim', (messageId, claimant) =>
+    // Quitting stops the running task, and the next one must wait for the next start.
+    isQuitting() ? { messageId, status: 'not_claimable' } : bus.claim(messageId, claimant),
+  );
   handleOrReject('a2a:complete', (completion) => bus.complete(completion));
   receive('a2a:activity', (_caller, correlationId) => service.reportActivity(correlationId));
 

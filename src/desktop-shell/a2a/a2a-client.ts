@@ -27,9 +27,6 @@ export const listA2AEvents = () => required(desktopAPI()?.a2aListEvents?.());
 export const syncA2AParticipants = (apps: A2ARegisteredParticipant[]) =>
   required(desktopAPI()?.a2aSyncParticipants?.(apps));
 
-export const invokeA2AAppTool = (appId: string, toolName: string, args: Record<string, unknown>) =>
-  required(desktopAPI()?.a2aInvokeAppTool?.(appId, toolName, args));
-
 export const reportA2AActivity = (correlationId: string): void =>
   desktopAPI()?.a2aReportActivity?.(correlationId);
 

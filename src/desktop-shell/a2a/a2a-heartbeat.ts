@@ -7,17 +7,12 @@ export const A2A_HEARTBEAT_THROTTLE_MS = 5000;
 export const isA2AProgressEvent = ({ type }: { type: string }): boolean =>
   type === 'delta' || type === 'tool_call' || type === 'tool_result';
 
-export interface ThrottledPinger {
-  ping(): void;
-  /** Lets the next ping through at once. */
-  reset(): void;
-}
-
+/** Make one for each run, so that its first progress is reported at once. */
 export function createThrottledPinger(
   emit: () => void,
   windowMs: number,
   now = Date.now,
-): ThrottledPinger {
+): { ping(): void } {
   let lastEmitAt = -Infinity;
   return {
     ping() {
@@ -25,9 +20,6 @@ export function createThrottledPinger(
       if (time - lastEmitAt < windowMs) return;
       lastEmitAt = time;
       emit();
-    },
-    reset() {
-      lastEmitAt = -Infinity;
     },
   };
 }

@@ -11,6 +11,12 @@ import { useSessionStore } from '../../store/sessions/session-store.ts';
 const isMention = ({ from, context, parentMessageId }: A2AMessageEnvelope) =>
   from.kind === 'main' && context !== undefined && !parentMessageId;
 
+/** Null when the engine cannot start. */
+export async function ensureMainSession(): Promise<string | null> {
+  if (!(await ensureEngine())) return null;
+  return useSessionStore.getState().ensureActiveSession(MAIN_CHAT_APP_ID);
+}
+
 /** Never rejects: the user has the answer on its card either way. */
 export async function injectSyntheticToolTurn(
   envelope: A2AMessageEnvelope,
@@ -19,8 +25,7 @@ export async function injectSyntheticToolTurn(
   const { correlationId, to, text } = envelope;
   if (!isMention(envelope)) return;
   try {
-    if (!(await ensureEngine())) return;
-    const sessionId = await useSessionStore.getState().ensureActiveSession(MAIN_CHAT_APP_ID);
+    const sessionId = await ensureMainSession();
     if (!sessionId) return;
     const reply = await desktopAPI()?.kivoagentInjectSyntheticToolTurn?.(
       MAIN_CHAT_APP_ID,
@@ -35,6 +40,8 @@ export async function injectSyntheticToolTurn(
     if (reply?.status === 'rejected') {
       console.warn('[a2a-inject] rejected', correlationId, reply.reason);
     }
+    // The exchange may have given the conversation its title.
+    await useSessionStore.getState().fetchSessions(MAIN_CHAT_APP_ID);
   } catch (error) {
     console.warn('[a2a-inject] threw', correlationId, messageOf(error));
   }

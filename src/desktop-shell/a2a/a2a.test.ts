@@ -76,15 +76,12 @@ test("a skill's summary is its first paragraph as plain text", () => {
   for (const [skill, summary] of cases) expect(summarizeAgentSkill(skill)).toBe(summary);
 });
 
-test('progress is reported at once, then once per window or after a reset', () => {
+test('progress is reported at once, then once per window', () => {
   const emit = vi.fn();
-  const times = [1000, 5999, 6000, 6001];
+  const times = [1000, 5999, 6000];
   const pinger = createThrottledPinger(emit, 5000, () => times.shift() ?? 0);
   for (let count = 0; count < 3; count++) pinger.ping();
   expect(emit).toHaveBeenCalledTimes(2);
-  pinger.reset();
-  pinger.ping();
-  expect(emit).toHaveBeenCalledTimes(3);
 });
 
 test("an app agent's message carries the other exchanges, each with its label", () => {

@@ -13,6 +13,7 @@ import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { sendA2A } from './a2a-client.ts';
+import { ensureMainSession } from './a2a-synthetic-inject.ts';
 import { sourceOf, writeCard } from './chat-cards.ts';
 import { type MentionRoute, resolveA2AMention } from './mention-resolver.ts';
 
@@ -58,6 +59,8 @@ async function deliver(to: A2AParticipant, text: string): Promise<void> {
   const fail = (reason: string) =>
     writeCard(sourceOf(draft, 'failed'), t('a2a.deliveryFailed', { reason }));
   writeCard(sourceOf(draft, 'pending'), t('a2a.preparing', { name: to.displayName, text }));
+  // A chat without a session is missing from the sidebar, and lost when the user leaves it.
+  void ensureMainSession();
   try {
     const { status, reason = 'unknown' } = await sendA2A(draft);
     if (status === 'rejected') fail(reason);
