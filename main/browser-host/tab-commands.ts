@@ -3,6 +3,7 @@ import type { Page } from '@kivostrell/desktop-runtime/interface';
 import type {
   BrowserWebBridgeNewTabResult,
   BrowserWebBridgeTabInfo,
+  TabProblem,
 } from '../../contracts/browser/tabs.ts';
 import { findTabGroup } from './registry.ts';
 import type { BrowserTab } from './tab.ts';
@@ -16,6 +17,7 @@ export interface BrowserWebBridgeTabTarget
   /** From the manifest, for `checkUrlAllowed`. */
   agentAllowlist: unknown;
   page: Page;
+  problem: TabProblem | undefined;
 }
 
 export function describeTab(group: TabGroup, tab: BrowserTab): BrowserWebBridgeTabInfo {
@@ -63,7 +65,8 @@ function actOnTab(appId: string, tabHandle: string, act?: (tab: BrowserTab) => u
 
 function toTarget(group: TabGroup, tab: BrowserTab): BrowserWebBridgeTabTarget {
   const { agentAllowlist } = group.config;
-  return { ...describeGroup(group), ...describeTab(group, tab), agentAllowlist, page: tab.page };
+  const { page, problem } = tab;
+  return { ...describeGroup(group), ...describeTab(group, tab), agentAllowlist, page, problem };
 }
 
 export const getBrowserWebBridgeActiveTab = (appId: string) => withTab(appId, undefined, toTarget);

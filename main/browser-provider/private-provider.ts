@@ -113,6 +113,8 @@ function load(
     const hasEnded = await waitForLoad(page, isEnough, NAVIGATION_TIMEOUT_MS);
     if (isSuperseded() || !hasEnded) page.stop();
     if (isSuperseded()) throw new Error('NAVIGATION_ABORTED: superseded-by-next-navigation');
+    // The previous document may hang, and would block the next navigation too.
+    if (!hasEnded && !progress.hasCommitted) page.destroy();
     if (!hasEnded)
       throw new Error(`NAVIGATION_TIMEOUT: the load exceeded ${NAVIGATION_TIMEOUT_MS} ms`);
     assertLoaded(page, progress);

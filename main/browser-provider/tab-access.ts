@@ -5,6 +5,7 @@ import {
   invalidateBrowserWebBridgeTab,
   prepareBrowserWebBridgeTabForCapture,
 } from '../browser-host/tab-commands.ts';
+import { assertAllowedHost } from './guards.ts';
 import { drivePage, type PageDriver } from './page-driver.ts';
 
 export type Tab = BrowserWebBridgeTabTarget;
@@ -19,6 +20,14 @@ export function requireActiveTab(appId: string): Tab {
   const tab = getBrowserWebBridgeActiveTab(appId);
   if (!tab) throw new Error('BROWSER_NOT_ACTIVE: no active Browser tab is available');
   return tab;
+}
+
+/** Throws unless the agent may, and can, work inside the tab's current page. */
+export function assertUsable({ url, agentAllowlist, problem }: Tab): void {
+  assertAllowedHost(url, agentAllowlist);
+  const advice = 'reload it, or navigate elsewhere';
+  if (problem?.kind === 'renderer-gone') throw new Error(`TAB_CRASHED: ${advice}`);
+  if (problem?.kind === 'unresponsive') throw new Error(`TAB_UNRESPONSIVE: ${advice}`);
 }
 
 /** The tab keeps rendering meanwhile, even if the user looks at another app. */

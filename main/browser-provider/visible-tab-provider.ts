@@ -21,7 +21,14 @@ import { assertLoaded, followLoad, LOAD_TIMEOUT_MS, waitForLoad } from './page-l
 import { describePage, evaluate, readPage, sendCommand, takeScreenshot } from './page-reading.ts';
 import { listImages, readConsole } from './page-scripts/read.ts';
 import { captureBrowserSnapshot, snapshotToKivoAgentResult } from './snapshot.ts';
-import { audit, type BrowserRun, driveTab, requireActiveTab, type Tab } from './tab-access.ts';
+import {
+  assertUsable,
+  audit,
+  type BrowserRun,
+  driveTab,
+  requireActiveTab,
+  type Tab,
+} from './tab-access.ts';
 
 const SNAPSHOT_NODES = { compact: 350, full: 1200 };
 
@@ -31,7 +38,7 @@ type Work<T> = (driver: PageDriver, tab: Tab) => Promise<T>;
 export function createVisibleTabBrowserProvider(run: BrowserRun): VisibleTabProvider {
   const onTab = <T>(tool: string, work: (tab: Tab) => Promise<T>, signal?: AbortSignal) =>
     withTabQueue(run, tool, signal, (tab) => {
-      assertAllowedHost(tab.url, tab.agentAllowlist);
+      assertUsable(tab);
       return work(tab);
     });
 

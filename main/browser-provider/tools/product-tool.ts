@@ -3,9 +3,8 @@ import type { HostOwnedTool, HostOwnedToolContext } from '@kivostrell/agent-sdk/
 import type { z } from 'zod';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getBrowserWebBridgeTab } from '../../browser-host/tab-commands.ts';
-import { assertAllowedHost } from '../guards.ts';
 import { findLatestSnapshotId } from '../snapshot.ts';
-import { audit, errorCodeOf, requireActiveTab, type Tab } from '../tab-access.ts';
+import { assertUsable, audit, errorCodeOf, requireActiveTab, type Tab } from '../tab-access.ts';
 import { parseArguments, toJsonSchema } from './arguments.ts';
 
 /** By protocol version. */
@@ -64,7 +63,7 @@ export function resolvePageTab(
 ): Tab {
   const tab = resolveTab(call, seen.tabHandle);
   if (!tab.isActive) throw new Error('BROWSER_NOT_ACTIVE: target tab is not the active tab');
-  assertAllowedHost(tab.url, tab.agentAllowlist);
+  assertUsable(tab);
   if (seen.tabGeneration !== undefined) assertGeneration(tab, seen.tabGeneration);
   if (seen.snapshotId && seen.snapshotId !== findLatestSnapshotId(tab.page)) {
     throw new Error('STALE_TAB_GENERATION: this is not the latest snapshot of the tab');

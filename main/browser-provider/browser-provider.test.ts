@@ -1,0 +1,97 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createBrowserProviders } from './entry.ts';
+import { assertAllowedHost } from './guards.ts';
+import { InputLeaseRegistry } from './input-lease.ts';
+import { keepNewest } from './network-errors.ts';
+import {
+  type BrowserArtifactPathRequest,
+  resolveBrowserArtifactPath,
+} from './tasks/artifact-path.ts';
+import { parseInspectableUrl } from './tools/network-tool.ts';
+
+test("only the Browser app's own chat gets the user's tab", () => {
+  const cases: [op: string, appId: string, getsTab: boolean][] = [
+    ['app-chat', 'app.local.browser', true],
+    ['chat', 'app.local.browser', false],
+    ['app-chat', 'app.local.notes', false],
+  ];
+  const { browserProviderResolver: resolve } = createBrowserProviders();
+  for (const [op, appId, getsTab] of cases) {
+    // A page chooses the name of its session, so that proves nothing.
+    const browser = resolve?.({ op, appId, sessionId: 'app.local.browser:main' });
+    expect(browser !== undefined, `${op} of ${appId}`).toBe(getsTab);
+  }
+});
+
+test("the agent stays on the hosts of the app's allowlist", () => {
+  expect(() => assertAllowedHost('https://shop.example.com/', ['*.example.com'])).not.toThrow();
+  expect(() => assertAllowedHost('https://bank.test/', ['*.example.com'])).toThrow(
+    'PERMISSION_DENIED',
+  );
+});
+
+test('a saved file stays in its folder, and the user approves all but plain documents', () => {
+  const rootDir = mkdtempSync(join(tmpdir(), 'artifacts-'));
+  onTestFinished(() => rmSync(rootDir, { recursive: true }));
+  writeFileSync(join(rootDir, 'report.pdf'), '');
+  const cases: [Partial<BrowserArtifactPathRequest>, fileName: string, reason?: string][] = [
+    [{ requestedName: 'report.pdf', requestedExtension: '.PDF' }, 'report (1).pdf'],
+    [{ requestedName: 'report.pdf', saveTo: 'user_pick' }, 'report.pdf', 'USER_PICK'],
+    [{ requestedName: '..\\../.env' }, 'env', 'DANGEROUS_EXT'],
+    [{ requestedName: '.' }, 'fallback.txt'],
+    [{ requestedName: 'SETUP.EXE', crossOrigin: true }, 'SETUP.EXE', 'DANGEROUS_EXT'],
+    [{ requestedName: 'a.zip', requestedExtension: '.pdf' }, 'a.zip', 'EXT_MISMATCH'],
+    [{ requestedName: 'a.png', crossOrigin: true }, 'a.png', 'CROSS_ORIGIN_DOWNLOAD'],
+    [{ requestedName: 'a.', forceExtension: '.pdf' }, 'a.pdf'],
+  ];
+  const resolve = (request: Partial<BrowserArtifactPathRequest>) =>
+    resolveBrowserArtifactPath({
+      rootDir,
+      fallbackName: 'fallback.txt',
+      saveTo: 'default_dir',
+      ...request,
+    });
+  for (const [request, fileName, reason] of cases) {
+    const { finalPath, confirmReason } = resolve(request);
+    expect([finalPath, confirmReason]).toEqual([join(rootDir, fileName), reason]);
+  }
+  expect(resolve({ requestedName: `${'字'.repeat(100)}.pdf` }).name).toMatch(/^字{80}-\w{8}\.pdf$/);
+});
+
+test('network errors are sampled on public pages only, and the newest fit the budget', () => {
+  for (const host of [
+    'localhost.',
+    '0.0.0.0',
+    '[::]',
+    '[::ffff:127.0.0.1]',
+    '10.0.0.1',
+    'nas.local',
+  ]) {
+    expect(() => parseInspectableUrl(`http://${host}/`), host).toThrow('PERMISSION_DENIED');
+  }
+  expect(() => parseInspectableUrl('about:blank')).toThrow('UNSUPPORTED_SCHEME');
+  expect(parseInspectableUrl('https://fd.example/a').origin).toBe('https://fd.example');
+
+  const errors = ['a', 'b', 'c', 'd'].map((letter) => letter.repeat(400));
+  expect(keepNewest(errors, { maxItems: 3, maxChars: 0 })).toEqual({
+    events: errors.slice(2),
+    totalEstimate: 4,
+    truncated: true,
+  });
+});
+
+test('an input lease has one holder, expires, and cannot be released by a former holder', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const leases = new InputLeaseRegistry();
+  const onExpire = vi.fn();
+  const first = leases.acquire('work', 'click', { onExpire });
+  expect(leases.acquire('work', 'fill')).toBeUndefined();
+  vi.advanceTimersByTime(30_000);
+  expect(onExpire).toHaveBeenCalledOnce();
+  const second = leases.acquire('work', 'fill');
+  expect([first, second].map((lease) => lease && leases.release(lease))).toEqual([false, true]);
+});

@@ -1,0 +1,371 @@
+// The agent in the Browser app and in its private window, on a real desktop with a scripted model.
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { BROWSER_APP_ID, type OpenBrowser, openBrowser, WITH_PRESETS } from '../browser-app.ts';
+import { type BrowserSite, startBrowserSite } from '../browser-site.ts';
+import type { OpenDesktop } from '../desktop-driver.ts';
+import { openScriptedChat, say } from '../scripted-chat.ts';
+import { type SteppedModel, startSteppedModel } from '../stepped-model.ts';
+
+/** The test site again, reached as a proxy: a host that is not local. */
+const PUBLIC_SITE = 'http://shop.example';
+
+let site: BrowserSite;
+let model: SteppedModel;
+let desktop: OpenDesktop;
+let browser: OpenBrowser;
+let downloads: string;
+
+beforeAll(async () => {
+  [site, model] = await Promise.all([startBrowserSite(), startSteppedModel()]);
+  const proxy = { http_proxy: site.url, no_proxy: '127.0.0.1,localhost' };
+  desktop = await openScriptedChat(model, undefined, {
+    ...WITH_PRESETS,
+    ...proxy,
+    XDG_DOWNLOAD_DIR: '',
+  });
+  downloads = join(desktop.home, 'Downloads');
+  browser = await openBrowser(desktop);
+  // Without a listener, Playwright would dismiss every dialog.
+  desktop.shell.context().on('dialog', () => {});
+  await ask('Help me with this site');
+});
+
+afterAll(async () => {
+  await desktop?.close();
+  await model?.close();
+  site?.close();
+});
+
+const panel = () => desktop.shell.frameLocator('[data-a2a-app-agent-web-surface]');
+
+async function ask(message: string): Promise<void> {
+  const input = panel().getByRole('textbox');
+  await input.click();
+  await input.fill(message);
+  await input.press('Enter');
+}
+
+const use = (tool: string, input?: Record<string, unknown>) => model.use(`browser_${tool}`, input);
+const useJson = async (tool: string, input?: Record<string, unknown>) => {
+  const result = await use(tool, input);
+  expect(result).toMatch(/^[{[]/);
+  return JSON.parse(result);
+};
+const open = (path: string) => useJson('navigate', { url: site.url + path });
+const evaluate = (script: string) => use('eval', { script });
+
+/** Takes a snapshot, and returns a lookup of refs by role and name. */
+async function snapshot(): Promise<(role: string, name: string) => string | undefined> {
+  const lines = (await use('snapshot')).split('\n');
+  return (role, name) =>
+    lines.find((line) => line.includes(`] ${role} "${name}"`))?.match(/ref_\d+/)?.[0];
+}
+
+/** Starts a download, PDF save or upload, and returns how it ended. */
+async function runTask(tool: string, input: object): Promise<string | undefined> {
+  const protocolVersion = tool === 'upload' ? '3B' : '3A';
+  const { taskId } = await useJson(tool, { protocolVersion, ...input });
+  const end = new RegExp(`${taskId}.*"status":"(\\w+)","terminal":true`);
+  await expect.poll(desktop.output).toMatch(end);
+  return end.exec(desktop.output())?.[1];
+}
+
+test('the agent signs in, fills a form and uploads the file that the user picks', async () => {
+  expect(await open('/login')).toEqual({ title: 'Sign in', url: `${site.url}/login` });
+  let refOf = await snapshot();
+  await use('fill', { ref: refOf('input', 'user'), value: 'ada' });
+  await use('fill', { ref: refOf('input', 'password'), value: 'secret', pressEnter: true });
+  expect(await use('read_page')).toBe('Signed in as ada');
+  await expect.poll(browser.titles).toEqual(['Account']);
+
+  await open('/form');
+  await use('wait', { selector: '#nickname' });
+  refOf = await snapshot();
+  await use('fill', { ref: refOf('input', 'name'), value: 'Ada' });
+  await use('fill', { selector: '#name', value: ' "L"', clear: false });
+  await use('click', { selector: '#message' });
+  await use('keyboard', { text: 'Hello!' });
+  await use('keyboard', { key: 'Backspace' });
+  await use('click', { ref: refOf('input', 'agree') });
+  await use('select', { selector: '#color', text: 'Green' });
+  expect(await use('select', { selector: '#color', value: 'blue' })).toContain('ELEMENT_NOT_FOUND');
+
+  const file = join(desktop.home, 'cv.txt');
+  writeFileSync(file, 'my life');
+  await evaluate("changes = 0; attachment.onchange = () => changes++ // to the line's end");
+  const upload = { ref: refOf('input', 'attachment') };
+  for (const [picked, status] of [
+    [[], 'cancelled'],
+    [[desktop.home], 'failed'],
+    [[file], 'completed'],
+  ] as const) {
+    await desktop.answer('open-dialog', [...picked]);
+    expect(await runTask('upload', upload)).toBe(status);
+  }
+  expect(await evaluate('changes')).toBe('1');
+
+  // React's output appears, which moves the button to another position.
+  await use('fill', { ref: refOf('input', 'nickname'), value: 'Countess' });
+  expect(await use('read_page', { selector: '#nickname-state' })).toBe('Countess');
+  expect(await use('click', { ref: refOf('button', 'Send') })).toContain('take a new snapshot');
+  expect(await useJson('click', { ref: (await snapshot())('button', 'Send') })).toMatchObject({
+    navigation: { url: `${site.url}/submit` },
+  });
+  expect(site.submissions).toEqual([
+    {
+      name: 'Ada "L"',
+      message: 'Hello',
+      color: 'green',
+      agree: 'on',
+      attachment: 'cv.txt: my life',
+      nickname: 'Countess',
+    },
+  ]);
+  // What the agent types may be a password, so it is never logged.
+  expect(desktop.output()).not.toContain('Countess');
+});
+
+test('downloads never overwrite, and risky ones and PDFs go where the user says', async () => {
+  await open('/');
+  const ref = (await snapshot())('link', 'Download report');
+  const fromUrl = (url: string) => runTask('download', { url, source: 'page_link' });
+  expect(await runTask('download', { ref })).toBe('completed');
+  expect(await fromUrl(`${site.url}/download/report.txt`)).toBe('completed');
+  expect(await fromUrl(`${site.url}/download/cut.txt?broken&ms=100`)).toBe('failed');
+  await desktop.answer('save-dialog', null);
+  expect(await fromUrl(`${site.url}/download/setup.exe?ms=500`)).toBe('cancelled');
+  // A page, not an attachment: it is saved with the user's cookies, and the tab stays where it is.
+  await desktop.answer('save-dialog', join(downloads, 'account.html'));
+  expect(await fromUrl(`${site.url}/account`)).toBe('completed');
+  expect(readFileSync(join(downloads, 'account.html'), 'utf8')).toContain('Signed in as ada');
+  expect(readdirSync(downloads).sort()).toEqual(['account.html', 'report (1).txt', 'report.txt']);
+  expect(readFileSync(join(downloads, 'report (1).txt'), 'utf8')).toBe('contents of report.txt');
+
+  // Adding the extension would overwrite a file that the dialog has not warned about.
+  writeFileSync(join(downloads, 'page.pdf'), 'precious');
+  await desktop.answer('save-dialog', join(downloads, 'page'));
+  await desktop.answer('save-dialog', join(downloads, 'other'));
+  expect(await runTask('save_pdf', { landscape: true })).toBe('completed');
+  expect(readFileSync(join(downloads, 'page.pdf'), 'utf8')).toBe('precious');
+  expect(readFileSync(join(downloads, 'other.pdf'), 'latin1')).toMatch(/^%PDF/);
+
+  await model.finish('All saved.');
+  await panel().getByText('All saved.').waitFor();
+  await panel().getByText('PDF saved: other.pdf').waitFor();
+  await ask('Go on');
+  const nextRun = JSON.stringify((await model.nextRequest()).body.messages);
+  expect(nextRun).toContain(createHash('sha256').update('contents of report.txt').digest('hex'));
+  expect(nextRun).not.toContain(downloads);
+});
+
+test('a dialog comes back to the agent, whose answer reaches the page', async () => {
+  await open('/dialogs');
+  const refOf = await snapshot();
+  const cases = [
+    [{ ref: refOf('button', 'Confirm') }, { action: 'accept' }, 'true'],
+    [{ text: 'Prompt' }, { action: 'accept', promptText: 'Grace' }, 'Grace'],
+    [{ text: 'Confirm' }, { action: 'dismiss' }, 'false'],
+    [{ selector: 'button' }, { action: 'accept' }, 'alerted'],
+  ] as const;
+  for (const [target, response, answer] of cases) {
+    expect(await useJson('click', target)).toMatchObject({ pending_dialog: true });
+    expect(await use('snapshot')).toContain('DIALOG_PENDING');
+    expect(await useJson('dialog', { action: 'list' })).toHaveLength(1);
+    await use('dialog', response);
+    expect(await use('read_page', { selector: '#answer' })).toBe(answer);
+  }
+
+  // Between the agent's calls, the page and its dialogs belong to the user.
+  const tab = await browser.pageAt(`${site.url}/dialogs`);
+  await tab.evaluate("setTimeout(() => document.querySelectorAll('button')[1].click())");
+  await desktop.frame.getByRole('button', { name: 'OK' }).click();
+  expect(await useJson('dialog', { action: 'list' })).toEqual([]);
+
+  expect(await evaluate("confirm('Leave?')")).toContain('pending_dialog');
+  expect(await open('/account')).toMatchObject({ title: 'Account' });
+});
+
+test('reading: text, links, images, console, screenshots and failed requests', async () => {
+  expect(await open('/slow?ms=400')).toMatchObject({ title: 'Slow' });
+  expect(await use('navigate', { url: `${site.url}/broken` })).toMatch(/^NAVIGATION_FAILED: /);
+  await useJson('navigate', { url: PUBLIC_SITE });
+  expect(await use('extract_data', { type: 'text' })).toContain('See here for prices.');
+  await use('console');
+  await evaluate(`console.warn('careful', { n: 1 });
+    document.body.insertAdjacentHTML('afterbegin', '<a href="/${'x'.repeat(300)}"><img src="/i.png"></a>');
+    document.body.style.height = '5000px'`);
+  expect(await useJson('console')).toMatchObject([{ level: 'warn', message: 'careful {"n":1}' }]);
+  expect(await useJson('get_images')).toMatchObject([{ src: `${PUBLIC_SITE}/i.png` }]);
+  expect(await useJson('extract_data', { type: 'links', budget: { maxChars: 0 } })).toMatchObject({
+    items: [{ text: '' }],
+    nextCursor: 'cursor:1',
+  });
+  expect(await useJson('scroll', { pixels: 700 })).toMatchObject({ scrollY: 700 });
+  expect(await use('wait', { text: 'never', timeout: 0 })).toContain('Timeout after 0ms');
+  await use('screenshot', { selector: 'h1' });
+  expect(JSON.stringify((await model.nextRequest()).body.messages.at(-1))).toContain('iVBORw0KGgo');
+
+  await evaluate("setInterval(() => ['/status/500?token=abc', '/'].map((url) => fetch(url)), 200)");
+  const { events } = await useJson('network', { protocolVersion: '3C', mode: 'errors' });
+  expect([...new Set(events.map(({ url }: { url: string }) => url))]).toEqual([
+    `${PUBLIC_SITE}/status/500?token=%5BREDACTED%5D`,
+  ]);
+});
+
+test('the agent manages tabs, and the tab strip follows', async () => {
+  const { tabHandle: first } = await useJson('active_tab');
+  const { tabHandle: second } = await useJson('new_tab', { url: `${site.url}/account` });
+  await open('/dialogs');
+  expect(await useJson('back')).toMatchObject({ tab: { url: `${site.url}/account` } });
+  expect(await useJson('forward')).toMatchObject({ tab: { url: `${site.url}/dialogs` } });
+  await evaluate('marker = 1');
+  await useJson('reload', { force: true });
+  expect(await evaluate('typeof marker')).toBe('undefined');
+  await expect.poll(browser.titles).toEqual(['Test site', 'Dialogs']);
+  await use('switch_tab', { tabHandle: first });
+  expect(await evaluate('location.origin')).toBe(PUBLIC_SITE);
+  await use('close_tab', { tabHandle: first });
+  expect(await useJson('list_tabs')).toMatchObject({
+    tabs: [{ tabHandle: second, isActive: true }],
+  });
+  await expect.poll(browser.titles).toEqual(['Dialogs']);
+});
+
+test('the agent works on while the user types or looks elsewhere, and recovers a crashed tab', async () => {
+  await open('/form');
+  const draft = panel().getByRole('textbox');
+  await draft.click();
+  const typed = 'The user keeps on typing here';
+  const typing = desktop.frame.keyboard.type(typed, { delay: 30 });
+  await use('click', { selector: '#message' });
+  await use('keyboard', { text: 'agent' });
+  await use('fill', { selector: '#name', value: 'agent' });
+  await use('screenshot');
+  await typing;
+  expect(await draft.inputValue()).toBe(typed);
+  expect(await evaluate("[message.value, document.querySelector('#name').value]")).toBe(
+    '["agent","agent"]',
+  );
+
+  await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
+  const { tabHandle } = await useJson('new_tab', { url: `${site.url}/many?count=3` });
+  await use('click', { ref: (await snapshot())('button', 'Item 2') });
+  expect(await evaluate('[document.title, innerWidth > 300]')).toBe('["Item 2",true]');
+
+  const tab = await browser.pageAt(`${site.url}/many?count=3`);
+  const session = await tab.context().newCDPSession(tab);
+  session.send('Page.crash').catch(() => {});
+  await browser.chrome.getByText('This tab has crashed').waitFor({ state: 'attached' });
+  expect(await use('read_page')).toContain('TAB_CRASHED');
+  expect(await open('/account')).toMatchObject({ title: 'Account' });
+  await use('close_tab', { tabHandle });
+  await openBrowser(desktop);
+});
+
+/** What no run may do, in whichever browser. */
+async function expectConfinement(): Promise<void> {
+  const secret = join(desktop.home, 'cv.txt');
+  const ownPage = browser.chrome.url();
+  for (const url of [`file://${secret}`, `kivostrell://apps/${BROWSER_APP_ID}/`, ownPage]) {
+    await open('/account');
+    expect(await use('navigate', { url })).toMatch(/^Wrong arguments|^NAVIGATION_FAILED: rejected/);
+    expect(await use('cdp', { method: 'Page.navigate', params: { url } })).toMatch(
+      /^NAVIGATION_FAILED/,
+    );
+    const address = JSON.stringify(url);
+    const read = `fetch(${address}, { credentials: 'include' }).then(() => 'read', () => 'refused')`;
+    expect(await evaluate(read)).toBe('refused');
+    await evaluate(
+      `document.body.append(Object.assign(document.createElement('iframe'), { src: ${address} }))`,
+    );
+    await evaluate(`location = ${address}`);
+    for (const frame of desktop.shell
+      .context()
+      .pages()
+      .flatMap((page) => page.frames())) {
+      expect(frame.url()).not.toMatch(/^file:/);
+      // The local server answers a web page's frame with an empty refusal.
+      const isIntruder = frame.url() === ownPage && frame !== browser.chrome.mainFrame();
+      if (isIntruder) expect(await frame.content()).not.toContain('id="address"');
+    }
+  }
+  await open('/account');
+  for (const method of [
+    'DOM.setFileInputFiles',
+    'Network.getAllCookies',
+    'Target.getTargets',
+    'Input.dispatchDragEvent',
+  ]) {
+    expect(await use('cdp', { method, params: { files: [secret] } })).toMatch(/^PERMISSION_DENIED/);
+  }
+  expect(await useJson('cdp', { method: 'Page.getLayoutMetrics' })).toHaveProperty(
+    'cssContentSize',
+  );
+}
+
+test('no tool reaches local files, our own pages, cookies or a path of its choice', async () => {
+  await expectConfinement();
+  const download = { protocolVersion: '3A', source: 'page_link' };
+  const refusals: [string, Record<string, unknown>, string][] = [
+    ['new_tab', { url: 'file:///' }, 'NAVIGATION_FAILED'],
+    ['download', { ...download, url: 'file:///' }, 'NAVIGATION_FAILED'],
+    ['download', { ...download, url: browser.chrome.url() }, 'NAVIGATION_FAILED'],
+    [
+      'download',
+      { ...download, url: site.url, path: '/x' },
+      'PERMISSION_DENIED: invalid args schema',
+    ],
+    ['download', download, 'PERMISSION_DENIED: provide exactly one of ref or url'],
+    [
+      'upload',
+      { protocolVersion: '3B', ref: 'ref_1', filePath: '/x' },
+      'PERMISSION_DENIED: invalid args',
+    ],
+    [
+      'upload',
+      { protocolVersion: '3B', ref: 'file' },
+      'PERMISSION_DENIED: ref must be a snapshot ref',
+    ],
+    ['upload', { protocolVersion: '3B', ref: 'ref_1', snapshotId: 'old' }, 'STALE_TAB_GENERATION'],
+    ['save_pdf', { protocolVersion: '2' }, 'VERSION_MISMATCH: protocolVersion must be 3A'],
+    [
+      'network',
+      { protocolVersion: '3C', mode: 'errors' },
+      'PERMISSION_DENIED: browser_network is disabled',
+    ],
+    ['eval', { script: 'document.cookie' }, 'PERMISSION_DENIED'],
+    ['wait', { expression: 'localStorage.token' }, 'PERMISSION_DENIED'],
+    ['cookies', { action: 'list' }, 'There is no tool'],
+  ];
+  for (const [tool, input, refusal] of refusals) expect(await use(tool, input)).toContain(refusal);
+
+  const url = `${site.url}/download/a.txt`;
+  await runTask('download', { ...download, url, suggestedFilename: '../../.profile.txt' });
+  expect(existsSync(join(downloads, 'profile.txt'))).toBe(true);
+  await model.finish('Done.');
+});
+
+test("the main chat gets a private window without the user's cookies, and leaves the tab alone", async () => {
+  await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
+  await say(desktop.shell, 'Look something up');
+  expect(await open('/account')).toMatchObject({ title: 'Account' });
+  expect(await use('read_page')).toBe('Signed out');
+  expect(await useJson('cookies', { action: 'list' })).toEqual([]);
+  expect(await use('list_tabs')).toContain('There is no tool');
+  await use('cookies', { action: 'set', url: site.url, name: 'user', value: 'robot' });
+  await open('/account');
+  expect(await use('read_page')).toBe('Signed in as robot');
+  await expectConfinement();
+
+  expect(await evaluate("document.title = prompt('Name?')")).toContain('pending_dialog');
+  await use('dialog', { action: 'accept', promptText: 'Grace' });
+  expect(await evaluate('document.title')).toBe('Grace');
+  await use('screenshot');
+  expect(JSON.stringify((await model.nextRequest()).body.messages.at(-1))).toContain('iVBORw0KGgo');
+  expect(await use('navigate', { url: `${site.url}/broken` })).toMatch(/^NAVIGATION_FAILED: /);
+  await model.finish('Looked it up.');
+  expect(await browser.titles()).toEqual(['Account']);
+});
