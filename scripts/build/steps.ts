@@ -1,5 +1,6 @@
 import type { BuildStep } from './builder.ts';
 import { presetsStep } from './presets.ts';
+import { shareVisitorSteps } from './share-visitor.ts';
 import { sharedLibrariesStep } from './shared-libraries.ts';
 import { viteStep } from './vite-step.ts';
 
@@ -7,6 +8,7 @@ import { viteStep } from './vite-step.ts';
 export const buildSteps: BuildStep[] = [
   sharedLibrariesStep,
   presetsStep,
+  ...shareVisitorSteps(),
   viteStep('pages', 'vite.config.ts', ['src/**']),
   viteStep('chat-page', 'sdk-iframe/vite.config.ts', ['sdk-iframe/{page,runtime}/**']),
 ];
