@@ -168,6 +168,8 @@ const devices: [pattern: RegExp, capabilities: string[]][] = [
   [/\bnavigator\.geolocation\b/g, ['location']],
 ];
 
+const loopbackAddress = /(?<=['"`])(?:http|ws)s?:\/\/(?:localhost|127\.0\.0\.1)\b/;
+
 function* checkCapabilities({ html, code, input: { capabilities = [] } }: Page): Findings {
   if (capabilities.length === 0) return;
   const declaresOneOf = (names: readonly string[]) =>
@@ -181,6 +183,12 @@ function* checkCapabilities({ html, code, input: { capabilities = [] } }: Page):
     const message = `${match}) needs the capability "${name}" in manifest.json`;
     const rule = call.member.startsWith('auth.') ? 15 : 5;
     yield { ...critical(rule, message, `the same call, with "${name}" declared`), match, position };
+  }
+  const local = loopbackAddress.exec(html);
+  const connects = /\bkivostrell\.(?:http\.fetch|ws\.connect)\(/.test(code);
+  if (local && connects && !declaresOneOf(['local_network'])) {
+    const message = `Calling ${local[0]} needs the capability "local_network" in manifest.json`;
+    yield { ...critical(5, message), match: local[0], position: local.index };
   }
   const webService = autoDetectSetup(html).services.find(({ url }) => url !== 'local');
   if (webService && !declaresOneOf(['network', 'local_network', 'lan_network'])) {

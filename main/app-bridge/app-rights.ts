@@ -7,6 +7,7 @@ import {
 } from '../../contracts/app-bridge/capability-gateway.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { LEGACY_PERMISSION_CAPABILITY_MAP } from '../../contracts/capabilities/legacy-permissions.ts';
+import { TRIAL_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import {
   type AppManifest,
@@ -28,7 +29,7 @@ export function authorize(appId: string, action: string, definition: ActionDefin
   const deny = (message: string) => new BridgeError('PERMISSION_DENIED', message);
   const isOnTrial = isPreinstallProbeAppId(appId);
   if (isOnTrial && !definition.isAllowedBeforeInstall) {
-    throw deny(`${action} is not available before the app is installed`);
+    throw deny(`${action} ${TRIAL_REFUSAL}`);
   }
 
   const manifest = findManifest(appId);

@@ -15,8 +15,11 @@ import { isText } from '../../contracts/records.ts';
 import { isCritical, reviewPackage } from '../../contracts/review/review.ts';
 import { buildValidationFeedback } from '../../contracts/review/review-texts.ts';
 import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
+import { breaksLoad, describeLoadError } from '../../contracts/review/trial-errors.ts';
+import { isOwnScript, withScripts } from '../../contracts/review/with-scripts.ts';
 import { type AppManifest, readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppDir, resolveInside } from '../app-home/app-paths.ts';
+import { renderInSandbox } from '../cli-bridge/workspace-sandbox.ts';
 import { findAppErrors } from '../engine-bridge/app-errors.ts';
 
 type Defects = NonNullable<DeliveryCheck['defects']>;
@@ -31,23 +34,20 @@ export async function checkDelivery(appId: string, round: number): Promise<Deliv
     const defects = rejectPackage(appId, [`apps/${appId}/${entry} is missing or empty`]);
     return { contentHash, violations: [], defects };
   }
-  const source = page + (await inlineScripts(folder));
+  const source = withScripts(page, await readScripts(folder));
   const violations = scanViolations(source);
   const defects =
     (await findBreakage(appId, manifest, source, round)) ??
     describeViolations(appId, violations) ??
-    reviewRules(appId, manifest, source, round);
+    reviewRules(appId, manifest, source, round) ??
+    // The sandbox opens no other page.
+    (entry === 'index.html' ? await findLoadErrors(appId, round) : undefined);
   return { contentHash, violations, defects };
 }
 
-/** The scans read pages, so the app's script files are appended as script elements. */
-async function inlineScripts(folder: string): Promise<string> {
-  // Minified files are third-party libraries, which the agent cannot repair.
-  const paths = listAppFiles(folder).filter((path) => /(?<!\.min)\.m?js$/.test(path));
-  const scripts = await Promise.all(paths.map((path) => readFile(join(folder, path), 'utf8')));
-  return scripts
-    .map((code) => `\n<script>${code.replace(/<\/script/gi, '<\\/script')}\n</script>`)
-    .join('');
+function readScripts(folder: string): Promise<string[]> {
+  const paths = listAppFiles(folder).filter(isOwnScript);
+  return Promise.all(paths.map((path) => readFile(join(folder, path), 'utf8')));
 }
 
 async function findBreakage(
@@ -71,6 +71,24 @@ async function findBreakage(
   }));
   const feedback = buildRuntimeValidationFeedback(appId, blockers, round);
   return feedback ? { isBroken: true, problems: syntaxErrors, feedback } : undefined;
+}
+
+async function findLoadErrors(appId: string, round: number): Promise<Defects | undefined> {
+  const folder = resolveAppDir(appId);
+  const first = await renderInSandbox(folder);
+  // A busy machine can make a sound page miss the time limit once.
+  const { errors } = first.killed ? await renderInSandbox(folder) : first;
+  const problems = errors.filter(breaksLoad).map(describeLoadError);
+  const blockers = problems.map((message) => ({
+    category: 'runtime_error',
+    impact: 'blocker' as const,
+    phase: 'init',
+    message,
+    suggestedFix: 'Make the page load without this error, also before it has any stored data.',
+    patchScope: 'script:general',
+  }));
+  const feedback = buildRuntimeValidationFeedback(appId, blockers, round);
+  return feedback ? { isBroken: true, problems, feedback } : undefined;
 }
 
 /** What a manifest can get wrong while being valid in itself. */

@@ -1,7 +1,8 @@
 // Runs a package under a temporary app id, to find out whether it works before it is installed.
 import { randomUUID } from 'node:crypto';
-import { mkdir, rm } from 'node:fs/promises';
+import { cp, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { SilentRenderResult } from '../../contracts/ipc/silent-render.ts';
 import {
   getAppContainerDir,
   isPreinstallProbeAppId,
@@ -28,24 +29,42 @@ const sweep = lazy(() => remove(getStagingBase()));
 
 export async function mountSandbox({ input }: BridgeRequest) {
   const descriptor = readPackageDescriptor(input);
+  const unpack = async (folder: string) => {
+    await extractArtifact(await readVerifiedArtifact(descriptor), folder);
+    await validateKivoPackage(folder);
+  };
+  return openSandbox(unpack, optionalNumber(input.timeoutMs)).catch((error) => {
+    throw toBridgeError(toInstallError(error));
+  });
+}
+
+/** Loads a copy of an app's folder once, without the app's data and without a trace in its logs. */
+export async function renderInSandbox(appFolder: string): Promise<SilentRenderResult> {
+  const { probeAppId, render } = await openSandbox((folder) =>
+    cp(appFolder, folder, { recursive: true }),
+  );
+  await teardownSandbox(probeAppId);
+  return render;
+}
+
+async function openSandbox(fill: (folder: string) => Promise<void>, timeoutMs?: number) {
   const probeAppId = makePreinstallProbeAppId(randomUUID());
   const folder = join(getStagingBase(), probeAppId);
   try {
     await sweep.load();
     await mkdir(folder, { recursive: true });
-    await extractArtifact(await readVerifiedArtifact(descriptor), folder);
-    await validateKivoPackage(folder);
+    await fill(folder);
     registerMount(probeAppId, folder);
     const expire = () =>
       teardownSandbox(probeAppId).catch((error) =>
         console.warn(`[cli-bridge] the sandbox ${probeAppId} stays behind:`, error),
       );
     expiryTimers.set(probeAppId, setTimeout(expire, SANDBOX_TTL_MS).unref());
-    const render = await renderAppSilently(probeAppId, optionalNumber(input.timeoutMs));
+    const render = await renderAppSilently(probeAppId, timeoutMs);
     return { ok: true, probeAppId, render } as const;
   } catch (error) {
     await teardownSandbox(probeAppId);
-    throw toBridgeError(toInstallError(error));
+    throw error;
   }
 }
 

@@ -178,10 +178,21 @@ test('an update that cannot be repaired is taken back', async () => {
   await expect.poll(() => readCopy('Tally')).toEqual(before);
 });
 
+test('a quit in the middle of a repair takes the update back', async () => {
+  const before = readCopy('Tally');
+  const broken = write('Tally', { 'a.js': 'count = ;' });
+  await ask('Break it again', broken, { text: ready('Tally') }, { end: 'stall' });
+  await expect.poll(() => turns.length).toBe(0);
+  await desktop.close({ keepsHome: true });
+  desktop = await openScriptedChat(model, desktop.home);
+  await expect.poll(() => readCopy('Tally')).toEqual(before);
+});
+
 test.for([
   ['Syntax', 'app.js', `${script}count = ;`, 'app.js:8'],
   ['Forbidden', 'app.js', `${script}window.open('https://example.com');`, 'window.open() ×1'],
   ['Manifest', 'manifest.json', '{ "schema_version": 2, "name": ', 'manifest.json'],
+  ['Throwing', 'app.js', `missing();\n${script}`, 'missing is not defined at app.js:1'],
   ['Undeclared', 'app.js', `${script}kivostrell.clipboard.read();`, 'rule-5-undeclared'],
 ] as const)(
   'a first answer is repaired by the feedback run: %s',

@@ -10,6 +10,11 @@ import type { PackageFile } from '../../../../contracts/cli-bridge/messages.ts';
 import type { SilentRenderResult } from '../../../../contracts/ipc/silent-render.ts';
 import { packAppDir } from '../../../../contracts/package/zip/pack.ts';
 import { unpackKivo } from '../../../../contracts/package/zip/unpack.ts';
+import {
+  breaksLoad,
+  describeLoadError,
+  trueLineOf,
+} from '../../../../contracts/review/trial-errors.ts';
 import { CliError, toCliError } from '../cli-error.ts';
 import { callDesktop, notInstalled } from '../desktop.ts';
 import { readBaseline, writeBaseline } from './baseline.ts';
@@ -176,15 +181,14 @@ const messagesOf = (findings: GateFinding[]) => [
 ];
 
 function findingsOf({ errors, outcome }: SilentRenderResult): GateFinding[] {
-  const findings = errors.map(({ kind, message, source, line }): GateFinding => {
-    const file = source?.split('/').at(-1);
-    // The desktop inserts scripts into a page, so only a script file's line numbers are true.
-    const trueLine = file && /\.m?js$/.test(file) ? line : undefined;
-    const place = file ? ` at ${file}${trueLine ? `:${trueLine}` : ''}` : '';
-    // The page still runs when the content policy blocks one of its requests.
-    const severity = kind === 'csp_violation' ? 'warning' : 'error';
-    return { rule: kind, severity, line: trueLine, message: `${message}${place}` };
-  });
+  const findings = errors.map(
+    (error): GateFinding => ({
+      rule: error.kind,
+      severity: breaksLoad(error) ? 'error' : 'warning',
+      line: trueLineOf(error),
+      message: describeLoadError(error),
+    }),
+  );
   if (outcome === 'ready' || findings.some(isBlocking)) return findings;
   return [...findings, { rule: outcome, severity: 'error', message: `page load: ${outcome}` }];
 }

@@ -51,7 +51,7 @@ export function writeStartingFiles(dir: string, appId: string): void {
     }),
     'index.html': placeholderPage,
     'icons/icon.svg': placeholderIcon,
-    'handlers.json': toJsonFile({ format_version: 1, tools: [] }),
+    'handlers.json': toJsonFile({ format_version: 2, tools: [] }),
     'code/app.js': '// Script for index.html, if it links this file.\n',
     'code/app.css': '/* Styles for index.html, if it links this file. */\n',
     ...Object.fromEntries(specNames.map((name) => [`spec/${name}.json`, '{}\n'])),

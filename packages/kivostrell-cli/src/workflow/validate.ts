@@ -8,26 +8,39 @@ import { findGaps } from '../../../../contracts/package/find-gaps.ts';
 import { findCompanionProblems } from '../../../../contracts/package/find-problems.ts';
 import { readAppFolder } from '../../../../contracts/package/read-app-folder.ts';
 import { isRecord } from '../../../../contracts/records.ts';
-import { validateKivoHtml } from '../../../../contracts/review/compliance.ts';
+import { type ComplianceError, validateKivoHtml } from '../../../../contracts/review/compliance.ts';
+import { isOwnScript, withScripts } from '../../../../contracts/review/with-scripts.ts';
 
 /** A message about the manifest starts with the field, which is how the coercion finds it. */
 export function validateApp(dir: string): GateFinding[] {
   const app = readAppFolder(dir);
   const manifest = readManifest(app);
   if (Array.isArray(manifest)) return manifest.map((text) => finding('manifest', 'error', text));
-  const review = validateKivoHtml(textOf(app, manifest.entry) ?? '', manifest);
+  const review = reviewApp(app, manifest);
   return [
     ...findCompanionProblems(app).map(({ path, message }) =>
       finding('package', 'error', `${path}: ${message}`),
     ),
     ...findGaps(app, manifest).map(({ message }) => finding('package', 'warning', message)),
     ...review.map(({ rule, severity, line, message, match, suggestion }) => {
-      const place = `R${rule} ${manifest.entry}${line ? `:${line}` : ''}`;
+      const place = line ? `R${rule} ${manifest.entry}:${line}` : `R${rule}`;
       const quoted = match ? ` (${match.slice(0, 60)})` : '';
       const text = `${place} ${message}${quoted}${suggestion ? `; use ${suggestion}` : ''}`;
       return { ...finding(`R${rule}`, severity, text), line };
     }),
   ];
+}
+
+/** The entry page by all rules; script files only for calls that would be refused. */
+function reviewApp(app: PackageFileMap, manifest: KivoManifestV2): ComplianceError[] {
+  const page = textOf(app, manifest.entry) ?? '';
+  const scripts = [...app.files.keys()].filter(isOwnScript).map((path) => textOf(app, path) ?? '');
+  const isAboutCapability = ({ rule }: ComplianceError) => rule === 5 || rule === 15;
+  const ofPage = validateKivoHtml(page, manifest);
+  const ofScripts = validateKivoHtml(withScripts(page, scripts), manifest)
+    .filter(isAboutCapability)
+    .filter((error) => !ofPage.some(({ message }) => message === error.message));
+  return [...ofPage, ...ofScripts.map(({ line: _beyondPage, ...error }) => error)];
 }
 
 export const isBlocking = ({ severity }: GateFinding) => severity !== 'warning';
