@@ -3,6 +3,8 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, parse } from 'node:path';
 import type { Download } from '@kivostrell/desktop-runtime/interface';
+import { isUnattended } from '../app-access/unattended.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
 
 const MAX_NAME_LENGTH = 200;
 const MAX_EXTENSION_LENGTH = 20;
@@ -13,8 +15,13 @@ const reservedPaths = new Set<string>();
 export const getDownloadsFolder = () =>
   process.env.XDG_DOWNLOAD_DIR || join(homedir(), 'Downloads');
 
-export function chooseDownloadPath(download: Download): string {
-  return reserveDownloadPath(download, sanitizeDownloadFilename(download.suggestedName));
+export function chooseDownloadPath(download: Download, appId: string): string {
+  const name = sanitizeDownloadFilename(download.suggestedName);
+  if (!isUnattended(appId)) return reserveDownloadPath(download, name);
+  // A test's clicks must not fill the user's folder. The self-test looks for output here.
+  const folder = join(appFilesDir(appId), 'test-downloads');
+  mkdirSync(folder, { recursive: true });
+  return join(folder, name);
 }
 
 /** A free path in the downloads folder, taken until the download ends. `name` must be sanitized. */

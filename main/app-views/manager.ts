@@ -183,8 +183,8 @@ export class KivoAppViewManager {
 
   /** Where to save a download; undefined unless an app's view started it. */
   acceptDownload(download: Download): string | undefined {
-    const isFromApp = download.page && this.findByWebContentsId(download.page.id);
-    return isFromApp ? chooseDownloadPath(download) : undefined;
+    const entry = download.page && this.findByWebContentsId(download.page.id);
+    return entry ? chooseDownloadPath(download, entry.appId) : undefined;
   }
 
   /** For the loader. The new view is attached to no window. */

@@ -1,8 +1,11 @@
 // An app that declares file output is judged by the files it writes, not by what its page says.
+import { readFileSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { appFilesPath } from '../../contracts/package/app-id.ts';
+import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
+import { isOwnScript } from '../../contracts/review/with-scripts.ts';
 
 export interface ArtifactPolicy {
   kind: 'media' | 'audio' | 'image' | 'document' | 'generic';
@@ -73,6 +76,14 @@ export function appExpectsFileOutput(workspace: string): boolean {
     capabilities.some((name) => writesFiles.test(String(name))) ||
     [manifest?.outputContract, handlers?.outputContract].some(hasMembers)
   );
+}
+
+/** The test cannot choose a file for such an app, and what it writes may lie in the user's folders. */
+export function appWorksOnUserFiles(workspace: string): boolean {
+  const reachesFiles = /\bfs\.(?:pick|bookmark|(?:read|write|list)\b)|type\s*=\s*["']?file\b/;
+  return listAppFiles(workspace)
+    .filter((path) => path.endsWith('.html') || isOwnScript(path))
+    .some((path) => reachesFiles.test(readFileSync(join(workspace, path), 'utf8')));
 }
 
 export async function inferArtifactPolicy(

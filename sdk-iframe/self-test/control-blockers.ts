@@ -7,13 +7,19 @@ const MAX_BLOCKERS = 12;
 export function formControlBlockers({ viewport, formControls }: VisualProbeSnapshot): string[] {
   // Every measurement is meaningless in a view without a size.
   if (viewport.width <= 0 || viewport.height <= 0) return [];
-  return formControls
-    .filter((control) => !isHiddenOrOutOfViewportControl(control))
-    .flatMap(blockersOf)
-    .slice(0, MAX_BLOCKERS);
+  const shown = formControls.filter((control) => !isHiddenOrOutOfViewportControl(control));
+  // Apps disable what does not apply yet; that is a defect only if it leaves nothing to use.
+  const usable = shown.filter(isUsableControl);
+  return (usable.length > 0 ? usable : shown).flatMap(blockersOf).slice(0, MAX_BLOCKERS);
 }
 
-export function isHiddenOrOutOfViewportControl(control: VisualProbeControl): boolean {
+export function isUsableControl(control: VisualProbeControl): boolean {
+  const { disabled, readOnly, pointerEvents } = control;
+  const isOff = disabled || readOnly || pointerEvents === 'none';
+  return !isOff && !isHiddenOrOutOfViewportControl(control);
+}
+
+function isHiddenOrOutOfViewportControl(control: VisualProbeControl): boolean {
   return !control.visible || !control.inViewport;
 }
 

@@ -3,14 +3,17 @@ import type { InteractionStep } from '../../contracts/cli-bridge/runtime.ts';
 import {
   type ArtifactPolicy,
   appExpectsFileOutput,
+  appWorksOnUserFiles,
   inferArtifactPolicy,
   newArtifactInfo,
   snapshotArtifacts,
 } from './artifacts.ts';
-import { buildFunctionalSteps, extractExampleInput } from './interaction-plan.ts';
+import { findFailureMarker } from './failure-markers.ts';
+import { buildFunctionalSteps, extractExampleInput, typesPlaceholder } from './interaction-plan.ts';
 import {
   collectInteractionReadText,
   type InteractionResult,
+  readInitialText,
   type SandboxInteractionSummary,
   summarizeSandboxInteract,
 } from './interaction-summary.ts';
@@ -38,12 +41,6 @@ export interface FunctionalTest {
   interact(steps: InteractionStep[]): Promise<InteractionResult>;
 }
 
-const failureMarkers = [
-  /MODULE_NOT_FOUND|Cannot find module|not found in (?:user's )?PATH|ENOENT|INSTALL_REQUIRED/i,
-  /Error: connect|throw err|Uncaught\b/i,
-  /运行(?:环境|时)(?:未就绪|错误)|(?:操作|处理|执行|下载|解析|获取)失败|(?:失败|出错)[:：]/,
-  /暂?不支持|unsupported|not supported|链接格式|(?:未能|无法)[^，。\n]{0,18}/i,
-];
 const resource = '(?:视频|媒体|资源|链接|URL|download|extract|fetch|media|video|resource)';
 const refusal = '不支持|unsupported|not supported|失败|出错|未能|无法|找不到';
 const absence = 'no .*(?:url|link|artifact|file)|could not find';
@@ -56,15 +53,19 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   const { goal, workspace, artifactDir, controls, waitMs } = test;
   const policy = await inferArtifactPolicy(workspace, goal);
   const before = await snapshotArtifacts(artifactDir);
-  const result = await test.interact(
-    buildFunctionalSteps(controls, extractExampleInput(goal), waitMs),
-  );
+  const steps = buildFunctionalSteps(controls, extractExampleInput(goal), waitMs);
+  const result = await test.interact(steps);
   const artifact = newArtifactInfo(before, await snapshotArtifacts(artifactDir), policy);
 
   const interaction = summarizeSandboxInteract(result);
   const readText = collectInteractionReadText(result);
-  const marker = failureMarkers.map((pattern) => pattern.exec(readText)?.[0]).find(Boolean);
-  const lacksOutput = !artifact && appExpectsFileOutput(workspace);
+  const needsFile = appWorksOnUserFiles(workspace);
+  const marker = findFailureMarker({
+    before: readInitialText(result),
+    after: readText,
+    hadRealInput: !needsFile && !typesPlaceholder(steps),
+  });
+  const lacksOutput = !artifact && !needsFile && appExpectsFileOutput(workspace);
   const reasons = [
     !interaction.ok && `真实交互没有完成（${interaction.error}）`,
     /E_TIMEOUT|timed out/.test(interaction.error ?? '') && '页面在交互后没有响应，可能陷入了死循环',

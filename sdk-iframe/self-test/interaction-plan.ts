@@ -1,6 +1,6 @@
 // Chooses what the self-test types and clicks. It runs on the user's real data.
 import type { InteractionStep } from '../../contracts/cli-bridge/runtime.ts';
-import { isHiddenOrOutOfViewportControl } from './control-blockers.ts';
+import { isUsableControl } from './control-blockers.ts';
 import type { VisualProbeControl } from './visual-probe.ts';
 
 const PLACEHOLDER_URL = 'https://example.com/kivostrell-self-test';
@@ -17,13 +17,13 @@ const followUpPattern = `^(?![^]*(?:${forbiddenWords.source}))[^]*(?:${followUpW
 
 const readBody: InteractionStep = { type: 'readText', selector: 'body' };
 
-/** Fills the main field, starts the main action, and follows the app while it works. */
+/** Reads the page, fills the main field, starts the main action, and follows the app while it works. */
 export function buildFunctionalSteps(
   controls: VisualProbeControl[],
   realInput: string,
   waitMs: number,
 ): InteractionStep[] {
-  const usable = controls.filter(isUsableControl);
+  const usable = findReachable(controls);
   const fields = usable.filter(isTextField);
   const field = fields.find(asksForUrl) ?? fields[0];
   // The text would replace what the user keeps in the field, and many apps save as one types.
@@ -40,6 +40,7 @@ export function buildFunctionalSteps(
     optional: true,
   };
   return [
+    readBody,
     ...(mayType ? typeInto(field, realInput) : []),
     ...click(action),
     ...repeat(6, observe),
@@ -50,7 +51,7 @@ export function buildFunctionalSteps(
 
 /** Types into one field, which the desktop restores. Only a page without a field gets a click. */
 export function buildNonMutatingSteps(controls: VisualProbeControl[]): InteractionStep[] {
-  const usable = controls.filter(isUsableControl);
+  const usable = findReachable(controls);
   const field = usable.find(isTextField);
   const clickable = usable.filter(isSafeToClick);
   const first: InteractionStep[] = field
@@ -58,6 +59,11 @@ export function buildNonMutatingSteps(controls: VisualProbeControl[]): Interacti
     : click(clickable.find(isButton) ?? clickable[0]);
   return [...first, { type: 'wait', ms: 250 }, readBody, { type: 'snapshot' }];
 }
+
+export const typesPlaceholder = (steps: InteractionStep[]) =>
+  steps.some(
+    (step) => step.type === 'input' && [PLACEHOLDER_TEXT, PLACEHOLDER_URL].includes(`${step.text}`),
+  );
 
 /** The first web address in the user's goal, or an empty string. */
 export function extractExampleInput(goal: string): string {
@@ -69,14 +75,11 @@ function typeInto(field: VisualProbeControl, realInput: string): InteractionStep
   return [...click(field), { type: 'input', selector: field.selector, text }];
 }
 
-function isUsableControl(control: VisualProbeControl): boolean {
-  const { disabled, readOnly, pointerEvents } = control;
-  return !(
-    disabled ||
-    readOnly ||
-    pointerEvents === 'none' ||
-    isHiddenOrOutOfViewportControl(control)
-  );
+/** A start screen or a dialog covers the controls behind it by design, if it has one of its own. */
+function findReachable(controls: VisualProbeControl[]): VisualProbeControl[] {
+  const usable = controls.filter(isUsableControl);
+  const uncovered = usable.filter(({ topElement }) => topElement?.self !== false);
+  return uncovered.length > 0 ? uncovered : usable;
 }
 
 function isTextField({ tag, type }: VisualProbeControl): boolean {

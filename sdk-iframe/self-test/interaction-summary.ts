@@ -43,6 +43,10 @@ export function collectInteractionReadText(result: InteractionResult): string {
   return [...new Set([...texts, textOf(snapshot)])].filter(Boolean).join('\n').slice(0, 6000);
 }
 
+/** What the first step has read. */
+export const readInitialText = (result: InteractionResult): string =>
+  responseOf(result)?.results[0]?.text ?? '';
+
 export function sandboxInteractBlockers({ ok, error, steps }: SandboxInteractionSummary): string[] {
   if (ok) return [];
   const ofSteps = steps

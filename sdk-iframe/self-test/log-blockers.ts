@@ -1,10 +1,12 @@
 // What the app's logs say went wrong since it was installed.
 import type { LogEntry } from '../../contracts/cli-bridge/messages.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 
 const MAX_QUOTED = 3;
 
-export function runtimeErrorBlockers(errors: LogEntry[]): string[] {
+export function runtimeErrorBlockers(log: LogEntry[]): string[] {
+  const errors = log.filter((entry) => !messageOfEntry(entry).includes(POP_UP_REFUSAL));
   if (errors.length === 0) return [];
   const messages = [...new Set(errors.map(messageOfEntry))].slice(0, MAX_QUOTED);
   return [`runtime-errors: ${errors.length} error(s): ${messages.join(' | ')}`.slice(0, 500)];
@@ -15,10 +17,10 @@ export function missingCapabilityBlockers(feedback: LogEntry[], declared: unknow
   const blockers = feedback.flatMap(({ event_type, action, detail }) => {
     if (event_type !== 'sandbox_observer' || !isRecord(detail)) return [];
     const message = String(detail.message);
-    if (detail.errorCode !== 'PERMISSION_DENIED' || !/capability required/i.test(message))
+    if (detail.errorCode !== 'PERMISSION_DENIED' || !/capability[ _]required/i.test(message))
       return [];
     // A declared capability was switched off by the user, which no repair can change.
-    const names = message.split(/[^\w.:-]+/);
+    const names = message.replace('_capability_required', '').split(/[^\w.:-]+/);
     if (Array.isArray(declared) && declared.some((name) => names.includes(name))) return [];
     return [`runtime-errors: ${action} was refused: ${message}`];
   });

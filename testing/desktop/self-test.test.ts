@@ -64,6 +64,7 @@ const covered =
   '<button class="main">Run</button><div id="veil" style="position: fixed; inset: 0"></div>';
 const query = "await kivostrell.db.query('SELECT 1')";
 const writeFile = "await kivostrell.invoke('fs.appWrite', { path: 'report.json', content: '{}' })";
+const fetchLocally = "await kivostrell.http.fetch('http://127.0.0.1:9/')";
 const exporter = { capabilities: ['filesystem'], style: '@media print { h1 { color: red } }' };
 
 const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
@@ -114,6 +115,33 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
     { ...exporter, onClick: writeFile },
   ],
   [
+    'nothing but disabled controls',
+    { body: '<button disabled>Run</button>' },
+    /^visual-interaction: button.* is disabled$/,
+    { body: '<button class="main">Run</button><button disabled>Reset</button><input readonly>' },
+  ],
+  [
+    'gives up on its main action',
+    { onClick: "document.body.append('无法连接')" },
+    /^functional-self-test.*无法连接/,
+    { body: '<p>删除后无法恢复。PDF is unsupported.</p><button class="main">Run</button>' },
+  ],
+  [
+    'reports a failure from the start',
+    { body: '<p>读取失败：no such table</p><input><button class="main">Run</button>' },
+    /^functional-self-test.*失败：/,
+    {
+      body: '<input><button class="main">Run</button>',
+      onClick: "document.body.append('解析失败')",
+    },
+  ],
+  [
+    'local service without its capability',
+    { capabilities: ['network'], onClick: fetchLocally },
+    /^runtime-errors: fetch .*local_network/,
+    { capabilities: ['network', 'local_network'], onClick: fetchLocally },
+  ],
+  [
     'endless loop',
     { onLoad: 'for (;;);' },
     /^functional-self-test.*没有响应/,
@@ -134,6 +162,51 @@ test.each(cases)(
 test.each(['app.local.notes', 'app.local.focus-timer'])('the preset %s passes', async (appId) => {
   await desktop.shell.locator(`[data-app="${appId}"]`).waitFor();
   expect(await findBlockers(appId)).toEqual([]);
+});
+
+test.each<[string, App]>([
+  [
+    'imports a file',
+    { ...exporter, onClick: 'throw new Error((await kivostrell.fs.pick({})).message)' },
+  ],
+  [
+    'has a start screen',
+    {
+      body: '<button>Restart</button><p style="position: fixed; inset: 0"><button>Play</button>',
+      style: 'p { margin: 0; padding: 99px }',
+    },
+  ],
+  [
+    'exports by a download',
+    { ...exporter, body: '<a download="a.txt" href="data:text/plain,a">Export</a>' },
+  ],
+])('an app that %s passes, and nothing reaches the user', async (name, app) => {
+  const blockers = await findBlockers(install(`app.local.${name.replaceAll(' ', '-')}`, app));
+  expect(blockers.filter((text) => !text.includes('is covered by'))).toEqual([]);
+  expect(await desktop.asked()).toEqual([]);
+  expect(existsSync(join(desktop.home, 'Downloads', 'a.txt'))).toBe(false);
+});
+
+test('a user who types during the self-test loses no key and gets none', async () => {
+  const appId = install('app.local.typist', {
+    body: '<input><button class="main">Run</button>',
+    onClick: "window.sent = document.querySelector('input').value",
+  });
+  const page = await openApp(desktop, appId);
+  const search = desktop.shell.getByPlaceholder('Search apps');
+  await search.click();
+  let isRunning = true;
+  const blockers = findBlockers(appId).finally(() => {
+    isRunning = false;
+  });
+  let typed = '';
+  // Keys sent to the window go to whichever of its pages has the focus, like the user's own.
+  for (; isRunning; typed += 'x') await desktop.frame.keyboard.press('x');
+  expect(await blockers).toEqual([]);
+  expect(await page.evaluate('sent')).toBe('KivoStrell self-test');
+  await expect.poll(() => search.inputValue()).toBe(typed);
+  await search.fill('');
+  await search.blur();
 });
 
 test('a repaired app passes in spite of its old errors and the file of its last test', async () => {

@@ -1,10 +1,13 @@
 // Drives an app's page through a list of steps, within a time budget.
+
+import type { Page } from '@kivostrell/desktop-runtime/interface';
 import {
   estimateSandboxInteractTimeoutMs,
   listSteps,
 } from '../../../contracts/cli-bridge/interaction-budget.ts';
 import type { InteractResponse, StepResult } from '../../../contracts/cli-bridge/runtime.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { BrowserCdpSession } from '../../page-debugger/cdp-session.ts';
 import { BridgeError, type BridgeRequest, invalid } from '../http.ts';
 import { runStep, type StepContext } from './interaction-steps.ts';
 import { PageOperations } from './page-operations.ts';
@@ -49,6 +52,7 @@ async function runSandboxInteract(
     takeSnapshot: () => buildRuntimeSnapshot(appId, { includeScreenshot }),
     oldValues: input.restoreValue === true ? [] : undefined,
   };
+  const allowFileChoosers = await suppressFileChoosers(page);
   try {
     const results: StepResult[] = [];
     for (const step of listSteps(input.steps)) {
@@ -61,8 +65,19 @@ async function runSandboxInteract(
     const failed = results.find(({ ok }) => !ok);
     return { ok: !failed, appId, error: failed?.error, results, restores, snapshot };
   } finally {
+    allowFileChoosers();
     release();
   }
+}
+
+/** A click on a file input would open a native dialog. If the page hangs, the steps report that. */
+async function suppressFileChoosers(page: Page): Promise<() => void> {
+  const session = new BrowserCdpSession(page, { domains: ['Page'], timeoutMs: 2_000 });
+  const intercept = (enabled: boolean) =>
+    session.send('Page.setInterceptFileChooserDialog', { enabled }).catch(() => {});
+  await session.attach().catch(() => {});
+  await intercept(true);
+  return () => void intercept(false).then(() => session.detach());
 }
 
 async function restoreValues({ oldValues = [], operations, signal }: StepContext) {

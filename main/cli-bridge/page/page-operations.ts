@@ -1,8 +1,11 @@
-// Reading a page and driving it with real input, one operation at a time.
+// Reading a page and driving it, one operation at a time. Input is real unless the user is typing.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import type { InteractionPoint, Point, ValueRead } from '../../../contracts/cli-bridge/runtime.ts';
+import { describeKeyPress } from '../../debug/simulate/keys.ts';
+import { imitateKey, imitateMouse } from '../../debug/simulate/scripted-input.ts';
+import { isUserTypingOutside } from '../../debug/simulate/user-typing.ts';
 import { enqueueRuntimeEvidence, runtimeEval } from './evidence-queue.ts';
 import {
   findEditable,
@@ -64,23 +67,24 @@ export class PageOperations {
     return this.#run('read viewport', callSource(readViewport));
   }
 
-  async click({ x, y }: Point): Promise<void> {
-    await this.#input('click', () => this.#page.sendInput({ type: 'click', x, y }));
+  async click(point: Point): Promise<void> {
+    await this.#input('click', (device) => device.click(point));
     await sleep(CLICK_SETTLE_MS);
   }
 
   /** Clicks the point and types. With a selector, the text replaces that field's content. */
-  async type({ x, y }: Point, selector: string | undefined, text: string): Promise<void> {
-    await this.#input('type', async () => {
-      await this.#page.sendInput({ type: 'click', x, y });
+  async type(point: Point, selector: string | undefined, text: string): Promise<void> {
+    await this.#input('type', async (device) => {
+      await device.click(point);
       await sleep(CLICK_SETTLE_MS);
       if (selector) await this.#page.run(callSource(selectContent, selector));
-      await this.#page.insertText(text);
+      await device.insertText(text);
     });
     await sleep(INPUT_SETTLE_MS);
   }
 
   async scroll({ x, y }: Point, deltaX: number, deltaY: number): Promise<void> {
+    // The wheel works without the focus too.
     await this.#input('scroll', () =>
       this.#page.sendInput({ type: 'wheel', x, y, deltaX, deltaY }),
     );
@@ -88,10 +92,8 @@ export class PageOperations {
   }
 
   sendKey(key: string): Promise<void> {
-    return this.#input('key', () =>
-      [...key].length === 1
-        ? this.#page.insertText(key)
-        : this.#page.sendInput({ type: 'key', key }),
+    return this.#input('key', (device) =>
+      [...key].length === 1 ? device.insertText(key) : device.pressKey(key),
     );
   }
 
@@ -99,8 +101,34 @@ export class PageOperations {
     return runtimeEval(this.#page, script, label, SCRIPT_TIMEOUT_MS);
   }
 
-  #input(label: string, send: () => Promise<void>): Promise<void> {
+  #input(label: string, send: (device: Device) => Promise<void>): Promise<void> {
     const page = this.#page;
-    return enqueueRuntimeEvidence(page, label, INPUT_TIMEOUT_MS, () => page.withFocus(send));
+    return enqueueRuntimeEvidence(page, label, INPUT_TIMEOUT_MS, async () =>
+      (await isUserTypingOutside(page))
+        ? send(imitatedDevice(page))
+        : page.withFocus(() => send(realDevice(page))),
+    );
   }
+}
+
+interface Device {
+  click(point: Point): Promise<void>;
+  insertText(text: string): Promise<void>;
+  pressKey(key: string): Promise<void>;
+}
+
+const realDevice = (page: Page): Device => ({
+  click: ({ x, y }) => page.sendInput({ type: 'click', x, y }),
+  insertText: (text) => page.insertText(text),
+  pressKey: (key) => page.sendInput({ type: 'key', key }),
+});
+
+function imitatedDevice(page: Page): Device {
+  const run = (script: string) => page.run<void>(script, { asUser: true });
+  return {
+    click: ({ x, y }) =>
+      run(callSource(imitateMouse, { path: [{ x, y }], button: 'left', clickCount: 1 })),
+    insertText: (text) => run(`document.execCommand('insertText', false, ${JSON.stringify(text)})`),
+    pressKey: (key) => run(callSource(imitateKey, describeKeyPress(key))),
+  };
 }

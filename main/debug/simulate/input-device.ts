@@ -1,15 +1,10 @@
-// Sends a simulation's input. Real clicks and keys need the window's keyboard focus, so they would
-// swallow what the user is typing elsewhere. While the user is in a text field they are imitated.
+// Sends a simulation's input. While the user is in a text field, clicks and keys are imitated.
 import { callSource } from '@kivostrell/desktop-runtime';
-import type { Page } from '@kivostrell/desktop-runtime/interface';
 import type { Point } from '../../../contracts/debug/simulate.ts';
-import { getAppViewManager } from '../../app-views/current-manager.ts';
-import { getDesktop } from '../../core/desktop.ts';
 import { type LivePage, PageTimeout, within } from '../page/live-page.ts';
 import type { KeyPress } from './keys.ts';
 import { imitateKey, imitateMouse, type MouseGesture } from './scripted-input.ts';
-
-const FOCUS_QUERY_TIMEOUT_MS = 300;
+import { isUserTypingOutside } from './user-typing.ts';
 
 export class InputDevice {
   readonly #live: LivePage;
@@ -88,25 +83,7 @@ export class InputDevice {
       : Promise.reject(new PageTimeout('Global timeout exceeded'));
   }
 
-  /** A page that doesn't answer in time counts as typed in. */
-  async #isUserTyping(): Promise<boolean> {
-    const views =
-      getAppViewManager()
-        ?.listViews()
-        .filter(({ view }) => view.window && view.isVisible) ?? [];
-    const others = [...getDesktop().windows, ...views]
-      .map(({ page }) => page)
-      .filter((page) => page !== this.#live.entry.page);
-    const ask = (page: Page) =>
-      within(FOCUS_QUERY_TIMEOUT_MS, page.run<boolean>(callSource(hasTextFocus))).catch(() => true);
-    return (await Promise.all(others.map(ask))).includes(true);
+  #isUserTyping(): Promise<boolean> {
+    return isUserTypingOutside(this.#live.entry.page);
   }
-}
-
-/** Runs in a page. What has the focus inside a frame or a shadow root is unknown, so they count. */
-function hasTextFocus(): boolean {
-  const element = document.activeElement;
-  return (
-    document.hasFocus() && Boolean(element?.matches(':read-write, iframe') || element?.shadowRoot)
-  );
 }

@@ -64,6 +64,7 @@ function render() {
   for (const button of modeButtons) button.ariaPressed = button.dataset.mode === timer.mode;
   $('toggle').textContent = t(timer.endsAt ? 'pause' : isIdle(timer) ? 'start' : 'resume');
   $('status').textContent = statusText();
+  $('reset').disabled = isIdle(timer);
   $('minutes').disabled = !isIdle(timer);
   $('minutes').value = timer.minutes[timer.mode];
 
