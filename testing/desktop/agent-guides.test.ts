@@ -33,8 +33,8 @@ test('an app made of all samples passes the checks, and every sample does what i
     'manifest.json': JSON.stringify(manifest),
     'handlers.json': handlers.replace('[]', `[${tool}]`),
     'icons/icon.svg': samples('svg').join(''),
-    'app.css': samples('css').join('\n'),
-    'app.js': `${code}\nwindow.samples = { ${functions} };`,
+    'code/app.css': samples('css').join('\n'),
+    'code/app.js': `${code}\nwindow.samples = { ${functions} };`,
     'index.html': samples('html').join(''),
   };
   const readGuides = ['APP_RULES', 'SANDBOX_CAPABILITIES', 'DESIGN_GUIDE'].map((name) => ({
