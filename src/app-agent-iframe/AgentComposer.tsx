@@ -1,12 +1,13 @@
 import type { SendOptions } from '@kivostrell/agent-sdk/client';
 import { IconButton, Spinner, Textarea } from '@kivostrell/ui';
 import { Composition, isComposing } from '@kivostrell/ui/input-method';
-import { ArrowUp, File as FileIcon, Folder, Image, Paperclip, Square } from 'lucide-react';
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { ArrowUp, File as FileIcon, Folder, Image, Square } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { messageOf } from '../../contracts/message-of.ts';
 import { MentionMenu, mentionOptionId } from '../desktop-shell/a2a/MentionMenu.tsx';
 import { type A2AMentionOption, hasMention } from '../desktop-shell/a2a/mention-resolver.ts';
 import { useMentions } from '../desktop-shell/a2a/use-mentions.ts';
+import { AttachButton, takePastedFiles } from '../desktop-shell/chat/composer/AttachButton.tsx';
 import { Chip } from '../desktop-shell/chat/composer/Chips.tsx';
 import { focusComposer, isComposerFocused } from '../desktop-shell/chat/composer/focus.ts';
 import { usePaneFileDrop } from '../desktop-shell/pane-file-drop.ts';
@@ -46,12 +47,11 @@ export function AgentComposer({ mentionOptions, isAnswering, onSend, onStop }: A
   const [notice, setNotice] = useState('');
   const mentions = useMentions(mentionOptions, draft, setDraft);
   const composition = useRef(new Composition());
-  const picker = useRef<HTMLInputElement>(null);
   const listId = useId();
   const hasContent = Boolean(draft.trim()) || staged.some(({ state }) => state !== 'failed');
 
   const noteSkipped = (isStaged: boolean) => setNotice(isStaged ? '' : t('appAgent.filesSkipped'));
-  const addFiles = (files: Iterable<File>) => noteSkipped([...files].map(stageFile).every(Boolean));
+  const addFiles = (files: File[]) => noteSkipped(files.map(stageFile).every(Boolean));
   usePaneFileDrop((file) => stageFile(file) || noteSkipped(false));
   useEffect(() => {
     const takeFocus = () => document.hasFocus() && isComposerFocused() && focusComposer();
@@ -91,13 +91,6 @@ export function AgentComposer({ mentionOptions, isAnswering, onSend, onStop }: A
       void submit();
     }
   };
-  const handlePaste = (event: ClipboardEvent) => {
-    const { files, types } = event.clipboardData;
-    // Office programs put an image of the copied text on the clipboard too.
-    if (files.length === 0 || (types.includes('text/plain') && types.includes('text/html'))) return;
-    event.preventDefault();
-    addFiles(files);
-  };
 
   return (
     <div className="px-3.5 pb-2.5">
@@ -122,27 +115,10 @@ export function AgentComposer({ mentionOptions, isAnswering, onSend, onStop }: A
           onKeyDown={handleKeyDown}
           onCompositionStart={() => composition.current.start()}
           onCompositionEnd={() => composition.current.end()}
-          onPaste={handlePaste}
+          onPaste={(event) => takePastedFiles(event, addFiles)}
         />
         <div className="flex items-center gap-0.5 p-1.5">
-          <IconButton
-            icon={Paperclip}
-            label={t('composer.attachFiles')}
-            className={roundButton}
-            onClick={() => picker.current?.click()}
-          />
-          <input
-            ref={picker}
-            type="file"
-            multiple
-            hidden
-            onChange={(event) => {
-              addFiles(event.target.files ?? []);
-              // Reset, so that choosing the same file again fires a change event.
-              event.target.value = '';
-              focusComposer();
-            }}
-          />
+          <AttachButton className={roundButton} onFiles={addFiles} />
           <IconButton
             icon={Folder}
             label={t('appAgent.attachFolder')}

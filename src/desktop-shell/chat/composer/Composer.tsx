@@ -1,8 +1,8 @@
 // The message input, which a decision card replaces while the agent waits for an answer.
 import { cx, IconButton, Textarea } from '@kivostrell/ui';
 import { Composition, isComposing } from '@kivostrell/ui/input-method';
-import { ArrowUp, Paperclip } from 'lucide-react';
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useRef } from 'react';
+import { ArrowUp } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { isActive } from '../../../store/apps/pending-slice.ts';
@@ -16,6 +16,7 @@ import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { useGateOf } from '../gates/use-gate.ts';
 import { ContextRingButton } from '../model/ContextRingButton.tsx';
 import { ModelSelectorButton } from '../model/ModelSelectorButton.tsx';
+import { AttachButton, takePastedFiles } from './AttachButton.tsx';
 import { attachFile } from './attach-file.ts';
 import { ChatModeToggle } from './ChatModeToggle.tsx';
 import { Chips } from './Chips.tsx';
@@ -58,7 +59,6 @@ function MessageInput(pane: ChatPane) {
   const sendDraft = useSendDraft(pane);
   const isSending = useRef(false);
   const composition = useRef(new Composition());
-  const picker = useRef<HTMLInputElement>(null);
   const listId = useId();
   usePaneFileDrop(addFile);
   usePersistedDraft();
@@ -101,15 +101,7 @@ function MessageInput(pane: ChatPane) {
     if (isForList || isSend) event.preventDefault();
     if (isSend) void send();
   };
-  const handlePaste = (event: ClipboardEvent) => {
-    const { files: clipboardFiles, types } = event.clipboardData;
-    const pasted = [...clipboardFiles];
-    // Office programs put an image of the copied text on the clipboard too.
-    const isText = types.includes('text/plain') && types.includes('text/html');
-    if (pasted.length === 0 || isText) return;
-    event.preventDefault();
-    pasted.forEach(addFile);
-  };
+  const addFiles = (chosen: File[]) => chosen.forEach(addFile);
   const selectedCommand = slash.commands[slash.selectedIndex];
   const selectedOptionId = selectedCommand
     ? commandOptionId(selectedCommand.name)
@@ -146,27 +138,10 @@ function MessageInput(pane: ChatPane) {
         onKeyDown={handleKeyDown}
         onCompositionStart={() => composition.current.start()}
         onCompositionEnd={() => composition.current.end()}
-        onPaste={handlePaste}
+        onPaste={(event) => takePastedFiles(event, addFiles)}
       />
       <div className="flex items-center gap-2 p-2">
-        <IconButton
-          icon={Paperclip}
-          label={t('composer.attachFiles')}
-          className={roundButton}
-          onClick={() => picker.current?.click()}
-        />
-        <input
-          ref={picker}
-          type="file"
-          multiple
-          hidden
-          onChange={(event) => {
-            [...(event.target.files ?? [])].forEach(addFile);
-            // Reset, so that choosing the same file again fires a change event.
-            event.target.value = '';
-            focusComposer();
-          }}
-        />
+        <AttachButton className={roundButton} onFiles={addFiles} />
         <ChatModeToggle />
         <span className="flex-1" />
         <ModelSelectorButton />
