@@ -5,11 +5,14 @@ import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
 import { APP_AGENT_CHAT_PERMISSION } from '../app-permissions/permission-rules.ts';
 import { usePermissions } from '../app-permissions/use-permissions.ts';
 
-/** `opened` and `collapsed` are the user's doing; the other two are the manifest's default. */
+/** `shown` is open by default and `opened` by the user; `unopened` has not been mounted yet. */
 export type AgentPanelState = 'shown' | 'opened' | 'unopened' | 'collapsed';
 
+/** In a narrower window, the editor and this panel together leave the app no room. */
+const minWidthForBothPx = 1200;
+
 /** Undefined for an app that has no agent, or whose agent chat the user has switched off. */
-export function useAgentPanel(manifest: KivoAppManifest) {
+export function useAgentPanel(manifest: KivoAppManifest, isEditorShown: boolean) {
   const { rows } = usePermissions(manifest);
   const [choice, setChoice] = useState<AgentPanelState>();
   const button = useRef<HTMLButtonElement>(null);
@@ -20,6 +23,11 @@ export function useAgentPanel(manifest: KivoAppManifest) {
       }),
     [manifest.id],
   );
+  useEffect(() => {
+    if (isEditorShown && innerWidth < minWidthForBothPx) {
+      setChoice((now) => (now && now !== 'unopened' ? 'collapsed' : 'unopened'));
+    }
+  }, [isEditorShown]);
   if (!rows?.some((row) => row.capability === APP_AGENT_CHAT_PERMISSION && row.isGranted)) {
     return undefined;
   }

@@ -11,6 +11,7 @@ import { BranchControls } from '../branch/BranchControls.tsx';
 import { BranchSession } from '../branch/branch-session.ts';
 import { MainAppReadOnlyOverlay } from '../branch/MainAppReadOnlyOverlay.tsx';
 import { ElementPicker } from '../element-edit/ElementPicker.tsx';
+import { useSharing } from '../share/use-sharing.tsx';
 import { AppToolbar, EditButton, PickElementButton } from './AppToolbar.tsx';
 import { requestAppChange } from './request-app-change.ts';
 import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
@@ -33,7 +34,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
   const appId = appIdOf(app);
   const t = useT();
   const editor = useEditor(appId);
-  const agent = useAgentPanel(app.package.manifest);
+  const agent = useAgentPanel(app.package.manifest, editor.state === 'shown');
   const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
   const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
   const canPick = isVisible && editor.state === 'shown' && !isOnMain;
@@ -42,6 +43,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
   useEffect(() => {
     if (isVisible) useAppStore.getState().setAppViewedVersion(appId, app.updatedAt);
   }, [isVisible, appId, app.updatedAt]);
+  const sharing = useSharing(app);
 
   return (
     <>
@@ -51,7 +53,9 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
         )}
         <EditButton appId={appId} state={editor.state} onClick={editor.toggle} />
         {agent && <AgentButton ref={agent.button} isOpen={agent.isOpen} onClick={agent.toggle} />}
+        {sharing.button}
       </AppToolbar>
+      {sharing.bar}
       {editor.state === 'shown' && <BranchControls appId={appId} session={editor.branch} />}
       {/* Side panels belong in this row: the view keeps to the room that they leave. */}
       <div className="flex min-h-0 flex-1">
