@@ -25,7 +25,7 @@ export async function startSteppedModel() {
     /** The request that waits for the next step. */
     nextRequest,
     /** Calls a tool, and returns its result as the model gets it. */
-    async use(name: string, input: Record<string, unknown> = {}): Promise<string> {
+    async callTool(name: string, input: Record<string, unknown> = {}): Promise<string> {
       await answer({ tools: [{ name, input }] });
       const blocks: { type: string; content: string }[] = (await nextRequest()).body.messages.at(
         -1,

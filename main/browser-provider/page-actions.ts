@@ -6,7 +6,7 @@ import { imitateKey } from '../debug/simulate/scripted-input.ts';
 import { withWriteInputLock } from './input-lock.ts';
 import { clamp } from './limits.ts';
 import { isDocumentGone, type PageDriver, poll, REFS } from './page-driver.ts';
-import { followLoad, waitForLoad } from './page-load.ts';
+import { followLoad, waitForLoad, waitForStart } from './page-load.ts';
 import { extractData } from './page-scripts/extract.ts';
 import { testCondition } from './page-scripts/read.ts';
 import {
@@ -119,10 +119,11 @@ function write({ page, run }: PageDriver, action: string, script: string): Promi
     );
   return followLoad(page, async (load) => {
     const result = await withWriteInputLock(page, `browser_${action}`, observe);
+    if (result.ok && result.isLeaving) await waitForStart(load);
     if (!result.ok || !load.hasStarted) return result;
     const hasEnded = await waitForLoad(page, () => load.isDomReady);
     const navigation = { url: page.url, error: load.failure, isLoading: !hasEnded };
     // What the script observed was the previous document.
-    return { ...result, effects: undefined, navigation };
+    return { ...result, effects: undefined, isLeaving: undefined, navigation };
   });
 }

@@ -5,6 +5,7 @@ import { describeFailure } from '../browser-host/web-page.ts';
 import { poll } from './page-driver.ts';
 
 export const LOAD_TIMEOUT_MS = 15_000;
+const START_TIMEOUT_MS = 3000;
 const CHECK_INTERVAL_MS = 10;
 
 export interface LoadProgress {
@@ -45,6 +46,10 @@ export function waitForLoad(page: Page, isEnough: () => boolean, timeoutMs = LOA
   const isOver = () => isEnough() || page.isDestroyed || !page.isLoading;
   return poll(isOver, Boolean, timeoutMs, CHECK_INTERVAL_MS);
 }
+
+/** For a load that has been asked for. The browser's first event takes a moment. */
+export const waitForStart = (load: LoadProgress) =>
+  poll(() => load.hasStarted, Boolean, START_TIMEOUT_MS, CHECK_INTERVAL_MS);
 
 export function assertLoaded(page: Page, { failure }: LoadProgress): void {
   if (page.isDestroyed) throw new Error('NAVIGATION_FAILED: the web view was destroyed');

@@ -48,18 +48,19 @@ async function ask(message: string): Promise<void> {
   await input.press('Enter');
 }
 
-const use = (tool: string, input?: Record<string, unknown>) => model.use(`browser_${tool}`, input);
-const useJson = async (tool: string, input?: Record<string, unknown>) => {
-  const result = await use(tool, input);
+const call = (tool: string, input?: Record<string, unknown>) =>
+  model.callTool(`browser_${tool}`, input);
+const callJson = async (tool: string, input?: Record<string, unknown>) => {
+  const result = await call(tool, input);
   expect(result).toMatch(/^[{[]/);
   return JSON.parse(result);
 };
-const open = (path: string) => useJson('navigate', { url: site.url + path });
-const evaluate = (script: string) => use('eval', { script });
+const open = (path: string) => callJson('navigate', { url: site.url + path });
+const evaluate = (script: string) => call('eval', { script });
 
 /** Takes a snapshot, and returns a lookup of refs by role and name. */
 async function snapshot(): Promise<(role: string, name: string) => string | undefined> {
-  const lines = (await use('snapshot')).split('\n');
+  const lines = (await call('snapshot')).split('\n');
   return (role, name) =>
     lines.find((line) => line.includes(`] ${role} "${name}"`))?.match(/ref_\d+/)?.[0];
 }
@@ -67,7 +68,7 @@ async function snapshot(): Promise<(role: string, name: string) => string | unde
 /** Starts a download, PDF save or upload, and returns how it ended. */
 async function runTask(tool: string, input: object): Promise<string | undefined> {
   const protocolVersion = tool === 'upload' ? '3B' : '3A';
-  const { taskId } = await useJson(tool, { protocolVersion, ...input });
+  const { taskId } = await callJson(tool, { protocolVersion, ...input });
   const end = new RegExp(`${taskId}.*"status":"(\\w+)","terminal":true`);
   await expect.poll(desktop.output).toMatch(end);
   return end.exec(desktop.output())?.[1];
@@ -76,22 +77,24 @@ async function runTask(tool: string, input: object): Promise<string | undefined>
 test('the agent signs in, fills a form and uploads the file that the user picks', async () => {
   expect(await open('/login')).toEqual({ title: 'Sign in', url: `${site.url}/login` });
   let refOf = await snapshot();
-  await use('fill', { ref: refOf('input', 'user'), value: 'ada' });
-  await use('fill', { ref: refOf('input', 'password'), value: 'secret', pressEnter: true });
-  expect(await use('read_page')).toBe('Signed in as ada');
+  await call('fill', { ref: refOf('input', 'user'), value: 'ada' });
+  await call('fill', { ref: refOf('input', 'password'), value: 'secret', pressEnter: true });
+  expect(await call('read_page')).toBe('Signed in as ada');
   await expect.poll(browser.titles).toEqual(['Account']);
 
   await open('/form');
-  await use('wait', { selector: '#nickname' });
+  await call('wait', { selector: '#nickname' });
   refOf = await snapshot();
-  await use('fill', { ref: refOf('input', 'name'), value: 'Ada' });
-  await use('fill', { selector: '#name', value: ' "L"', clear: false });
-  await use('click', { selector: '#message' });
-  await use('keyboard', { text: 'Hello!' });
-  await use('keyboard', { key: 'Backspace' });
-  await use('click', { ref: refOf('input', 'agree') });
-  await use('select', { selector: '#color', text: 'Green' });
-  expect(await use('select', { selector: '#color', value: 'blue' })).toContain('ELEMENT_NOT_FOUND');
+  await call('fill', { ref: refOf('input', 'name'), value: 'Ada' });
+  await call('fill', { selector: '#name', value: ' "L"', clear: false });
+  await call('click', { selector: '#message' });
+  await call('keyboard', { text: 'Hello!' });
+  await call('keyboard', { key: 'Backspace' });
+  await call('click', { ref: refOf('input', 'agree') });
+  await call('select', { selector: '#color', text: 'Green' });
+  expect(await call('select', { selector: '#color', value: 'blue' })).toContain(
+    'ELEMENT_NOT_FOUND',
+  );
 
   const file = join(desktop.home, 'cv.txt');
   writeFileSync(file, 'my life');
@@ -108,10 +111,10 @@ test('the agent signs in, fills a form and uploads the file that the user picks'
   expect(await evaluate('changes')).toBe('1');
 
   // React's output appears, which moves the button to another position.
-  await use('fill', { ref: refOf('input', 'nickname'), value: 'Countess' });
-  expect(await use('read_page', { selector: '#nickname-state' })).toBe('Countess');
-  expect(await use('click', { ref: refOf('button', 'Send') })).toContain('take a new snapshot');
-  expect(await useJson('click', { ref: (await snapshot())('button', 'Send') })).toMatchObject({
+  await call('fill', { ref: refOf('input', 'nickname'), value: 'Countess' });
+  expect(await call('read_page', { selector: '#nickname-state' })).toBe('Countess');
+  expect(await call('click', { ref: refOf('button', 'Send') })).toContain('take a new snapshot');
+  expect(await callJson('click', { ref: (await snapshot())('button', 'Send') })).toMatchObject({
     navigation: { url: `${site.url}/submit` },
   });
   expect(site.submissions).toEqual([
@@ -171,18 +174,18 @@ test('a dialog comes back to the agent, whose answer reaches the page', async ()
     [{ selector: 'button' }, { action: 'accept' }, 'alerted'],
   ] as const;
   for (const [target, response, answer] of cases) {
-    expect(await useJson('click', target)).toMatchObject({ pending_dialog: true });
-    expect(await use('snapshot')).toContain('DIALOG_PENDING');
-    expect(await useJson('dialog', { action: 'list' })).toHaveLength(1);
-    await use('dialog', response);
-    expect(await use('read_page', { selector: '#answer' })).toBe(answer);
+    expect(await callJson('click', target)).toMatchObject({ pending_dialog: true });
+    expect(await call('snapshot')).toContain('DIALOG_PENDING');
+    expect(await callJson('dialog', { action: 'list' })).toHaveLength(1);
+    await call('dialog', response);
+    expect(await call('read_page', { selector: '#answer' })).toBe(answer);
   }
 
   // Between the agent's calls, the page and its dialogs belong to the user.
   const tab = await browser.pageAt(`${site.url}/dialogs`);
   await tab.evaluate("setTimeout(() => document.querySelectorAll('button')[1].click())");
   await desktop.frame.getByRole('button', { name: 'OK' }).click();
-  expect(await useJson('dialog', { action: 'list' })).toEqual([]);
+  expect(await callJson('dialog', { action: 'list' })).toEqual([]);
 
   expect(await evaluate("confirm('Leave?')")).toContain('pending_dialog');
   expect(await open('/account')).toMatchObject({ title: 'Account' });
@@ -190,45 +193,48 @@ test('a dialog comes back to the agent, whose answer reaches the page', async ()
 
 test('reading: text, links, images, console, screenshots and failed requests', async () => {
   expect(await open('/slow?ms=400')).toMatchObject({ title: 'Slow' });
-  expect(await use('navigate', { url: `${site.url}/broken` })).toMatch(/^NAVIGATION_FAILED: /);
-  await useJson('navigate', { url: PUBLIC_SITE });
-  expect(await use('extract_data', { type: 'text' })).toContain('See here for prices.');
-  await use('console');
+  expect(await call('navigate', { url: `${site.url}/broken` })).toMatch(/^NAVIGATION_FAILED: /);
+  await callJson('navigate', { url: PUBLIC_SITE });
+  expect(await call('extract_data', { type: 'text' })).toContain('See here for prices.');
+  await call('console');
   await evaluate(`console.warn('careful', { n: 1 });
     document.body.insertAdjacentHTML('afterbegin', '<a href="/${'x'.repeat(300)}"><img src="/i.png"></a>');
     document.body.style.height = '5000px'`);
-  expect(await useJson('console')).toMatchObject([{ level: 'warn', message: 'careful {"n":1}' }]);
-  expect(await useJson('get_images')).toMatchObject([{ src: `${PUBLIC_SITE}/i.png` }]);
-  expect(await useJson('extract_data', { type: 'links', budget: { maxChars: 0 } })).toMatchObject({
+  expect(await callJson('console')).toMatchObject([{ level: 'warn', message: 'careful {"n":1}' }]);
+  expect(await callJson('get_images')).toMatchObject([{ src: `${PUBLIC_SITE}/i.png` }]);
+  expect(await callJson('extract_data', { type: 'links', budget: { maxChars: 0 } })).toMatchObject({
     items: [{ text: '' }],
     nextCursor: 'cursor:1',
   });
-  expect(await useJson('scroll', { pixels: 700 })).toMatchObject({ scrollY: 700 });
-  expect(await use('wait', { text: 'never', timeout: 0 })).toContain('Timeout after 0ms');
-  await use('screenshot', { selector: 'h1' });
+  expect(await callJson('scroll', { pixels: 700 })).toMatchObject({ scrollY: 700 });
+  expect(await call('wait', { text: 'never', timeout: 0 })).toContain('Timeout after 0ms');
+  await call('screenshot', { selector: 'h1' });
   expect(JSON.stringify((await model.nextRequest()).body.messages.at(-1))).toContain('iVBORw0KGgo');
 
   await evaluate("setInterval(() => ['/status/500?token=abc', '/'].map((url) => fetch(url)), 200)");
-  const { events } = await useJson('network', { protocolVersion: '3C', mode: 'errors' });
+  const { events } = await callJson('network', { protocolVersion: '3C', mode: 'errors' });
   expect([...new Set(events.map(({ url }: { url: string }) => url))]).toEqual([
     `${PUBLIC_SITE}/status/500?token=%5BREDACTED%5D`,
   ]);
 });
 
 test('the agent manages tabs, and the tab strip follows', async () => {
-  const { tabHandle: first } = await useJson('active_tab');
-  const { tabHandle: second } = await useJson('new_tab', { url: `${site.url}/account` });
+  const { tabHandle: first } = await callJson('active_tab');
+  const { tabHandle: second } = await callJson('new_tab', { url: `${site.url}/account` });
   await open('/dialogs');
-  expect(await useJson('back')).toMatchObject({ tab: { url: `${site.url}/account` } });
-  expect(await useJson('forward')).toMatchObject({ tab: { url: `${site.url}/dialogs` } });
+  const activeTab = async () => (await callJson('active_tab')).tab;
+  await expect.poll(activeTab).toMatchObject({ canBack: true });
+  expect(await callJson('back')).toMatchObject({ tab: { url: `${site.url}/account` } });
+  await expect.poll(activeTab).toMatchObject({ canForward: true });
+  expect(await callJson('forward')).toMatchObject({ tab: { url: `${site.url}/dialogs` } });
   await evaluate('marker = 1');
-  await useJson('reload', { force: true });
+  await callJson('reload', { force: true });
   expect(await evaluate('typeof marker')).toBe('undefined');
   await expect.poll(browser.titles).toEqual(['Test site', 'Dialogs']);
-  await use('switch_tab', { tabHandle: first });
+  await call('switch_tab', { tabHandle: first });
   expect(await evaluate('location.origin')).toBe(PUBLIC_SITE);
-  await use('close_tab', { tabHandle: first });
-  expect(await useJson('list_tabs')).toMatchObject({
+  await call('close_tab', { tabHandle: first });
+  expect(await callJson('list_tabs')).toMatchObject({
     tabs: [{ tabHandle: second, isActive: true }],
   });
   await expect.poll(browser.titles).toEqual(['Dialogs']);
@@ -240,10 +246,10 @@ test('the agent works on while the user types or looks elsewhere, and recovers a
   await draft.click();
   const typed = 'The user keeps on typing here';
   const typing = desktop.frame.keyboard.type(typed, { delay: 30 });
-  await use('click', { selector: '#message' });
-  await use('keyboard', { text: 'agent' });
-  await use('fill', { selector: '#name', value: 'agent' });
-  await use('screenshot');
+  await call('click', { selector: '#message' });
+  await call('keyboard', { text: 'agent' });
+  await call('fill', { selector: '#name', value: 'agent' });
+  await call('screenshot');
   await typing;
   expect(await draft.inputValue()).toBe(typed);
   expect(await evaluate("[message.value, document.querySelector('#name').value]")).toBe(
@@ -251,17 +257,17 @@ test('the agent works on while the user types or looks elsewhere, and recovers a
   );
 
   await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
-  const { tabHandle } = await useJson('new_tab', { url: `${site.url}/many?count=3` });
-  await use('click', { ref: (await snapshot())('button', 'Item 2') });
+  const { tabHandle } = await callJson('new_tab', { url: `${site.url}/many?count=3` });
+  await call('click', { ref: (await snapshot())('button', 'Item 2') });
   expect(await evaluate('[document.title, innerWidth > 300]')).toBe('["Item 2",true]');
 
   const tab = await browser.pageAt(`${site.url}/many?count=3`);
   const session = await tab.context().newCDPSession(tab);
   session.send('Page.crash').catch(() => {});
   await browser.chrome.getByText('This tab has crashed').waitFor({ state: 'attached' });
-  expect(await use('read_page')).toContain('TAB_CRASHED');
+  expect(await call('read_page')).toContain('TAB_CRASHED');
   expect(await open('/account')).toMatchObject({ title: 'Account' });
-  await use('close_tab', { tabHandle });
+  await call('close_tab', { tabHandle });
   await openBrowser(desktop);
 });
 
@@ -271,8 +277,10 @@ async function expectConfinement(): Promise<void> {
   const ownPage = browser.chrome.url();
   for (const url of [`file://${secret}`, `kivostrell://apps/${BROWSER_APP_ID}/`, ownPage]) {
     await open('/account');
-    expect(await use('navigate', { url })).toMatch(/^Wrong arguments|^NAVIGATION_FAILED: rejected/);
-    expect(await use('cdp', { method: 'Page.navigate', params: { url } })).toMatch(
+    expect(await call('navigate', { url })).toMatch(
+      /^Wrong arguments|^NAVIGATION_FAILED: rejected/,
+    );
+    expect(await call('cdp', { method: 'Page.navigate', params: { url } })).toMatch(
       /^NAVIGATION_FAILED/,
     );
     const address = JSON.stringify(url);
@@ -299,9 +307,11 @@ async function expectConfinement(): Promise<void> {
     'Target.getTargets',
     'Input.dispatchDragEvent',
   ]) {
-    expect(await use('cdp', { method, params: { files: [secret] } })).toMatch(/^PERMISSION_DENIED/);
+    expect(await call('cdp', { method, params: { files: [secret] } })).toMatch(
+      /^PERMISSION_DENIED/,
+    );
   }
-  expect(await useJson('cdp', { method: 'Page.getLayoutMetrics' })).toHaveProperty(
+  expect(await callJson('cdp', { method: 'Page.getLayoutMetrics' })).toHaveProperty(
     'cssContentSize',
   );
 }
@@ -340,7 +350,7 @@ test('no tool reaches local files, our own pages, cookies or a path of its choic
     ['wait', { expression: 'localStorage.token' }, 'PERMISSION_DENIED'],
     ['cookies', { action: 'list' }, 'There is no tool'],
   ];
-  for (const [tool, input, refusal] of refusals) expect(await use(tool, input)).toContain(refusal);
+  for (const [tool, input, refusal] of refusals) expect(await call(tool, input)).toContain(refusal);
 
   const url = `${site.url}/download/a.txt`;
   await runTask('download', { ...download, url, suggestedFilename: '../../.profile.txt' });
@@ -352,20 +362,20 @@ test("the main chat gets a private window without the user's cookies, and leaves
   await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
   await say(desktop.shell, 'Look something up');
   expect(await open('/account')).toMatchObject({ title: 'Account' });
-  expect(await use('read_page')).toBe('Signed out');
-  expect(await useJson('cookies', { action: 'list' })).toEqual([]);
-  expect(await use('list_tabs')).toContain('There is no tool');
-  await use('cookies', { action: 'set', url: site.url, name: 'user', value: 'robot' });
+  expect(await call('read_page')).toBe('Signed out');
+  expect(await callJson('cookies', { action: 'list' })).toEqual([]);
+  expect(await call('list_tabs')).toContain('There is no tool');
+  await call('cookies', { action: 'set', url: site.url, name: 'user', value: 'robot' });
   await open('/account');
-  expect(await use('read_page')).toBe('Signed in as robot');
+  expect(await call('read_page')).toBe('Signed in as robot');
   await expectConfinement();
 
   expect(await evaluate("document.title = prompt('Name?')")).toContain('pending_dialog');
-  await use('dialog', { action: 'accept', promptText: 'Grace' });
+  await call('dialog', { action: 'accept', promptText: 'Grace' });
   expect(await evaluate('document.title')).toBe('Grace');
-  await use('screenshot');
+  await call('screenshot');
   expect(JSON.stringify((await model.nextRequest()).body.messages.at(-1))).toContain('iVBORw0KGgo');
-  expect(await use('navigate', { url: `${site.url}/broken` })).toMatch(/^NAVIGATION_FAILED: /);
+  expect(await call('navigate', { url: `${site.url}/broken` })).toMatch(/^NAVIGATION_FAILED: /);
   await model.finish('Looked it up.');
   expect(await browser.titles()).toEqual(['Account']);
 });

@@ -21,6 +21,11 @@ export async function observeEffects(act: () => WriteResult, observeMs: number) 
   });
   const everything = { childList: true, subtree: true, attributes: true, characterData: true };
   observer.observe(document.documentElement, everything);
+  let isLeaving: true | undefined;
+  const noteLeaving = () => {
+    isLeaving = true;
+  };
+  addEventListener('beforeunload', noteLeaving);
   try {
     const result = act();
     if (!result.ok) return result;
@@ -30,9 +35,10 @@ export async function observeEffects(act: () => WriteResult, observeMs: number) 
     );
     const changes = { urlChanged, domMutated, focusChanged, selectionChanged };
     const noObservableChange = !Object.values(changes).includes(true);
-    return { ...result, effects: { ...changes, noObservableChange } };
+    return { ...result, isLeaving, effects: { ...changes, noObservableChange } };
   } finally {
     observer.disconnect();
+    removeEventListener('beforeunload', noteLeaving);
   }
 }
 

@@ -1,15 +1,11 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserWebBridgeTabInfo } from '../../../contracts/browser/tabs.ts';
 import * as tabs from '../../browser-host/tab-commands.ts';
 import { dialogsOf } from '../dialog-watcher.ts';
 import { assertAllowedHost, assertWebUrl } from '../guards.ts';
-import { followLoad, waitForLoad } from '../page-load.ts';
+import { followLoad, waitForLoad, waitForStart } from '../page-load.ts';
 import type { Tab } from '../tab-access.ts';
 import { absoluteUrl, optionalFlag, tabHandle } from './arguments.ts';
 import { defineProductTool, resolveTab, type ToolCall } from './product-tool.ts';
-
-/** A reload or a history step takes a moment to begin, and none begins at the history's end. */
-const LOAD_START_MS = 200;
 
 const optionalTab = { tabHandle: tabHandle.optional() };
 
@@ -30,14 +26,14 @@ const findListing = ({ appId, tabHandle }: Tab) =>
 async function loadInTab(
   call: ToolCall,
   handle: string | undefined,
-  action: string,
+  action: 'reload' | 'back' | 'forward',
   start: (appId: string, tabHandle: string) => BrowserWebBridgeTabInfo | null,
 ) {
   const tab = resolveTab(call, handle);
   await dialogsOf(tab.page).dismiss();
   await followLoad(tab.page, async (load) => {
-    requireTab(start(tab.appId, tab.tabHandle), action);
-    await sleep(LOAD_START_MS);
+    const { canBack, canForward } = requireTab(start(tab.appId, tab.tabHandle), action);
+    if ({ reload: true, back: canBack, forward: canForward }[action]) await waitForStart(load);
     await waitForLoad(tab.page, () => load.isDomReady);
   });
   return { tab: requireTab(findListing(tab), action) };
