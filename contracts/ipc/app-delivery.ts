@@ -61,8 +61,12 @@ export interface AppDeliveryCalls {
   'edit-patch:revision': (appId: string) => string | null;
   'edit-patch-v2:apply': (appId: string, patch: EditPatchV2) => EditPatchV2ApplyResult;
   'edit-patch-v2:revision': (appId: string) => string;
-  /** Checks the branch copy. `round` counts the attempts, from 1. */
-  'app-delivery:check': (appId: string, round: number) => ({ ok: true } & DeliveryCheck) | Failure;
+  /** Checks the branch copy. `round` counts the attempts, from 1; `runId` made the first. */
+  'app-delivery:check': (
+    appId: string,
+    round: number,
+    runId: string,
+  ) => ({ ok: true } & DeliveryCheck) | Failure;
   /** Makes the branch copy the one that is shown. `change` describes it in the app's history. */
   'app-delivery:accept': (
     appId: string,

@@ -4,7 +4,7 @@ import type { AppDeliveryCalls } from '../../contracts/ipc/app-delivery.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
 import { readAppRevFast, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
-import { undoRun } from '../engine-bridge/runs/kept-versions.ts';
+import { clearBrokenMark, markAsBroken, undoRun } from '../engine-bridge/runs/kept-versions.ts';
 import { emitKivoAgentAppInstalled } from '../engine-bridge/side-channels.ts';
 import { readAnyManifest } from '../install/package-record.ts';
 import { refreshAppTools } from '../install/refresh-tools.ts';
@@ -13,10 +13,11 @@ import { getLogFacade } from '../logs/services.ts';
 import { checkDelivery } from './check-delivery.ts';
 
 export function registerDeliveryIPC(): void {
-  handle('app-delivery:check', async (appId, round) => ({
-    ok: true,
-    ...(await checkDelivery(appId, round)),
-  }));
+  handle('app-delivery:check', async (appId, round, runId) => {
+    const check = await checkDelivery(appId, round);
+    if (check.defects?.isBroken) await markAsBroken(appId, runId);
+    return { ok: true, ...check };
+  });
   handle('app-delivery:accept', async (appId, delivery) => {
     await acceptDelivery(appId, delivery);
     return { ok: true };
@@ -31,6 +32,7 @@ type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];
 
 async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> {
   const { isNew, isClean, change: delta, previousHash, newHash } = delivery;
+  await clearBrokenMark(appId);
   const hasTools = await refreshAppTools(appId);
   if (isClean && !existsSync(resolveAppDir(appId, 'main'))) await createStableCopy(appId);
   setActiveAppMode(appId, 'branch');

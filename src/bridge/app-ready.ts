@@ -101,7 +101,7 @@ async function install(
   if (badPatch) return badPatch;
 
   const round = runs.feedback.roundsOf(appId) + 1;
-  const check = await desktopAPI()?.appDeliveryCheck?.(appId, round);
+  const check = await desktopAPI()?.appDeliveryCheck?.(appId, round, order.runId);
   if (!check?.ok) throw new Error(check?.error ?? t('bridge.engineMissing'));
   const { defects } = check;
   logViolations(appId, check.contentHash, check.violations);

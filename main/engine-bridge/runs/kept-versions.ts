@@ -1,12 +1,13 @@
 // Versions of an app's branch copy that outlive a run: the one before a change that may still be
-// rejected, and the unfinished work of a run that may be resumed. They lie in the app's trash under
-// names that the next start sweeps away.
+// rejected, and the unfinished work of a run that may be resumed. They lie in the app's trash until
+// the next start.
 import { existsSync, statSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { TRASH_DIR_NAME, UNFINISHED_PREFIX } from '../../app-branch/trash-gc.ts';
 import {
   getAppContainerDir,
+  listAppIds,
   readAppRevFast,
   resolveAppDir,
   sanitizeAppId,
@@ -23,6 +24,7 @@ const revisionsAtInterruption = new Map<string, number>();
 export function keepVersionBefore(appId: string, runId: string): Promise<void> {
   return attempt(appId, async () => {
     versionsBefore.delete(appId);
+    await clearBrokenMark(appId);
     if (await moveSnapshotTo(appId, runId, await emptyPlace(appId, 'before-run'))) {
       versionsBefore.set(appId, { runId, folderId: branchFolderId(appId) });
     }
@@ -43,6 +45,32 @@ export function undoRun(appId: string, runId: string): Promise<boolean> {
     await restoreAppFrom(id, folder);
     return true;
   });
+}
+
+/** The run has left an app that cannot start. Unless that is repaired, the next start undoes it. */
+export function markAsBroken(appId: string, runId: string): Promise<void> {
+  const id = sanitizeAppId(appId);
+  return attempt(id, async () => {
+    const kept = versionsBefore.get(id);
+    if (kept?.runId === runId) await writeFile(placeOf(id, 'broken-mark'), kept.folderId);
+  });
+}
+
+export const clearBrokenMark = (appId: string) =>
+  rm(placeOf(appId, 'broken-mark'), { force: true });
+
+/** At start: takes back the runs whose repair a quit has cut short, and drops the other versions. */
+export async function undoBrokenRuns(): Promise<void> {
+  for (const appId of await listAppIds()) {
+    const folder = placeOf(appId, 'before-run');
+    if (!existsSync(folder)) continue;
+    await attempt(appId, async () => {
+      const brokenFolderId = await readFile(placeOf(appId, 'broken-mark'), 'utf8').catch(() => '');
+      if (brokenFolderId === branchFolderId(appId)) await restoreAppFrom(appId, folder);
+      await clearBrokenMark(appId);
+      await rm(folder, { recursive: true, force: true });
+    });
+  }
 }
 
 /** Rolls the run back, and keeps what it had written for `restoreInterruptedWork`. */
@@ -67,10 +95,16 @@ export function restoreInterruptedWork(appId: string): Promise<void> {
   });
 }
 
-type Kind = 'before-run' | 'interrupted-run';
+/** The trash's own sweep removes the unfinished work; `undoBrokenRuns` removes the rest. */
+const names = {
+  'before-run': '.before-run',
+  'broken-mark': '.broken-mark',
+  'interrupted-run': `${UNFINISHED_PREFIX}interrupted-run`,
+};
+type Kind = keyof typeof names;
 
 const placeOf = (appId: string, kind: Kind) =>
-  join(getAppContainerDir(appId), TRASH_DIR_NAME, UNFINISHED_PREFIX + kind);
+  join(getAppContainerDir(appId), TRASH_DIR_NAME, names[kind]);
 
 async function emptyPlace(appId: string, kind: Kind): Promise<string> {
   const folder = placeOf(appId, kind);

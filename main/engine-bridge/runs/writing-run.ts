@@ -4,7 +4,7 @@ import { endTreeNow } from '@kivostrell/node-kit/process-tree';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { sanitizeAppId } from '../../app-home/app-paths.ts';
 import { beginAppWork } from '../../app-home/app-work.ts';
-import { keepVersionBefore, setAsideInterruptedWork } from './kept-versions.ts';
+import { keepVersionBefore, setAsideInterruptedWork, undoBrokenRuns } from './kept-versions.ts';
 import {
   scanAndRollbackOrphans,
   snapshotBegin,
@@ -114,7 +114,7 @@ let recovery: Promise<void> | undefined;
 
 /** Once per process: rolls back runs interrupted by a crash before anything new is written. */
 export function rollBackInterruptedRuns(): Promise<void> {
-  recovery ??= scanAndRollbackOrphans();
+  recovery ??= scanAndRollbackOrphans().then(undoBrokenRuns);
   return recovery;
 }
 
