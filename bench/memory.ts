@@ -1,11 +1,12 @@
 // What the idle desktop holds in memory, with its main process and its browser, against the bare
 // browser that shows the same page. Memory that processes share counts once.
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { endProgram, startProgram } from '../testing/desktop-driver.ts';
 import { servePages, startBareBrowser } from './bare-browser.ts';
 import { type BenchmarkResult, compare } from './compare.ts';
+import { listProcessTree, readProcessNumber } from './processes.ts';
 import { inTemporaryFolder } from './sample-app.ts';
 
 const idleMs = 8000;
@@ -32,24 +33,8 @@ export default function measureMemory(): Promise<BenchmarkResult> {
 }
 
 /** Megabytes used by a process and its descendants. */
-function memoryOf(root: number): number {
-  const parents = new Map(
-    readdirSync('/proc')
-      .filter((name) => /^\d+$/.test(name))
-      .map((name) => [Number(name), readNumber(name, 'status', /^PPid:\s+(\d+)/m)]),
+const memoryOf = (root: number) =>
+  listProcessTree(root).reduce(
+    (sum, pid) => sum + readProcessNumber(pid, 'smaps_rollup', 'Pss') / 1024,
+    0,
   );
-  const isBelow = (pid: number | undefined): boolean =>
-    pid !== undefined && (pid === root || isBelow(parents.get(pid)));
-  return [...parents.keys()]
-    .filter(isBelow)
-    .reduce((sum, pid) => sum + readNumber(pid, 'smaps_rollup', /^Pss:\s+(\d+)/m) / 1024, 0);
-}
-
-function readNumber(pid: number | string, file: string, pattern: RegExp): number {
-  try {
-    return Number(pattern.exec(readFileSync(`/proc/${pid}/${file}`, 'utf8'))?.[1] ?? 0);
-  } catch {
-    // The process has just ended.
-    return 0;
-  }
-}

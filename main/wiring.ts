@@ -16,6 +16,7 @@ import * as appViews from './app-views/entry.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
 import { getAppWindowManager } from './app-window/entry.ts';
+import { removeAppRecords } from './authoring/entry.ts';
 import * as browserHost from './browser-host/entry.ts';
 import { browserHostTools, createBrowserProviders } from './browser-provider/entry.ts';
 import { cliBridgePorts } from './cli-bridge/ports.ts';
@@ -25,7 +26,10 @@ import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
 import * as hostProcess from './host-process/entry.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
+import { removeArchive } from './install/entry.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
+import { appCurrentDocumentHostTools } from './office/entry.ts';
+import { officePorts } from './office/ports.ts';
 import { packageTransferPorts } from './package-transfer/ports.ts';
 import * as runtime from './runtime/entry.ts';
 import { revokeShares } from './share/entry.ts';
@@ -69,6 +73,8 @@ export function connectSubsystems(): void {
       { name: 'apps index', run: appIndex.removeAppIndex },
       { name: 'registry of installed packages', run: appIndex.removeShadowEntry },
       { name: 'downloaded programs', run: hostProcess.releaseDownloads },
+      { name: 'authoring records', run: removeAppRecords },
+      { name: 'replaced versions', run: removeArchive },
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription' },
       { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
@@ -83,7 +89,9 @@ export function connectSubsystems(): void {
     runDebugInspect: debug.runDebugInspect,
   });
 
-  connectPorts(agentHostPorts, { toolProviders: [browserHostTools] });
+  connectPorts(officePorts, { isInGrantedFolder: appBridge.isInGrantedFolder });
+
+  connectPorts(agentHostPorts, { toolProviders: [appCurrentDocumentHostTools, browserHostTools] });
 
   connectPorts(engineBridgePorts, {
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,

@@ -32,3 +32,6 @@ export function start(): Disposer {
 
 /** While this is true, closing the last window must not install a desktop update. */
 export const isSdkIframeServerOwnedRunning = () => launcher.current?.isOwnedRunning ?? false;
+
+export const removeAppRecords = async (appId: string) =>
+  (await import('./remove-app-records.ts')).removeAppRecords(appId);

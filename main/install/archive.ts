@@ -1,5 +1,5 @@
 // Keeps every copy that an install replaced, in `app-archives/<app>/<version>`.
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
@@ -9,7 +9,7 @@ import { readAnyManifest, textOr } from './package-record.ts';
 /** Leaves the copy where it is if it is empty or the archive has the same files already. */
 export async function archiveOldVersion(copyDir: string, appId: string): Promise<void> {
   if ((await listNames(copyDir)).length === 0) return;
-  const archiveDir = join(dirname(getAppsRoot()), 'app-archives', sanitizeAppId(appId));
+  const archiveDir = archiveDirOf(appId);
   const version = toFolderName(textOr(readAnyManifest(copyDir)?.version, ''));
   const prefix = version || 'unknown';
   const similar = (await listNames(archiveDir)).filter((name) => name.startsWith(prefix));
@@ -21,6 +21,12 @@ export async function archiveOldVersion(copyDir: string, appId: string): Promise
   await mkdir(archiveDir, { recursive: true });
   await retryableMv(copyDir, join(archiveDir, name));
 }
+
+export const removeArchive = (appId: string) =>
+  rm(archiveDirOf(appId), { recursive: true, force: true });
+
+const archiveDirOf = (appId: string) =>
+  join(dirname(getAppsRoot()), 'app-archives', sanitizeAppId(appId));
 
 /** A version may be any text, such as "../x". */
 function toFolderName(version: string): string {

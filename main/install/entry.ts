@@ -12,3 +12,6 @@ export async function recoverInstalls(): Promise<void> {
     console.warn('[install] recovery failed:', error);
   }
 }
+
+export const removeArchive = async (appId: string) =>
+  (await import('./archive.ts')).removeArchive(appId);

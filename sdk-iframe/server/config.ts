@@ -1,7 +1,9 @@
 // The server's settings, read once from the environment that the launcher sets.
+
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { getServerFolders } from '../../contracts/authoring/server-folders.ts';
 import type {
   AgentKind,
   SdkIframeServerIdentity,
@@ -23,6 +25,7 @@ export interface ServerConfig extends SdkIframeServerIdentity {
   ledgerRoot: string;
   hostBinariesRoot: string;
   chatPageDir: string;
+  sharedLibraryDir: string;
   /** A create or edit run is stopped after this long. */
   runTimeoutMs: number;
 }
@@ -38,7 +41,7 @@ export function readServerConfig(env: NodeJS.ProcessEnv): ServerConfig {
   return {
     discoveryPath: findDiscoveryFile(env),
     appDataRoot,
-    stagingRoot: env.KIVOSTRELL_STAGING_ROOT || join(userData, 'staging'),
+    ...getServerFolders(userData, env),
     kivostrellRoot,
     kivostrellCli: env.KIVOSTRELL_CLI || join(kivostrellRoot, 'packages/kivostrell-cli/cli.mjs'),
     serverDir,
@@ -48,12 +51,10 @@ export function readServerConfig(env: NodeJS.ProcessEnv): ServerConfig {
     isStrictAppId: env.STRICT_APP_ID === '1',
     defaultPermissionMode: env.SDK_PERMISSION_MODE,
     agent: env.KIVO_AGENT === 'outside' ? 'outside' : 'own',
-    draftsRoot: join(userData, 'sdk-iframe', 'apps'),
-    runStoreRoot: join(userData, 'authoring'),
-    ledgerRoot: env.KIVOSTRELL_LEDGER_ROOT || join(homedir(), '.kivostrell/sdk-iframe/ledgers'),
     hostBinariesRoot:
       env.KIVOSTRELL_HOST_BINARIES_ROOT || join(dirname(appDataRoot), 'host-binaries'),
     chatPageDir: join(dirname(serverDir), 'build', 'chat-page'),
+    sharedLibraryDir: join(dirname(serverDir), 'build', 'shared-libs'),
     runTimeoutMs: Number(env.KIVOSTRELL_AUTHORING_RUN_TIMEOUT_MS) || 60 * 60_000,
   };
 }

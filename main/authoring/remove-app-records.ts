@@ -1,0 +1,47 @@
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { getServerFolders } from '../../contracts/authoring/server-folders.ts';
+import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import { isText } from '../../contracts/records.ts';
+import { getDotFolder, getUserDataDir } from '../core/paths.ts';
+
+type IsOwn = (id: string) => boolean;
+
+/** Removes an app's workspaces, agent sessions and run records, also those made under its draft id. */
+export async function removeAppRecords(appId: string): Promise<void> {
+  const isOwn: IsOwn = (id) => id === appId || toReverseDnsAppId(id) === appId;
+  const { stagingRoot, draftsRoot, runStoreRoot, ledgerRoot } = getServerFolders(
+    getUserDataDir(),
+    process.env,
+  );
+  const folders = [stagingRoot, draftsRoot, ledgerRoot, join(getDotFolder(), 'events')];
+  const sessionFolders = [
+    join(dirname(draftsRoot), 'sessions'),
+    ...(await findEntries(join(runStoreRoot, 'sessions'), () => true)),
+  ];
+  const paths = await Promise.all([
+    ...folders.map((folder) => findEntries(folder, isOwn)),
+    ...sessionFolders.map((folder) => findEntries(folder, (name) => isOwn(withoutJson(name)))),
+    findRunFiles(runStoreRoot, isOwn),
+  ]);
+  for (const path of paths.flat()) await rm(path, { recursive: true, force: true, maxRetries: 3 });
+}
+
+async function findRunFiles(runStoreRoot: string, isOwn: IsOwn): Promise<string[]> {
+  const files: string[] = [];
+  for (const name of await listNames(join(runStoreRoot, 'runs'))) {
+    const record = join(runStoreRoot, 'runs', name);
+    const run = await readFile(record, 'utf8')
+      .then(JSON.parse)
+      .catch(() => undefined);
+    if (isText(run?.appId) && isOwn(run.appId)) {
+      files.push(join(runStoreRoot, 'events', `${withoutJson(name)}.jsonl`), record);
+    }
+  }
+  return files;
+}
+
+const listNames = (folder: string) => readdir(folder).catch((): string[] => []);
+const findEntries = async (folder: string, isWanted: (name: string) => boolean) =>
+  (await listNames(folder)).filter(isWanted).map((name) => join(folder, name));
+const withoutJson = (name: string) => name.replace(/\.json$/, '');
