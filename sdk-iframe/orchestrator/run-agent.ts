@@ -67,7 +67,10 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
         signal,
         // The run's own time limit applies.
         timeoutMs: undefined,
-        env: buildAgentEnv(server, run.route, { runId, appId }),
+        env: {
+          ...buildAgentEnv(server, run.route, { runId, appId }),
+          KIVOSTRELL_LOCALE: run.locale,
+        },
         onInput: job.kind === 'fix' ? undefined : onInput,
         onErrorLine,
       },

@@ -15,6 +15,7 @@ const looksByVerb: [RegExp, Look][] = [
   [/^(已?运行|执行)\s/, { iconName: 'terminal', severity: 'normal' }],
   [/^已?(编辑|创建|写入)\s/, { iconName: 'edit', severity: 'important' }],
   [/^(已?安装|自动修复|已自动修正|在 KivoStrell 沙箱|沙箱实测|真实流程自测)/, checked],
+  [/^(Installing and testing…|Trying the main interaction in)/, checked],
 ];
 
 export function recognizeActivity(text: string): ToolPresentation | undefined {

@@ -137,7 +137,8 @@ async function readText(path: string, { workspace }: AgentCall): Promise<string>
 async function save(path: string, text: string, { workspace, signal }: AgentCall) {
   const absolute = workspace.writable(path);
   signal.throwIfAborted();
+  const verb = existsSync(absolute) ? 'Wrote' : 'Created';
   await mkdir(dirname(absolute), { recursive: true });
   await atomicWrite(absolute, text);
-  return `Wrote ${relative(workspace.root, absolute)}, ${Buffer.byteLength(text)} bytes.`;
+  return `${verb} ${relative(workspace.root, absolute)}, ${Buffer.byteLength(text)} bytes.`;
 }

@@ -6,7 +6,11 @@ import type {
   Interjection,
   OrchestratorEvent,
 } from '../../../../contracts/authoring/orchestrator-events.ts';
-import { createTranslator, defineTexts } from '../../../../contracts/texts/translator.ts';
+import {
+  createTranslator,
+  defineTexts,
+  type Locale,
+} from '../../../../contracts/texts/translator.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
 import { startAgent } from './agent.ts';
 import { Conversation } from './conversation.ts';
@@ -65,7 +69,12 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
   }
 }
 
-const localeOf = (text: string) => (/\p{Script=Han}/u.test(text) ? 'zh' : 'en');
+/** The authoring server names the user's language: a repair goal is not in their words. */
+function localeOf(goal: string): Locale {
+  const named = process.env.KIVOSTRELL_LOCALE;
+  if (named === 'en' || named === 'zh') return named;
+  return /\p{Script=Han}/u.test(goal) ? 'zh' : 'en';
+}
 
 const isSpec = (path: string) => /^spec\/.*\.md$/.test(path);
 
