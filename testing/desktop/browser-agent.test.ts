@@ -211,6 +211,11 @@ test('reading: text, links, images, console, screenshots and failed requests', a
   await call('screenshot', { selector: 'h1' });
   expect(JSON.stringify((await model.nextRequest()).body.messages.at(-1))).toContain('iVBORw0KGgo');
 
+  // A probe of the Browser app shows the tab, which is lower than the app's own page.
+  const probe = await desktop.call('appProbeRun', BROWSER_APP_ID, { action: 'screenshot' });
+  const png = Buffer.from((probe as { base64Png: string }).base64Png, 'base64');
+  expect(String(png.readUInt32BE(20))).toBe(await evaluate('innerHeight'));
+
   await evaluate("setInterval(() => ['/status/500?token=abc', '/'].map((url) => fetch(url)), 200)");
   const { events } = await callJson('network', { protocolVersion: '3C', mode: 'errors' });
   expect([...new Set(events.map(({ url }: { url: string }) => url))]).toEqual([
