@@ -3,6 +3,7 @@ import type { z } from 'zod';
 import type { ActionDefinition } from './action.ts';
 import { a2aActions } from './actions/a2a.ts';
 import { agentActions } from './actions/agent.ts';
+import { agentInspectorActions } from './actions/agent-inspector.ts';
 import { agentTaskActions } from './actions/agent-tasks.ts';
 import { databaseActions, secretActions, storageActions } from './actions/data.ts';
 import {
@@ -13,6 +14,7 @@ import {
 } from './actions/desktop.ts';
 import { appFileActions, externalFileActions, pickerActions } from './actions/files.ts';
 import { fetchActions, webSocketActions } from './actions/network.ts';
+import { officeActions, speechActions } from './actions/office.ts';
 import { processActions } from './actions/processes.ts';
 import { BridgeError } from './errors.ts';
 
@@ -33,6 +35,9 @@ export const BRIDGE_ACTIONS = {
   ...a2aActions,
   ...agentTaskActions,
   ...processActions,
+  ...agentInspectorActions,
+  ...officeActions,
+  ...speechActions,
 };
 
 export type ActionName = keyof typeof BRIDGE_ACTIONS;

@@ -12,6 +12,8 @@ export const PROVIDER_KEY_VARIABLES: Readonly<Record<string, readonly string[]>>
 
 const keyVariables = new Set([
   'KIVOSTRELL_MODEL_API_KEY',
+  // Signs the tickets for speech recognition.
+  'KIVO_HMAC_SECRET',
   ...Object.values(PROVIDER_KEY_VARIABLES).flat(),
 ]);
 

@@ -5,6 +5,7 @@ import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { readAgentSettings, readExportedTools } from '../../contracts/manifest/app-agent.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { readProviders } from '../mcp-proxy/tool-declarations.ts';
+import { APP_CURRENT_DOCUMENT_HOST_TOOL_CONTEXT, SNAPSHOT_TOOL } from '../office/entry.ts';
 
 export const MAX_APP_CONTEXT_CHARS = 32_000;
 const maxDocumentChars = 12_000;
@@ -41,6 +42,10 @@ export async function resolveInstalledAppAgentContext(
     [
       'Manifest Exports (SDK Tools)',
       tools.map((tool) => `- ${tool.name} (${tool.kind}): ${tool.instruction}`).join('\n'),
+    ],
+    [
+      'Current Document Tools',
+      tools.some((tool) => tool.name === SNAPSHOT_TOOL) && APP_CURRENT_DOCUMENT_HOST_TOOL_CONTEXT,
     ],
     ['Public App MCP Declaration', publicProvides.length > 0 && JSON.stringify(publicProvides)],
     ['handlers.json', await readDocument(appDir, 'handlers.json')],

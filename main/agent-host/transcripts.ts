@@ -6,10 +6,9 @@ import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
-import { getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
+import { getAppAgentTranscriptsDir } from '../engine-bridge/engine-folders.ts';
 
-const folderOf = (appId: string) =>
-  join(getKivoAgentWorkspaceDir(), 'app-agents', sanitizeAppId(appId));
+const folderOf = (appId: string) => join(getAppAgentTranscriptsDir(), sanitizeAppId(appId));
 const fileOf = ({ appId, name }: SessionRecord) => join(folderOf(appId), `${name}.json`);
 
 export function loadTranscript(session: SessionRecord): ChatMessage[] {

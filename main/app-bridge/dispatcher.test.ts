@@ -61,6 +61,7 @@ const inertFamilies = ACTION_FAMILIES.map(
 );
 /** Valid for every action; add the required fields of a new one. */
 const validPayload = {
+  ...{ sessionId: 's', snapshotId: 's', sourcePath: 'a' },
   ...{ key: 'k', value: 'v', sql: 'SELECT 1', path: 'a', content: '', url: 'https://example.com' },
   ...{ channel: 'c', data: '', title: 't', prompt: 'p', text: 't' },
   ...{ command: 'git', threadId: 't', daemonId: 'd' },

@@ -31,6 +31,9 @@ export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({
   dispose: () => clearExternalRootCache(appId),
 });
 
+export const isInGrantedFolder = async (appId: string, path: string, use: 'read' | 'write') =>
+  (await import('./external-roots.ts')).isInGrantedFolder(appId, path, use);
+
 /** Call when an update has replaced the app's manifest. */
 export async function clearExternalRootCache(appId: string): Promise<void> {
   (await import('./external-roots.ts')).clearExternalRootCache(appId);

@@ -2,10 +2,12 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { posix, relative, resolve, sep } from 'node:path';
+import { externalFileActions } from '../../contracts/app-bridge/actions/files.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import type { ManifestExternalRoot } from '../../contracts/manifest/types.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
+import { authorize } from './app-rights.ts';
 import { resolveContained } from './contained-files.ts';
 
 type ResolvedRoot = Pick<ManifestExternalRoot, 'access' | 'globs'> & { resolved: string };
@@ -33,6 +35,21 @@ export function resolveExternalPath(appId: string, address: string, use: 'read' 
     throw deny(`allows no writes to ${inRoot}`);
   }
   return path;
+}
+
+/** Whether the app could use this real path through `host.fs`. */
+export function isInGrantedFolder(appId: string, path: string, use: 'read' | 'write'): boolean {
+  const action = `host.fs.${use}` as const;
+  return [...rootsOf(appId)].some(([rootId, { resolved }]) => {
+    try {
+      authorize(appId, action, externalFileActions[action]);
+      return (
+        resolveExternalPath(appId, `ext://${rootId}/${relative(resolved, path)}`, use) === path
+      );
+    } catch {
+      return false;
+    }
+  });
 }
 
 function rootsOf(appId: string): Map<string, ResolvedRoot> {

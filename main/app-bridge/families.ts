@@ -2,6 +2,7 @@
 // write its handlers with `defineFamily`, and list it here.
 import { a2aFamily } from './families/a2a.ts';
 import { agentFamily } from './families/agent.ts';
+import { agentInspectorFamily } from './families/agent-inspector.ts';
 import { agentTaskFamily } from './families/agent-tasks.ts';
 import { appFileFamily } from './families/app-files.ts';
 import { databaseFamily } from './families/database.ts';
@@ -10,6 +11,7 @@ import { externalFileFamily } from './families/external-files.ts';
 import { fetchFamily } from './families/fetch.ts';
 import { modelFamily } from './families/model.ts';
 import { notificationFamily } from './families/notifications.ts';
+import { officeFamily, speechFamily } from './families/office.ts';
 import { pickerFamily } from './families/picker.ts';
 import { processFamily } from './families/processes.ts';
 import { secretFamily, storageFamily } from './families/storage.ts';
@@ -33,4 +35,7 @@ export const ACTION_FAMILIES: readonly ActionFamily[] = [
   a2aFamily,
   agentTaskFamily,
   processFamily,
+  agentInspectorFamily,
+  officeFamily,
+  speechFamily,
 ];

@@ -18,6 +18,8 @@ const designDirs = [
   'memory/seeds/prompts',
 ];
 
+export const getBundledSkillsDir = () => join(textsDir, 'skills');
+
 /** The system prompt of every run. */
 export function readSystemPrompt(): Promise<string> {
   return readFile(join(textsDir, 'system-prompt.md'), 'utf8');

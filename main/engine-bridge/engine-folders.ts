@@ -13,6 +13,11 @@ export function getKivoAgentSessionDir(): string {
   return join(getKivoAgentWorkspaceDir(), 'sessions');
 }
 
+/** What the agent panels of apps show of their sessions. */
+export function getAppAgentTranscriptsDir(): string {
+  return join(getKivoAgentWorkspaceDir(), 'app-agents');
+}
+
 export function getKivoAgentMemoryDir(): string {
   const folder = join(getKivoAgentWorkspaceDir(), 'memory');
   mkdirSync(folder, { recursive: true });

@@ -25,6 +25,8 @@ export function recordRunEndedToLedger(
     costUsd: stats.estimatedCostUsd,
     costSource: 'pricing-table',
     durationMs: stats.elapsedMs,
+    modelCalls: stats.modelCalls,
+    toolCalls: stats.toolCalls,
     status: reason === 'completed' ? 'success' : reason === 'aborted' ? 'aborted' : 'error',
   });
 }

@@ -26,6 +26,8 @@ export interface UsageLedgerInput {
   /** An estimate from a price table, or the provider's own figure. */
   costSource: 'pricing-table' | 'provider';
   durationMs: number;
+  modelCalls?: number;
+  toolCalls?: number;
   status: 'success' | 'error' | 'aborted';
 }
 
@@ -38,12 +40,14 @@ export interface UsageLedgerRow extends UsageLedgerInput {
 /** The last write queued for each file, so that lines land in call order. */
 const lastWrites = new Map<string, Promise<void>>();
 
+export const usageFolderOf = (ledgerDir: string) => join(ledgerDir, 'token-usage', 'v1');
+
 /** Queues one row and returns at once. It never throws: a row that can't be written is lost. */
 export function appendUsageRow(ledgerDir: string | undefined, input: UsageLedgerInput): void {
   if (!ledgerDir) return;
   try {
     const row = completeRow(input, new Date().toISOString());
-    const folder = join(ledgerDir, 'token-usage', 'v1');
+    const folder = usageFolderOf(ledgerDir);
     const file = join(folder, `${row.timestamp.slice(0, 7)}.${row.surface}.jsonl`);
     const line = `${JSON.stringify(row)}\n`;
     const previous = lastWrites.get(file) ?? Promise.resolve();
