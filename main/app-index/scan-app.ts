@@ -7,7 +7,8 @@ import {
   readV2Manifest,
 } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isText } from '../../contracts/records.ts';
+import { isPrompt, promptOfDna } from '../../contracts/sharing/prompt-dna.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir, resolveAppLogPath, resolveInside } from '../app-home/app-paths.ts';
 import { backfillManifest } from './backfill.ts';
@@ -67,18 +68,9 @@ function idOf(manifest: JsonRecord, appId: string): string {
   return normalizeV2IdToV1AppId(id) === appId ? appId : id;
 }
 
-/** The prompt record in the content of `dna.json`, which may also hold an identity record. */
-export function promptOfDna(dna: JsonRecord | undefined): AppPrompt | undefined {
-  return [dna, dna?.prompt].find(isPrompt);
-}
-
 function promptOfSession(session: JsonRecord | undefined): AppPrompt {
   const goal = isText(session?.original_intent) ? session.original_intent : '';
   return [session?.prompt, session].find(isPrompt) ?? { seed: { goal }, current: { goal } };
-}
-
-function isPrompt(value: unknown): value is AppPrompt {
-  return isRecord(value) && isRecord(value.seed) && isRecord(value.current);
 }
 
 function withUpdateDiagnostic(meta: JsonRecord | undefined, appId: string) {

@@ -35,6 +35,13 @@ import { privacyTexts } from './privacy.ts';
 import { sessionTexts } from './sessions.ts';
 import { settingsTexts } from './settings.ts';
 import { setupTexts } from './setup.ts';
+import {
+  receiveCodeTexts,
+  shareActivityTexts,
+  shareBarTexts,
+  shareTexts,
+  shareWizardTexts,
+} from './share.ts';
 import { shellTexts } from './shell.ts';
 import { sidebarTexts } from './sidebar.ts';
 import { toolConsentTexts } from './tool-consent.ts';
@@ -72,11 +79,16 @@ export const catalog = {
   modelConfig: modelConfigTexts,
   modelSelector: modelSelectorTexts,
   privacy: privacyTexts,
+  receiveCode: receiveCodeTexts,
   runtimeInstall: runtimeInstallTexts,
   sessions: sessionTexts,
   settings: settingsTexts,
   setup: setupTexts,
   setupCards: setupCardTexts,
+  share: shareTexts,
+  shareActivity: shareActivityTexts,
+  shareBar: shareBarTexts,
+  shareWizard: shareWizardTexts,
   shell: shellTexts,
   sidebar: sidebarTexts,
   toolConsent: toolConsentTexts,

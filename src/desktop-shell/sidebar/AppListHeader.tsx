@@ -1,11 +1,21 @@
-import { IconButton, Input } from '@kivostrell/ui';
+import { IconButton, Input, Menu, MenuItem } from '@kivostrell/ui';
 import { isComposing } from '@kivostrell/ui/input-method';
-import { Import, Plus } from 'lucide-react';
-import { type ChangeEvent, type KeyboardEvent, useEffect, useRef } from 'react';
+import { FileUp, Hash, Import, Plus } from 'lucide-react';
+import {
+  type ChangeEvent,
+  type KeyboardEvent,
+  lazy,
+  Suspense,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useT } from '../../store/translate.ts';
 import { startNewApp } from './app-actions.ts';
 import { useIsTaskLocked } from './create-lock.ts';
 import { useSidebar } from './sidebar-store.ts';
+
+const ReceiveCodeDialog = lazy(() => import('../share/ReceiveCodeDialog.tsx'));
 
 /** Search, import and create. Ctrl+K (⌘K) focuses the search. */
 export function AppListHeader() {
@@ -14,6 +24,8 @@ export function AppListHeader() {
   const isLocked = useIsTaskLocked();
   const searchField = useRef<HTMLInputElement>(null);
   const filePicker = useRef<HTMLInputElement>(null);
+  const [isReceiving, setReceiving] = useState(false);
+  const pickFile = () => filePicker.current?.click();
   useEffect(() => {
     const focusSearch = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'k' || !(event.ctrlKey || event.metaKey)) return;
@@ -37,11 +49,14 @@ export function AppListHeader() {
         onChange={(event) => useSidebar.setState({ search: event.target.value })}
         onKeyDown={goToFirstApp}
       />
-      <IconButton
-        icon={Import}
-        label={t('sidebar.importApp')}
-        onClick={() => filePicker.current?.click()}
-      />
+      <Menu trigger={<IconButton icon={Import} label={t('sidebar.importApp')} />}>
+        <MenuItem icon={FileUp} onClick={pickFile}>
+          {t('receiveCode.addKivoApp')}
+        </MenuItem>
+        <MenuItem icon={Hash} onClick={() => setReceiving(true)}>
+          {t('receiveCode.open')}
+        </MenuItem>
+      </Menu>
       <IconButton
         icon={Plus}
         label={t(isLocked ? 'sidebar.createLocked' : 'sidebar.createApp')}
@@ -50,6 +65,11 @@ export function AppListHeader() {
       />
       {/* Other dialogs open the picker by clicking the document's first input for ".kivo". */}
       <input ref={filePicker} type="file" accept=".kivo" hidden onChange={importPickedFile} />
+      <Suspense>
+        {isReceiving && (
+          <ReceiveCodeDialog onClose={() => setReceiving(false)} onPickFile={pickFile} />
+        )}
+      </Suspense>
     </div>
   );
 }

@@ -10,12 +10,11 @@ import {
   TextCursorInput,
   Trash2,
 } from 'lucide-react';
-import { detectAdapterKind } from '../../store/apps/app-adapter.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
-import { exportKivoFile } from '../install/export-package.ts';
 import { RowMenu } from '../list-rows/RowMenu.tsx';
 import type { RowMenuState } from '../list-rows/RowMenuButton.tsx';
+import { exportOrShowFailure } from '../share/export-package.ts';
 import type { AppRowProps } from './AppRow.tsx';
 import { closeApp, editApp, moveApp, moveAppToGroup, openAppInWindow } from './app-actions.ts';
 import { askToDeleteApp } from './DeleteAppDialog.tsx';
@@ -59,8 +58,8 @@ export function AppMenu({ app, appId, rank, previousId, nextId, menu, onRename }
         </MenuItem>
       )}
       {rank === undefined && <GroupSubmenu appId={appId} />}
-      {isActive && detectAdapterKind(app) === 'v2' && (
-        <MenuItem icon={Download} onClick={() => void exportKivoFile(appId)}>
+      {isActive && (
+        <MenuItem icon={Download} onClick={() => exportOrShowFailure(app)}>
           {t('sidebar.exportApp')}
         </MenuItem>
       )}

@@ -4,10 +4,12 @@ import { isRecord } from '../../../contracts/records.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { appIdOf, type KivoAppEntry, type KivoAppPackage } from './app-entry.ts';
 import { readAppFile } from './app-files.ts';
+import { type ExportOpts, exportKivoFileAsBlob } from './legacy-export.ts';
 
 export type AppAdapterKind = 'legacy-json' | 'v2';
 
-interface AppReader {
+export interface AppAdapter {
+  kind: AppAdapterKind;
   appId: string;
   getDisplayName(locale?: string): string;
   /** Null for a v2 app, whose icon is the file `icons/icon.svg`. */
@@ -16,11 +18,8 @@ interface AppReader {
   /** A v2 app's page is left empty, so that no stale copy of it can be shown. */
   getPackageForLegacy(): KivoAppPackage;
   getRevision(): Promise<number | undefined>;
+  export(options?: ExportOpts): Promise<Blob>;
 }
-
-/** The main process packs v2 apps only. */
-export type AppAdapter =
-  (AppReader & { kind: 'legacy-json' }) | (AppReader & { kind: 'v2'; export(): Promise<Blob> });
 
 export function detectAdapterKind(app: KivoAppEntry): AppAdapterKind {
   const { schema_version, entries } = app.package.manifest;
@@ -32,7 +31,8 @@ export function detectAdapterKind(app: KivoAppEntry): AppAdapterKind {
 export function createAdapter(app: KivoAppEntry): AppAdapter {
   const appId = appIdOf(app);
   const { name, color, icon_svg } = app.package.manifest;
-  const reader: AppReader = {
+  const legacy: AppAdapter = {
+    kind: 'legacy-json',
     appId,
     getDisplayName: (locale = '') =>
       (isRecord(name) && name[locale]) || resolveLocalizedString(name, 'zh-CN') || appId,
@@ -40,10 +40,11 @@ export function createAdapter(app: KivoAppEntry): AppAdapter {
     getColor: () => color ?? null,
     getPackageForLegacy: () => app.package,
     getRevision: () => readAppRev(appId),
+    export: (options) => exportKivoFileAsBlob(app, options),
   };
-  if (detectAdapterKind(app) === 'legacy-json') return { ...reader, kind: 'legacy-json' };
+  if (detectAdapterKind(app) === 'legacy-json') return legacy;
   return {
-    ...reader,
+    ...legacy,
     kind: 'v2',
     getIconSvg: () => null,
     getPackageForLegacy: () => ({ ...app.package, html: '' }),
