@@ -1,5 +1,3 @@
-import { isRecord } from '../records.ts';
-
 /** The codes of error replies, each with its meaning. */
 export const BRIDGE_ERROR_CODES = {
   UNKNOWN_APP: 'The calling page belongs to no app.',
@@ -34,9 +32,6 @@ export interface BridgeErrorReply {
   __error: BridgeErrorCode;
   message: string;
 }
-
-export const isErrorReply = (reply: unknown): reply is BridgeErrorReply =>
-  isRecord(reply) && typeof reply.__error === 'string';
 
 /** Thrown by an action's handler; the dispatcher turns it into an error reply. */
 export class BridgeError extends Error {

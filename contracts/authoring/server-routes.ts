@@ -43,13 +43,6 @@ export interface SdkIframeServerInfo {
   agent: AgentKind;
 }
 
-/** The body of every 4xx and 5xx response. */
-export interface ErrorReply {
-  ok?: false;
-  error: string;
-  reason?: string | null;
-}
-
 /** `POST /api/upload?appId&name` with the file's bytes as the body. */
 export interface UploadReply {
   ok: true;

@@ -57,32 +57,24 @@ export function readValue(selector: string): ValueRead {
 export function readFacts(selector: string) {
   const element = document.querySelector<HTMLInputElement>(selector);
   if (!element) return { ok: false as const, error: 'Element not found' };
-  const {
-    display,
-    visibility,
-    opacity,
-    pointerEvents,
-    color,
-    backgroundColor,
-    zIndex,
-    userSelect,
-  } = getComputedStyle(element);
+  const style = getComputedStyle(element);
+  const properties = [
+    'display',
+    'visibility',
+    'opacity',
+    'pointerEvents',
+    'color',
+    'backgroundColor',
+    'zIndex',
+    'userSelect',
+  ] as const;
   return {
     value: typeof element.value === 'string' ? element.value : null,
     text: (element.innerText || element.textContent || '').slice(0, 4000),
     html: element.outerHTML.slice(0, 2000),
     rect: element.getBoundingClientRect().toJSON() as object,
     active: document.activeElement === element,
-    computed: {
-      display,
-      visibility,
-      opacity,
-      pointerEvents,
-      color,
-      backgroundColor,
-      zIndex,
-      userSelect,
-    },
+    computed: Object.fromEntries(properties.map((name) => [name, style[name]])),
   };
 }
 

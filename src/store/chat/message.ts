@@ -1,4 +1,5 @@
 import type { ChatActivity } from '@kivostrell/ui/narrative';
+import type { PageElement } from '../../../contracts/authoring/page-messages.ts';
 import { commentSafeJson } from '../../../contracts/markers/grammar.ts';
 import { trimMarkdown } from './trim-markdown.ts';
 
@@ -73,15 +74,8 @@ export interface A2ASource {
 }
 
 /** An element of an app page that the user picked, sent with the next message. */
-export interface SelectedElementTag {
+export interface SelectedElementTag extends PageElement {
   id: string;
-  selector: string;
-  tag: string;
-  text: string;
-  html: string;
-  breadcrumbs: string[];
-  styles: Record<string, string>;
-  rect: { x: number; y: number; width: number; height: number };
 }
 
 export interface UpdateDiffData {
