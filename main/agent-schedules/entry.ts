@@ -1,7 +1,7 @@
 import type { EngineOptions } from '@kivostrell/kivoagent';
 import type { CreateViewCompanion } from '../app-views/companion.ts';
 import { lazy } from '../core/lazy.ts';
-import { getPushStore } from '../engine-bridge/engine-factory.ts';
+import { getPushStore } from '../engine-bridge/engine-module.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 import { answerPreauthRequest, listPreauthRequests } from './preauth-requests.ts';
 

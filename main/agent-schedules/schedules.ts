@@ -16,7 +16,7 @@ import { displayNameOf } from '../app-views/app-manifest.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
-import { getPushStore } from '../engine-bridge/engine-factory.ts';
+import { getPushStore } from '../engine-bridge/engine-module.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { replayPendingPushes } from '../runtime/agent-push-runtime.ts';
 import { callModelForApp } from '../runtime/app-inference.ts';

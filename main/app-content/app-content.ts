@@ -7,7 +7,6 @@ import { getUserDataDir } from '../core/paths.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 import { getSharedLibrary, sharedLibraryFolder } from '../host-services/shared-libraries.ts';
 import { parseContentAddress } from './address.ts';
-import { assembleAppHtml } from './app-page.ts';
 import {
   COMPONENT_PAGE_MOUNT,
   componentFolder,
@@ -76,6 +75,8 @@ async function serveAppFile(
   }
   const html = source.findPage?.(appId) ?? (file && (await readFile(file, 'utf8')));
   if (html === undefined) return refuse(404);
+  // Loaded with the first app: it holds the fonts and styles of app pages.
+  const { assembleAppHtml } = await import('./app-page.ts');
   return new Response(await assembleAppHtml(html, folder), {
     headers: {
       ...appHeaders,

@@ -1,14 +1,19 @@
 import type { Disposer } from '../core/shutdown.ts';
-import { registerAppFileIPC } from './app-files.ts';
-import { registerAppBranchIPC } from './branch-requests.ts';
-import { recoverSealedBranchOnlySdkCreates } from './sealed-creates.ts';
+import { registerOnFirstUse } from '../ipc/registry.ts';
 import { recoverApps, startTrashCollection } from './start-up.ts';
 
 export { removeDeletedApps } from './delete-app.ts';
 
 export function start(): void {
-  registerAppFileIPC();
-  registerAppBranchIPC();
+  // One registration, so that a write and the merge that follows it keep their order.
+  registerOnFirstUse(['app', 'app-html', 'app-manifest', 'app-session'], async () => {
+    const [files, branches] = await Promise.all([
+      import('./app-files.ts'),
+      import('./branch-requests.ts'),
+    ]);
+    files.registerAppFileIPC();
+    branches.registerAppBranchIPC();
+  });
 }
 
 /** Finishes interrupted merges and discards. No page may open an app before this is done. */
@@ -17,7 +22,7 @@ export async function recoverBranches(): Promise<void> {
 }
 
 export async function recoverCreations(): Promise<void> {
-  await recoverSealedBranchOnlySdkCreates();
+  await (await import('./sealed-creates.ts')).recoverSealedBranchOnlySdkCreates();
 }
 
 export function collectTrash(): Disposer {

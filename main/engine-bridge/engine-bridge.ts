@@ -5,7 +5,6 @@ import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { drainAndScanDomainSeeds } from './domain-seeds.ts';
-import { createEngine } from './engine-factory.ts';
 import { EngineHost } from './engine-host.ts';
 import { engineBridgePorts } from './ports.ts';
 import { wrapEngineForSdkRunScope } from './runs/run-scope.ts';
@@ -18,6 +17,7 @@ let host: EngineHost | undefined;
 export function getEngineHost(): EngineHost {
   host ??= new EngineHost({
     async createEngine(config, toolRouter) {
+      const { createEngine } = await import('./engine-factory.ts');
       const engine = await createEngine(config, toolRouter);
       void drainAndScanDomainSeeds(engine);
       return engine;

@@ -1,6 +1,5 @@
 // Assembles the engine from its model route, folders, prompts and host providers.
-import { join } from 'node:path';
-import type { EngineOptions, KivoAgentEngine, PushStore, ToolRouter } from '@kivostrell/kivoagent';
+import type { EngineOptions, KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { getFlags } from '../core/flags.ts';
@@ -15,6 +14,7 @@ import {
   getMemoryDbPath,
   getRunDir,
 } from './engine-folders.ts';
+import { ensurePushStore, getKivoAgentModule } from './engine-module.ts';
 import { withMainChatFiles } from './main-chat-files.ts';
 import { engineBridgePorts } from './ports.ts';
 import { createExecProvider } from './programs/exec-provider.ts';
@@ -22,31 +22,22 @@ import { createTerminalProvider } from './programs/terminal-provider.ts';
 import { emitKivoAgentBootstrap } from './side-channels.ts';
 import { findSystemProxyResolver } from './system-proxy.ts';
 
-/** Loaded on first start, because the model libraries behind it are large. */
-export const getKivoAgentModule = () => import('@kivostrell/kivoagent');
-
 let latest: KivoAgentEngine | undefined;
-let pushStore: PushStore | undefined;
 /** Survives an engine replacement, as do the processes running in it. */
 const terminalProvider = createTerminalProvider(() => latest?.getShellProfile());
-
-/** Results of scheduled runs that are waiting for their apps; available after the first start. */
-export const getPushStore = () => pushStore;
 
 export async function createEngine(
   config: StartConfig,
   toolRouter: ToolRouter | undefined,
 ): Promise<KivoAgentEngine> {
   const workspaceDir = getKivoAgentWorkspaceDir();
-  const [{ createKivoAgentEngine, openPushStore, setSystemProxyOverride }, systemPrompt] =
-    await Promise.all([
-      getKivoAgentModule(),
-      readSystemPrompt(),
-      syncAgentTexts(workspaceDir),
-      syncWorkspaceDesignDoc(workspaceDir),
-    ]);
+  const [{ createKivoAgentEngine, setSystemProxyOverride }, systemPrompt] = await Promise.all([
+    getKivoAgentModule(),
+    readSystemPrompt(),
+    syncAgentTexts(workspaceDir),
+    syncWorkspaceDesignDoc(workspaceDir),
+  ]);
   setSystemProxyOverride(findSystemProxyResolver());
-  pushStore ??= openPushStore(join(workspaceDir, 'pushes.db'));
   const options: EngineOptions = {
     ...config,
     sessionDir: getKivoAgentSessionDir(),
@@ -57,7 +48,7 @@ export async function createEngine(
     terminalProvider,
     appDataProvider: createAppDataProvider(),
     findAppErrors,
-    pushStore,
+    pushStore: await ensurePushStore(),
     onPushWaiting: (appId) => engineBridgePorts.onPushWaiting(appId),
   };
   if (getFlags().FILE_BROKER) {

@@ -4,8 +4,9 @@ import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handle, handleFrom, handleOrReject } from '../ipc/registry.ts';
 import { registerAgentFiles } from './agent-files.ts';
+import { registerAppDataIPC } from './app-data-channels.ts';
 import { getEngineHost, getKivoAgentEngine, requireEngine } from './engine-bridge.ts';
-import { getKivoAgentModule } from './engine-factory.ts';
+import { getKivoAgentModule } from './engine-module.ts';
 import { registerEngineSessions } from './engine-sessions.ts';
 import { fetchModels } from './model-list.ts';
 import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-route.ts';
@@ -19,6 +20,7 @@ export function registerKivoAgentIPC(): void {
   registerCommandApprovalIPC();
   registerUploads();
   registerAgentFiles();
+  registerAppDataIPC();
 
   handle('kivoagent:start', async (config) => {
     await getEngineHost().start(config);

@@ -1,16 +1,17 @@
 import type { Disposer } from '../core/shutdown.ts';
-import { registerAppDataIPC } from './app-data-channels.ts';
+import { registerOnFirstUse } from '../ipc/registry.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
-import { registerKivoAgentIPC } from './engine-ipc.ts';
 import { cleanupKivoAgentUploads } from './uploads/uploads.ts';
 
 export { rollBackInterruptedRuns } from './runs/writing-run.ts';
 
 /** Registers the channels. The engine itself loads when the shell first starts it. */
 export function start(): Disposer {
-  registerKivoAgentIPC();
-  registerAppDataIPC();
+  registerOnFirstUse(
+    ['kivoagent', 'command-approval', 'kivostrell:image-sniff', 'kivostrell:image-to-base64'],
+    async () => (await import('./engine-ipc.ts')).registerKivoAgentIPC(),
+  );
   return disposeKivoAgent;
 }
 

@@ -4,7 +4,8 @@ import { mkdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { getCatalog, parseBundleCatalog, setCatalogIfNewer } from '@kivostrell/model-catalog';
+import { getCatalog, setCatalogIfNewer } from '@kivostrell/model-catalog/store';
+import type { CatalogV1 } from '@kivostrell/model-catalog/types';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { CatalogRefreshResult, CatalogUpdate } from '../../contracts/ipc/model-route.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -76,7 +77,7 @@ export class CatalogService {
     ] as const;
     for (const [path, source] of sources) {
       try {
-        this.#take(await readFile(path, 'utf8'), source);
+        await this.#take(await readFile(path, 'utf8'), source);
       } catch (error) {
         const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
         if (!isMissing || source === 'bundle') console.warn(`[catalog] ${path} not used:`, error);
@@ -88,8 +89,12 @@ export class CatalogService {
     );
   }
 
-  #take(text: string, source: CatalogUpdate['source']): boolean {
-    const catalog = parseBundleCatalog(text);
+  async #take(text: string, source: CatalogUpdate['source']): Promise<boolean> {
+    // The tests validate the shipped copy, which spares every start the schema library.
+    const catalog: CatalogV1 =
+      source === 'bundle'
+        ? JSON.parse(text)
+        : (await import('@kivostrell/model-catalog/schema')).parseBundleCatalog(text);
     const isNewer = setCatalogIfNewer(catalog, source);
     if (isNewer) this.#options.onUpdate({ catalog, source });
     return isNewer;
@@ -106,7 +111,7 @@ export class CatalogService {
       });
       if (!response.ok) return refused('HTTP_ERROR', `HTTP ${response.status}`);
       const text = await response.text();
-      const isNewer = this.#take(text, 'cloud');
+      const isNewer = await this.#take(text, 'cloud');
       this.#askedAt = Date.now();
       await this.#keep(text);
       return { ok: true, status: isNewer ? 'updated' : 'unchanged' };

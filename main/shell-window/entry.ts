@@ -7,6 +7,11 @@ import { registerShellIPC } from './shell-ipc.ts';
 import { serveShellPages } from './shell-page.ts';
 import { createShellWindow, showMainWindow } from './shell-window.ts';
 
+/** A shell page that never shows must not hold up the remaining steps for longer than this. */
+const SHOW_TIMEOUT_MS = 5000;
+
+const firstShow = Promise.withResolvers<void>();
+
 export function watchChildProcesses(): void {
   getDesktop().on('child-process-gone', onChildProcessGone);
 }
@@ -27,5 +32,10 @@ export function watchPower(): void {
 
 export function open(): void {
   serveShellPages(getDesktop().defaultSession);
-  createShellWindow();
+  createShellWindow().once('ready-to-show', () => firstShow.resolve());
+}
+
+export function untilShown(): Promise<void> {
+  setTimeout(firstShow.resolve, SHOW_TIMEOUT_MS).unref();
+  return firstShow.promise;
 }

@@ -9,8 +9,8 @@ import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment'
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
 import type { ImageSniffReply, ImageToBase64Entry } from '../../../contracts/ipc/uploads.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { getKivoAgentModule } from '../engine-factory.ts';
 import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
+import { getKivoAgentModule } from '../engine-module.ts';
 
 const outside = 'path outside allowed roots';
 

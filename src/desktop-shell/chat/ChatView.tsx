@@ -1,32 +1,40 @@
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useDeferredValue } from 'react';
 import { useBridgeFor } from '../../bridge/use-bridge.ts';
 import { useT } from '../../store/translate.ts';
 import { FileDropZone } from './attachments/FileDropZone.tsx';
 import { Composer } from './composer/Composer.tsx';
 import type { ChatPane } from './composer/send-draft.ts';
-import { MessageList } from './list/MessageList.tsx';
 import { StreamingCodeCard } from './progress/StreamingCodeCard.tsx';
 import { AnswerAnnouncer } from './status/AnswerAnnouncer.tsx';
 import { RunStatusBar } from './status/RunStatusBar.tsx';
 import { WorkflowProgress } from './status/WorkflowProgress.tsx';
 
+const MessageList = lazy(async () => ({
+  default: (await import('./list/MessageList.tsx')).MessageList,
+}));
 const BuildProgressCard = lazy(() => import('./progress/BuildProgressCard.tsx'));
 
 export function ChatView(pane: ChatPane) {
   const { agentId, appId } = pane;
   const t = useT();
   const { sending, typing, toolUseStatus, buildSession } = useBridgeFor(agentId, appId);
+  // The list and its renderers load after the first paint. A Suspense fallback would stay for 300 ms.
+  const showsList = useDeferredValue(true, false);
   return (
     <FileDropZone>
       {!appId && <h1 className="sr-only">{t('shell.chat')}</h1>}
-      <MessageList
-        // A list of its own for each chat, opened at its end.
-        key={agentId}
-        agentId={agentId}
-        isAnswering={sending}
-        showsStatus={!appId && (typing || toolUseStatus !== null)}
-        tools={toolUseStatus}
-      />
+      {showsList ? (
+        <MessageList
+          // A list of its own for each chat, opened at its end.
+          key={agentId}
+          agentId={agentId}
+          isAnswering={sending}
+          showsStatus={!appId && (typing || toolUseStatus !== null)}
+          tools={toolUseStatus}
+        />
+      ) : (
+        <div className="flex-1" />
+      )}
       <AnswerAnnouncer key={`${agentId} status`} isAnswering={sending} />
       <div className="mx-auto flex w-full max-w-[51rem] flex-col gap-2 px-6 pb-2 empty:hidden">
         {appId && <WorkflowProgress agentId={agentId} appId={appId} />}
