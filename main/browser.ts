@@ -2,11 +2,13 @@
 import { join } from 'node:path';
 import { launchBrowser } from '@kivostrell/desktop-runtime/launch';
 import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';
-import { getUserDataDir } from './core/paths.ts';
+import { getUserDataDir, WEB_PROFILE_FOLDER } from './core/paths.ts';
 import { SHELL_SCHEME } from './core/shell-address.ts';
+import { migrateFormerBrand } from './migrations/before-browser.ts';
 
 export const browserLaunch = launchBrowser({
-  profileFolder: join(getUserDataDir(), 'web-profile'),
+  profileFolder: join(getUserDataDir(), WEB_PROFILE_FOLDER),
+  prepareProfile: migrateFormerBrand,
   schemes: [SHELL_SCHEME, ...APP_CONTENT_SCHEMES],
   headless: process.argv.includes('--headless'),
   browserPath: process.env.KIVOSTRELL_BROWSER || undefined,

@@ -28,6 +28,7 @@ import * as install from './install/entry.ts';
 import { holdMessages, releaseMessages } from './ipc/registry.ts';
 import * as logs from './logs/entry.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
+import * as migrations from './migrations/entry.ts';
 import * as modelRoute from './model-route/entry.ts';
 import * as packageTransfer from './package-transfer/entry.ts';
 import * as runtime from './runtime/entry.ts';
@@ -118,8 +119,9 @@ export const readySteps: readonly Row[] = [
   { name: 'shell window', start: shellWindow.open },
   { name: 'app views', start: appViews.start, stop: 'freeze' },
   { name: 'registry of installed packages', start: appIndex.loadRegistry },
-  { name: 'migrations of older app folders' },
   { name: 'rollback of interrupted installs', start: install.recoverInstalls },
+  // After the rollback: a half-placed install looks like a half-migrated app.
+  { name: 'migrations of older app folders', start: migrations.migrateAppFolders },
   { name: 'recovery of interrupted merges and discards', start: appLifecycle.recoverBranches },
   { name: 'rollback of interrupted agent runs', start: engineBridge.rollBackInterruptedRuns },
   { name: 'interrupted deletions', start: appLifecycle.removeDeletedApps },

@@ -6,6 +6,12 @@ import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
 import { installConsoleCapture } from './console-capture.ts';
 import { catchGlobalErrors, rootErrorHandlers } from './global-errors.ts';
+import { migrateAppIdLocalStorage } from './store/migrations/former-app-ids.ts';
+import { migrateLocalStorageKeys } from './store/migrations/former-keys.ts';
+
+// Stores that have already read their preferences got them from the former keys.
+migrateLocalStorageKeys();
+migrateAppIdLocalStorage();
 
 // This page renders the main chat itself rather than in an embedded page.
 globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;

@@ -1,43 +1,78 @@
-// Rewrites the former brand's names in the files of one app copy.
+// Rewrites the former brand's names in the files of an app.
 import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, readdir, readFile, rename, stat } from 'node:fs/promises';
+import { chmod, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
-import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { atomicWrite, isTemporaryName } from '@kivostrell/node-kit/atomic-write';
 import { brandRename } from '../../contracts/brand-rename.ts';
 import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { isPackagePath } from '../../contracts/package/paths.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { isDiskFull } from '../core/disk-full.ts';
 
 const textExtensions = /^\.(?:html?|[mc]?js|jsx|tsx?|css|json|svg|txt|md|ya?ml|xml)$/i;
 const skippedFolders = ['.git', 'node_modules'];
+
+/** Runs one step on one path and returns undefined if it fails. */
+type Guard = <T>(
+  step: string,
+  path: string,
+  work: (path: string) => Promise<T>,
+) => Promise<T | undefined>;
 
 /** Never throws and never renames the folder itself. An app that is current keeps every byte. */
 export async function rebrandAppDir(
   folder: string,
 ): Promise<{ changed: boolean; errors: string[] }> {
   const errors: string[] = [];
-  const guarded = <T>(step: string, path: string, work: (path: string) => Promise<T>) =>
+  const guarded: Guard = (step, path, work) =>
     work(path).catch((error) => void errors.push(`${step} ${path}: ${messageOf(error)}`));
 
   const changed = await guarded('rebrandAppDir', folder, async () => {
-    if (!existsSync(folder)) return false;
-    const entries = await listChildrenFirst(folder);
-    const texts = entries.filter(
-      ({ path, isFile }) => isFile && textExtensions.test(extname(path)),
-    );
-    const rewritten = await mapConcurrently(texts, ({ path }) => guarded('content', path, rewrite));
-    if (!rewritten.includes(true)) return false;
-    for (const { path } of entries) await guarded('rename', path, renameEntry);
-    for (const { path } of await listChildrenFirst(folder)) {
-      if (basename(path) === 'manifest.json') await guarded('manifest', path, recomputeHashes);
-    }
+    if (!existsSync(folder) || !(await rewriteContents(folder, guarded))) return false;
+    await renameAndRehash(folder, guarded);
     return true;
   });
   return { changed: changed === true, errors };
+}
+
+/**
+ * Rebrands all copies in a container that nothing else is using, and finishes an interrupted attempt.
+ * Returns the errors of single files; throws on a full disk.
+ */
+export async function rebrandContainer(folder: string): Promise<string[]> {
+  const errors: string[] = [];
+  const guarded: Guard = (step, path, work) =>
+    work(path).catch((error) => {
+      if (isDiskFull(error)) throw error;
+      return void errors.push(`${step} ${path}: ${messageOf(error)}`);
+    });
+  for (const { path, isFile } of await listChildrenFirst(folder)) {
+    if (isFile && isTemporaryName(path)) await rm(path);
+  }
+  await rewriteContents(folder, guarded);
+  await renameAndRehash(folder, guarded);
+  return errors;
+}
+
+/** Returns whether any file changed. */
+async function rewriteContents(folder: string, guarded: Guard): Promise<boolean> {
+  const texts = (await listChildrenFirst(folder)).filter(
+    ({ path, isFile }) => isFile && textExtensions.test(extname(path)),
+  );
+  const rewritten = await mapConcurrently(texts, ({ path }) => guarded('content', path, rewrite));
+  return rewritten.includes(true);
+}
+
+async function renameAndRehash(folder: string, guarded: Guard): Promise<void> {
+  for (const { path } of await listChildrenFirst(folder))
+    await guarded('rename', path, renameEntry);
+  for (const { path } of await listChildrenFirst(folder)) {
+    if (basename(path) === 'manifest.json') await guarded('manifest', path, recomputeHashes);
+  }
 }
 
 async function listChildrenFirst(folder: string): Promise<{ path: string; isFile: boolean }[]> {
@@ -59,7 +94,7 @@ async function rewrite(path: string): Promise<boolean> {
   const renamed = brandRename(text);
   if (renamed === text) return false;
   const { mode } = await stat(path);
-  await atomicWrite(path, renamed);
+  await atomicWrite(path, renamed, { mode });
   await chmod(path, mode);
   return true;
 }

@@ -30,9 +30,7 @@ export function registerAppFileIPC(): void {
     return ok;
   });
   handleOrReject('app-html:read', readAppPage);
-  handleOrReject('app-session:read', (appId) =>
-    readFile(sessionPath(appId), 'utf8').catch(() => null),
-  );
+  handleOrReject('app-session:read', readAppSession);
   handle('app-session:write', async (appId, session) => {
     await withContainerLock(appId, async () => {
       await mkdir(getAppContainerDir(appId), { recursive: true });
@@ -110,6 +108,13 @@ function writeBranchFiles(
       await atomicWrite(join(resolveAppDir(appId), name), content);
     }
   });
+}
+
+/** The session of a migrated flat app is in its copies until the shell writes a new one. */
+function readAppSession(appId: string): Promise<string | null> {
+  return readFile(sessionPath(appId), 'utf8')
+    .catch(() => readFile(join(getAppReadDir(appId), 'session.json'), 'utf8'))
+    .catch(() => null);
 }
 
 function sessionPath(appId: string): string {

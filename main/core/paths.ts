@@ -7,6 +7,9 @@ export function getUserDataDir(): string {
   return process.env.KIVOSTRELL_USER_DATA_DIR || join(applicationDataFolder(), 'KivoStrell');
 }
 
+/** The browser's profile, inside the user data folder. */
+export const WEB_PROFILE_FOLDER = 'web-profile';
+
 /** `~/.kivostrell`: caches, secrets of apps and staging workspaces. */
 export function getDotFolder(): string {
   return join(homedir(), '.kivostrell');

@@ -190,10 +190,18 @@ test('only the files of a flat legacy app move into the main copy', async () => 
   expect(pages()).toEqual([undefined, 'v1.0.0']);
   expect(container()).not.toHaveProperty(['.kivostrell-archived.json']);
 
-  writeFiles(getAppContainerDir(appId), { 'index.html': 'flat', 'data/list.txt': 'list' });
+  writeFiles(getAppContainerDir(appId), {
+    'index.html': 'flat',
+    'data/list.txt': 'list',
+    'share-storage.db': 'visitors',
+  });
   await install({ version: '2.0.0' });
   expect(pages()).toEqual(['flat', 'v2.0.0']);
-  expect(container()).toMatchObject({ ...own, 'main/data/list.txt': 'list' });
+  expect(container()).toMatchObject({
+    ...own,
+    'main/data/list.txt': 'list',
+    'share-storage.db': 'visitors',
+  });
   expect(container()).not.toHaveProperty(['index.html']);
   expect(await readMeta(getAppContainerDir(appId))).toMatchObject({ hasMain: true });
 });

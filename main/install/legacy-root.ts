@@ -3,20 +3,14 @@ import { cp, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
+import { isFlatAppEntry } from '../app-home/flat-layout.ts';
 import { listNames } from './file-tree.ts';
 import { writeNewMeta } from './new-copies.ts';
-
-/** Anything else at a container's root belongs to the container: logs, the app's database, … */
-const appEntries = [
-  ...['index.html', 'manifest.json', 'manifest.v2.json', 'kivo.json', 'handlers.json'],
-  ...['dna.json', 'dna.db', 'dna.db-wal', 'dna.db-shm', 'setup.json', 'devlog.json'],
-  ...['code', 'spec', 'icons', 'data', 'uploads', 'cache', 'logs', 'assets'],
-];
 
 /** None unless the root holds the app's page. */
 export async function listLegacyRootEntries(appId: string): Promise<string[]> {
   const names = await listNames(buildAppLayoutForBranchOps(appId).appPath);
-  return names.includes('index.html') ? names.filter((name) => appEntries.includes(name)) : [];
+  return names.includes('index.html') ? names.filter(isFlatAppEntry) : [];
 }
 
 /** Builds the container entries that replace the legacy root entries. */

@@ -77,3 +77,18 @@ test('a burst of errors causes one recompute, and only status changes are report
   expect(stored).toBe(JSON.stringify(await monitor.read('app'), null, 2));
   warn.mockRestore();
 });
+
+test('a flat app keeps its health beside its page and gets no branch record', async () => {
+  await useTemporaryUserData();
+  const container = getAppContainerDir('flat');
+  await mkdir(container, { recursive: true });
+  await writeFile(join(container, 'index.html'), 'page');
+  await writeFile(resolveAppLogPath('flat', 'runtime-errors'), fold(1, 0));
+  const monitor = new AppHealthMonitor();
+  expect(await monitor.recomputeNow('flat')).toEqual(await monitor.read('flat'));
+  expect((await readdir(container)).sort()).toEqual([
+    'app-health.json',
+    'index.html',
+    'runtime-errors.jsonl',
+  ]);
+});

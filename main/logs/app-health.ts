@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { AppHealth, AppHealthStatus, HealthChangeEvent } from '../../contracts/log-events.ts';
 import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
+import { resolveAppRuntimeDir } from '../app-home/app-layout.ts';
 import { resolveAppDir, resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { readTextIfThere } from '../core/read-text.ts';
@@ -81,11 +82,18 @@ async function computeAndStore(id: string): Promise<AppHealth | null> {
   const log = await readTextIfThere(resolveAppLogPath(id, 'runtime-errors'));
   if (log === undefined) return null;
   const health = healthFrom(log, Date.now());
-  await ensureAppBranchDir(id);
+  // Creating the branch would record that the app has no main copy, which an older layout does have.
+  if (!findUnmigratedDir(id)) await ensureAppBranchDir(id);
   await atomicWrite(healthPath(id), JSON.stringify(health, null, 2));
   return health;
 }
 
 function healthPath(appId: string): string {
-  return join(resolveAppDir(appId), 'app-health.json');
+  return join(findUnmigratedDir(appId) ?? resolveAppDir(appId), 'app-health.json');
+}
+
+/** The folder of the app's page, while its container still has an older layout. */
+function findUnmigratedDir(appId: string): string | undefined {
+  const served = resolveAppRuntimeDir(appId, 'branch');
+  return served?.layout === 'split' ? undefined : served?.dir;
 }

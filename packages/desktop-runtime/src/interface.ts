@@ -30,7 +30,7 @@ export interface LaunchOptions {
   /** Holds all page storage. Only one running desktop can use it at a time. */
   profileFolder: string;
   /** Runs while this process holds the profile and before anything opens it. */
-  prepareProfile?: () => void;
+  prepareProfile?: () => void | Promise<void>;
   /** Custom URL schemes that pages may load from. */
   schemes?: readonly (Scheme | string)[];
   /** Runs without a display. */

@@ -25,8 +25,8 @@ export class Launch {
   readonly browser: Promise<BrowserProcess>;
   /** Stores the compositor's app id in this profile, once it is installed. */
   readonly siteIdFile: string;
-  /** No browser has used the profile yet. */
-  readonly isFresh: boolean;
+  /** No browser has used the profile yet. Known once `browser` has resolved. */
+  isFresh = false;
   onOtherLaunch: (launch: OtherLaunch) => void = () => {};
   #release: (() => void) | undefined;
   #menuFolder: string | undefined;
@@ -37,7 +37,6 @@ export class Launch {
       typeof scheme === 'string' ? { name: scheme } : scheme,
     );
     this.siteIdFile = join(options.profileFolder, 'compositor.json');
-    this.isFresh = !existsSync(join(options.profileFolder, 'Default'));
     this.browser = this.#begin();
     this.browser.catch(() => {});
   }
@@ -49,7 +48,8 @@ export class Launch {
     this.#release = await holdProfile(profileFolder, (launch) => this.onOtherLaunch(launch));
     if (!this.#release)
       throw new StartFailure('ALREADY_RUNNING', 'The program is already running.');
-    prepareProfile?.();
+    await prepareProfile?.();
+    this.isFresh = !existsSync(join(profileFolder, 'Default'));
     return this.startBrowser(!this.siteId && this.isFresh);
   }
 

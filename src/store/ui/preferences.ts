@@ -1,8 +1,9 @@
 // The shell's preferences in local storage. A failed read gives the default; a failed write is skipped.
+import { readFormerKey } from '../migrations/former-keys.ts';
 
 export function readPreference(key: string): string | null {
   try {
-    return localStorage.getItem(key);
+    return localStorage.getItem(key) ?? readFormerKey(key);
   } catch {
     return null;
   }

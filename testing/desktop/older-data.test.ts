@@ -1,0 +1,56 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { type OpenOptions, openDesktop } from '../desktop-driver.ts';
+import { writeOlderData } from '../older-data.ts';
+import { readFiles, writeFiles } from '../sample-package.ts';
+
+test('a returning user finds their apps and settings, and the next start migrates nothing', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'older-data-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const open = async (options: OpenOptions = {}) => {
+    const desktop = await openDesktop({ home, ...options });
+    onTestFinished(async () => void (await desktop.close({ keepsHome: true })));
+    return desktop;
+  };
+
+  // A real browser profile in the former folder, with the former storage keys.
+  const formerDir = join(home, 'QuarnStrell');
+  writeFiles(formerDir, { 'privacy-consent.json': '{"accepted":true}' });
+  const former = await open({ env: { KIVOSTRELL_USER_DATA_DIR: formerDir } });
+  await former.shell.evaluate(() => {
+    const ids = ['only-branch', 'app.local.quarnpad', 'from-agent'];
+    const apps = ids.map((id) => ({ package: { manifest: { id, name: id } }, status: 'active' }));
+    localStorage.clear();
+    localStorage['quarnstrell-app-order'] = JSON.stringify(ids);
+    localStorage['quarnstrell-installed-apps'] = JSON.stringify(apps);
+    // The running shell must not add its current keys.
+    Storage.prototype.setItem = () => {};
+  });
+  await former.close({ keepsHome: true });
+  writeOlderData(home);
+
+  const first = await open();
+  const names = first.shell.getByText(/^(Timer|Notepad|Sketch)$/);
+  await expect.poll(() => names.allTextContents()).toEqual(['Sketch', 'Notepad', 'Timer']);
+  await names.nth(1).click();
+  const app = await first.page('app.local.kivopad');
+  await expect.poll(() => app.title()).toBe('object');
+  expect(await first.call('appSessionRead', 'app.local.kivopad')).toContain('messages');
+  await first.close({ keepsHome: true });
+  const appFiles = () =>
+    Object.entries(readFiles(join(first.userData, 'apps'))).filter(([path]) =>
+      /\/(main\/|branch\/|meta\.json)/.test(path),
+    );
+  const migrationLog = () => first.log('boot.log').match(/\[\w+\] \[migrations\] [\w ]+/g);
+  const [files, log] = [appFiles(), migrationLog()];
+  expect(log).toEqual(
+    ['former brand', 'agent app store', 'flat apps'].map((name) => `[INFO] [migrations] ${name}`),
+  );
+
+  const second = await open();
+  await second.shell.getByText('Notepad', { exact: true }).first().waitFor();
+  await second.close({ keepsHome: true });
+  expect([appFiles(), migrationLog()]).toEqual([files, log]);
+}, 180_000);
