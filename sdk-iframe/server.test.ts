@@ -126,6 +126,17 @@ test('previews come from the workspace, then from installed copies, and from now
   });
 });
 
+test('a preview gets the shared libraries that its manifest names', async () => {
+  const { url, config } = await startAuthoringServer();
+  const manifest = { schema_version: 2, id: 'app.local.a', shared_libs: ['dayjs'] };
+  put(join(config.draftsRoot, 'a/manifest.json'), JSON.stringify(manifest));
+  put(join(config.draftsRoot, 'a/index.html'), '<html><head><script src="app.js"></script>');
+  const get = (path: string) => send(url, 'GET', path, { host: `localhost:${new URL(url).port}` });
+  const [, firstScript = ''] = /src="(.*?)"/.exec((await get('/apps/a/')).body) ?? [];
+  expect((await get(firstScript)).body).toContain('dayjs');
+  expect((await get('/apps/.libs/..%2Fchat-page/index.html')).status).toBe(404);
+});
+
 test('an upload lands in the workspace under its last name component', async () => {
   const server = await startAuthoringServer();
   const upload = (query: string, body: string) =>

@@ -1,17 +1,37 @@
+import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
+import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
+import {
+  generateSharedLibScriptTags,
+  sharedLibraryUrl,
+} from '../../contracts/shared-libs/script-tags.ts';
+import { validateSharedLibs } from '../../contracts/shared-libs/validate-shared-libs.ts';
 import type { ServerContext } from '../server/context.ts';
+
+/** On the previews' origin. No app id starts with a dot. */
+const librariesPath = '/apps/.libs/';
 
 /** Previews of apps, and the built chat page at the root. */
 export function pageRoutes({ config, installedApps }: ServerContext): Hono {
   return new Hono()
+    .get(
+      `${librariesPath}*`,
+      serveStatic({
+        root: config.sharedLibraryDir,
+        rewriteRequestPath: (path) => path.slice(librariesPath.length - 1),
+      }),
+    )
     .get('/apps/:appId/:path{.*}', async (c, next) => {
       const { appId, path } = c.req.param();
       const file = installedApps.resolvePreviewFilePath(appId, path || undefined);
       if (!file) return c.notFound();
       // The files change with every repair.
       c.header('Cache-Control', 'no-store');
-      return serveStatic({ path: file })(c, next);
+      const page = file.endsWith('.html') && (await addLibraries(file));
+      return page ? c.html(page) : serveStatic({ path: file })(c, next);
     })
     .get(
       '/*',
@@ -23,4 +43,13 @@ export function pageRoutes({ config, installedApps }: ServerContext): Hono {
       },
       serveStatic({ root: config.chatPageDir }),
     );
+}
+
+/** The page with the shipped libraries that its manifest names; undefined if it names none. */
+async function addLibraries(file: string): Promise<string | undefined> {
+  const { resolved } = validateSharedLibs(readAppV2Manifest(dirname(file))?.shared_libs);
+  if (resolved.length === 0) return undefined;
+  const tags = generateSharedLibScriptTags(resolved.map(({ id }) => id)).join('');
+  const html = await readFile(file, 'utf8');
+  return placeInHead(html, tags.replaceAll(sharedLibraryUrl(''), librariesPath));
 }
