@@ -1,0 +1,48 @@
+// What can be wrong with a model's first answer.
+import type { AppFiles, Wish } from './wishes.ts';
+
+export interface Fault {
+  key: string;
+  /** The files of the first answer. */
+  spoil(files: AppFiles, wish: Wish): Record<string, string>;
+  isCutOff?: boolean;
+  /** The model repairs the app only after it has been told this. */
+  clue?: RegExp;
+}
+
+const editScript = (edit: (code: string) => string) => (files: AppFiles) => ({
+  ...files,
+  'code/app.js': edit(files['code/app.js']),
+});
+
+export const faults: Fault[] = [
+  { key: 'clean', spoil: (files) => files },
+  {
+    key: 'syntax',
+    spoil: editScript((code) => code.replace(/\);\n$/, ';\n')),
+    clue: /app\.js:\d+/,
+  },
+  {
+    key: 'load-error',
+    spoil: editScript((code) => code.replace('\n\n', '\n\nsetUpPage();\n')),
+    clue: /setUpPage is not defined/,
+  },
+  {
+    key: 'capability',
+    spoil: (files, { capabilities: [, ...others] }) => ({
+      ...files,
+      'manifest.json': JSON.stringify({
+        ...JSON.parse(files['manifest.json']),
+        capabilities: ['ui', ...others],
+      }),
+    }),
+    clue: /needs the capability|capability[ _]required/,
+  },
+  {
+    key: 'manifest',
+    spoil: (files) => ({ ...files, 'manifest.json': files['manifest.json'].replace(/\n}$/, ',}') }),
+    clue: /manifest\.json.{0,40}JSON/,
+  },
+  { key: 'cut-off', spoil: (files) => files, isCutOff: true, clue: /were cut off/ },
+  { key: 'no-files', spoil: () => ({}), clue: /没有写出应用的页面|is missing or empty/ },
+];
