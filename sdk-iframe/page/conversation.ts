@@ -1,4 +1,5 @@
 // Opening an app's conversation, and clearing it.
+import { restoreUnsentText } from './composer/unsent-text.ts';
 import { loadTranscript, type TranscriptSources } from './persistence/page-copy.ts';
 import { saveNow } from './persistence/save.ts';
 import { cancelConfirmation, dropStaleConfirmation } from './prompt/create-confirmation.ts';
@@ -20,6 +21,7 @@ export function openConversation(init: TranscriptSources): void {
   }
   setState({ config: { ...config, appId: init.appId, appName: '', aliasAppId: '' } });
   transcript.replaceMessages(loadTranscript(init));
+  restoreUnsentText(init);
   dropStaleConfirmation();
   markChanged();
 }

@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client';
 import { ChatPage } from './ChatPage.tsx';
 import { debugCards } from './cards/debug-cards.ts';
 import { focusComposer } from './composer/input.ts';
+import { startKeepingUnsentText } from './composer/unsent-text.ts';
 import { openConversation } from './conversation.ts';
 import { receiveHostMessage } from './host/host-messages.ts';
 import { saveNow } from './persistence/save.ts';
@@ -19,6 +20,7 @@ const appId = parameters.get('appId');
 applyTheme(parameters.get('theme') === 'light' ? 'light' : 'dark');
 setState({ isEmbedded });
 startRendering();
+startKeepingUnsentText();
 // An embedded page gets its app, and its transcript, from the host.
 if (appId && !isEmbedded) openConversation({ appId });
 

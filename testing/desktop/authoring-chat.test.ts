@@ -142,6 +142,7 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
     await confirmCreation();
     await run.untilHeld();
     await checkStage('working');
+    await chat().locator('#msg').fill('Not sent yet');
     run.finish();
     await shell.frameLocator('[title="SDK app preview"]').getByText('Add one').waitFor();
     await takeScreenshot('preview');
@@ -152,6 +153,7 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
     await app.getByRole('button', { name: 'Add one' }).click();
     expect(await app.locator('#count').innerText()).toBe(`${before + 1}`);
     await chat().getByText('做一个计数器').waitFor();
+    expect(await chat().locator('#msg').inputValue()).toBe('Not sent yet');
     await checkStage('created');
   });
 
