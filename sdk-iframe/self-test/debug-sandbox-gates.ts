@@ -1,4 +1,5 @@
 // Collects evidence from an installed app's live page, and names the defects that block its run.
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -164,8 +165,10 @@ export class DebugSandboxGates {
 
   async #interact(request: VisualEvidenceRequest, probe: VisualProbe): Promise<FunctionalEvidence> {
     const controls = probe.ok ? probe.formControls : [];
+    // A new app should not open with the test's entries in it.
+    const isNew = !existsSync(join(request.appDataRoot, request.appId, 'main'));
     const interact = (steps: InteractionStep[], restoreValue = false) => {
-      const input = { steps, restoreValue, includeScreenshot: false };
+      const input = { steps, restoreValue, rollBackIfHidden: isNew, includeScreenshot: false };
       return this.#call(
         request,
         'interact',

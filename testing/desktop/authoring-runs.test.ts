@@ -133,7 +133,9 @@ test.each(['anthropic', 'openai-chat', 'openai-responses'])(
     expect(installedPage(appId, 'branch')).toBe(byHand.replace('<h1>Counter', '<h1>Tally'));
     expect(installedPage(appId, 'main')).toBe(counterPage());
 
-    const claimed = await run(server, { appId, protocol }, [{ text: 'Done, it is blue now!' }]);
+    const claimed = await run(server, { appId, protocol, locale: 'en' }, [
+      { text: 'Done, it is blue now!' },
+    ]);
     expect(claimed.done).toMatchObject({ outcome: 'unchanged' });
     expect(claimed.text).toMatch(/blue now!.*No file was changed/s);
   },

@@ -240,3 +240,17 @@ test("the main action is used, and the user's text and destructive controls are 
   expect(await page.evaluate('clicks')).toEqual(['Generate']);
   expect(await page.locator('textarea').inputValue()).toBe('My diary');
 });
+
+test('a new app keeps nothing that its test has stored, unless the user has it open', async () => {
+  const appId = install('app.local.fresh', {
+    capabilities: ['storage'],
+    onClick: "localStorage.item = 'x'; await kivostrell.storage.set('item', 'x')",
+  });
+  expect(await findBlockers(appId)).toEqual([]);
+  const page = await openApp(desktop, appId);
+  expect(await page.evaluate('localStorage.item')).toBeUndefined();
+  expect(await page.evaluate("kivostrell.storage.get('item')")).not.toMatchObject({ value: 'x' });
+
+  expect(await findBlockers(appId)).toEqual([]);
+  expect(await page.evaluate('localStorage.item')).toBe('x');
+});

@@ -7,6 +7,8 @@ import {
 } from '../../../contracts/cli-bridge/interaction-budget.ts';
 import type { InteractResponse, StepResult } from '../../../contracts/cli-bridge/runtime.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { withIsolation } from '../../app-probe/isolation.ts';
+import type { RuntimePage } from '../../app-views/runtime-page.ts';
 import { BrowserCdpSession } from '../../page-debugger/cdp-session.ts';
 import { BridgeError, type BridgeRequest, invalid } from '../http.ts';
 import { runStep, type StepContext } from './interaction-steps.ts';
@@ -37,13 +39,29 @@ export async function serveInteraction(request: BridgeRequest): Promise<Interact
   }
 }
 
-/** A failed step is recorded and the next one runs. Only an abort ends the interaction early. */
 async function runSandboxInteract(
   appId: string,
   input: BridgeRequest['input'],
   signal: AbortSignal,
 ): Promise<InteractResponse> {
-  const { page, release } = await requireRuntimePage(appId);
+  const runtime = await requireRuntimePage(appId);
+  const run = () => runSteps(runtime, input, signal);
+  // A rollback would also take back what the user enters meanwhile.
+  const isShown = runtime.view.window && runtime.view.isVisible;
+  const rollsBack = input.rollBackIfHidden === true && !isShown;
+  try {
+    return await (rollsBack ? withIsolation(runtime, run) : run());
+  } finally {
+    runtime.release();
+  }
+}
+
+/** A failed step is recorded and the next one runs. Only an abort ends the interaction early. */
+async function runSteps(
+  { appId, page }: RuntimePage,
+  input: BridgeRequest['input'],
+  signal: AbortSignal,
+): Promise<InteractResponse> {
   const includeScreenshot = input.includeScreenshot !== false;
   const context: StepContext = {
     page,
@@ -66,7 +84,6 @@ async function runSandboxInteract(
     return { ok: !failed, appId, error: failed?.error, results, restores, snapshot };
   } finally {
     allowFileChoosers();
-    release();
   }
 }
 
