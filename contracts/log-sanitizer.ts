@@ -35,6 +35,11 @@ export function sanitizeLogLines(content: string): string {
   return content.split('\n').map(sanitizeLogContent).join('\n');
 }
 
+/** For a whole log, where a PEM block may span many lines. */
+export function sanitizeLogFile(content: string): string {
+  return sanitizeLogLines(content.replace(search(findPemBlock), '[PEM_KEY]'));
+}
+
 // The four searches below replace regular expressions that take quadratic time on long input: one
 // line of a few megabytes would block the process for minutes. Each runs in linear time.
 

@@ -21,7 +21,9 @@ import * as cliBridge from './cli-bridge/entry.ts';
 import * as codeRuntime from './code-runtime/entry.ts';
 import type { Step } from './core/lifecycle.ts';
 import * as debug from './debug/entry.ts';
+import * as device from './device/entry.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
+import * as feedback from './feedback/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
 import * as hostServices from './host-services/entry.ts';
 import * as install from './install/entry.ts';
@@ -30,6 +32,7 @@ import * as logs from './logs/entry.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
 import * as migrations from './migrations/entry.ts';
 import * as modelRoute from './model-route/entry.ts';
+import * as officialChannel from './official-channel/entry.ts';
 import * as packageTransfer from './package-transfer/entry.ts';
 import * as runtime from './runtime/entry.ts';
 import * as secrets from './secrets/entry.ts';
@@ -96,11 +99,13 @@ export const loadSteps: readonly Row[] = [
   { name: 'app bridge', start: appBridge.start },
   { name: 'browser tabs', start: browserHost.start },
   { name: 'processes of apps', start: hostProcess.start },
+  { name: 'devices of apps', start: device.start },
   { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
   { name: 'debug API', start: debug.start },
   { name: 'app probe', start: appProbe.start },
-  { name: 'official channel' },
+  { name: 'official channel', start: officialChannel.start },
+  { name: 'feedback', start: feedback.start },
   { name: 'provider catalog, protocol proxy and probe', start: modelRoute.start },
   { name: 'model service' },
   { name: 'main-chat runtimes', start: runtime.registerMainChatRuntimes },
@@ -128,14 +133,17 @@ export const readySteps: readonly Row[] = [
   { name: 'app trash', start: appLifecycle.collectTrash },
   { name: 'recovery of an interrupted update' },
   { name: 'release of page messages', start: releaseMessages },
+  { name: 'crash reports', start: feedback.installCrashReporter, inBackground: true },
   { name: 'power and focus', start: shellWindow.watchPower },
-  { name: 'shared libraries', start: hostServices.loadSharedLibraries, inBackground: true },
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
+  { name: 'app leases', start: logs.startLeases, stop: 'lease' },
+  // This process serves the shell page, so any work before its first paint delays that.
+  { name: 'wait for the window to show', start: shellWindow.untilShown },
+  { name: 'shared libraries', start: hostServices.loadSharedLibraries, inBackground: true },
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'scheduled jobs', start: runtime.startJobRunner, stop: 'jobRunner', inBackground: true },
   { name: 'notify bridge', start: runtime.startNotifyBridge, inBackground: true },
-  { name: 'app leases', start: logs.startLeases, stop: 'lease' },
   { name: 'orphan MCP servers', start: mcpProxy.continueOrphanedServers, inBackground: true },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
   {

@@ -1,11 +1,13 @@
 // Connects the shell's code to the main process's real channels inside one test process. Messages
 // are copied as they would be in transit.
+
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { vi } from 'vitest';
 import { type DesktopApi, desktopApiTable } from '../contracts/ipc/desktop-api.ts';
+import { getFeedbackServiceUrl, getOfficialOrigin } from '../main/core/service-addresses.ts';
 import { registerKivoAgentIPC } from '../main/engine-bridge/engine-ipc.ts';
 import { dispatchCall, dispatchSend } from '../main/ipc/registry.ts';
 import { registerProtocolProbeIPC } from '../main/model-route/protocol-probe.ts';
@@ -77,7 +79,11 @@ function buildApi(): ShellApi['api'] {
   };
   installShellBridge(world, {
     table: desktopApiTable,
-    values: { platform: process.platform },
+    values: {
+      platform: process.platform,
+      feedbackServiceUrl: getFeedbackServiceUrl(),
+      officialOrigin: getOfficialOrigin(),
+    },
     instanceId: null,
     addresses: [world.address],
   });

@@ -4,6 +4,9 @@ import type { Calls, Pushes, Sends } from './index.ts';
 /** Constants that a page can read without a round trip. */
 export interface DesktopApiValues {
   platform: string;
+  /** Empty when no such service is set. */
+  feedbackServiceUrl: string;
+  officialOrigin: string;
 }
 
 export type DesktopApiRow =

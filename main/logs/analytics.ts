@@ -1,5 +1,4 @@
-// Usage events and this device's identity. There is no analytics service yet, so events are
-// dropped.
+// Usage events and this device's identity. Events leave in batches; a batch that fails is dropped.
 import { createHash } from 'node:crypto';
 import { hostname, networkInterfaces } from 'node:os';
 import type { DeviceIdentity } from '../../contracts/ipc/analytics.ts';
@@ -7,11 +6,71 @@ import { getAppVersion } from '../core/app-version.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 
+const BATCH_SIZE = 20;
+const SEND_SOON_MS = 1_000;
+const SEND_INTERVAL_MS = 30_000;
+const REQUEST_TIMEOUT_MS = 5_000;
+/** Without a service nothing empties the queue. */
+const MAX_QUEUED_EVENTS = 200;
+
+interface AnalyticsEvent {
+  event_type: string;
+  event_data: Record<string, unknown> | undefined;
+  timestamp: string;
+}
+
+const queue: AnalyticsEvent[] = [];
+let serviceUrl: string | undefined;
 let deviceId: string | undefined;
+let periodicTimer: NodeJS.Timeout | undefined;
+let soonTimer: NodeJS.Timeout | undefined;
 
-export function trackEvent(_eventType: string, _eventData?: Record<string, unknown>): void {}
+export function initAnalytics(baseUrl: string): void {
+  serviceUrl = baseUrl;
+  periodicTimer ??= setInterval(sendQueued, SEND_INTERVAL_MS).unref();
+}
 
-export async function flushAnalytics(): Promise<void> {}
+export function trackEvent(eventType: string, eventData?: Record<string, unknown>): void {
+  queue.push({ event_type: eventType, event_data: eventData, timestamp: new Date().toISOString() });
+  if (queue.length > MAX_QUEUED_EVENTS) queue.shift();
+  if (queue.length >= BATCH_SIZE) return void sendQueued();
+  soonTimer ??= setTimeout(() => {
+    soonTimer = undefined;
+    void sendQueued();
+  }, SEND_SOON_MS).unref();
+}
+
+export function flushAnalytics(): Promise<void> {
+  clearInterval(periodicTimer);
+  clearTimeout(soonTimer);
+  periodicTimer = undefined;
+  soonTimer = undefined;
+  return sendQueued();
+}
+
+async function sendQueued(): Promise<void> {
+  if (!serviceUrl || queue.length === 0) return;
+  const events = queue.splice(0);
+  try {
+    const identity = getDeviceIdentity();
+    const response = await fetch(new URL('/api/analytics/events', serviceUrl), {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({
+        device_id: identity.deviceId,
+        device_mac: identity.macAddress,
+        device_mac_hash: identity.macHash,
+        app_version: identity.appVersion,
+        platform: identity.platform,
+        events,
+      }),
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+    });
+    if (!response.ok) console.warn(`[analytics] flush failed: ${response.status}`);
+  } catch {
+    // Being offline is normal, and no caller depends on these events.
+  }
+}
 
 export function getDeviceIdentity(): DeviceIdentity {
   deviceId ??= shortHash(`${hostname()}:${getUserDataDir()}`);

@@ -1,6 +1,6 @@
 import { getDesktop } from '../core/desktop.ts';
 import type { Disposer } from '../core/shutdown.ts';
-import { flushAnalytics, registerAnalyticsIPC } from './analytics.ts';
+import { flushAnalytics, initAnalytics, registerAnalyticsIPC } from './analytics.ts';
 import { registerDiagnosticUploadIPC } from './diagnostics.ts';
 import { getLeaseManager, startLeaseGcTimer } from './leases.ts';
 import { registerAppHealthIPC, registerFlagsIPC, registerLogIPC } from './log-channels.ts';
@@ -24,6 +24,8 @@ export function startAppHealth(): Disposer {
 }
 
 export function startAnalytics(): Disposer {
+  const serviceUrl = process.env.KIVOSTRELL_ANALYTICS_URL;
+  if (serviceUrl) initAnalytics(serviceUrl);
   registerAnalyticsIPC();
   registerDiagnosticUploadIPC();
   return flushAnalytics;

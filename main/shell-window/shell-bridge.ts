@@ -1,8 +1,10 @@
 // The preload script that exposes `desktopAPI`, the instance id and the agent channel to our pages.
+
 import { bridgeSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { desktopApiTable } from '../../contracts/ipc/desktop-api.ts';
 import type { DesktopApiRow, DesktopApiTable, DesktopApiValues } from '../../contracts/ipc/rows.ts';
+import { getFeedbackServiceUrl, getOfficialOrigin } from '../core/service-addresses.ts';
 import { APP_AGENT_PAGE, SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
 
 export interface ShellBridgeData {
@@ -18,7 +20,11 @@ export function buildShellBridge(): Bridge {
   return {
     source: bridgeSource<ShellBridgeData>(installShellBridge, {
       table: desktopApiTable,
-      values: { platform: process.platform },
+      values: {
+        platform: process.platform,
+        feedbackServiceUrl: getFeedbackServiceUrl(),
+        officialOrigin: getOfficialOrigin(),
+      },
       instanceId: process.env.KIVOSTRELL_INSTANCE || null,
       addresses: [SHELL_PAGE, ...SHELL_SUB_FRAMES],
       agentPage: APP_AGENT_PAGE,

@@ -25,7 +25,7 @@ export function missingRuntime(summary: string): 'python' | 'node' | undefined {
 }
 
 export interface FoundMarker {
-  name: 'KIVO_APP_READY' | 'KIVO_STEP' | 'KIVO_PAUSE' | 'KIVO_PROBE';
+  name: 'KIVO_APP_READY' | 'KIVO_STEP' | 'KIVO_PAUSE' | 'KIVO_PROBE' | 'KIVO_PLATFORM_REPORT';
   payload: string;
 }
 
@@ -39,9 +39,10 @@ export function findAppMarkers(text: string): { markers: FoundMarker[]; rest: st
     if (start < 0) return { markers, rest: text.slice(position).slice(-3) };
     const end = text.indexOf('-->', start);
     if (end < 0) return { markers, rest: text.slice(start) };
-    const match = /^<!--(KIVO_APP_READY|KIVO_STEP|KIVO_PAUSE|KIVO_PROBE(?=:)):?/.exec(
-      text.slice(start, start + 24),
-    );
+    const match =
+      /^<!--(KIVO_APP_READY|KIVO_STEP|KIVO_PAUSE|KIVO_(?:PROBE|PLATFORM_REPORT)(?=:)):?/.exec(
+        text.slice(start, start + 25),
+      );
     if (match) {
       const name = match[1] as FoundMarker['name'];
       markers.push({ name, payload: text.slice(start + match[0].length, end) });

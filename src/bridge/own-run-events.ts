@@ -1,7 +1,9 @@
 // Side effects of the events of the run that this frame dispatched.
+
 import { MAX_EVENTS } from '../../contracts/engine/limits.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { previewAgentFeedback } from '../feedback/agent-feedback.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
@@ -61,6 +63,7 @@ async function endRun(
   await Promise.resolve();
   // The run stays the current one meanwhile: a repair must start before the user's queued runs.
   await endBuild(run, event);
+  if (run.platformReport) previewAgentFeedback(run.agentId, run.platformReport);
   if (runs.current !== run) return;
   const hasNextRun = runs.finish();
   // A run that the user stopped never gets here, so an aborted run counts as interrupted too.
@@ -74,7 +77,10 @@ export function followBuild(run: CurrentRun, event: RoutedAgentEvent): FoundMark
   if (event.type !== 'delta') return [];
   const { markers, rest } = findAppMarkers(run.unfinishedMarker + event.text);
   run.unfinishedMarker = rest;
-  for (const marker of markers) run.build.takeMarker(marker);
+  for (const marker of markers) {
+    if (marker.name === 'KIVO_PLATFORM_REPORT') run.platformReport = marker.payload;
+    else run.build.takeMarker(marker);
+  }
   return markers;
 }
 

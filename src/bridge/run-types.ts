@@ -33,6 +33,8 @@ export interface PendingRun {
 export interface CurrentRun extends PendingRun {
   /** The tail of its text, which may be the start of a marker. */
   unfinishedMarker: string;
+  /** The payload of the agent's report about the desktop, shown when the run ends. */
+  platformReport?: string;
   /** Sequence number of the last event that this page has processed. */
   lastSeq: number;
   /** Events up to this number were rendered before a reload or a reconnect. */

@@ -1,8 +1,28 @@
-// Recognises routes to the official model relay.
+// The official channel: the makers' model relay, reached with a login instead of an API key.
+import { isOnOfficialHost } from '../../contracts/official-host.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { readPreference } from '../store/ui/preferences.ts';
 
-/** A build-time setting. */
-export const OFFICIAL_API_HOST = 'api.kivostrell.example';
+export const OFFICIAL_PROVIDER_ID = 'kivostrell-official';
+export const OFFICIAL_MODELS = ['deepseek-v4-flash', 'deepseek-v4-pro'] as const;
+export const OFFICIAL_MODEL = OFFICIAL_MODELS[0];
+export type OfficialModel = (typeof OFFICIAL_MODELS)[number];
 
-/** Compares the whole host name: a prefix match would accept look-alike hosts. */
+export const isOfficialModel = (value: unknown): value is OfficialModel =>
+  OFFICIAL_MODELS.some((model) => model === value);
+
+/** Empty when no official service is set. */
+export const getOfficialOrigin = (): string => desktopAPI()?.officialOrigin ?? '';
+
 export const isOfficialChannelBaseUrl = (baseUrl: string | null | undefined): boolean =>
-  URL.parse(baseUrl ?? '')?.hostname === OFFICIAL_API_HOST;
+  isOnOfficialHost(baseUrl ?? '', getOfficialOrigin());
+
+/** A route saved on the "Official Key" tab can use the same host, but is not the trial. */
+export const isOfficialTrialChannel = (configMode: string | null, baseUrl: string | null) =>
+  configMode !== 'official' && isOfficialChannelBaseUrl(baseUrl);
+
+export const isTrialChannelLive = (): boolean =>
+  isOfficialTrialChannel(
+    readPreference('kivoagent-config-mode'),
+    readPreference('kivoagent-base-url'),
+  );

@@ -3,7 +3,6 @@
 import { STATUS_LABEL } from '@kivostrell/ui/narrative';
 import {
   createTranslator,
-  type KeyOf,
   type Locale,
   type PlainKeyOf,
   type Translator,
@@ -26,11 +25,13 @@ import { diagramTexts } from './diagram.ts';
 import { elementEditTexts } from './element-edit.ts';
 import { errorCardTexts } from './error-card.ts';
 import { externalToolTexts } from './external-tools.ts';
+import { feedbackTexts } from './feedback.ts';
 import { gateTexts } from './gates.ts';
 import { installTexts } from './install.ts';
 import { messageTexts } from './messages.ts';
 import { modelConfigTexts } from './model-config.ts';
 import { modelSelectorTexts } from './model-selector.ts';
+import { officialTexts } from './official.ts';
 import { privacyTexts } from './privacy.ts';
 import { sessionTexts } from './sessions.ts';
 import { settingsTexts } from './settings.ts';
@@ -72,12 +73,14 @@ export const catalog = {
   elementEdit: elementEditTexts,
   errorCard: errorCardTexts,
   externalTools: externalToolTexts,
+  feedback: feedbackTexts,
   gates: gateTexts,
   install: installTexts,
   mainChatTask: mainChatTaskTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   modelSelector: modelSelectorTexts,
+  official: officialTexts,
   privacy: privacyTexts,
   receiveCode: receiveCodeTexts,
   runtimeInstall: runtimeInstallTexts,
@@ -96,7 +99,6 @@ export const catalog = {
 };
 
 export type Translate = Translator<typeof catalog>;
-export type TextKey = KeyOf<typeof catalog>;
 /** The key of a text that takes no values, for tables of labels. */
 export type PlainTextKey = PlainKeyOf<typeof catalog>;
 

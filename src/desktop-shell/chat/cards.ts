@@ -33,9 +33,16 @@ const setupCard = (
     default: (await import('./renderers/SetupCards.tsx'))[name],
   }));
 
+const feedbackCard = (name: 'FeedbackPreviewBubble' | 'FeedbackSentBubble') =>
+  lazy<ComponentType<CardProps>>(async () => ({
+    default: (await import('./renderers/FeedbackCards.tsx'))[name],
+  }));
+
 /** Cards by the name of a shell marker. */
 const shellCards: Record<string, ComponentType<CardProps>> = {
   UPDATE_DIFF: lazy(() => import('./renderers/UpdateDiffCard.tsx')),
+  KIVO_BUG_REPORT: feedbackCard('FeedbackPreviewBubble'),
+  KIVO_FEEDBACK_SENT: feedbackCard('FeedbackSentBubble'),
   SETUP_APIKEY_DONE: setupCard('SetupApiKeyDoneBubble'),
   SETUP_CONFIGURING: setupCard('SetupConfiguringBubble'),
   SETUP_INSTALL: setupCard('SetupInstallBubble'),

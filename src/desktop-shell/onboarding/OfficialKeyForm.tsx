@@ -1,4 +1,5 @@
 // A provider's own endpoint: choose the provider, paste its key.
+
 import {
   handleModelChange,
   handleProtocolChange,
@@ -7,7 +8,9 @@ import {
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
+import { OFFICIAL_PROVIDER_ID } from '../../official-channel/official-route.ts';
 import { useT } from '../../store/translate.ts';
+import { OfficialLoginField } from '../official-account/OfficialLoginField.tsx';
 import { Field } from './Field.tsx';
 import { KeyField } from './KeyField.tsx';
 import { ModelSelect } from './ModelSelect.tsx';
@@ -53,13 +56,17 @@ export function OfficialKeyForm() {
           />
         )}
       </Field>
-      <KeyField>
-        {form.autoDetected && (
-          <p role="status" className="text-xs text-done-text">
-            {t('setup.detectedProvider', { provider: form.selectedLabel })}
-          </p>
-        )}
-      </KeyField>
+      {selectedProvider?.id === OFFICIAL_PROVIDER_ID ? (
+        <OfficialLoginField />
+      ) : (
+        <KeyField>
+          {form.autoDetected && (
+            <p role="status" className="text-xs text-done-text">
+              {t('setup.detectedProvider', { provider: form.selectedLabel })}
+            </p>
+          )}
+        </KeyField>
+      )}
       <Field
         label={t('setup.model')}
         beside={

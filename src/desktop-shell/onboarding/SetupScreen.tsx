@@ -1,15 +1,18 @@
 // The model setup screen: a full page during onboarding, and the model settings afterwards.
-import { ConfirmDialog, IconButton, TabPanel, Tabs } from '@kivostrell/ui';
+
+import { Button, ConfirmDialog, IconButton, TabPanel, Tabs } from '@kivostrell/ui';
 import { X } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import {
   handleDeleteLiveConfig,
   handleDeleteSavedConfig,
   handleSave,
+  handleSkip,
   openSetup,
   previewSavedConfig,
   type SetupMode,
   selectConfigMode,
+  showMainChat,
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
@@ -17,6 +20,7 @@ import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
 import { Logo } from '../Logo.tsx';
+import { OfficialAccountSection } from '../official-account/OfficialAccountSection.tsx';
 import { ConnectionForm } from './ConnectionForm.tsx';
 import { ExternalAiToolsPanel } from './ExternalAiToolsPanel.tsx';
 import { OfficialKeyForm } from './OfficialKeyForm.tsx';
@@ -112,6 +116,7 @@ function SetupCard({ embedded }: { embedded: boolean }) {
       <Tabs
         label={t('setup.setupModes')}
         tabs={[
+          { value: 'trial', label: t('official.trialChannel') },
           { value: 'official', label: t('setup.officialKeyMode') },
           { value: 'connection', label: t('setup.connectionMode') },
         ]}
@@ -119,10 +124,16 @@ function SetupCard({ embedded }: { embedded: boolean }) {
         onChange={selectConfigMode}
         className="flex flex-col gap-5"
       >
+        {panel('trial', <OfficialAccountSection onSaved={() => showMainChat(embedded)} />)}
         {panel('official', <OfficialKeyForm />)}
         {panel('connection', <ConnectionForm onModelTyped={setModelTyped} />)}
       </Tabs>
-      <SaveRow embedded={embedded} canSave={isReady} />
+      {mode !== 'trial' && <SaveRow embedded={embedded} canSave={isReady} />}
+      {mode === 'trial' && !embedded && (
+        <Button size="lg" onClick={handleSkip}>
+          {t('setup.skipSetup')}
+        </Button>
+      )}
     </form>
   );
 }

@@ -13,6 +13,7 @@ import {
 import { useEffect, useState } from 'react';
 import type { DeviceIdentity } from '../../../contracts/ipc/analytics.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import { isTrialChannelLive } from '../../official-channel/official-route.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -31,6 +32,7 @@ export function SettingsPage() {
   const mode = useUIStore((state) => state.themeMode);
   const locale = useUIStore((state) => state.locale);
   const model = useKivoAgentBridge((state) => (state.configured ? state.contextMeta?.model : ''));
+  const channel = isTrialChannelLive() && t('official.trialChannel');
   const ui = useUIStore.getState();
   const themes = [
     { value: 'dark', label: t('shell.darkTheme') },
@@ -46,7 +48,7 @@ export function SettingsPage() {
         <SettingsRow
           icon={Cpu}
           title={t('setup.modelSettings')}
-          description={model || t('settings.modelUnset')}
+          description={[channel, model].filter(Boolean).join(' · ') || t('settings.modelUnset')}
           onClick={ui.openKivoAgentSettings}
         />
         <SettingsRow

@@ -4,6 +4,7 @@ import { useEffect } from 'react';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { FeedbackButton } from '../feedback/FeedbackButton.tsx';
 import { SessionList } from '../sessions/SessionList.tsx';
 import { AppList } from './AppList.tsx';
 import { AppListHeader } from './AppListHeader.tsx';
@@ -35,15 +36,18 @@ export function Sidebar() {
       </section>
       <FailedDeletions />
       <div className="border-t border-line pt-1.5">
-        <Button
-          tone="row"
-          icon={Settings}
-          className="gap-3.5 pl-3"
-          aria-current={isSettingsOpen ? 'page' : undefined}
-          onClick={useUIStore.getState().openSettings}
-        >
-          {t('shell.settings')}
-        </Button>
+        <div className="flex items-center gap-1">
+          <Button
+            tone="row"
+            icon={Settings}
+            className="min-w-0 flex-1 gap-3.5 pl-3"
+            aria-current={isSettingsOpen ? 'page' : undefined}
+            onClick={useUIStore.getState().openSettings}
+          >
+            {t('shell.settings')}
+          </Button>
+          <FeedbackButton />
+        </div>
         <EngineStatus />
       </div>
       <DeleteAppDialog />

@@ -4,8 +4,8 @@ import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/type
 import { create } from 'zustand';
 import type { SetupProbeStatus } from '../probe-decisions.ts';
 
-/** `official`: a provider's endpoint from the catalog. `connection`: a custom base URL. */
-export type SetupMode = 'official' | 'connection';
+/** `trial`: the official account. `official`: a catalog provider. `connection`: a custom base URL. */
+export type SetupMode = 'trial' | 'official' | 'connection';
 
 export interface ProbeRow {
   status: SetupProbeStatus;

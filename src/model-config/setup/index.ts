@@ -14,11 +14,12 @@ export { runFetchCustomModels } from './model-list.ts';
 export {
   handleKeyChange,
   handleModelChange,
+  handleOfficialLogin,
   handleProtocolChange,
   handleProviderChange,
   handleRefreshProviders,
 } from './official-form.ts';
 export { runCustomEndpointProbe } from './probe-run.ts';
 export { openSetup, previewSavedConfig, selectConfigMode } from './restore.ts';
-export { handleSave, handleSkip } from './save.ts';
+export { handleSave, handleSkip, showMainChat } from './save.ts';
 export { type SetupView, useSetupView } from './view.ts';

@@ -1,5 +1,7 @@
 // Actions of the official provider form: provider, protocol, key and model.
+
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { getOfficialOrigin } from '../../official-channel/official-route.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import {
@@ -126,4 +128,9 @@ const isZh = (): boolean => useUIStore.getState().locale === 'zh';
 function modelFor(provider: ProviderEntry): { model?: string } {
   const model = defaultModelId(provider);
   return !model || modelIds(provider).includes(getForm().model) ? {} : { model };
+}
+
+/** The login has stored its token as the live key; the token never enters the form. */
+export function handleOfficialLogin(): void {
+  change({ ...untested, apiKey: '', storedKeyHost: hostOf(getOfficialOrigin()) });
 }

@@ -2,7 +2,12 @@
 // Neither changes the live route.
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
-import { isOfficialChannelBaseUrl } from '../../official-channel/official-route.ts';
+import {
+  getOfficialOrigin,
+  isOfficialChannelBaseUrl,
+  isOfficialTrialChannel,
+  isTrialChannelLive,
+} from '../../official-channel/official-route.ts';
 import { readPreference, writePreference } from '../../store/ui/preferences.ts';
 import { buildFormValuesFromSaved } from '../activate-saved-config.ts';
 import { findKnownProvider, findProviderByLegacyLabel, modelIds } from '../catalog-migration.ts';
@@ -97,8 +102,8 @@ async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {
   const { apiKey } = await readLiveRouteAndKey();
   if (!isOpen() || !apiKey) return;
   change({ storedKeyHost: host });
-  // Don't overwrite a key that was typed in the meantime.
-  if (getForm().apiKey) return;
+  // Don't overwrite a key that was typed in the meantime, and never show a login token.
+  if (getForm().apiKey || isOfficialChannelBaseUrl(route.savedBaseUrl)) return;
   applyRestoredKey(apiKey, host);
   const provider = selectedProviderOf(getForm(), getOnboardingProviders());
   if (provider && getForm().configMode === 'official') await fetchLiveModels(provider);
@@ -149,13 +154,20 @@ export async function previewSavedConfig(entry: SavedModelConfig): Promise<void>
 /** Switches the tab and remembers it for the next time the screen opens. */
 export function selectConfigMode(configMode: SetupMode): void {
   change({ ...untested, configMode });
+  // The stored mode is also what identifies a live trial route.
+  if (configMode === 'trial' || isTrialChannelLive()) return;
   writePreference('kivoagent-config-mode', configMode);
 }
 
 const connectionLabels = ['Proxy', 'OpenAI Compatible', 'API 连接', 'API Connection'];
 
 export function applyResolvedConfigToForm(route: ResolvedRoute): void {
-  const { savedLabel, savedModel } = route;
+  const { savedMode, savedLabel, savedModel, savedBaseUrl } = route;
+  const isFirstSetup = !savedMode && !savedLabel && !savedModel && getOfficialOrigin() !== '';
+  if (isFirstSetup || isOfficialTrialChannel(savedMode, savedBaseUrl)) {
+    change({ configMode: 'trial' });
+    return;
+  }
   const isConnection = isConnectionRoute(route, getProviders());
   const isProviderLabel = savedLabel !== '' && !connectionLabels.includes(savedLabel);
   change({
@@ -170,7 +182,6 @@ export function applyResolvedConfigToForm(route: ResolvedRoute): void {
 
 function isConnectionRoute(route: ResolvedRoute, providers: readonly ProviderEntry[]): boolean {
   const { savedMode, savedLabel, savedProvider, savedBaseUrl } = route;
-  if (savedMode !== 'official' && isOfficialChannelBaseUrl(savedBaseUrl)) return false;
   if (savedMode === 'connection' || connectionLabels.includes(savedLabel)) return true;
   const provider = findProviderByLegacyLabel(providers, savedLabel);
   const isClaimed = provider?.protocols.some(({ baseUrl }) => baseUrl === savedBaseUrl);

@@ -1,22 +1,11 @@
 // Saves the form as the live route: tests it, writes it, and rolls back if any write fails.
 import { messageOf } from '../../../contracts/message-of.ts';
-import { bumpConfigVersion, setConfigured, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { startEngine } from '../engine-start.ts';
-import {
-  engineRouteOfLive,
-  getKivoAgentRuntimeApi,
-  type KivoAgentRuntimeApi,
-  type LiveRouteValues,
-  restoreLiveConfigBestEffort,
-  snapshotLiveConfig,
-  writeLiveApiKey,
-  writeLiveRoute,
-} from '../live-config.ts';
+import type { LiveRouteValues } from '../live-config.ts';
+import { makeRouteLive } from '../make-route-live.ts';
 import { sanitizeFailureDetail } from '../redaction.ts';
 import { deriveSdkBaseUrl, hostOf, protocolToKivoagentProvider } from '../route-helpers.ts';
-import { withLiveRoute } from '../route-keys.ts';
 import { savedConfigsSettled } from '../saved-configs.ts';
 import { change, getForm } from './change.ts';
 import { findProtocol } from './connection-form.ts';
@@ -60,7 +49,8 @@ async function saveForm(skipsTest: boolean): Promise<boolean> {
       change({ saveStatus: 'error', forceSaveAllowed: true });
       return false;
     }
-    await makeLive(ready);
+    await makeRouteLive(liveRouteOf(ready), ready.enteredKey);
+    change({ storedKeyHost: hostOf(ready.target.baseUrl) });
     return true;
   } catch (error) {
     refuse(`${t('modelConfig.saveFailed')} (${sanitizeFailureDetail(messageOf(error))})`);
@@ -74,46 +64,10 @@ export const handleSkip = (): void => useUIStore.getState().setOnboardingPhase('
 const refuse = (saveError: string) =>
   change({ saveStatus: 'error', saveError, forceSaveAllowed: false });
 
-function showMainChat(embedded: boolean): void {
+export function showMainChat(embedded: boolean): void {
   const { selectKivo, setOnboardingPhase } = useUIStore.getState();
   selectKivo(null);
   if (!embedded) setOnboardingPhase('working');
-}
-
-async function makeLive(ready: Exclude<ReadySetup, { message: string }>): Promise<void> {
-  const { target, enteredKey } = ready;
-  const api = getKivoAgentRuntimeApi();
-  const route = liveRouteOf(ready);
-  const snapshot = await snapshotLiveConfig(api, useKivoAgentBridge.getState().configured);
-  try {
-    await withLiveRoute('exclusive', async () => {
-      writeLiveRoute(route);
-      // An empty key field keeps the stored key.
-      if (enteredKey) await writeLiveApiKey(api, enteredKey);
-    });
-  } catch (error) {
-    await restoreLiveConfigBestEffort(snapshot, api);
-    throw error;
-  }
-  change({ storedKeyHost: hostOf(target.baseUrl) });
-  // A run in progress finishes on its old model; the next run restarts the engine.
-  const isRunning = useKivoAgentBridge.getState().sending;
-  if (!isRunning) await sendToEngine(route, enteredKey, api);
-  bumpConfigVersion();
-  setConfigured(true);
-  if (isRunning) return;
-  // A failed start shows in the engine status; the route stays saved.
-  await startEngine().catch(() => false);
-}
-
-async function sendToEngine(
-  route: LiveRouteValues,
-  apiKey: string,
-  api: KivoAgentRuntimeApi | undefined,
-): Promise<void> {
-  const patch = { ...engineRouteOfLive(route), ...(apiKey && { apiKey }) };
-  // This fails before the engine's first start, which reads the saved route anyway.
-  await api?.kivoagentSetConfig?.(patch).catch(() => {});
 }
 
 /** Built from the tested values, because the form may have changed since. */

@@ -21,7 +21,8 @@ const requestOrContext: MarkerRule = {
   isEnd: (text, closeStart) => text.startsWith('--', closeStart - 2),
   newlineAfter: true,
 };
-const agentMarker = /<!--KIVO_(?:APP_READY|STEP|TASK_ACK|FEEDBACK|APP_PUSH|STATUS|PROBE):/g;
+const agentMarker =
+  /<!--KIVO_(?:APP_READY|STEP|TASK_ACK|FEEDBACK|APP_PUSH|STATUS|PROBE|PLATFORM_REPORT):/g;
 
 const streamedRules: MarkerRule[] = [
   systemBlock,

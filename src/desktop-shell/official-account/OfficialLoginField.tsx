@@ -1,0 +1,30 @@
+import { Button } from '@kivostrell/ui';
+import { useState } from 'react';
+import { handleOfficialLogin, useSetupView } from '../../model-config/setup/index.ts';
+import { useT } from '../../store/translate.ts';
+import { OfficialLoginDialog } from './OfficialLoginDialog.tsx';
+
+/** Replaces the key field when the selected catalog provider is the official channel. */
+export function OfficialLoginField() {
+  const t = useT();
+  const { hasExistingKey, selectedProvider } = useSetupView();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div className="flex flex-col gap-2">
+      <Button size="lg" onClick={() => setOpen(true)}>
+        {t(hasExistingKey ? 'official.loggedIn' : 'official.loginWithPhone')}
+      </Button>
+      <p className="text-xs text-muted">{t('official.description')}</p>
+      {isOpen && (
+        <OfficialLoginDialog
+          loginBase={selectedProvider?.loginEndpoint}
+          onClose={() => setOpen(false)}
+          onSuccess={() => {
+            setOpen(false);
+            handleOfficialLogin();
+          }}
+        />
+      )}
+    </div>
+  );
+}
