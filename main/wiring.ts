@@ -22,6 +22,7 @@ import { browserHostTools, createBrowserProviders } from './browser-provider/ent
 import { cliBridgePorts } from './cli-bridge/ports.ts';
 import { connectPorts } from './core/ports.ts';
 import * as debug from './debug/entry.ts';
+import * as device from './device/entry.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
 import * as hostProcess from './host-process/entry.ts';
@@ -43,12 +44,13 @@ export function connectSubsystems(): void {
 
   connectPorts(appViewPorts, {
     findAppWindow: getAppWindowManager,
-    bridges: [appBridge.loadAppBridge, debug.buildDebugHooks],
+    bridges: [appBridge.loadAppBridge, debug.buildDebugHooks, device.buildDeviceApis],
     companions: [
       appBridge.createViewCompanion,
       debug.createViewCompanion,
       browserHost.createViewCompanion,
       hostProcess.createViewCompanion,
+      device.createViewCompanion,
       mcpProxy.createViewCompanion,
       runtime.createViewCompanion,
       agentSchedules.createViewCompanion,
@@ -75,6 +77,7 @@ export function connectSubsystems(): void {
       { name: 'downloaded programs', run: hostProcess.releaseDownloads },
       { name: 'authoring records', run: removeAppRecords },
       { name: 'replaced versions', run: removeArchive },
+      { name: 'device grants', run: device.revokeDeviceGrants },
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription' },
       { name: 'tombstone', run: appIndex.markDeletedAppTombstone },

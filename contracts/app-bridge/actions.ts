@@ -12,6 +12,12 @@ import {
   notificationActions,
   systemActions,
 } from './actions/desktop.ts';
+import {
+  brokerActions,
+  handshakeActions,
+  listenActions,
+  pageApiActions,
+} from './actions/devices.ts';
 import { appFileActions, externalFileActions, pickerActions } from './actions/files.ts';
 import { fetchActions, webSocketActions } from './actions/network.ts';
 import { officeActions, speechActions } from './actions/office.ts';
@@ -35,6 +41,10 @@ export const BRIDGE_ACTIONS = {
   ...a2aActions,
   ...agentTaskActions,
   ...processActions,
+  ...handshakeActions,
+  ...brokerActions,
+  ...pageApiActions,
+  ...listenActions,
   ...agentInspectorActions,
   ...officeActions,
   ...speechActions,

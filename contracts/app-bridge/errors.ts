@@ -22,6 +22,14 @@ export const BRIDGE_ERROR_CODES = {
   PROCESS_ERROR: 'The program could not be started.',
   BUDGET_EXCEEDED: "The model call exceeds the app's token budget for one call or for the day.",
   RECURSION_FUSE: 'The chain has made 8 model calls or 16 wakes, or is older than 10 minutes.',
+  DEVICE_ERROR: "A device or LAN action failed; the reply's `code` and `hint` say why.",
+  PORT_IN_USE: 'The app already listens on this port.',
+  LIMIT_EXCEEDED: 'The app listens on too many ports.',
+  LISTEN_ERROR: 'The port could not be opened.',
+  NOT_LISTENING: 'The app has no server on this port.',
+  NOT_CONNECTED: 'The peer is not connected.',
+  MESSAGE_TOO_LARGE: 'The message exceeds the size limit.',
+  SEND_ERROR: 'The message could not be sent.',
   BRIDGE_ERROR: 'Any other failure.',
 } as const;
 

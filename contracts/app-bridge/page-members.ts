@@ -1,5 +1,6 @@
 // The members of the page globals that just send an action. Subscriptions and other members with
 // behaviour of their own are in the bridge script.
+import { DEVICE_MEMBERS } from './actions/devices.ts';
 
 /**
  * The action, followed by the payload field of each argument. Without fields the member's only
@@ -75,7 +76,7 @@ export const PAGE_MEMBERS: PageMembers = {
   'processStream.send': ['host.process.stream.send'],
   'processStream.abort': ['host.process.stream.abort'],
   'a2a.sendToMain': ['a2a.sendToMain'],
-  'device.usb.list': ['device.usb.list'],
+  ...Object.fromEntries(DEVICE_MEMBERS.map((action) => [action, [action] as const])),
 
   ...feishu('status', 'status'),
   ...feishu('auth.autoStart', 'autoStart', 'auth.autoStart'),

@@ -56,7 +56,7 @@ export function authorize(appId: string, action: string, definition: ActionDefin
 }
 
 /** The manifest of the app's view; without a view, the one on disk. */
-function findManifest(appId: string): AppManifest | undefined {
+export function findManifest(appId: string): AppManifest | undefined {
   return getAppViewManager()?.getManifest(appId) ?? readServedManifest(resolveServedFolder(appId));
 }
 

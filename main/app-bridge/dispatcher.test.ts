@@ -11,6 +11,7 @@ import { BRIDGE_ACTIONS } from '../../contracts/app-bridge/actions.ts';
 import { findActionPolicy } from '../../contracts/app-bridge/capability-gateway.ts';
 import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
 import { writeApp } from '../../testing/app-views.ts';
+import { DEVICE_PAYLOAD } from '../../testing/device-payload.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
@@ -65,7 +66,8 @@ const validPayload = {
   ...{ key: 'k', value: 'v', sql: 'SELECT 1', path: 'a', content: '', url: 'https://example.com' },
   ...{ channel: 'c', data: '', title: 't', prompt: 'p', text: 't' },
   ...{ command: 'git', threadId: 't', daemonId: 'd' },
-  ...{ message: 'm', type: 't', responseMode: 'r', scheduleId: 's', toolName: 't', taskId: 't' },
+  ...{ message: 'm', type: 'udp4', responseMode: 'r', scheduleId: 's', toolName: 't', taskId: 't' },
+  ...DEVICE_PAYLOAD,
   ...{ participants: [], participant: { agentId: 'a', cli: 'codex', model: 'm' } },
 };
 
@@ -79,6 +81,7 @@ test('every action is refused if undeclared, switched off, malformed or meant fo
 
   const open = ['system.getLocale', 'system.getThemeMode', 'fs.appRead', 'fs.appWrite', 'ws.close'];
   open.push('kivoagent:agent:unschedule', 'kivoagent:domain-seed:upsert', 'agent.task.get');
+  open.push('broker.ready', 'stream.subscribe', 'stream.unsubscribe');
   for (const [action, { definition }] of table) {
     const required = definition.needs ?? findActionPolicy(action)?.anyOf;
     expect(required === undefined, `${action} needs no capability`).toBe(open.includes(action));

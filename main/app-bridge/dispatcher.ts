@@ -1,17 +1,19 @@
 // Checks every call of an app page and routes it to its family.
 import { parsePayload } from '../../contracts/app-bridge/actions.ts';
+import { isBrokerAction, toDeviceFailure } from '../../contracts/app-bridge/device-result.ts';
 import { BridgeError, type BridgeErrorReply } from '../../contracts/app-bridge/errors.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, ownValue } from '../../contracts/records.ts';
+import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import { RateLimit } from '../core/rate-limit.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
 import { authorize } from './app-rights.ts';
 import type { ActionFamily, ServedAction } from './family.ts';
-import { RateLimit } from './rate-limit.ts';
 import { removeTrialDataWhenGone } from './trial-data.ts';
 
 /** The gateway lets legacy apps through to these undeclared, so the user is asked first. */
@@ -36,7 +38,10 @@ export class BridgeDispatcher {
     if (!appId) return errorReply(new BridgeError('UNKNOWN_APP', 'Cannot identify calling app'));
     const action = typeof name === 'string' ? name : '';
     const served = this.#actions.get(action);
-    if (!served) return errorReply(new BridgeError('UNKNOWN_ACTION', `Unknown action: ${action}`));
+    if (!served) {
+      const kind = isBrokerAction(action) ? 'device-broker action' : 'action';
+      return errorReply(new BridgeError('UNKNOWN_ACTION', `Unknown ${kind}: ${action}`), action);
+    }
 
     const unanswered = this.#count(appId, 1);
     try {
@@ -47,7 +52,7 @@ export class BridgeDispatcher {
       this.#trace(appId, action, served, payload);
       return reply;
     } catch (error) {
-      const reply = errorReply(error);
+      const reply = errorReply(error, action);
       this.#trace(appId, action, served, payload, reply);
       return reply;
     } finally {
@@ -85,6 +90,7 @@ async function serve(
   given: unknown,
 ): Promise<unknown> {
   const { appId, frame, action, served } = call;
+  if (served.prepare) await served.prepare(appId);
   const capabilities = authorize(appId, action, served.definition);
   const payload = parsePayload(served.definition, given);
   if (namesAnotherApp(appId, given, payload)) {
@@ -92,7 +98,7 @@ async function serve(
   }
   const consent = ownValue(consentOfAction, action);
   if (isUnattended(appId) && actionsThatPopUp.includes(action)) {
-    throw new BridgeError('PERMISSION_DENIED', 'Nothing may pop up while the app is being tested');
+    throw new BridgeError('PERMISSION_DENIED', POP_UP_REFUSAL);
   }
   if (consent && !(await checkOrPromptWcvPermission(getMainWindow(), appId, consent))) {
     throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${consent}`);
@@ -112,7 +118,12 @@ function namesAnotherApp(appId: string, given: unknown, accepted: unknown): bool
   );
 }
 
-function errorReply(error: unknown): BridgeErrorReply {
+/** A device action's failure has both shapes, so that either check finds it. */
+function errorReply(error: unknown, action = ''): BridgeErrorReply {
   const code = error instanceof BridgeError ? error.code : 'BRIDGE_ERROR';
-  return { __error: code, message: messageOf(error) };
+  return {
+    __error: code,
+    message: messageOf(error),
+    ...(isBrokerAction(action) && toDeviceFailure(error)),
+  };
 }

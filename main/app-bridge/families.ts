@@ -7,6 +7,7 @@ import { agentTaskFamily } from './families/agent-tasks.ts';
 import { appFileFamily } from './families/app-files.ts';
 import { databaseFamily } from './families/database.ts';
 import { clipboardFamily, systemFamily } from './families/desktop.ts';
+import { deviceFamily } from './families/devices.ts';
 import { externalFileFamily } from './families/external-files.ts';
 import { fetchFamily } from './families/fetch.ts';
 import { modelFamily } from './families/model.ts';
@@ -35,6 +36,7 @@ export const ACTION_FAMILIES: readonly ActionFamily[] = [
   a2aFamily,
   agentTaskFamily,
   processFamily,
+  deviceFamily,
   agentInspectorFamily,
   officeFamily,
   speechFamily,

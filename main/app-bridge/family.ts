@@ -22,6 +22,8 @@ export type Handlers<Actions extends ActionDefinitions> = {
 
 export interface ServedAction {
   definition: ActionDefinition;
+  /** Runs before the capability check. */
+  prepare?(appId: string): Promise<void>;
   handle(payload: unknown, call: BridgeCall): unknown;
   /** Where every call is traced; without it only refusals are. */
   traceAs?: SandboxCategory | undefined;

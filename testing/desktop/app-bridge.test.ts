@@ -94,7 +94,7 @@ test('the page has its bridge from the start and follows what the desktop tells 
     'host.desktop.metrics capability required',
   ]);
   const rejection = 'kivostrell.ws.listen({ port: 1 }).catch((error) => error.code)';
-  expect(await page.evaluate(rejection)).toBe('UNKNOWN_ACTION');
+  expect(await page.evaluate(rejection)).toBe('PERMISSION_DENIED');
 
   await shell('void desktopAPI.appBridge.onElementSelected((one) => { window.picked = one; })');
   await page.evaluate('_parentRef.postMessage({ type: "qv:edit-mode-exit", appId: "other" })');

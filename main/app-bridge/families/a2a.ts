@@ -1,8 +1,8 @@
 import { a2aActions } from '../../../contracts/app-bridge/actions/a2a.ts';
 import type { ActionPayload } from '../../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
+import { RateLimit } from '../../core/rate-limit.ts';
 import { defineFamily } from '../family.ts';
-import { RateLimit } from '../rate-limit.ts';
 
 const sends = new RateLimit(10, 60_000);
 const loadMessages = async () => (await import('../../a2a/app-messages.ts')).getAppMessages();

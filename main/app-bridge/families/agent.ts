@@ -7,12 +7,12 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import { validateMemoryAgentQuery } from '../../../contracts/requests/memory-query.ts';
 import { lazy } from '../../core/lazy.ts';
+import { RateLimit } from '../../core/rate-limit.ts';
 import { emitAppEvent, getKivoAgentEngine } from '../../engine-bridge/engine-bridge.ts';
 import { getMemoryDbPath } from '../../engine-bridge/engine-folders.ts';
 import { runAppChat } from '../../engine-bridge/runs/app-runs.ts';
 import { callModelForApp } from '../../runtime/app-inference.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
-import { RateLimit } from '../rate-limit.ts';
 
 const schedules = lazy(() => import('../../agent-schedules/schedules.ts'));
 const chats = new RateLimit(30, 60_000);

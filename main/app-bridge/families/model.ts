@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { modelActions } from '../../../contracts/app-bridge/actions/desktop.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
+import { RateLimit } from '../../core/rate-limit.ts';
 import { getLlmConfig } from '../../engine-bridge/engine-bridge.ts';
 import { callModelForApp } from '../../runtime/app-inference.ts';
 import { defineFamily } from '../family.ts';
-import { RateLimit } from '../rate-limit.ts';
 
 const completions = new RateLimit(10, 60_000);
 const defaultMaxTokens = 4096;

@@ -5,10 +5,10 @@ import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import { RESOURCE_LIMITS } from '../../../contracts/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { RateLimit } from '../../core/rate-limit.ts';
 import { createNotificationJobIdentity } from '../../runtime/job-identity.ts';
 import { getWakeManager } from '../../runtime/services.ts';
 import { defineFamily } from '../family.ts';
-import { RateLimit } from '../rate-limit.ts';
 
 const notifications = new RateLimit(RESOURCE_LIMITS.NOTIFICATION_RATE_PER_MIN, 60_000);
 

@@ -9,9 +9,9 @@ import type { PageEvents } from '../../../contracts/app-bridge/page-messages.ts'
 import { RESOURCE_LIMITS } from '../../../contracts/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { validateWebSocketUrl } from '../../../contracts/requests/network.ts';
+import { RateLimit } from '../../core/rate-limit.ts';
 import type { Caller } from '../../ipc/registry.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
-import { RateLimit } from '../rate-limit.ts';
 import { filterHeaders } from './request-headers.ts';
 
 const { WS_MAX_MESSAGE_BYTES } = RESOURCE_LIMITS;

@@ -4,6 +4,7 @@ import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { BrowserHost } from './browser-host.ts';
 import type { Notice } from './compositor/commands.ts';
 import { Compositor } from './compositor/compositor.ts';
+import { CompositorBluetooth } from './devices/bluetooth.ts';
 import { watchDownloads } from './downloads.ts';
 import { StartFailure } from './failure.ts';
 import type {
@@ -60,6 +61,7 @@ class RunningDesktop
   readonly pagesByToken = new Map<string, DesktopPage>();
   readonly clipboard: DesktopClipboard;
   readonly dialogs: DesktopDialogs;
+  readonly bluetooth = new CompositorBluetooth(() => this.#frontWindow().compositor);
   readonly power = new PowerWatch();
   readonly crashFolder: string;
   isQuitting = false;

@@ -115,6 +115,7 @@ export interface Desktop extends Listens<ApplicationEvents> {
   readonly defaultSession: Session;
   readonly clipboard: Clipboard;
   readonly dialogs: Dialogs;
+  readonly bluetooth: Bluetooth;
   readonly power: Listens<PowerEvents>;
 
   createWindow(options: WindowOptions): DesktopWindow;
@@ -700,6 +701,39 @@ export interface Clipboard {
   /** PNG, or undefined when the clipboard holds no image. */
   readImage(): Promise<Uint8Array | undefined>;
   writeImage(png: Uint8Array): Promise<void>;
+}
+
+export interface BluetoothPeripheral {
+  deviceId: string;
+  name: string;
+}
+
+export type BluetoothStep =
+  | 'connect'
+  | 'disconnect'
+  | 'release'
+  | 'getPrimaryService'
+  | 'read'
+  | 'write'
+  | 'startNotifications'
+  | 'stopNotifications';
+
+export interface BluetoothEvents {
+  'device-event': { event: 'notify' | 'disconnect'; deviceId: string; data?: number[] };
+}
+
+/** Needs an open window. `options` are those of Web Bluetooth's `requestDevice`. */
+export interface Bluetooth extends Listens<BluetoothEvents> {
+  /** Reports the growing list of devices until the signal aborts. The browser's chooser shows meanwhile. */
+  scan(
+    options: object,
+    onFound: (devices: BluetoothPeripheral[]) => void,
+    signal: AbortSignal,
+  ): Promise<void>;
+  /** Makes a scanned device, with the services in `options`, usable by `run`. Returns its name. */
+  select(deviceId: string, options: object): Promise<string>;
+  /** `args`: `deviceId`, and as needed `serviceUUID`, `charUUID`, `data` and `withResponse`. */
+  run(step: BluetoothStep, args: object): Promise<unknown>;
 }
 
 export interface NotificationOptions {

@@ -1,5 +1,6 @@
 // Decides which addresses untrusted code may reach through us. It judges a URL as written; what a
 // host name resolves to is checked at connection time by `guarded-network.ts`.
+import { networkInterfaces } from 'node:os';
 import ipaddr from 'ipaddr.js';
 
 export type BlockReason =
@@ -72,6 +73,33 @@ export function normalizeHostForSSRF(rawHost: string): string {
   const host = (URL.parse(`http://${written}`)?.hostname ?? written).replace(/^\[(.*)\]$/, '$1');
   return ipaddr.IPv6.isValid(host) ? ipaddr.process(host).toString() : host;
 }
+
+export type NetworkSegment = 'localhost' | 'private' | 'public' | 'broadcast' | 'link-local';
+
+/** Classifies an IP address. Multicast, and the broadcast addresses of our subnets, are `broadcast`. */
+export function networkSegmentOf(rawAddress: string): NetworkSegment {
+  const address = normalizeHostForSSRF(rawAddress);
+  const range = ipaddr.parse(address).range();
+  if (range === 'linkLocal') return 'link-local';
+  const zone = zoneOf(address);
+  if (zone === 'local') return 'localhost';
+  if (range === 'multicast' || range === 'broadcast' || isSubnetBroadcast(address))
+    return 'broadcast';
+  return zone === 'public' ? 'public' : 'private';
+}
+
+/** Reading the interfaces takes a system call, and such an address always ends in two set bits. */
+const isSubnetBroadcast = (address: string) =>
+  Number(address.split('.')[3]) % 4 === 3 &&
+  Object.values(networkInterfaces())
+    .flatMap((addresses = []) => addresses)
+    .some(
+      ({ family, cidr }) =>
+        family === 'IPv4' &&
+        cidr &&
+        !/\/3[12]$/.test(cidr) &&
+        `${ipaddr.IPv4.broadcastAddressFromCIDR(cidr)}` === address,
+    );
 
 function zoneOf(host: string): Zone {
   if (metadataHosts.includes(host) || host.startsWith('169.254.')) return 'metadata';

@@ -25,7 +25,7 @@ export function browserFlags(options: FlagOptions): string[] {
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
-    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,UnframedIwa',
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,UnframedIwa,WebBluetooth',
     '--enable-blink-features=ControlledFrame',
     // A page restored from BackForwardCache would have lost its bridge. BackgroundResourceFetch
     // makes the browser ignore its code cache and recompile scripts at every start.

@@ -154,6 +154,11 @@ export class Compositor extends Listeners<{
     return (this.#session as ProtocolSession).send(method, params);
   }
 
+  /** Call it after a `command` has been answered: before that there may be no page to listen to. */
+  onProtocolEvent(method: string, listener: (params: Params) => void): () => void {
+    return (this.#session as ProtocolSession).on(method, listener);
+  }
+
   /** Evaluates a script that needs a focused page, such as clipboard access. */
   async runFocused<T>(expression: string): Promise<T> {
     await this.command('Emulation.setFocusEmulationEnabled', { enabled: true });

@@ -76,6 +76,7 @@ function manifest({ name, color }: Site) {
       'controlled-frame': ['self'],
       'cross-origin-isolated': ['self'],
       'window-management': ['self'],
+      bluetooth: ['self'],
       // A view only gets to ask for what is delegated to every origin; its session then decides.
       'clipboard-read': ['*'],
       'clipboard-write': ['*'],

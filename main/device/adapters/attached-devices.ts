@@ -1,0 +1,203 @@
+// USB, HID and serial: the chooser, the permission check and the I/O behind the page's device APIs.
+import { randomUUID } from 'node:crypto';
+import {
+  type DeviceDriver,
+  type DeviceInfo,
+  type DeviceKind,
+  matchesFilters,
+  type OpenDevice,
+} from '@kivostrell/desktop-runtime/devices/driver';
+import type {
+  deviceListActions,
+  PageApiOperations,
+} from '../../../contracts/app-bridge/actions/devices.ts';
+import { DeviceError } from '../../../contracts/app-bridge/device-result.ts';
+import { ownValue } from '../../../contracts/records.ts';
+import { audit } from '../audit-log.ts';
+import { type DeviceCall, type DeviceHandlers, loadLibrary } from '../device-call.ts';
+import { getGrantStore } from '../grant-store.ts';
+import { Handles } from '../handles.ts';
+import { askForGrant } from '../permission-prompt.ts';
+import { DEVICE_KINDS } from './device-kinds.ts';
+
+const drivers: Record<DeviceKind, () => Promise<DeviceDriver>> = {
+  usb: async () => (await import('@kivostrell/desktop-runtime/devices/usb-driver')).usbDriver,
+  hid: async () => (await import('@kivostrell/desktop-runtime/devices/hid-driver')).hidDriver,
+  serial: async () => {
+    const { createSerialDriver } = await import(
+      '@kivostrell/desktop-runtime/devices/serial-driver'
+    );
+    return createSerialDriver(process.env.KIVOSTRELL_SERIAL_PORTS);
+  },
+};
+
+class AttachedDevices {
+  readonly #kind: DeviceKind;
+  readonly #seenByApp = new Map<string, Map<string, DeviceInfo>>();
+  /** The targets allowed "once", per document. */
+  readonly #allowedOnce = new Map<string, Set<string>>();
+  readonly #open = new Handles<{ handleId: string; deviceId: string; device: OpenDevice }>();
+
+  constructor(kind: DeviceKind) {
+    this.#kind = kind;
+  }
+
+  readonly pageApi: DeviceHandlers<PageApiOperations> = {
+    choose: async ({ filters }, call) => {
+      const candidates = (await this.#attached()).filter((one) => matchesFilters(one, filters));
+      const seen = this.#seenByApp.get(call.appId) ?? new Map();
+      for (const device of candidates) seen.set(device.deviceId, device);
+      this.#seenByApp.set(call.appId, seen);
+      const device = candidates.find((one) => this.#isAllowed(call, one)) ?? candidates[0];
+      return device && (await this.#ask(call, device)) ? device : null;
+    },
+    granted: async (_, call) =>
+      (await this.#attached()).filter((one) => this.#isAllowed(call, one)),
+    forget: async ({ deviceId }, { appId, frame }) => {
+      const target = this.#targetOf(await this.#find(deviceId));
+      getGrantStore().revoke(appId, target);
+      this.#allowedOnce.get(frame.frameId)?.delete(target);
+      for (const open of this.#open.listOf(appId)) {
+        if (open.deviceId === deviceId) this.#open.close(appId, open.handleId);
+      }
+      return null;
+    },
+    open: async ({ deviceId, options = {} }, call) => {
+      const info = await this.#find(deviceId);
+      const { appId } = call;
+      const target = this.#targetOf(info);
+      const mode = getGrantStore().get(appId, target)?.mode;
+      if (!this.#isAllowed(call, info))
+        throw new DeviceError('USER_DENIED', `No access to ${target}`);
+      if (mode && this.#kind === 'usb') {
+        audit({
+          category: 'device',
+          action: 'device.usb.permission.reuse',
+          appId,
+          target,
+          outcome: 'ok',
+          meta: { mode },
+        });
+      }
+      const device = await (await this.#driver()).open(deviceId, options);
+      const handleId = randomUUID();
+      this.#open.add(call, handleId, { handleId, deviceId, device }, device.close);
+      return { handleId };
+    },
+    call: async ({ handleId, method, args = [] }, { appId }) => {
+      const run = ownValue(this.#open.get(appId, handleId).device.methods, method);
+      if (!run) throw new DeviceError('INVALID_ARGS', `Unknown method: ${method}`);
+      return (await run(...args)) ?? null;
+    },
+    close: async ({ handleId }, { appId }) => {
+      await this.#open.closeAndWait(appId, handleId);
+      return null;
+    },
+  };
+
+  seen(appId: string): DeviceInfo[] {
+    return [...(this.#seenByApp.get(appId)?.values() ?? [])];
+  }
+
+  list(appId: string) {
+    return this.seen(appId).map((device) => {
+      const target = this.#targetOf(device);
+      const status = getGrantStore().get(appId, target) ? ('granted' as const) : ('seen' as const);
+      const { vendorId: vid, productId: pid } = device;
+      return { target, vid, pid, ...DEVICE_KINDS[this.#kind].listed(device), status };
+    });
+  }
+
+  preferGranted(appId: string) {
+    const entries = this.list(appId);
+    return entries.find(({ status }) => status === 'granted') ?? entries[0] ?? null;
+  }
+
+  async #ask(call: DeviceCall, device: DeviceInfo): Promise<boolean> {
+    if (this.#isAllowed(call, device)) return true;
+    const { appId, frame } = call;
+    const { title, request, describe, snapshot } = DEVICE_KINDS[this.#kind];
+    const target = this.#targetOf(device);
+    const detail = [`应用「${appId}」请求${request}：`, '', ...describe(device)].join('\n');
+    const deviceSnapshot = snapshot(device);
+    if (!(await askForGrant(call, { category: 'device', target, title, detail, deviceSnapshot }))) {
+      const action = 'device.serial.select.denied';
+      if (this.#kind === 'serial')
+        audit({ category: 'device', action, appId, target, outcome: 'deny' });
+      return false;
+    }
+    const allowed = this.#allowedOnce.get(frame.frameId) ?? new Set();
+    if (allowed.size === 0) frame.onGone(() => this.#allowedOnce.delete(frame.frameId));
+    this.#allowedOnce.set(frame.frameId, allowed.add(target));
+    return true;
+  }
+
+  #isAllowed({ appId, frame }: DeviceCall, device: DeviceInfo): boolean {
+    const target = this.#targetOf(device);
+    return Boolean(
+      getGrantStore().get(appId, target) ?? this.#allowedOnce.get(frame.frameId)?.has(target),
+    );
+  }
+
+  #targetOf(device: DeviceInfo): string {
+    return DEVICE_KINDS[this.#kind].targetOf(device);
+  }
+
+  async #find(deviceId: string): Promise<DeviceInfo> {
+    const device = (await this.#attached()).find((one) => one.deviceId === deviceId);
+    if (!device) throw new DeviceError('DEVICE_GONE', 'The device was disconnected');
+    return device;
+  }
+
+  async #attached(): Promise<DeviceInfo[]> {
+    return (await this.#driver()).list();
+  }
+
+  #driver(): Promise<DeviceDriver> {
+    return loadLibrary(this.#kind, drivers[this.#kind]);
+  }
+}
+
+const usb = new AttachedDevices('usb');
+const hid = new AttachedDevices('hid');
+const serial = new AttachedDevices('serial');
+
+export const pageApiHandlers = Object.fromEntries(
+  Object.entries({ usb, hid, serial }).flatMap(([kind, { pageApi }]) =>
+    Object.entries(pageApi).map(([name, handler]) => [`device.${kind}.${name}`, handler]),
+  ),
+);
+
+export const deviceListHandlers: DeviceHandlers<typeof deviceListActions> = {
+  'device.usb.list'(_, { appId }) {
+    const seen = usb.list(appId);
+    const grantedEarlier = getGrantStore()
+      .list(appId)
+      .filter(
+        ({ target }) => target.startsWith('usb:') && !seen.some((one) => one.target === target),
+      )
+      .map(
+        ({
+          target,
+          device_snapshot: { vendorId: vid = 0, productId: pid = 0, ...names } = {},
+        }) => ({
+          target,
+          vid,
+          pid,
+          ...names,
+          status: 'granted' as const,
+        }),
+      );
+    return [...seen, ...grantedEarlier];
+  },
+  'device.usb.requestDevice'({ filters }, { appId }) {
+    const entry = usb.list(appId)[usb.seen(appId).findIndex((one) => matchesFilters(one, filters))];
+    if (!entry) return null;
+    const { target, status, ...snapshot } = entry;
+    return status === 'granted' ? { target, snapshot } : null;
+  },
+  'device.hid.list': (_, { appId }) => hid.list(appId),
+  'device.hid.requestDevice': (_, { appId }) => hid.preferGranted(appId),
+  'device.serial.list': (_, { appId }) => serial.list(appId),
+  'device.serial.requestPort': (_, { appId }) => serial.preferGranted(appId),
+};

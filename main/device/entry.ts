@@ -1,0 +1,31 @@
+// Devices and the local network for apps. Nothing loads before an app's first device action.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Bridge } from '@kivostrell/desktop-runtime/interface';
+import type { CreateViewCompanion } from '../app-views/companion.ts';
+import { lazy } from '../core/lazy.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import type { Disposer } from '../core/shutdown.ts';
+import { installDeviceApis } from './page/device-apis.ts';
+
+export const deviceBroker = lazy(() => import('./broker.ts'));
+
+export const start = (): Disposer => () => deviceBroker.current?.closeAllHandles();
+
+export const buildDeviceApis = (): Bridge => ({
+  source: '',
+  pageSource: `(${installDeviceApis})()`,
+});
+
+export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({
+  isBusy: () => deviceBroker.current?.hasOpenHandles(appId) ?? false,
+  dispose: () => deviceBroker.current?.unregisterApp(appId),
+});
+
+/** Looks before it loads the keys, so that deleting any other app never raises the keychain prompt. */
+export async function revokeDeviceGrants(appId: string): Promise<void> {
+  const read = (name: string) => readFile(join(getUserDataDir(), name), 'utf8').catch(() => '');
+  const texts = await Promise.all(['device-grants.json', 'tofu-certs.json'].map(read));
+  if (texts.join().includes(JSON.stringify(appId)))
+    await (await deviceBroker.load()).forgetApp(appId);
+}

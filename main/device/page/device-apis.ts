@@ -1,0 +1,192 @@
+// biome-ignore lint/suspicious/noExplicitAny: arguments and replies are the page's own, untyped
+type Untyped = any;
+
+/**
+ * Replaces `navigator.usb`, `.hid` and `.serial` in the page's own world with ones that call the
+ * device broker. Sent as source text: no imports or outer variables.
+ */
+export function installDeviceApis(): void {
+  // A web site that an app's view ends up on has no bridge.
+  if (!location.hostname.endsWith('.invalid')) return;
+  const errorNames: Record<string, string> = {
+    CAPABILITY_MISSING: 'SecurityError',
+    USER_DENIED: 'SecurityError',
+    NOT_IMPLEMENTED: 'NotSupportedError',
+    DEVICE_GONE: 'NotFoundError',
+    UNKNOWN_HANDLE: 'InvalidStateError',
+  };
+
+  async function invoke(kind: string, operation: string, payload: object): Promise<Untyped> {
+    const reply = await (window as Untyped).kivostrell.invoke(
+      `device.${kind}.${operation}`,
+      payload,
+    );
+    if (reply.ok) return reply.data;
+    throw new DOMException(reply.hint, errorNames[reply.code] ?? 'NetworkError');
+  }
+
+  const toView = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  function withPlainBytes(value: unknown): unknown {
+    if (value instanceof ArrayBuffer) return new Uint8Array(value);
+    if (!ArrayBuffer.isView(value)) return value;
+    return new Uint8Array(value.buffer, value.byteOffset, value.byteLength).slice();
+  }
+
+  /** What the three kinds share. `device` is the object that the page gets. */
+  function linkDevice(kind: string, { deviceId, attributes, matches: _, ...names }: Untyped) {
+    let handleId: string | undefined;
+    const device: Untyped = Object.assign(new EventTarget(), names, attributes, {
+      opened: false,
+      async open(options?: object) {
+        if (handleId) throw new DOMException('The device is already open.', 'InvalidStateError');
+        ({ handleId } = await invoke(kind, 'open', { deviceId, options }));
+        device.opened = true;
+      },
+      async close() {
+        const closing = handleId;
+        handleId = undefined;
+        device.opened = false;
+        if (closing) await invoke(kind, 'close', { handleId: closing });
+      },
+      async forget() {
+        await device.close();
+        await invoke(kind, 'forget', { deviceId });
+      },
+    });
+    const method =
+      (name: string) =>
+      async (...args: unknown[]) => {
+        if (!handleId) throw new DOMException('The device is not open.', 'InvalidStateError');
+        return invoke(kind, 'call', { handleId, method: name, args: args.map(withPlainBytes) });
+      };
+    return { device, method };
+  }
+
+  function createUsbDevice(info: object) {
+    const { device, method } = linkDevice('usb', info);
+    for (const name of [
+      'selectConfiguration',
+      'claimInterface',
+      'releaseInterface',
+      'selectAlternateInterface',
+    ]) {
+      device[name] = async (...args: unknown[]) => {
+        device.configuration = await method(name)(...args);
+      };
+    }
+    for (const name of ['controlTransferIn', 'transferIn']) {
+      device[name] = async (...args: unknown[]) => {
+        const { status, data } = await method(name)(...args);
+        return { status, data: data && toView(data) };
+      };
+    }
+    for (const name of ['controlTransferOut', 'transferOut', 'clearHalt', 'reset'])
+      device[name] = method(name);
+    return device;
+  }
+
+  function createHidDevice(info: object) {
+    const { device, method } = linkDevice('hid', info);
+    const { open } = device;
+    async function readReports() {
+      for (;;) {
+        const detail = { device, reportId: 0, data: toView(await method('read')()) };
+        device.dispatchEvent(Object.assign(new Event('inputreport'), detail));
+      }
+    }
+    device.addEventListener('inputreport', (event: Event) => device.oninputreport?.(event));
+    return Object.assign(device, {
+      async open() {
+        await open();
+        // Reading ends with an error when the device is closed or unplugged.
+        readReports().catch(() => {});
+      },
+      sendReport: method('sendReport'),
+      sendFeatureReport: method('sendFeatureReport'),
+      receiveFeatureReport: async (id: number) => toView(await method('receiveFeatureReport')(id)),
+    });
+  }
+
+  function createSerialPort(info: Untyped) {
+    const { device, method } = linkDevice('serial', info);
+    const { close } = device;
+    let readable: ReadableStream | undefined;
+    let writable: WritableStream | undefined;
+    /** A read that outlives a cancelled stream goes to the next one, or its bytes would be lost. */
+    let reading: Promise<Uint8Array> | undefined;
+    const dropWritable = () => {
+      writable = undefined;
+    };
+    function createReadable() {
+      const stream: ReadableStream = new ReadableStream({
+        async pull(controller) {
+          reading ??= method('read')();
+          const bytes = await reading;
+          if (readable !== stream) return;
+          reading = undefined;
+          controller.enqueue(bytes);
+        },
+        cancel() {
+          readable = undefined;
+        },
+      });
+      return stream;
+    }
+    const createWritable = () =>
+      new WritableStream({
+        write: (chunk) => method('write')(chunk),
+        close: dropWritable,
+        abort: dropWritable,
+      });
+    Object.defineProperties(device, {
+      readable: {
+        get() {
+          if (device.opened) readable ??= createReadable();
+          return readable ?? null;
+        },
+      },
+      writable: {
+        get() {
+          if (device.opened) writable ??= createWritable();
+          return writable ?? null;
+        },
+      },
+    });
+    return Object.assign(device, {
+      close() {
+        readable = writable = reading = undefined;
+        return close();
+      },
+      getInfo: () => ({ usbVendorId: info.vendorId, usbProductId: info.productId }),
+      setSignals: method('setSignals'),
+      getSignals: method('getSignals'),
+    });
+  }
+
+  function install(
+    kind: string,
+    create: (info: object) => unknown,
+    requestName: string,
+    listName: string,
+  ) {
+    const known = new Map<string, unknown>();
+    const wrap = (info: Untyped) => {
+      if (!known.has(info.deviceId)) known.set(info.deviceId, create(info));
+      return known.get(info.deviceId);
+    };
+    const value = Object.assign(new EventTarget(), {
+      [listName]: async () => (await invoke(kind, 'granted', {})).map(wrap),
+      async [requestName]({ filters }: Untyped = {}) {
+        const info = await invoke(kind, 'choose', { filters });
+        if (kind === 'hid') return info ? [wrap(info)] : [];
+        if (!info) throw new DOMException('No device selected.', 'NotFoundError');
+        return wrap(info);
+      },
+    });
+    Object.defineProperty(navigator, kind, { value, configurable: true });
+  }
+
+  install('usb', createUsbDevice, 'requestDevice', 'getDevices');
+  install('hid', createHidDevice, 'requestDevice', 'getDevices');
+  install('serial', createSerialPort, 'requestPort', 'getPorts');
+}

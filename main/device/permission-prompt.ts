@@ -1,0 +1,107 @@
+// Asks the user before an app reaches a device or a destination.
+import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isUnattended } from '../app-access/unattended.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { audit } from './audit-log.ts';
+import type { DeviceCall } from './device-call.ts';
+import { getGrantStore } from './grant-store.ts';
+import { usbIsWeakTarget } from './target-keys.ts';
+
+export interface GrantRequest {
+  category: 'device' | 'network';
+  target: string;
+  title: string;
+  detail: string;
+  deviceSnapshot?: Record<string, unknown>;
+}
+
+const labels = {
+  once: '仅此一次 (Once)',
+  session: '本会话 (Session)',
+  always: '始终允许 (Always)',
+  deny: '拒绝 (Deny)',
+};
+type Decision = keyof typeof labels;
+
+const yearMs = 365 * 24 * 60 * 60 * 1000;
+/** An app that tries port after port must not bury the user in dialogs. */
+const maxPromptsPerApp = 4;
+const openPrompts = new Map<string, Promise<boolean>>();
+const appsWithNotice = new Set<string>();
+
+/** Whether the app holds a grant, or the user allows it now. */
+export async function askForGrant(call: DeviceCall, request: GrantRequest): Promise<boolean> {
+  const { appId } = call;
+  if (getGrantStore().get(appId, request.target)) return true;
+  const key = `${appId}\0${request.target}`;
+  const shared = openPrompts.get(key);
+  if (shared) return shared;
+  const openCount = [...openPrompts.keys()].filter((one) => one.startsWith(`${appId}\0`)).length;
+  if (isUnattended(appId) || openCount >= maxPromptsPerApp) return false;
+  const answer = promptForGrant(call, request).finally(() => openPrompts.delete(key));
+  openPrompts.set(key, answer);
+  return answer;
+}
+
+export async function requireGrant(call: DeviceCall, request: GrantRequest): Promise<void> {
+  if (await askForGrant(call, request)) return;
+  throw new DeviceError('USER_DENIED', `The user has not allowed access to ${request.target}`);
+}
+
+async function promptForGrant({ appId, frame }: DeviceCall, request: GrantRequest) {
+  const { target, title, deviceSnapshot } = request;
+  const mode = await showPrompt(appId, request);
+  if (!mode) return false;
+  const outcome = mode === 'deny' ? 'deny' : 'ok';
+  const action = `prompt.${request.category}`;
+  audit({ category: 'permission', action, appId, target, outcome, meta: { mode, title } });
+  // A session grant that came after its view had closed would be left for the next one.
+  if (mode === 'always' || (mode === 'session' && frame.isAlive())) {
+    getGrantStore().put({
+      appId,
+      target,
+      mode,
+      ...(mode === 'always' && { ttl_until: new Date(Date.now() + yearMs).toISOString() }),
+      ...(deviceSnapshot && { device_snapshot: deviceSnapshot }),
+    });
+  }
+  return mode !== 'deny';
+}
+
+async function showPrompt(appId: string, { target, title, detail }: GrantRequest) {
+  const choices: Decision[] = usbIsWeakTarget(target)
+    ? ['once', 'session', 'deny']
+    : ['once', 'session', 'always', 'deny'];
+  try {
+    const { button } = await getDesktop().dialogs.message(
+      {
+        type: 'question',
+        message: title,
+        detail: `${detail}\n\napp: ${appId}\ntarget: ${target}`,
+        buttons: choices.map((choice) => labels[choice]),
+        defaultButton: 0,
+      },
+      getMainWindow(),
+    );
+    return choices[button] ?? 'deny';
+  } catch (error) {
+    console.warn(`[permission-ui] dialog failed: ${messageOf(error)}`);
+    return undefined;
+  }
+}
+
+/** Offers no way to allow the request. One per app at a time. */
+export async function showBlockedNotice(appId: string, reason: string): Promise<void> {
+  if (isUnattended(appId) || appsWithNotice.has(appId)) return;
+  appsWithNotice.add(appId);
+  const notice = { message: '此访问被系统默认阻止', detail: `${reason}\n\napp: ${appId}` };
+  await Promise.try(() =>
+    getDesktop().dialogs.message(
+      { type: 'warning', ...notice, buttons: ['我知道了'] },
+      getMainWindow(),
+    ),
+  ).catch(() => {});
+  appsWithNotice.delete(appId);
+}

@@ -1,0 +1,161 @@
+// An app in the real desktop uses a pseudo-terminal and simulated USB, HID and Bluetooth devices.
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openApp, writeApp } from '../app-views.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { act, answerPrompts, eventsOf, RECORDING_PAGE, type Untyped } from '../device-app.ts';
+
+declare const navigator: Untyped;
+const appId = 'app.local.bench';
+let terminal: ChildProcessWithoutNullStreams;
+let portName: string;
+let desktop: OpenDesktop;
+let page: Page;
+
+beforeAll(async () => {
+  // `script` holds the other end of the terminal; the test plays a device that echoes.
+  terminal = spawn('script', ['-qc', 'tty; exec sleep 600', '/dev/null']);
+  portName = `${await once(terminal.stdout, 'data')}`.trim();
+  terminal.stdout.pipe(terminal.stdin);
+  const simulation = new URL('../simulated-devices/register.mjs', import.meta.url);
+  desktop = await openDesktop({
+    env: { KIVOSTRELL_SERIAL_PORTS: portName, NODE_OPTIONS: `--import=${simulation}` },
+  });
+  const capabilities = ['serial', 'usb', 'hid', 'bluetooth', 'bluetooth_write'];
+  writeApp(desktop, appId, { 'index.html': RECORDING_PAGE }, { capabilities });
+  page = await openApp(desktop, appId);
+});
+afterAll(async () => {
+  await desktop?.close();
+  terminal?.kill();
+});
+
+const requestPort = (from: Page) =>
+  from.evaluate(() =>
+    navigator.serial.requestPort().then(
+      () => 'chosen',
+      ({ name }: Error) => name,
+    ),
+  );
+
+test('a serial port exchanges bytes once the user has allowed it', async () => {
+  await answerPrompts(desktop, 'deny');
+  expect(await requestPort(page)).toBe('NotFoundError');
+  expect(await act(page, 'device.serial.open', { deviceId: portName })).toBe('USER_DENIED');
+
+  const chosen = requestPort(page);
+  await desktop.frame.getByText(`target: serial:-:-:${portName}`).waitFor();
+  if (process.env.KIVOSTRELL_SCREENSHOTS)
+    await desktop.screenshot(join(process.env.KIVOSTRELL_SCREENSHOTS, 'device-prompt.png'));
+  await desktop.frame.getByRole('button', { name: 'Always' }).click();
+  expect(await chosen).toBe('chosen');
+  const echoes = await page.evaluate(async () => {
+    const [port] = await navigator.serial.getPorts();
+    const received: number[] = [];
+    for (const bytes of [
+      [0, 255, 10],
+      [13, 3],
+    ]) {
+      await port.open({ baudRate: 9600 });
+      await port.writable.getWriter().write(new Uint8Array(bytes));
+      const reader = port.readable.getReader();
+      const expected = received.length + bytes.length;
+      while (received.length < expected) received.push(...(await reader.read()).value);
+      await reader.cancel();
+      await port.close();
+    }
+    return received;
+  });
+  expect(echoes).toEqual([0, 255, 10, 13, 3]);
+  expect(await act(page, 'device.serial.requestPort')).toMatchObject({
+    portName,
+    status: 'granted',
+  });
+});
+
+test('"Once" opens a USB and a HID device, but no protected one', async () => {
+  await answerPrompts(desktop, 'once', 'once');
+  const outcome = await page.evaluate(async () => {
+    const board = await navigator.usb.requestDevice({ filters: [{ vendorId: 0x2341 }] });
+    await board.open();
+    await board.claimInterface(0);
+    await board.transferOut(1, new Uint8Array([1, 2, 3]).buffer);
+    const { data } = await board.transferIn(1, 64);
+    const storage = await board.claimInterface(1).catch(({ message }: Error) => message);
+    const [pad] = await navigator.hid.requestDevice({ filters: [] });
+    await pad.open();
+    const report = new Promise<Untyped>((resolve) => pad.addEventListener('inputreport', resolve));
+    await pad.sendReport(0, new Uint8Array([7, 8]));
+    return [data.getUint8(0), storage, pad.productName, (await report).data.getUint8(0)];
+  });
+  expect(outcome).toEqual([3, expect.stringContaining('protected'), 'Pad', 8]);
+  // A device without a serial number is never offered "Always".
+  expect((await desktop.asked()).at(-2)?.options).toMatchObject({ buttons: { length: 3 } });
+  expect(await act(page, 'device.usb.list')).toMatchObject([
+    { target: 'usb:2341:0043:-:0', status: 'seen' },
+  ]);
+});
+
+test('a Bluetooth characteristic is read and written', async () => {
+  const browser = await desktop.shell.context().browser()?.newBrowserCDPSession();
+  const emulate = (method: string, params: object): Promise<Untyped> =>
+    (browser as Untyped).send(`BluetoothEmulation.${method}`, params);
+  const uuid = (short: string) => `0000${short}-0000-1000-8000-00805f9b34fb`;
+  const [address, serviceUUID, charUUID] = ['09:09:09:09:09:09', uuid('180d'), uuid('2a39')];
+  await emulate('enable', { state: 'powered-on', leSupported: true });
+  await emulate('simulatePreconnectedPeripheral', {
+    address,
+    name: 'Pulse',
+    manufacturerData: [],
+    knownServiceUuids: [serviceUUID],
+  });
+  const { serviceId } = await emulate('addService', { address, serviceUuid: serviceUUID });
+  await emulate('addCharacteristic', {
+    serviceId,
+    characteristicUuid: charUUID,
+    properties: { read: true, write: true },
+  });
+  const written: string[] = [];
+  browser?.on('BluetoothEmulation.gattOperationReceived', ({ type }) =>
+    emulate('simulateGATTOperationResponse', { address, type, code: 0 }),
+  );
+  browser?.on(
+    'BluetoothEmulation.characteristicOperationReceived',
+    ({ characteristicId, type, data }) => {
+      if (data) written.push(data);
+      const value = type === 'read' && { data: btoa('H') };
+      void emulate('simulateCharacteristicOperationResponse', {
+        characteristicId,
+        type,
+        code: 0,
+        ...value,
+      });
+    },
+  );
+
+  const filters = [{ services: [serviceUUID] }];
+  await answerPrompts(desktop, 'deny', 'session');
+  expect(await act(page, 'device.bluetooth.requestDevice', { filters })).toBe('USER_DENIED');
+  const device = await act(page, 'device.bluetooth.requestDevice', { filters });
+  expect(device).toMatchObject({ name: 'Pulse' });
+  const target = { deviceId: device.deviceId, serviceUUID, charUUID };
+  expect(await act(page, 'device.bluetooth.connect', target)).toEqual({ connected: true });
+  expect(await act(page, 'device.bluetooth.gatt.read', target)).toEqual({ data: [72] });
+  await act(page, 'device.bluetooth.gatt.write', { ...target, data: [1, 2, 3] });
+  expect(written).toEqual(['AQID']);
+  await act(page, 'device.bluetooth.disconnect', target);
+  await expect.poll(() => eventsOf(page, 'bluetooth:disconnect')).toHaveLength(1);
+});
+
+test("an app without the capability gets no chooser, and closing ends the session's grants", async () => {
+  writeApp(desktop, 'app.local.bare', { 'index.html': '' }, { capabilities: [] });
+  expect(await requestPort(await openApp(desktop, 'app.local.bare'))).toBe('SecurityError');
+  await desktop.call('appViewDestroy', appId);
+  const readGrants = () =>
+    JSON.parse(readFileSync(join(desktop.userData, 'device-grants.json'), 'utf8')).payload;
+  await expect.poll(readGrants).toMatchObject([{ appId, mode: 'always' }]);
+});
