@@ -24,7 +24,7 @@ interface Outcome {
   falseAlarms: string[];
 }
 
-const DESKTOPS = 3;
+const DESKTOPS = 4;
 
 const nameOf = ({ road, wish, fault }: Trial) => `${road.key}/${wish.key}/${fault.key}`;
 
@@ -53,26 +53,20 @@ function report(outcomes: Outcome[]): BenchmarkResult {
   return { ratio: 1 - broken.length / outcomes.length, goal: 1, details };
 }
 
-/** Takes trials until none is left. A failed one may leave anything behind, so it ends its desktop. */
+/** Takes trials until none is left. Each gets a new desktop, so that none depends on another. */
 async function work(queue: Trial[]): Promise<Outcome[]> {
   const outcomes: Outcome[] = [];
   const hub = await startLampHub();
   let author: ScriptedAuthor;
   const model = await startModelServer({ slices: 'events', turns: (one) => author.answer(one) });
-  let desktop: OpenDesktop | undefined;
   try {
     for (let trial = queue.shift(); trial; trial = queue.shift()) {
-      desktop ??= await openScriptedChat(model);
+      const desktop = await openScriptedChat(model);
       author = new ScriptedAuthor(trial, hub.address);
-      const outcome = await runTrial(desktop, trial, author, hub.address);
-      outcomes.push(outcome);
-      if (!outcome.problem) continue;
-      await desktop.close();
-      desktop = undefined;
+      outcomes.push(await runTrial(desktop, trial, author, hub.address).finally(desktop.close));
     }
     return outcomes;
   } finally {
-    await desktop?.close();
     await model.close();
     hub.close();
   }
@@ -89,9 +83,7 @@ async function runTrial(
   let saidDone = false;
   let problem: string | undefined;
   try {
-    // The name tells the request from earlier ones in the same chat.
-    const request = `${wish.request.replace(HUB_ADDRESS, hubAddress)} (${name})`;
-    await road.ask(desktop, request);
+    await road.ask(desktop, wish.request.replace(HUB_ADDRESS, hubAddress));
     saidDone = true;
     if (fault.clue && !author.isRepaired) throw new Error('the model was not told of its fault');
     await untilShown(desktop, author.appId);
