@@ -2,7 +2,7 @@
 //
 //   writeApp(desktop, 'app.local.notes', { 'index.html': '<h1>Notes</h1>' });
 //   const page = await openApp(desktop, 'app.local.notes');
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { AppViewBounds } from '../contracts/ipc/app-view.ts';
@@ -26,6 +26,10 @@ export function writeApp(
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, content);
   }
+  // Without a record, the next start would take this for an older layout and add a main copy.
+  const metaPath = join(branchOf(home, appId), '..', 'meta.json');
+  const meta = { schemaVersion: 1, hasMain: false, branchCreatedAt: new Date().toISOString() };
+  if (!existsSync(metaPath)) writeFileSync(metaPath, JSON.stringify(meta));
 }
 
 export function readAppManifest(home: Home, appId: string): object {
