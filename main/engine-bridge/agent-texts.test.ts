@@ -53,7 +53,8 @@ test('everything the texts refer to exists, and the create rules refer to nothin
       expect(existsSync(join(textsDir, path)), `${file} names ${path}`).toBe(true);
     }
   }
-  const members = listBridgeCalls().map(({ member }) => member);
+  // `ws.listen` returns a server object, so the bridge script builds it by hand.
+  const members = [...listBridgeCalls().map(({ member }) => member), 'ws.listen'];
   for (const { file, text } of texts) {
     for (const [, member] of text.matchAll(/kivostrell\.(\w+\.\w+)/g)) {
       expect(members, file).toContain(member);

@@ -8,6 +8,7 @@ import { DetailPanel } from './DetailPanel.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { InstallDialogs } from './install/InstallDialogs.tsx';
 import { MainPanel } from './MainPanel.tsx';
+import { MobileDevicePanelHost } from './mobile/MobileDevicePanelHost.tsx';
 import { NotificationPanel } from './NotificationPanel.tsx';
 import { MinimalSidebar } from './onboarding/MinimalSidebar.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
@@ -22,6 +23,7 @@ export function DesktopLayout() {
       {isSettingUp ? <SetupFrame /> : <WorkingFrame />}
       <ErrorBoundary label="Dialogs">
         <NotificationPanel />
+        <MobileDevicePanelHost />
         <CustomLibDownloadDialog />
         <InstallDialogs />
         <PreauthHost />

@@ -29,6 +29,7 @@ import { feedbackTexts } from './feedback.ts';
 import { gateTexts } from './gates.ts';
 import { installTexts } from './install.ts';
 import { messageTexts } from './messages.ts';
+import { mobileTexts } from './mobile.ts';
 import { modelConfigTexts } from './model-config.ts';
 import { modelSelectorTexts } from './model-selector.ts';
 import { officialTexts } from './official.ts';
@@ -84,6 +85,7 @@ export const catalog = {
   privacy: privacyTexts,
   receiveCode: receiveCodeTexts,
   runtimeInstall: runtimeInstallTexts,
+  mobile: mobileTexts,
   sessions: sessionTexts,
   settings: settingsTexts,
   setup: setupTexts,

@@ -159,3 +159,18 @@ test("an app without the capability gets no chooser, and closing ends the sessio
     JSON.parse(readFileSync(join(desktop.userData, 'device-grants.json'), 'utf8')).payload;
   await expect.poll(readGrants).toMatchObject([{ appId, mode: 'always' }]);
 });
+
+test('the settings open the panel of paired phones, which cannot pair yet', async () => {
+  const { shell } = desktop;
+  await desktop.call('appViewDestroy', 'app.local.bare');
+  await shell.getByRole('button', { name: 'Settings' }).click();
+  await shell.getByRole('button', { name: 'Mobile devices' }).click();
+  const panel = shell.getByRole('dialog', { name: 'Mobile devices' });
+  await panel.getByText('No phone is paired yet').waitFor();
+  await panel.getByRole('tab', { name: 'Add a device' }).click();
+  await panel.getByText('Mobile device pairing is not available yet').waitFor();
+  if (process.env.KIVOSTRELL_SCREENSHOTS)
+    await desktop.screenshot(join(process.env.KIVOSTRELL_SCREENSHOTS, 'mobile-panel.png'));
+  await shell.keyboard.press('Escape');
+  await panel.waitFor({ state: 'detached' });
+});

@@ -56,7 +56,7 @@ describeOnPrivateLan(import.meta.filename, 'an app on the local network', () => 
     onTestFinished(() => void upnp.close());
     await once(upnp.bind(1900), 'listening');
     upnp.addMembership('239.255.255.250', host);
-    const search = await act(page, 'net.ssdp.discoverAll', { listenMs: 2500 });
+    const search = await act(page, 'net.ssdp.discoverAll');
     expect(await act(page, 'net.ssdp.result', search)).toMatchObject([{ location: 'http://tv/' }]);
   });
 
@@ -129,5 +129,14 @@ describeOnPrivateLan(import.meta.filename, 'an app on the local network', () => 
     const closed = once(peer, 'close');
     await desktop.call('appViewDestroy', appId);
     expect((await closed)[0]).toBe(1001);
+  });
+
+  test('quits cleanly with a session open', async () => {
+    await answerPrompts(desktop, 'once');
+    const offer = { mode: 'offer', transport: 'mdns' };
+    expect(await act(await openApp(desktop, appId), 'rtc.session.create', offer)).toHaveProperty(
+      'pin',
+    );
+    expect(await desktop.close()).toBe(0);
   });
 });

@@ -7,6 +7,7 @@ import {
   matchesFilters,
   type OpenDevice,
 } from '@kivostrell/desktop-runtime/devices/driver';
+import { loadDriver } from '@kivostrell/desktop-runtime/devices/load-driver';
 import type {
   deviceListActions,
   PageApiOperations,
@@ -19,17 +20,6 @@ import { getGrantStore } from '../grant-store.ts';
 import { Handles } from '../handles.ts';
 import { askForGrant } from '../permission-prompt.ts';
 import { DEVICE_KINDS } from './device-kinds.ts';
-
-const drivers: Record<DeviceKind, () => Promise<DeviceDriver>> = {
-  usb: async () => (await import('@kivostrell/desktop-runtime/devices/usb-driver')).usbDriver,
-  hid: async () => (await import('@kivostrell/desktop-runtime/devices/hid-driver')).hidDriver,
-  serial: async () => {
-    const { createSerialDriver } = await import(
-      '@kivostrell/desktop-runtime/devices/serial-driver'
-    );
-    return createSerialDriver(process.env.KIVOSTRELL_SERIAL_PORTS);
-  },
-};
 
 class AttachedDevices {
   readonly #kind: DeviceKind;
@@ -154,7 +144,9 @@ class AttachedDevices {
   }
 
   #driver(): Promise<DeviceDriver> {
-    return loadLibrary(this.#kind, drivers[this.#kind]);
+    return loadLibrary(this.#kind, () =>
+      loadDriver(this.#kind, process.env.KIVOSTRELL_SERIAL_PORTS),
+    );
   }
 }
 

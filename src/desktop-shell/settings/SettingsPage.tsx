@@ -7,6 +7,7 @@ import {
   Languages,
   MonitorSmartphone,
   ShieldCheck,
+  Smartphone,
   SunMoon,
   X,
 } from 'lucide-react';
@@ -15,6 +16,7 @@ import type { DeviceIdentity } from '../../../contracts/ipc/analytics.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { isTrialChannelLive } from '../../official-channel/official-route.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useDeviceStore } from '../../store/device-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useCopy } from '../chat/use-copy.ts';
@@ -81,6 +83,12 @@ export function SettingsPage() {
           />
         </SettingsRow>
         <DeviceRow />
+        <SettingsRow
+          icon={Smartphone}
+          title={t('mobile.title')}
+          description={t('mobile.detail')}
+          onClick={useDeviceStore.getState().openPanel}
+        />
         <SettingsRow
           icon={ShieldCheck}
           title={t('settings.privacy')}

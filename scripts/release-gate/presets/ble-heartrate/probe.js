@@ -1,0 +1,1 @@
+window.kivostrell.smoke.skip('ble-heartrate: broker adapter not wired in MVP harness');

@@ -1,0 +1,1 @@
+window.kivostrell.smoke.skip('webrtc-dc: broker adapter not wired in MVP harness');
