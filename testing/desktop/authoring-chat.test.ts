@@ -103,8 +103,13 @@ const confirmButton = () => chat().getByRole('button', { name: /Create it/ });
 const confirmCreation = () => confirmButton().click();
 
 async function sendEdit(request: string): Promise<void> {
-  await chat().locator('#msg').click();
-  await chat().locator('#msg').fill(request);
+  const input = chat().locator('#msg');
+  // The text goes to whichever view has the keyboard, and that may still be the app's.
+  await vi.waitUntil(async () => {
+    await input.click();
+    await input.fill(request);
+    return (await input.inputValue()) === request;
+  });
   await shell.keyboard.press('Enter');
 }
 
