@@ -106,6 +106,8 @@ async function sendEdit(request: string): Promise<void> {
   const input = chat().locator('#msg');
   // The text goes to whichever view has the keyboard, and that may still be the app's.
   await vi.waitUntil(async () => {
+    // A frame that believes it has the focus does not ask for it, so take it away first.
+    await shell.getByPlaceholder('Search apps').click();
     await input.click();
     await input.fill(request);
     return (await input.inputValue()) === request;
