@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 
 /** Modules that need the file system or a database; pages never import them. */
 const nodeOnly = [
-  'contracts/authoring/{port-file,server-identity}.ts',
+  'contracts/authoring/{port-file,server-folders,server-identity}.ts',
   'contracts/package/read-app-folder.ts',
   'contracts/package/app-dir-reader.ts',
   'contracts/package/zip/*.ts',
