@@ -133,7 +133,6 @@ export const readySteps: readonly Row[] = [
   { name: 'app trash', start: appLifecycle.collectTrash },
   { name: 'recovery of an interrupted update' },
   { name: 'release of page messages', start: releaseMessages },
-  { name: 'crash reports', start: feedback.installCrashReporter, inBackground: true },
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },

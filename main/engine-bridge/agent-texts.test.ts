@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { listBridgeCalls } from '../../contracts/guides/bridge-calls.ts';
 import { parseAppReadyMarker, parseStepMarker } from '../../contracts/markers/agent-markers.ts';
+import { parsePlatformReport } from '../../contracts/markers/platform-report.ts';
 import { CREATE_RULES } from '../../contracts/review/create-rules.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
@@ -22,9 +23,10 @@ const blocks = (text: string, language: string) =>
 
 test('the desktop understands every marker that the agent is taught', () => {
   for (const { file, text } of texts) {
-    for (const [marker, name] of text.matchAll(/<!--(KIVO_\w+):\{.*?\}-->/g)) {
+    for (const [marker, name, json = ''] of text.matchAll(/<!--(KIVO_\w+):(\{.*?\})-->/g)) {
       const parse = name === 'KIVO_APP_READY' ? parseAppReadyMarker : parseStepMarker;
-      expect(parse(marker), `${file}: ${marker}`).toBeDefined();
+      const parsed = name === 'KIVO_PLATFORM_REPORT' ? parsePlatformReport(json) : parse(marker);
+      expect(parsed, `${file}: ${marker}`).toBeDefined();
     }
   }
 });

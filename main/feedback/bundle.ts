@@ -5,6 +5,7 @@ import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip, gzip } from 'node:zlib';
 import { Header, Pax } from 'tar';
+import { maskDump } from './mask-dump.ts';
 
 const DEFAULT_MAX_BUNDLE = 10 * 1024 * 1024;
 /** Text logs compress at least threefold. */
@@ -102,7 +103,7 @@ function classifyLogFile(name: string): number {
 /** Undefined for an archive that can't be unpacked, because it can't be sanitised either. */
 async function readSanitized({ absSource }: CandidateFile, sanitize: BundleOpts['sanitize']) {
   const raw = await readFile(absSource);
-  if (absSource.endsWith('.dmp')) return raw;
+  if (absSource.endsWith('.dmp')) return maskDump(raw);
   if (!absSource.endsWith('.gz')) return Buffer.from(sanitize(raw.toString()));
   const unpacked = await promisify(gunzip)(raw, { maxOutputLength: MAX_UNPACKED_BYTES }).catch(
     () => undefined,

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { startFeedbackService } from '../../testing/services/feedback.ts';
 import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { bundleFeedbackLogs } from './bundle.ts';
+import { maskDump } from './mask-dump.ts';
 import { uploadFeedbackLogs } from './service-client.ts';
 
 test('a bundle meets its cap by leaving out whole files, lowest priority first', async () => {
@@ -66,4 +67,11 @@ test('each way an upload can fail has its code', async () => {
   expect(await upload(silent.url, 50)).toBe('E_TIMEOUT');
   await Promise.all([service.close(), silent.close()]);
   expect(await upload(service.url)).toBe('E_NETWORK');
+});
+
+test('secrets in a crash dump are overwritten without moving any other byte', () => {
+  const dump = (...secrets: string[]) =>
+    Buffer.from(`MDMP\xff\0MY_API_KEY=${secrets.join('\0\xfe')}\0`, 'latin1');
+  const secrets = ['short', `sk-${'a'.repeat(30)}`, 'someone@example.org'];
+  expect(maskDump(dump(...secrets))).toEqual(dump(...secrets.map((one) => '*'.repeat(one.length))));
 });

@@ -1,67 +1,24 @@
 // Reports that the agent writes about the desktop itself. They are redacted, shown to the user, and
 // sent only when the user submits them.
 import { REDACT_PATTERNS, sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
-import { parseJson } from '../../contracts/markers/grammar.ts';
+import {
+  type KivoFeedback,
+  parsePlatformReport,
+  TEXT_FIELDS,
+} from '../../contracts/markers/platform-report.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import type { SanitizedFeedback, SubmitFeedback } from '../store/chat/composer-slice.ts';
 
-const ISSUE_TYPES = [
-  'capability_not_implemented',
-  'spec_gap',
-  'toolkit_gap',
-  'validation_too_strict',
-  'client_rendering_bug',
-  'api_inconsistency',
-] as const;
-const SEVERITIES = ['blocker', 'degraded', 'cosmetic'] as const;
-const TEXT_FIELDS = [
-  'user_request',
-  'attempted',
-  'failure',
-  'suggestion',
-  'code_snippet',
-  'workaround',
-  'conversation_summary',
-  'spec_reference',
-] as const;
 const HEAVY_REDACTION_RATE = 0.3;
-
-type FeedbackTexts = Record<(typeof TEXT_FIELDS)[number], string>;
-
-export type KivoFeedback = FeedbackTexts & {
-  schema_version: 1;
-  issue_type: (typeof ISSUE_TYPES)[number];
-  severity: (typeof SEVERITIES)[number];
-  workaround_accepted: boolean;
-  confidence: number;
-};
 
 /** Shows the payload of a `KIVO_PLATFORM_REPORT` marker as a card; ignores an invalid one. */
 export function previewAgentFeedback(bucketId: string, payload: string): void {
-  const feedback = parseFeedback(payload);
+  const feedback = parsePlatformReport(payload);
   if (!feedback) return;
   const sanitized = sanitizeFeedback(feedback);
   useChatStore.getState().showFeedbackPreview(bucketId, crypto.randomUUID(), sanitized);
-}
-
-/** Copies only known fields, so that nothing can bypass the redaction. */
-export function parseFeedback(json: string): KivoFeedback | undefined {
-  const record = parseJson(json);
-  if (!isRecord(record) || !isText(record.user_request) || !isText(record.failure)) return;
-  const { issue_type, severity, confidence } = record;
-  if (!isOneOf(ISSUE_TYPES, issue_type) || !isOneOf(SEVERITIES, severity)) return;
-  const texts = TEXT_FIELDS.map((field) => [field, isText(record[field]) ? record[field] : '']);
-  return {
-    schema_version: 1,
-    issue_type,
-    severity,
-    ...(Object.fromEntries(texts) as FeedbackTexts),
-    workaround_accepted: record.workaround_accepted === true,
-    confidence: typeof confidence === 'number' ? confidence : 0,
-  };
 }
 
 export function sanitizeFeedback(feedback: KivoFeedback): SanitizedFeedback {

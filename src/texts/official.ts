@@ -15,6 +15,7 @@ export const officialTexts = defineTexts({
   loading: { en: 'Loading your account…', zh: '正在加载账号…' },
   loggedOut: { en: 'You are not logged in.', zh: '尚未登录。' },
   loggedIn: { en: 'Logged in. Log in again', zh: '已登录，重新登录' },
+  loginNeeded: { en: 'Login needed', zh: '需要登录' },
   expired: { en: 'Your login has expired. Please log in again.', zh: '登录已失效，请重新登录。' },
   loginWithPhone: { en: 'Log in with phone number', zh: '手机号登录' },
   quotaUsed: { en: '{used} of {limit} tokens used', zh: '已用 {used} / {limit} tokens' },

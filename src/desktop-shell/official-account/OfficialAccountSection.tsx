@@ -1,6 +1,6 @@
 // The official channel's tab in the model setup: login, quota, devices and the choice of model.
 import { Button } from '@kivostrell/ui';
-import { UserRound } from 'lucide-react';
+import { Gift } from 'lucide-react';
 import { useState } from 'react';
 import { getOfficialOrigin } from '../../official-channel/official-route.ts';
 import { useT } from '../../store/translate.ts';
@@ -17,11 +17,11 @@ export function OfficialAccountSection({ onSaved }: { onSaved(): void }) {
   return (
     <>
       <header className="flex items-center gap-3">
-        <span className="grid size-10 shrink-0 place-items-center rounded-xl bg-accent/10 text-key-text">
-          <UserRound className="size-5" />
+        <span className="grid size-10 shrink-0 place-items-center rounded-xl bg-accent/10 text-accent-text">
+          <Gift className="size-5" />
         </span>
         <div>
-          <h2 className="font-semibold">🎁 {t('official.title')}</h2>
+          <h2 className="font-semibold">{t('official.title')}</h2>
           <p className="text-xs text-muted">{t('official.description')}</p>
         </div>
       </header>

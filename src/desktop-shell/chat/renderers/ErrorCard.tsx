@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
+import { isTrialChannelLive } from '../../../official-channel/official-route.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
@@ -49,8 +50,10 @@ function Explanation({ data, messageId }: ExplanationProps) {
   const t = useT();
   const { error, code, recoverable = false, recoveryHint, actions = [], appId } = data;
   const friendly = matchKnownError(error, code) ?? genericFriendly(recoverable);
-  const title = t(friendly.title);
-  const hint = recoveryHint || t(friendly.hint);
+  // The official channel has no key to check.
+  const needsLogin = code === 'authentication_error' && isTrialChannelLive();
+  const title = t(needsLogin ? 'official.loginNeeded' : friendly.title);
+  const hint = needsLogin ? t('official.expired') : recoveryHint || t(friendly.hint);
   // biome-ignore lint/correctness/useExhaustiveDependencies: report only on the first render
   useEffect(() => {
     const concerned = appId || MAIN_CHAT_APP_ID;
