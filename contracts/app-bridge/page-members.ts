@@ -106,21 +106,3 @@ export const MEMORY_MEMBERS: PageMembers = {
   'memory.querySql': ['bridge.memory.querySql', 'table', 'opts'],
   'memory.search': ['bridge.memory.search', 'query', 'opts'],
 };
-
-/** Of `kivostrell.browser`; each is a request on the channel `kivostrell:browser:<member>`. */
-export const BROWSER_MEMBERS = [
-  'newTab',
-  'listTabs',
-  'navigate',
-  'back',
-  'forward',
-  'stop',
-  'reload',
-  'closeTab',
-  'activateTab',
-  'openDevTools',
-  'setTabBounds',
-  'showDownload',
-  'cancelDownload',
-  'environmentDiagnostics',
-] as const;

@@ -1,4 +1,4 @@
-import { BROWSER_MEMBERS } from '../../contracts/app-bridge/page-members.ts';
+import { BROWSER_MEMBERS } from '../../contracts/app-bridge/browser-members.ts';
 import { partitionIdOf } from '../app-views/app-manifest.ts';
 import type { CreateViewCompanion } from '../app-views/companion.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';

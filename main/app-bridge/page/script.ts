@@ -1,14 +1,11 @@
 // Assembles the script that runs in every app page before the page's own, in an isolated world.
 import type { Bridge } from '@kivostrell/desktop-runtime/interface';
+import { BROWSER_MEMBERS } from '../../../contracts/app-bridge/browser-members.ts';
 import {
   EXACT_POLICIES,
   FEISHU_CAPABILITIES,
 } from '../../../contracts/app-bridge/capability-gateway.ts';
-import {
-  BROWSER_MEMBERS,
-  MEMORY_MEMBERS,
-  PAGE_MEMBERS,
-} from '../../../contracts/app-bridge/page-members.ts';
+import { MEMORY_MEMBERS, PAGE_MEMBERS } from '../../../contracts/app-bridge/page-members.ts';
 import { buildRuntimeBindings } from '../../../contracts/shared-libs/runtime-bindings.ts';
 import { linkAgents } from './agent-link.ts';
 import { openCalls } from './calls.ts';
