@@ -24,6 +24,9 @@ import { findAppErrors } from '../engine-bridge/app-errors.ts';
 
 type Defects = NonNullable<DeliveryCheck['defects']>;
 
+/** Generous, because a working page that a busy machine loads slowly must not be sent to repair. */
+const TRIAL_TIMEOUT_MS = 20_000;
+
 export async function checkDelivery(appId: string, round: number): Promise<DeliveryCheck> {
   const folder = resolveAppDir(appId);
   const manifest = readServedManifest(folder) ?? {};
@@ -74,10 +77,7 @@ async function findBreakage(
 }
 
 async function findLoadErrors(appId: string, round: number): Promise<Defects | undefined> {
-  const folder = resolveAppDir(appId);
-  const first = await renderInSandbox(folder);
-  // A busy machine can make a sound page miss the time limit once.
-  const { errors } = first.killed ? await renderInSandbox(folder) : first;
+  const { errors } = await renderInSandbox(resolveAppDir(appId), TRIAL_TIMEOUT_MS);
   const problems = errors.filter(breaksLoad).map(describeLoadError);
   const blockers = problems.map((message) => ({
     category: 'runtime_error',

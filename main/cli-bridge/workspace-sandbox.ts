@@ -15,6 +15,7 @@ import { validateKivoPackage } from '../install/engine-adapter.ts';
 import { toInstallError } from '../install/failure.ts';
 import { extractArtifact, readVerifiedArtifact } from '../install/staging.ts';
 import { renderAppSilently } from '../silent-render/entry.ts';
+import { renderTimeout } from '../silent-render/render-timeout.ts';
 import { readPackageDescriptor, toBridgeError } from './app-writes.ts';
 import { type BridgeRequest, invalid, optionalNumber } from './http.ts';
 
@@ -33,21 +34,25 @@ export async function mountSandbox({ input }: BridgeRequest) {
     await extractArtifact(await readVerifiedArtifact(descriptor), folder);
     await validateKivoPackage(folder);
   };
-  return openSandbox(unpack, optionalNumber(input.timeoutMs)).catch((error) => {
+  return openSandbox(unpack, renderTimeout(optionalNumber(input.timeoutMs))).catch((error) => {
     throw toBridgeError(toInstallError(error));
   });
 }
 
 /** Loads a copy of an app's folder once, without the app's data and without a trace in its logs. */
-export async function renderInSandbox(appFolder: string): Promise<SilentRenderResult> {
-  const { probeAppId, render } = await openSandbox((folder) =>
-    cp(appFolder, folder, { recursive: true }),
+export async function renderInSandbox(
+  appFolder: string,
+  timeoutMs: number,
+): Promise<SilentRenderResult> {
+  const { probeAppId, render } = await openSandbox(
+    (folder) => cp(appFolder, folder, { recursive: true }),
+    timeoutMs,
   );
   await teardownSandbox(probeAppId);
   return render;
 }
 
-async function openSandbox(fill: (folder: string) => Promise<void>, timeoutMs?: number) {
+async function openSandbox(fill: (folder: string) => Promise<void>, timeoutMs: number) {
   const probeAppId = makePreinstallProbeAppId(randomUUID());
   const folder = join(getStagingBase(), probeAppId);
   try {

@@ -45,17 +45,17 @@ afterAll(async () => {
 });
 
 /** Also returns the messages that went to the app's error log. */
-async function render(html: string, appId = 'app.local.sample') {
+async function render(html: string, appId = 'app.local.sample', timeoutMs = 60_000) {
   mkdirSync(resolveAppDir(appId), { recursive: true });
   writeFileSync(join(resolveAppDir(appId), 'index.html'), html);
   const log = vi.spyOn(getLogFacade(), 'runtimeError').mockImplementation(() => {});
-  const result = await renderAppSilently(appId, 60_000);
+  const result = await renderAppSilently(appId, timeoutMs);
   const logged = log.mock.calls.map(([, { message }]) => message);
   log.mockRestore();
   return { ...result, messages: result.errors.map(({ message }) => message), logged };
 }
 
-// A render has 4.5 s at most, which a busy machine can miss.
+// On a busy machine the limit can run out before the page's first script has run.
 const options = { retry: 3 };
 
 test('a healthy app is ready, and a dead iframe or a dialog changes nothing', options, async () => {
@@ -70,6 +70,8 @@ test('a healthy app is ready, and a dead iframe or a dialog changes nothing', op
 test('an endless loop times out and is logged after the errors before it', options, async () => {
   const result = await render(
     `<script>throw new Error('first')</script><script>for (;;);</script>`,
+    undefined,
+    4_500,
   );
   expect(result).toMatchObject({ outcome: 'timeout', killed: true, errorCount: 2 });
   expect(result.messages[1]).toMatch(/^silent-render timeout after \d+ms \(1 preceding error\)$/);

@@ -16,9 +16,8 @@ import { assignPageToApp } from '../ipc/callers.ts';
 import { type Caller, handle, receive } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { RenderReport } from './render-report.ts';
+import { renderTimeout } from './render-timeout.ts';
 
-const DEFAULT_TIMEOUT_MS = 3_000;
-const MAX_TIMEOUT_MS = 4_500;
 /** Gives errors that follow the load event time to arrive. */
 const READY_DELAY_MS = 80;
 
@@ -26,7 +25,7 @@ const pendingRenders = new Set<PendingRender>();
 
 export async function renderAppSilently(
   requestedId: string,
-  timeoutMs = DEFAULT_TIMEOUT_MS,
+  timeoutMs = renderTimeout(),
 ): Promise<SilentRenderResult> {
   const appId = sanitizeAppId(requestedId);
   const bridges = await Promise.all(appViewPorts.bridges.map((build) => build()));
@@ -37,13 +36,13 @@ export async function renderAppSilently(
     return report.toResult('load_failed');
   }
   const page = getDesktop().createHiddenPage({ session: openSession(appId), bridges });
-  return new PendingRender(appId, page, Math.min(timeoutMs, MAX_TIMEOUT_MS)).result;
+  return new PendingRender(appId, page, timeoutMs).result;
 }
 
 export function registerSilentRenderIPC(): void {
   handle('silent-render:run', async (appId, timeoutMs) => {
     if (!getFlags().SILENT_COMPILE_LOOP) throw new Error('SILENT_COMPILE_LOOP flag is off');
-    return { ok: true, result: await renderAppSilently(appId, timeoutMs ?? undefined) };
+    return { ok: true, result: await renderAppSilently(appId, renderTimeout(timeoutMs)) };
   });
   const apps = ['app'] as const;
   receive('silent-render:ready', (caller) => renderOf(caller)?.settle('ready'), apps);
