@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync, gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { findAccessibilityViolations } from '../accessibility.ts';
+import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, startModelServer } from '../model-server.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
@@ -46,12 +46,6 @@ const see = (text: string) => desktop.shell.getByText(text).first().waitFor();
 const openedPages = async () =>
   JSON.stringify(await desktop.asked()).match(/http:\/\/127[^"]+lang=[^"]+/g) ?? [];
 
-async function checkScreen(name: string): Promise<void> {
-  await expect.poll(() => findAccessibilityViolations(desktop.shell)).toEqual([]);
-  const folder = process.env.KIVOSTRELL_SCREENSHOTS;
-  if (folder) await desktop.screenshot(join(folder, `${name}.png`));
-}
-
 test('the uploaded bundle holds every log and no planted secret', async () => {
   const logs = join(desktop.userData, 'logs');
   const planted = `before ${KEY} ${EMAIL}\n${PEM}\nafter\n`;
@@ -61,7 +55,7 @@ test('the uploaded bundle holds every log and no planted secret', async () => {
   writeFileSync(join(logs, 'broken.1.gz'), planted);
   await button('Feedback').click();
   await button('Continue').waitFor();
-  await checkScreen('feedback-dialog');
+  await checkScreen(desktop, 'feedback-dialog');
   await button('Continue').click();
   await expect.poll(openedPages).toEqual([expect.stringContaining('&log=logs%2F1.tar.gz')]);
 
@@ -90,7 +84,7 @@ test('a failed upload is reported, and the page opens without a key', async () =
 test('the agent’s report is redacted, and sent only when the user submits it', async () => {
   await say(desktop.shell, 'Report that, please');
   await see('Mail the list to [EMAIL]');
-  await checkScreen('feedback-card');
+  await checkScreen(desktop, 'feedback-card');
   expect(await desktop.shell.getByRole('log').innerText()).not.toMatch(/planted|PLATFORM_REPORT/);
   service.refusals = { '/api': 429 };
   await button('Submit').click();
@@ -146,5 +140,5 @@ test('without service addresses the screens say so and offer nothing to send', a
   await button(/^Model Settings/i).click();
   await desktop.shell.getByRole('tab', { name: 'Free Trial' }).click();
   await see('No official service is set');
-  await checkScreen('no-service');
+  await checkScreen(desktop, 'no-service');
 });

@@ -1,6 +1,6 @@
 import { Button } from '@kivostrell/ui';
 import { useState } from 'react';
-import { handleOfficialLogin, useSetupView } from '../../model-config/setup/index.ts';
+import { useSetupView } from '../../model-config/setup/index.ts';
 import { useT } from '../../store/translate.ts';
 import { OfficialLoginDialog } from './OfficialLoginDialog.tsx';
 
@@ -19,10 +19,7 @@ export function OfficialLoginField() {
         <OfficialLoginDialog
           loginBase={selectedProvider?.loginEndpoint}
           onClose={() => setOpen(false)}
-          onSuccess={() => {
-            setOpen(false);
-            handleOfficialLogin();
-          }}
+          onSuccess={() => setOpen(false)}
         />
       )}
     </div>

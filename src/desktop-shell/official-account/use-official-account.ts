@@ -1,9 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import {
-  clearOfficialLogin,
-  loadStoredOfficialJwt,
-  storeOfficialJwt,
-} from '../../model-config/official-login.ts';
+import { loadStoredOfficialJwt, storeOfficialJwt } from '../../model-config/official-login.ts';
+import { handleOfficialLogout } from '../../model-config/setup/index.ts';
 import {
   type MeResult,
   type OfficialDevice,
@@ -33,7 +30,7 @@ export function useOfficialAccount() {
     const { jwt, account } = view;
     const result = await officialUnbindDevice('', jwt, device.id);
     if (result.ok ? device.isCurrent : result.status === 401) {
-      await clearOfficialLogin();
+      await handleOfficialLogout();
       setView({ kind: 'loggedOut', hasExpired: !result.ok });
     } else if (result.ok) {
       setView({ kind: 'ready', jwt, account: { ...account, devices: result.data.devices } });
@@ -56,6 +53,6 @@ async function loadAccount(): Promise<AccountView> {
   }
   const isStale = result.status === 401 && staleTokenCodes.includes(result.code);
   if (!isStale) return { kind: 'error', problem: result };
-  await clearOfficialLogin();
+  await handleOfficialLogout();
   return { kind: 'loggedOut', hasExpired: true };
 }

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { desktopAPI } from '../../desktop-api.ts';
 import { persistOfficialLogin } from '../../model-config/official-login.ts';
+import { handleOfficialLogin } from '../../model-config/setup/index.ts';
 import {
   type CaptchaResult,
   type OfficialApiErr,
@@ -103,6 +104,7 @@ export function usePhoneLogin(loginBase: string, onSuccess: () => void) {
       console.warn('[official-channel] login not stored:', error);
       return { code: 'NOT_STORED' };
     }
+    handleOfficialLogin();
     onSuccess();
   }
 

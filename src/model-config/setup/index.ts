@@ -15,6 +15,7 @@ export {
   handleKeyChange,
   handleModelChange,
   handleOfficialLogin,
+  handleOfficialLogout,
   handleProtocolChange,
   handleProviderChange,
   handleRefreshProviders,

@@ -13,6 +13,7 @@ import {
   resolveModelFetchEndpoint,
 } from '../catalog-migration.ts';
 import { getOnboardingProviders, useCatalogStore } from '../catalog-store.ts';
+import { clearOfficialLogin } from '../official-login.ts';
 import { hostOf } from '../route-helpers.ts';
 import { change, claimKey, getForm, untested } from './change.ts';
 import { forgetRefusal, tryNewKey } from './connection-form.ts';
@@ -132,5 +133,12 @@ function modelFor(provider: ProviderEntry): { model?: string } {
 
 /** The login has stored its token as the live key; the token never enters the form. */
 export function handleOfficialLogin(): void {
-  change({ ...untested, apiKey: '', storedKeyHost: hostOf(getOfficialOrigin()) });
+  change({ ...untested, storedKeyHost: hostOf(getOfficialOrigin()) });
+  // The hidden key field must not take the token's place on the next save.
+  if (getForm().configMode === 'official') change({ apiKey: '' });
+}
+
+export async function handleOfficialLogout(): Promise<void> {
+  await clearOfficialLogin();
+  if (getForm().storedKeyHost === hostOf(getOfficialOrigin())) change({ storedKeyHost: undefined });
 }
