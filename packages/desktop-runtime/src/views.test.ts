@@ -451,3 +451,13 @@ test('a hidden window loads its page, and opens in the requested state when show
     await hidden.close();
   }
 });
+
+test('a debugger that attaches while views are being created does not mix up their pages', async () => {
+  const { page } = await openApp('inspected');
+  const ids = ['first', 'second', 'third'];
+  const opening = Promise.all(ids.map((id) => openApp(id)));
+  await page.debugger.attach();
+  const pages = [page, ...(await opening).map((view) => view.page)];
+  const paths = await Promise.all(pages.map((one) => one.run('location.pathname')));
+  expect(paths).toEqual(['inspected', ...ids].map((id) => `/${id}/index.html`));
+});

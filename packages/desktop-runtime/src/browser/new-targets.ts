@@ -15,6 +15,7 @@ export class NewTargets {
   #connection: Connection;
   #windows = new Map<string, (session: ProtocolSession) => void>();
   #views: NewView[] = [];
+  #knownTargetIds = new Set<string>();
   /** Pages from `window.open` that have no element yet, oldest first, with their openers' ids. */
   #popups = new Map<ProtocolSession, string>();
 
@@ -24,6 +25,11 @@ export class NewTargets {
       const session = connection.session(sessionId);
       // A test runner attaches to the browser target, possibly while a view is pending.
       if (targetInfo.type === 'browser') return;
+      // Attaching a debugger to an existing page raises this event too. Taking that page for the
+      // pending view would give one view's scripts and identity to another.
+      if (this.#knownTargetIds.has(targetInfo.targetId)) return;
+      this.#knownTargetIds.add(targetInfo.targetId);
+      session.onEnd(() => this.#knownTargetIds.delete(targetInfo.targetId));
       const window = this.#windows.get(targetInfo.url);
       if (window) {
         this.#windows.delete(targetInfo.url);
