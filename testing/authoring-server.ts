@@ -54,6 +54,7 @@ export function authoringServerEnv(home = mkdtempSync(join(tmpdir(), 'authoring-
     KIVOSTRELL_STAGING_ROOT: join(userData, 'staging'),
     KIVOSTRELL_DISCOVERY_PATH: join(userData, 'cli-bridge.json'),
     KIVOSTRELL_LEDGER_ROOT: join(home, '.kivostrell', 'sdk-iframe', 'ledgers'),
+    KIVOSTRELL_AUTHORING_PLAN_ROOT: join(home, '.kivostrell', 'sdk-iframe', 'authoring-plans'),
     KIVOSTRELL_SDK_PORT_FILE: join(home, 'test-server-port.json'),
   };
 }

@@ -10,5 +10,8 @@ export function getServerFolders(userData: string, env: NodeJS.ProcessEnv) {
     draftsRoot: join(userData, 'sdk-iframe', 'apps'),
     runStoreRoot: join(userData, 'authoring'),
     ledgerRoot: env.KIVOSTRELL_LEDGER_ROOT || join(homedir(), '.kivostrell/sdk-iframe/ledgers'),
+    planRoot:
+      env.KIVOSTRELL_AUTHORING_PLAN_ROOT ||
+      join(homedir(), '.kivostrell/sdk-iframe/authoring-plans'),
   };
 }

@@ -23,6 +23,7 @@ export interface ServerConfig extends SdkIframeServerIdentity {
   runStoreRoot: string;
   /** For delivery ledgers. Token usage goes to `KIVOSTRELL_LEDGER_DIR`. */
   ledgerRoot: string;
+  planRoot: string;
   hostBinariesRoot: string;
   chatPageDir: string;
   sharedLibraryDir: string;

@@ -1,4 +1,5 @@
 import { AnthropicProxy } from '../model-proxy/anthropic-proxy.ts';
+import { AuthoringPlanStore } from '../plans/plan-store.ts';
 import { LedgerStore } from '../runs/ledger-store.ts';
 import { RunRegistry } from '../runs/run-registry.ts';
 import { AuthoringRunStore } from '../runs/run-store.ts';
@@ -19,6 +20,7 @@ export interface ServerContext {
   streams: RunStreams;
   registry: RunRegistry;
   ledgers: LedgerStore;
+  plans: AuthoringPlanStore;
   installedApps: InstalledApps;
   proxy: AnthropicProxy;
 }
@@ -34,6 +36,7 @@ export function createServerContext(config: ServerConfig): ServerContext {
     streams: new RunStreams(runStore),
     registry: new RunRegistry(),
     ledgers: new LedgerStore(config.ledgerRoot),
+    plans: new AuthoringPlanStore({ root: config.planRoot }),
     installedApps: new InstalledApps(config),
     proxy: new AnthropicProxy({
       getPort: () => context.port,

@@ -1,0 +1,111 @@
+// Turns a planner's answer into a draft plan.
+import { randomUUID } from 'node:crypto';
+import {
+  type AuthoringPlan,
+  type CapabilityPlan,
+  DEFAULT_EVIDENCE_CHECKS,
+  MAX_PLAN_STEPS,
+  PLAN_READ_TOOLS,
+  type PlannerPayload,
+} from '../../contracts/authoring/plan.ts';
+import { isRecord } from '../../contracts/records.ts';
+
+type OptionalFields = Pick<
+  AuthoringPlan,
+  | 'planId'
+  | 'revision'
+  | 'feedback'
+  | 'sessionId'
+  | 'runLineage'
+  | 'branchBaseAt'
+  | 'parentPlanId'
+  | 'planner'
+>;
+
+export type DraftInput = Pick<AuthoringPlan, 'runId' | 'appId' | 'op' | 'prompt'> & {
+  [Field in keyof OptionalFields]?: OptionalFields[Field] | undefined;
+} & { plannerPayload?: PlannerPayload | undefined };
+
+const itemTextKeys = ['title', 'text', 'description', 'summary', 'name', 'step', 'risk'];
+
+/** Writes nothing. Throws `planner_steps_required` if the payload has no step. */
+export function createDraftAuthoringPlan(input: DraftInput): AuthoringPlan {
+  const { runId, appId, op, plannerPayload: payload = {} } = input;
+  const steps = itemTexts(payload.steps).slice(0, MAX_PLAN_STEPS);
+  if (steps.length === 0) throw new Error('planner_steps_required');
+  const prompt = input.prompt.trim();
+  const defaultTitle = op === 'edit' ? '编辑应用执行方案' : '创建应用执行方案';
+  const now = new Date().toISOString();
+  return {
+    schemaVersion: 1,
+    planId: input.planId ?? randomUUID(),
+    runId,
+    appId,
+    op,
+    sessionId: input.sessionId ?? null,
+    runLineage: input.runLineage ?? { rootRunId: runId, executionRunId: null },
+    branchBaseAt: input.branchBaseAt ?? null,
+    parentPlanId: input.parentPlanId ?? null,
+    planner: input.planner ?? 'claude-code-sdk/permissionMode=plan',
+    permissionMode: 'plan',
+    toolAllowlist: [...PLAN_READ_TOOLS],
+    revision: input.revision ?? 1,
+    status: 'draft',
+    title: (itemText(payload.title) || defaultTitle).slice(0, 120),
+    prompt,
+    summary: (itemText(payload.summary) || prompt || '模型已生成执行方案。').slice(0, 500),
+    feedback: input.feedback ?? null,
+    steps,
+    risks: itemTexts(payload.risks).slice(0, 8),
+    capabilityPlan: normalizeCapabilityPlan(payload.capabilityPlan || payload.capability_plan),
+    todos: steps.map((title, index) => ({
+      id: `todo-${index + 1}`,
+      title,
+      status: 'pending',
+      startedAt: null,
+      completedAt: null,
+      blockedAt: null,
+    })),
+    revisionHistory: [],
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+export const isPlanImmutable = ({ status }: AuthoringPlan): boolean =>
+  status === 'approved' || status === 'executing' || status === 'completed';
+
+/** Edits go straight to execution, however large. */
+export const classifyEditPlanRequirement = (_prompt?: string) => ({
+  requiresPlan: false,
+  reason: 'edit_fast_path_always',
+});
+
+/** The non-empty texts of a model's list, whose items may be objects. Empty if it is no list. */
+export function itemTexts(list: unknown): string[] {
+  return Array.isArray(list) ? list.map(itemText).filter(Boolean) : [];
+}
+
+function itemText(item: unknown): string {
+  if (!isRecord(item)) return String(item || '').trim();
+  const texts = itemTextKeys.map((key) => (typeof item[key] === 'string' ? item[key].trim() : ''));
+  return texts.find(Boolean) ?? '';
+}
+
+function normalizeCapabilityPlan(value: unknown): CapabilityPlan {
+  const plan = isRecord(value) ? value : {};
+  const need = (...fields: unknown[]) => ({
+    required: fields.some((field) => isRecord(field) && field.required === true),
+  });
+  const evidenceChecks = itemTexts(plan.evidenceChecks).slice(0, 12);
+  return {
+    schemaVersion: 1,
+    manifestCapabilities: itemTexts(plan.manifestCapabilities).slice(0, 16),
+    sharedLibs: itemTexts(plan.sharedLibs || plan.shared_libs).slice(0, 16),
+    dependencies: itemTexts(plan.dependencies).slice(0, 16),
+    python: need(plan.python),
+    daemon: need(plan.daemon),
+    hostProcess: need(plan.hostProcess, plan.host_process),
+    evidenceChecks: evidenceChecks.length > 0 ? evidenceChecks : [...DEFAULT_EVIDENCE_CHECKS],
+  };
+}

@@ -1,0 +1,31 @@
+import type { AuthoringPlan } from '../../contracts/authoring/plan.ts';
+
+const executionRules = [
+  '执行要求：先兑现 CapabilityPlan，再交付；runtime_probe 和 sandbox evidence 未通过前不能宣布完成。',
+  'Todo 要求：第一条 assistant 动作必须调用 mcp__kivostrell__authoring_todo_update 把 todo-1 标记为 in_progress；' +
+    '每个 todo 开始前标记 in_progress，完成后标记 completed；受阻时标记 blocked 并写明证据；' +
+    '最终交付前，所有你能验证的 todo 都必须是 completed，任何时刻最多一个 todo 处于 in_progress；' +
+    '如果最后一个 todo 依赖平台的最终 runtime/capability evidence，先把它标记为 in_progress，通过后由平台 verifier 带 evidenceRef 关闭。',
+  '禁止先输出解释性文字、长篇思考或计划复述；批准后就是执行阶段，必须立即用工具推进。',
+];
+
+/** The block that puts an approved plan into the execution prompt. */
+export function formatApprovedPlanForPrompt(plan: AuthoringPlan | null | undefined): string {
+  if (!plan) return '';
+  const todos = plan.todos.map(({ id, title }) => `- ${id}: ${title}`);
+  return [
+    'Implement the following approved KivoStrell AuthoringPlan.',
+    '【已批准 AuthoringPlan，执行阶段必须严格按此执行】',
+    `planId: ${plan.planId}`,
+    `revision: ${plan.revision}`,
+    `operation: ${plan.op}`,
+    `summary: ${plan.summary}`,
+    `branchBaseAt: ${plan.branchBaseAt || '-'}`,
+    'steps:',
+    ...plan.steps.map((step, index) => `${index + 1}. ${step}`),
+    'todos:',
+    ...(todos.length > 0 ? todos : ['- (none)']),
+    `capabilityPlan: ${JSON.stringify(plan.capabilityPlan ?? {})}`,
+    ...executionRules,
+  ].join('\n');
+}
