@@ -4,7 +4,8 @@ import { routeEnv } from '@kivostrell/coding-agent/route';
 import { chooseApiKey, type RequestRoute } from '../model-proxy/request-route.ts';
 import type { ServerContext } from '../server/context.ts';
 
-const defaultModel = 'claude-sonnet-4-5';
+export const DEFAULT_AGENT_MODEL = 'claude-sonnet-4-5';
+const LOOPBACK_NO_PROXY = ['127.0.0.1', 'localhost', '::1'];
 
 /** Variables to lay over the server's own; those that are undefined must not be inherited. */
 export function buildAgentEnv(
@@ -14,7 +15,7 @@ export function buildAgentEnv(
 ): NodeJS.ProcessEnv {
   const { protocol, baseUrl, endpointPath, upstreamModel } = route;
   const apiKey = chooseApiKey(route);
-  const model = route.model || defaultModel;
+  const model = route.model || DEFAULT_AGENT_MODEL;
   const common = {
     KIVO_AGENT: config.agent,
     // An inherited key would go to whatever host the request names.
@@ -31,7 +32,7 @@ export function buildAgentEnv(
       ...routeEnv({ model: upstreamModel || model, apiKey, protocol, ...address }),
     };
   }
-  const noProxy = mergeNoProxy(process.env.NO_PROXY, process.env.no_proxy);
+  const noProxy = mergeNoProxy([process.env.NO_PROXY, process.env.no_proxy]);
   const options: { env: NodeJS.ProcessEnv } = {
     env: {
       ANTHROPIC_API_KEY: apiKey || undefined,
@@ -51,8 +52,13 @@ export function buildAgentEnv(
   return { ...common, ...options.env };
 }
 
-/** Loopback must stay reachable behind a system proxy. */
-function mergeNoProxy(...lists: (string | undefined)[]): string {
-  const entries = [...lists, '127.0.0.1,localhost,::1'].flatMap((list) => list?.split(',') ?? []);
-  return [...new Set(entries.map((entry) => entry.trim().toLowerCase()))].filter(Boolean).join(',');
+/** Loopback must stay reachable behind a system proxy. The first spelling of an entry is kept. */
+export function mergeNoProxy(lists: (string | undefined)[]): string {
+  const entries = [...lists, ...LOOPBACK_NO_PROXY]
+    .flatMap((list) => list?.split(',') ?? [])
+    .map((entry) => entry.trim());
+  const names = entries.map((entry) => entry.toLowerCase());
+  return entries
+    .filter((entry, index) => entry && names.indexOf(entry.toLowerCase()) === index)
+    .join(',');
 }
