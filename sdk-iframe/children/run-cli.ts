@@ -18,6 +18,8 @@ export type CliHost = Pick<
 export interface LockRetryOptions extends CommandOptions {
   /** How long to wait for the lock in all. */
   lockWaitMs?: number | undefined;
+  /** Asked before each try. Unlike `signal`, it lets a running command finish. */
+  shouldAbort?: (() => boolean) | undefined;
   onLockWait?(wait: { attempt: number; elapsedMs: number; waitMs: number; error: string }): void;
 }
 
@@ -57,13 +59,15 @@ export async function runCliWithLockRetry(
   const startedAt = Date.now();
   let nextWaitMs = DIRECTOR_LOCK_WAIT_INITIAL_MS;
   for (let waits = 0; ; waits++) {
-    const result = await runCommandCollect(process.execPath, [host.kivostrellCli, ...args], {
-      ...options,
-      env,
-    });
+    const result: CommandResult = options.shouldAbort?.()
+      ? { code: 130, stdout: '', stderr: 'aborted while waiting for director lock', aborted: true }
+      : await runCommandCollect(process.execPath, [host.kivostrellCli, ...args], {
+          ...options,
+          env,
+        });
     const elapsedMs = Date.now() - startedAt;
     const output = commandOutputText(result);
-    const isLocked = result.code !== 0 && reportsDirectorLock(output);
+    const isLocked = result.code !== 0 && !result.aborted && reportsDirectorLock(output);
     if (!isLocked || elapsedMs >= limitMs) {
       return { ...result, lockAttempts: waits, lockWaitMs: elapsedMs, lockTimedOut: isLocked };
     }

@@ -14,7 +14,7 @@ import {
 
 export interface WorkflowStep
   extends WorkflowIds,
-    Pick<LockRetryOptions, 'signal' | 'onLockWait' | 'onOutput'> {
+    Pick<LockRetryOptions, 'signal' | 'shouldAbort' | 'onLockWait' | 'onOutput'> {
   /** "update" and "edit" both mean an edit; anything else is a create. */
   op?: string;
   /** For the prepare of a create. */
@@ -50,8 +50,9 @@ export class KivoappAuthoringWorkflow {
   }
 
   #runKivoapp(args: string[], step: WorkflowStep, env?: NodeJS.ProcessEnv) {
-    const { dir, signal, onLockWait, onOutput } = step;
-    return runCliWithLockRetry(this.#host, args, { cwd: dir, env, signal, onLockWait, onOutput });
+    const { dir, signal, shouldAbort, onLockWait, onOutput } = step;
+    const options = { cwd: dir, env, signal, shouldAbort, onLockWait, onOutput };
+    return runCliWithLockRetry(this.#host, args, options);
   }
 }
 

@@ -4,7 +4,11 @@ import { join } from 'node:path';
 import { type AuthoringOp, reportsInstalledApp } from '../../contracts/authoring/commands.ts';
 import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { describeLockTimeout } from '../children/run-cli.ts';
+import {
+  describeLockTimeout,
+  type LockRetryOptions,
+  type LockRetryResult,
+} from '../children/run-cli.ts';
 import { commandOutputText } from '../children/run-command.ts';
 import { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
 import type { ServerContext } from '../server/context.ts';
@@ -15,12 +19,20 @@ import {
   type WorkspaceRequest,
 } from './binding.ts';
 
-type Host = Pick<ServerContext, 'config' | 'runStore' | 'sessions'>;
+export type PrepareHost = Pick<ServerContext, 'config' | 'runStore' | 'sessions'>;
+
+export interface PrepareObserver extends Pick<LockRetryOptions, 'onLockWait'> {
+  onStart(isEdit: boolean): void;
+  onResult(result: LockRetryResult): void;
+  /** A create met an installed app, and is retried as an edit. */
+  onConflict(): void;
+}
 
 export interface PrepareRequest extends WorkspaceRequest {
   runId: string;
   sourceRefs?: readonly string[];
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
+  observer?: PrepareObserver;
 }
 
 export type WorkspacePreflightResult =
@@ -41,7 +53,7 @@ export function inWorkspaceTurn<Result>(cwd: string, task: () => Promise<Result>
 }
 
 /** For a conversation that lives on between turns: a workspace that has its lock is left alone. */
-export function ensureCliChatPreparedWorkspace(host: Host, request: PrepareRequest) {
+export function ensureCliChatPreparedWorkspace(host: PrepareHost, request: PrepareRequest) {
   return inWorkspaceTurn(request.cwd, async (): Promise<WorkspacePreflightResult> => {
     if (!isAutoSdkWorkspace(host.config.draftsRoot, request)) {
       return { ok: true, prepared: false, reason: 'not_auto_workspace' };
@@ -56,18 +68,21 @@ export function ensureCliChatPreparedWorkspace(host: Host, request: PrepareReque
 
 /** An edit starts from the installed branch copy. Call it in the workspace's turn. */
 export async function prepareWorkspace(
-  host: Host,
+  host: PrepareHost,
   request: PrepareRequest,
 ): Promise<Exclude<WorkspacePreflightResult, { prepared: false }>> {
   if (shouldResetAutoSdkWorkspace(host.config.draftsRoot, request)) {
     resetAutoSdkWorkspace(host, request);
   }
+  request.observer?.onStart(request.existingApp);
   const result = await runPrepare(host, request.existingApp ? 'update' : 'create', request);
+  request.observer?.onResult(result);
   if (result.code === 0) return { ok: true, prepared: true, existingApp: request.existingApp };
 
   const output = commandOutputText(result);
   if (!request.existingApp && reportsInstalledApp(output)) {
     console.log(`[cli-chat] host preflight prepare conflict; retrying as edit ${idsOf(request)}`);
+    request.observer?.onConflict();
     return prepareWorkspace(host, { ...request, existingApp: true });
   }
   const { lockTimedOut, lockWaitMs } = result;
@@ -77,7 +92,7 @@ export async function prepareWorkspace(
   return { ok: false, status: lockTimedOut ? 409 : 500, error, lockTimedOut, lockWaitMs };
 }
 
-function runPrepare({ config }: Host, op: AuthoringOp, request: PrepareRequest) {
+function runPrepare({ config }: PrepareHost, op: AuthoringOp, request: PrepareRequest) {
   const { cwd, appId, runId, sourceRefs, signal } = request;
   const verb = op === 'update' ? 'edit' : 'create';
   const ids = idsOf(request);
@@ -89,15 +104,20 @@ function runPrepare({ config }: Host, op: AuthoringOp, request: PrepareRequest) 
     runId,
     sourceRefs,
     signal,
-    onLockWait: ({ attempt, waitMs }) =>
+    onLockWait: (wait) => {
       console.log(
-        `[cli-chat] host preflight prepare waiting for director lock ${ids} attempt=${attempt} waitMs=${waitMs}`,
-      ),
+        `[cli-chat] host preflight prepare waiting for director lock ${ids} attempt=${wait.attempt} waitMs=${wait.waitMs}`,
+      );
+      request.observer?.onLockWait?.(wait);
+    },
   });
 }
 
 /** Keeps the old folder in the history, and the uploads in the new one. Never throws. */
-function resetAutoSdkWorkspace({ config, runStore, sessions }: Host, request: PrepareRequest) {
+function resetAutoSdkWorkspace(
+  { config, runStore, sessions }: PrepareHost,
+  request: PrepareRequest,
+) {
   const { cwd, appId, runId } = request;
   const history = join(config.draftsRoot, '.history', appId);
   const backup = join(history, `${runId}-${Date.now().toString(36)}`);
