@@ -1,0 +1,149 @@
+// The last check of a planned run: the installed app must show no blocker and lack no critical evidence.
+import { diagnosticLines, type RunReporting, reportHealth } from '../runs/reporting.ts';
+import type { SandboxObservation, VisualEvidence } from './sandbox-observer.ts';
+import { fieldsOf } from './values.ts';
+
+type SandboxEvidence = Pick<SandboxObservation, 'blockers' | 'traces' | 'evidenceMissing'>;
+type CollectionReason = 'final_before_done' | 'final_after_visual_repair';
+
+interface Findings<Visual, Sandbox> {
+  visualEvidence: Visual;
+  sandboxEvidence: Sandbox;
+  blockers: string[];
+  missingCriticalEvidence: string[];
+}
+
+export interface RuntimeEvidenceRepairRequest<Visual = VisualEvidence, Sandbox = SandboxObservation>
+  extends Findings<Visual, Sandbox> {
+  /** The attempt that failed. */
+  attempt: number;
+}
+
+export interface FinalGateInput<Visual, Sandbox> extends RunReporting {
+  /** The number of collections, the first included. */
+  maxAttempts?: number;
+  collectVisualRuntimeEvidence(reason: CollectionReason, attempt: number): Promise<Visual>;
+  collectSandboxEvidence(
+    reason: CollectionReason,
+    attempt: number,
+    visualEvidence: Visual,
+  ): Promise<Sandbox>;
+  criticalSandboxEvidenceMissing(sandboxEvidence: Sandbox): string[];
+  /** Without it, the first failure is final. */
+  canRepair?(): boolean;
+  onRepair?(request: RuntimeEvidenceRepairRequest<Visual, Sandbox>): unknown;
+}
+
+export type RuntimeEvidenceSummary = NonNullable<ReturnType<typeof createRuntimeEvidenceSummary>>;
+
+/** The findings are those of the last collection. */
+export interface FinalRuntimeEvidenceGateResult<
+  Visual = VisualEvidence,
+  Sandbox = SandboxObservation,
+> extends Findings<Visual | null, Sandbox | null> {
+  ok: boolean;
+  attempts: number;
+  message?: string;
+  runtimeEvidence: RuntimeEvidenceSummary | null;
+}
+
+/** Sends the run's `error` event when it gives up. An exception from a hook reaches the caller. */
+export async function runFinalRuntimeEvidenceGate<
+  Visual extends VisualEvidence | null,
+  Sandbox extends SandboxEvidence | null,
+>(run: FinalGateInput<Visual, Sandbox>): Promise<FinalRuntimeEvidenceGateResult<Visual, Sandbox>> {
+  const { maxAttempts = 2 } = run;
+  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
+    const reason = attempt === 1 ? 'final_before_done' : 'final_after_visual_repair';
+    const visualEvidence = await run.collectVisualRuntimeEvidence(reason, attempt);
+    const sandboxEvidence = await run.collectSandboxEvidence(reason, attempt, visualEvidence);
+    const blockers = [visualEvidence, sandboxEvidence]
+      .flatMap((evidence) => evidence?.blockers ?? [])
+      .filter(Boolean);
+    const missingCriticalEvidence = run.criticalSandboxEvidenceMissing(sandboxEvidence);
+    const findings = { visualEvidence, sandboxEvidence, blockers, missingCriticalEvidence };
+    const runtimeEvidence = createRuntimeEvidenceSummary(visualEvidence, sandboxEvidence);
+    const result = { attempts: attempt, ...findings, runtimeEvidence };
+    if (blockers.length + missingCriticalEvidence.length === 0) return { ok: true, ...result };
+
+    const failure = { attempt, ...findings };
+    reportBlocked(run, failure);
+    if (attempt === maxAttempts || !run.canRepair?.()) {
+      return { ok: false, message: giveUp(run, failure), ...result };
+    }
+    await run.onRepair?.(failure);
+  }
+  const nothing = { visualEvidence: null, sandboxEvidence: null, runtimeEvidence: null };
+  return {
+    ok: false,
+    attempts: maxAttempts,
+    blockers: [],
+    missingCriticalEvidence: [],
+    ...nothing,
+  };
+}
+
+export function createRuntimeEvidenceSummary(
+  visual: VisualEvidence | null,
+  sandbox: SandboxEvidence | null,
+) {
+  if (!visual) return null;
+  const isOk = (record: unknown) => fieldsOf(record).ok === true;
+  return {
+    blockerCount: visual.blockers.length,
+    logsOk: isOk(visual.logs),
+    inspectOk: isOk(visual.inspect),
+    domOk: isOk(visual.dom),
+    screenshotOk: isOk(visual.screenshot),
+    sandboxBlockerCount: sandbox?.blockers.length ?? 0,
+    sandboxTraceCount: sandbox?.traces.length ?? 0,
+    evidenceMissing: sandbox?.evidenceMissing ?? [],
+  };
+}
+
+type Failure = RuntimeEvidenceRepairRequest<unknown, unknown>;
+
+function reportBlocked(run: RunReporting, failure: Failure): void {
+  const { attempt, blockers, missingCriticalEvidence } = failure;
+  const missing = missingCriticalEvidence.join(', ');
+  run.recordFailure?.({
+    source: 'sdk-server',
+    kind: missing ? 'sandbox_runtime_evidence' : 'visual_runtime_evidence',
+    gate: 'runtime_interaction',
+    state: 'failed',
+    reason: blockers
+      .slice(0, 4)
+      .concat(missing ? `missing evidence: ${missing}` : [])
+      .join(' | '),
+  });
+  reportHealth(run, 'visual_runtime_evidence_blocked_done', {
+    attempt,
+    blockers: blockers.slice(0, 8),
+    missingCriticalEvidence,
+  });
+}
+
+/** Returns the message that the user gets. */
+function giveUp(run: RunReporting, failure: Failure): string {
+  const { attempt, blockers, missingCriticalEvidence } = failure;
+  const message =
+    missingCriticalEvidence.length > 0
+      ? `应用已安装，但沙箱观测证据不完整：${missingCriticalEvidence.join('；')}`
+      : `应用已安装，但运行界面仍有错误证据：${blockers.slice(0, 3).join('；')}`;
+  const excerpt = (evidence: unknown) => JSON.stringify(evidence ?? null).slice(0, 3000);
+  run.uploadDiagnostic?.({
+    appId: run.appId,
+    code: 'visual_runtime_evidence_failed',
+    message,
+    diagnostic: diagnosticLines({
+      runId: run.runId,
+      attempt,
+      blockers: blockers.join(' | '),
+      missingCriticalEvidence: missingCriticalEvidence.join(', '),
+      evidence: excerpt(failure.visualEvidence),
+      sandbox: excerpt(failure.sandboxEvidence),
+    }),
+  });
+  run.send?.('error', { message, blockers, missingCriticalEvidence });
+  return message;
+}
