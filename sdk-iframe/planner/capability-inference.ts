@@ -1,0 +1,116 @@
+// Infers the capabilities that an app needs from keywords in the request and the plan.
+import {
+  DEFAULT_EVIDENCE_CHECKS,
+  type PlannerPayload,
+  type PlanOp,
+} from '../../contracts/authoring/plan.ts';
+import { isRecord, ownValue } from '../../contracts/records.ts';
+import { itemTexts } from '../plans/draft-plan.ts';
+
+export interface PlanRequest {
+  op: PlanOp;
+  prompt: string;
+}
+
+type KeywordTable = Record<string, RegExp>;
+
+export const NETWORK_CAPABILITY = 'host.network.fetch';
+export const PROCESS_CAPABILITY = 'host.process.spawn';
+
+const stateless = /stateless|无状态|不保存|无需保存|纯展示|只展示|介绍页|landing\s*page/i;
+
+// Latin keywords are whole words: "click" must not earn an app the right to start programs.
+const planKeywords: KeywordTable = {
+  'fs.appWrite': /\b(?:appwrite|outputcontract|(?:save|export)\s+files?)\b|保存|导出|下载文件/i,
+  'fs.appRead': /\b(?:appread|read\s+files?)\b|读取文件|选择文件/i,
+  [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api|url|https?)\b|联网|下载|链接/i,
+  [PROCESS_CAPABILITY]: /\b(?:host\.process|ffmpeg|dlp|native|cli)\b|进程|命令/i,
+};
+
+/** Narrower, because prose also talks about how the app is built. */
+export const PROSE_KEYWORDS: KeywordTable = {
+  'fs.appWrite':
+    /\b(?:appwrite|outputcontract|(?:save|export)\s+files?)\b|应用内保存|用户保存|导出文件|下载文件/i,
+  'fs.appRead': /\b(?:appread|read\s+files?)\b|运行时读取文件|用户选择文件/i,
+  [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api)\b|联网|下载/i,
+  [PROCESS_CAPABILITY]: /\b(?:host\.process|ffmpeg|yt-dlp|native)\b|进程|命令/i,
+};
+
+const canonicalNames = {
+  'host.network': NETWORK_CAPABILITY,
+  'host.process': PROCESS_CAPABILITY,
+  'fs.appwrite': 'fs.appWrite',
+  'fs.appread': 'fs.appRead',
+  storage: 'storage',
+};
+
+export function inferPlannerCapabilityPlanFromText(text: string, keywords = planKeywords) {
+  const named = Object.entries(keywords).flatMap(([name, words]) => (words.test(text) ? name : []));
+  return {
+    manifestCapabilities: text.trim() && !stateless.test(text) ? ['storage', ...named] : named,
+    sharedLibs: [],
+    dependencies: [],
+    python: { required: /\bpython\b|pyodide/i.test(text) },
+    daemon: { required: /daemon|后台|常驻/i.test(text) },
+    hostProcess: { required: named.includes(PROCESS_CAPABILITY) },
+    evidenceChecks: [...DEFAULT_EVIDENCE_CHECKS],
+  };
+}
+
+/** Adds what the keywords imply to the model's own capability plan. */
+export function mergeInferredPlannerCapabilityPlan(
+  candidate: PlannerPayload,
+  { op, prompt }: PlanRequest,
+): PlannerPayload {
+  const declared = isRecord(candidate.capabilityPlan) ? candidate.capabilityPlan : {};
+  const texts = [
+    ...itemTexts([prompt, candidate.title, candidate.summary]),
+    ...itemTexts(candidate.steps),
+    ...itemTexts(candidate.risks),
+    ...(op === 'edit' ? ['编辑现有应用，保留和更新已有运行数据时需要 storage。'] : []),
+  ];
+  const inferred = inferPlannerCapabilityPlanFromText(texts.join('\n'));
+  const names = uniquePlannerStrings(
+    [...itemTexts(declared.manifestCapabilities), ...inferred.manifestCapabilities].map(
+      normalizePlannerManifestCapabilityName,
+    ),
+  );
+  const need = (field: unknown, isInferred: boolean) => {
+    const own = isRecord(field) ? field : {};
+    return { ...own, required: Boolean(own.required) || isInferred };
+  };
+  const capabilityPlan = {
+    ...declared,
+    schemaVersion: declared.schemaVersion || 1,
+    manifestCapabilities: names,
+    sharedLibs: uniquePlannerStrings(declared.sharedLibs),
+    dependencies: filterPlannerDependenciesForHostProcess(declared.dependencies, names),
+    python: need(declared.python, inferred.python.required),
+    daemon: need(declared.daemon, inferred.daemon.required),
+    hostProcess: need(declared.hostProcess, names.includes(PROCESS_CAPABILITY)),
+    evidenceChecks: uniquePlannerStrings([
+      ...itemTexts(declared.evidenceChecks),
+      ...DEFAULT_EVIDENCE_CHECKS,
+    ]),
+  };
+  return { ...candidate, capabilityPlan };
+}
+
+function normalizePlannerManifestCapabilityName(name: string): string {
+  return ownValue(canonicalNames, name.toLowerCase()) ?? name;
+}
+
+/** Ignores case, and keeps the first spelling. */
+function uniquePlannerStrings(list: unknown): string[] {
+  const texts = itemTexts(list);
+  const keys = texts.map((text) => text.toLowerCase());
+  return texts.filter((text, index) => keys.indexOf(text.toLowerCase()) === index);
+}
+
+/** An app that starts the native FFmpeg has no use for its WebAssembly build. */
+function filterPlannerDependenciesForHostProcess(dependencies: unknown, capabilities: string[]) {
+  const dropped = capabilities.includes(PROCESS_CAPABILITY)
+    ? ['@ffmpeg/ffmpeg', '@ffmpeg/util']
+    : [];
+  return uniquePlannerStrings(dependencies).filter((name) => !dropped.includes(name));
+}

@@ -1,0 +1,152 @@
+// One query of the planner: collects the model's visible text within limits of time and effort.
+import type { AgentMessage } from '@kivostrell/coding-agent/messages';
+import { messageOf } from '../../contracts/message-of.ts';
+import { findJson } from './extract-json.ts';
+import { hasSteps } from './payload.ts';
+
+/** `text` is all visible text so far. */
+export type PlannerStreamChunk = { attemptLabel: string; text: string } & (
+  | { type: 'status'; subtype: string }
+  | { type: 'delta'; delta: string }
+);
+
+export interface PlanQuerySettings {
+  attemptLabel: string;
+  toolBudget: number;
+  messageBudget: number;
+  onStream(chunk: PlannerStreamChunk): void;
+}
+
+/** The message is a code such as `planner_query_timeout`, or the agent's own error. */
+export class PlannerError extends Error {
+  readonly partialText: string;
+
+  constructor(message: string, partialText: string, options?: ErrorOptions) {
+    super(message, options);
+    this.partialText = partialText;
+  }
+}
+
+const AUTHORING_PLAN_VISIBLE_TEXT_GRACE_MS = 120_000;
+
+export function extractSdkAssistantText(message: AgentMessage): string {
+  if (message.type === 'result') return typeof message.result === 'string' ? message.result : '';
+  return partsOf(message)
+    .map((part) => (part.type === 'text' && part.text) || '')
+    .join('');
+}
+
+/** Resolves to the collected text, as soon as it holds a whole plan. */
+export async function runPlanQuery(
+  query: AsyncIterable<AgentMessage> & { close(): void },
+  settings: PlanQuerySettings,
+): Promise<string> {
+  const idleMs = Math.max(
+    10_000,
+    Number(process.env.KIVOSTRELL_AUTHORING_PLAN_TIMEOUT_MS) || 90_000,
+  );
+  const answer = new PlanAnswer(settings, Math.max(2.5 * idleMs, 180_000));
+  const messages = query[Symbol.asyncIterator]();
+  try {
+    while (true) {
+      const next = await withinTime(messages.next(), idleMs);
+      if (!next) throw answer.stop('planner_query_timeout');
+      if (next.done) return answer.finish();
+      if (answer.add(next.value)) return answer.text;
+    }
+  } catch (error) {
+    if (error instanceof PlannerError) throw error;
+    throw new PlannerError(messageOf(error), answer.text, { cause: error });
+  } finally {
+    query.close();
+    // Not awaited: after a timeout, the iterator may still be waiting for its next message.
+    messages.return?.().catch(() => {});
+  }
+}
+
+class PlanAnswer {
+  text = '';
+  readonly #settings: PlanQuerySettings;
+  readonly #wallClockMs: number;
+  readonly #startedAt = Date.now();
+  #sawActivity = false;
+  #sawReasoning = false;
+  #toolUses = 0;
+  #messages = 0;
+
+  constructor(settings: PlanQuerySettings, wallClockMs: number) {
+    this.#settings = settings;
+    this.#wallClockMs = wallClockMs;
+  }
+
+  /** True once the text holds a whole plan. Throws if a limit is exceeded. */
+  add(message: AgentMessage): boolean {
+    const { attemptLabel, onStream, toolBudget, messageBudget } = this.#settings;
+    const elapsedMs = Date.now() - this.#startedAt;
+    this.#sawActivity = true;
+    if (elapsedMs > this.#wallClockMs) throw this.stop('planner_query_timeout');
+    this.#count(message);
+
+    const delta = this.#newTextOf(message);
+    if (delta) {
+      this.text += delta;
+      onStream({ type: 'delta', attemptLabel, delta, text: this.text });
+      // A half-sent plan already holds a complete inner object, so any JSON is not enough.
+      if (hasSteps(findJson(this.text))) return true;
+    } else if (message.type === 'system' && message.subtype) {
+      onStream({ type: 'status', attemptLabel, subtype: message.subtype, text: this.text });
+    }
+
+    const isOnlyReasoning = this.#sawReasoning && !this.text.trim();
+    if (isOnlyReasoning && elapsedMs > AUTHORING_PLAN_VISIBLE_TEXT_GRACE_MS) {
+      throw this.stop('planner_reasoning_only_timeout');
+    }
+    if (this.#toolUses > toolBudget) throw this.stop('planner_tool_budget');
+    if (this.#messages > messageBudget) throw this.stop('planner_message_budget');
+    return false;
+  }
+
+  finish(): string {
+    if (this.text.trim() || !this.#sawActivity) return this.text;
+    const code = this.#sawReasoning ? 'planner_reasoning_only_empty' : 'planner_empty_text';
+    throw new PlannerError(code, '');
+  }
+
+  stop(code: string): PlannerError {
+    return new PlannerError(code, this.text);
+  }
+
+  #count(message: AgentMessage): void {
+    const { attemptLabel, onStream } = this.#settings;
+    const types: string[] = partsOf(message).map(({ type }) => type);
+    if (message.type === 'assistant' || message.type === 'result') this.#messages++;
+    this.#toolUses += types.filter((type) => type === 'tool_use').length;
+    if (types.includes('thinking') || types.includes('reasoning')) {
+      this.#sawReasoning = true;
+      onStream({ type: 'status', attemptLabel, subtype: 'reasoning', text: '' });
+    }
+  }
+
+  /** A result repeats the last answer, or holds an error message that must not become a plan. */
+  #newTextOf(message: AgentMessage): string {
+    const text = extractSdkAssistantText(message);
+    if (message.type !== 'result') return text;
+    if (!message.is_error) return this.text.includes(text.trim()) ? '' : text;
+    if (message.subtype === 'error_max_turns') throw this.stop('planner_message_budget');
+    // An outside agent also sends the error message as an answer.
+    const partialText = this.text.replace(text, '');
+    throw new PlannerError(text || message.errors?.join('; ') || message.subtype, partialText);
+  }
+}
+
+const partsOf = (message: AgentMessage) =>
+  message.type === 'assistant' && Array.isArray(message.message?.content)
+    ? message.message.content
+    : [];
+
+/** Undefined after the timeout. Closing a query does not always end the wait for its next message. */
+function withinTime<Value>(work: Promise<Value>, timeoutMs: number): Promise<Value | undefined> {
+  const timeout = Promise.withResolvers<undefined>();
+  const timer = setTimeout(timeout.resolve, timeoutMs);
+  return Promise.race([work, timeout.promise]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,136 @@
+// Has a read-only agent propose the plan of a request, before anything is written.
+import { PLAN_READ_TOOLS, type PlannerPayload } from '../../contracts/authoring/plan.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { SdkClaudeCodeExecutor } from '../executor/executor.ts';
+import { PRODUCT_MCP_TOOLS } from '../executor/sdk-options.ts';
+import { hostnameOf, type RequestRoute } from '../model-proxy/request-route.ts';
+import type { ServerContext } from '../server/context.ts';
+import { extractJsonObjectFromText } from './extract-json.ts';
+import {
+  fallbackPlannerPayloadFromPrompt,
+  normalizePlannerPayloadCandidate,
+  plannerPayloadFromModelPlanText,
+  singleLine,
+} from './payload.ts';
+import { PlannerError, type PlannerStreamChunk, runPlanQuery } from './plan-query.ts';
+import {
+  buildAuthoringPlanOnlyPrompt,
+  buildJsonRepairPrompt,
+  FALLBACK_PLAN,
+  type PlanPromptInput,
+} from './texts.ts';
+
+export interface PlannerInput extends PlanPromptInput {
+  route: RequestRoute;
+  cwd: string;
+  appId: string;
+  runId: string;
+  abortController?: AbortController | undefined;
+  /** Its errors are ignored. */
+  onStream?: ((chunk: PlannerStreamChunk) => void) | undefined;
+}
+
+type PlannerHost = Pick<ServerContext, 'config' | 'proxy'>;
+
+const firstAttempt = 'authoring-plan-only';
+const repairAttempt = `${firstAttempt}-json-repair`;
+
+const limits = {
+  create: { tools: [], maxTurns: 3, toolBudget: 2, messageBudget: 10 },
+  edit: { tools: PLAN_READ_TOOLS, maxTurns: 10, toolBudget: 20, messageBudget: 50 },
+};
+const forbiddenTools = ['Bash', 'Write', 'Edit', 'MultiEdit', 'WebFetch', ...PRODUCT_MCP_TOOLS];
+
+/** The model worked but gave no answer. A timeout or a provider's error reaches the user instead. */
+const shouldUsePlannerFallback = (code: string) =>
+  /^planner_(?:reasoning_only_\w+|empty_text|\w+_budget)$/.test(code);
+
+export async function runAuthoringPlanOnlyPlanner(
+  server: PlannerHost,
+  input: PlannerInput,
+): Promise<PlannerPayload> {
+  const ask = createAsker(server, input);
+  let attemptLabel = firstAttempt;
+  try {
+    const answer = await ask(buildAuthoringPlanOnlyPrompt(input), attemptLabel);
+    if (!answer.trim()) throw new Error('planner_empty_text');
+    const first = parsePlan(answer, input);
+    if (first.plan) return first.plan;
+
+    attemptLabel = repairAttempt;
+    const repaired = await ask(buildJsonRepairPrompt(input.prompt, answer), attemptLabel);
+    const { plan } = parsePlan(repaired, input);
+    if (plan) return plan;
+    const excerpt = singleLine(answer).slice(0, 800);
+    console.warn(`[planner] JSON parse failed after repair: ${first.error}; text=${excerpt}`);
+    return plannerPayloadFromModelPlanText(`${answer}\n${repaired}`, input);
+  } catch (error) {
+    const reason = messageOf(error);
+    if (!shouldUsePlannerFallback(reason)) throw error;
+    const ids = `appId=${input.appId || '-'} runId=${input.runId || '-'}`;
+    console.warn(`[planner] ${attemptLabel} using prompt fallback (${reason}) ${ids}`);
+    if (attemptLabel === firstAttempt) {
+      const text = FALLBACK_PLAN.notice;
+      stream(input, { type: 'delta', attemptLabel: `${firstAttempt}-fallback`, delta: text, text });
+    }
+    return fallbackPlannerPayloadFromPrompt({ op: input.op, prompt: input.prompt, reason });
+  }
+}
+
+/** Each question is one query. One that stops early counts as answered if it gave some text. */
+function createAsker(server: PlannerHost, input: PlannerInput) {
+  const executor = new SdkClaudeCodeExecutor(server);
+  const { route, cwd, appId, runId, abortController } = input;
+  const { tools, maxTurns, toolBudget, messageBudget } = limits[input.op];
+  const options = executor.buildOptions({
+    route,
+    cwd,
+    abortController,
+    permissionMode: 'plan',
+    maxTurns,
+    // For a create these are empty lists: without one, the agent would get every tool.
+    toolsOverride: tools,
+    allowedToolsOverride: tools,
+    disallowedToolsOverride: forbiddenTools,
+    additionalDirectories: [],
+    targetAppId: appId,
+    authoringRunId: runId,
+    authoringStartedAt: new Date().toISOString(),
+    onProxyEnabled({ kind: subtype }) {
+      const host = hostnameOf(route.baseUrl) || '-';
+      console.log(`[planner] anthropic-compatible proxy enabled runId=${runId} host=${host}`);
+      stream(input, { type: 'status', attemptLabel: firstAttempt, subtype, text: '' });
+    },
+  });
+  const onStream = (chunk: PlannerStreamChunk) => stream(input, chunk);
+
+  return async (prompt: string, attemptLabel: string): Promise<string> => {
+    const query = executor.run({ prompt, options });
+    try {
+      return await runPlanQuery(query, { attemptLabel, toolBudget, messageBudget, onStream });
+    } catch (error) {
+      const hasText = error instanceof PlannerError && error.partialText.trim() !== '';
+      if (!hasText || abortController?.signal.aborted) throw error;
+      console.warn(
+        `[planner] ${attemptLabel} stopped early (${error.message}); using partial model text`,
+      );
+      return error.partialText;
+    }
+  };
+}
+
+function parsePlan(answer: string, input: PlannerInput) {
+  try {
+    return { plan: normalizePlannerPayloadCandidate(extractJsonObjectFromText(answer), input) };
+  } catch (error) {
+    return { error: messageOf(error) };
+  }
+}
+
+function stream({ onStream }: PlannerInput, chunk: PlannerStreamChunk): void {
+  try {
+    onStream?.(chunk);
+  } catch (error) {
+    console.warn(`[planner] progress callback failed: ${messageOf(error)}`);
+  }
+}
