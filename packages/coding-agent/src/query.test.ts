@@ -293,6 +293,27 @@ test('a late message joins the turn, a retry is announced, and an abort ends the
   await model.requests[4]?.closed;
 });
 
+test('a query closed between a tool call and its result can be resumed, with other tools', async () => {
+  const { options, model, run } = await open(({ body }) =>
+    JSON.stringify(body).includes('Repair it')
+      ? { text: 'Repaired.' }
+      : { tools: [call('LS', {})] },
+  );
+  const prompt = new EventQueue<UserInput>();
+  const agent = query({ prompt, options });
+  prompt.push(userInput('Make it'));
+  const [init] = await readUntil('assistant', agent);
+  agent.close();
+  await collect(agent);
+
+  const resumed = await run('Repair it', { resume: init?.session_id, tools: [], allowedTools: [] });
+  expect(resumed[0]).toMatchObject({ session_id: init?.session_id, tools: [] });
+  expect(resumed.at(-1)).toMatchObject({ result: 'Repaired.' });
+  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(
+    /Make it.*tool_use.*tool_result.*Repair it/s,
+  );
+});
+
 test('the program works through a sidecar, survives an interrupt and resumes its session', async () => {
   const { cwd, baseEnv, model, read } = await open([
     { text: 'Slow', end: 'stall' },

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { inferPlannerCapabilityPlanFromText, PROSE_KEYWORDS } from './capability-inference.ts';
+import { findJson } from './extract-json.ts';
+import { fallbackPlannerPayloadFromPrompt, normalizePlannerPayloadCandidate } from './payload.ts';
+
+test.each([
+  ['Here:\n```JSON\n{"a":1}\n```\nand {"b":2}', { a: 1 }],
+  ['an open { brace, then {"a":"\\"}"} and more', { a: '"}' }],
+  ['{no json} {"a":{"b":2}}', { a: { b: 2 } }],
+  ['none', undefined],
+])('the JSON in %j is found', (text, value) => {
+  expect(findJson(text)).toEqual(value);
+});
+
+test.each([
+  ['click a client in the capital, hourly, as an alternative', ['storage']],
+  ['纯展示，调用API', ['host.network.fetch']],
+  ['a landing page that can export files', ['fs.appWrite']],
+  ['wraps yt-dlp', ['storage', 'host.process.spawn']],
+])('"%s" implies %j', (text, names) => {
+  for (const keywords of [undefined, PROSE_KEYWORDS]) {
+    expect(inferPlannerCapabilityPlanFromText(text, keywords).manifestCapabilities).toEqual(names);
+  }
+});
+
+test("inferred capabilities are added to the model's own", () => {
+  const capabilityPlan = {
+    manifestCapabilities: ['Host.Network'],
+    dependencies: ['@ffmpeg/ffmpeg', 'lodash', 'Lodash'],
+    daemon: { required: 1 },
+  };
+  const request = { op: 'create', prompt: '新增下载视频、ffmpeg 转码和导出流程' } as const;
+  expect(normalizePlannerPayloadCandidate({ plan: '1. a', capabilityPlan }, request)).toMatchObject(
+    {
+      steps: ['a'],
+    },
+  );
+  expect(normalizePlannerPayloadCandidate({ steps: ['a'], capabilityPlan }, request)).toMatchObject(
+    {
+      capabilityPlan: {
+        manifestCapabilities: [
+          'host.network.fetch',
+          'storage',
+          'fs.appWrite',
+          'host.process.spawn',
+        ],
+        dependencies: ['lodash'],
+        daemon: { required: true },
+        hostProcess: { required: true },
+      },
+    },
+  );
+});
+
+test('a plan from the request alone takes its first sentence as the title', () => {
+  const prompt = 'https://example.com/a 整理这个页面。再加一个列表';
+  expect(fallbackPlannerPayloadFromPrompt({ op: 'create', prompt })).toMatchObject({
+    title: '整理这个页面',
+    risks: [expect.any(String), expect.stringContaining('跨域')],
+    fallback: { reason: 'planner_fallback' },
+  });
+});
