@@ -7,10 +7,10 @@ import { getDotFolder, getUserDataDir } from '../core/paths.ts';
 
 type IsOwn = (id: string) => boolean;
 
-/** Removes an app's workspaces, agent sessions and run records, also those made under its draft id. */
+/** Removes an app's workspaces, agent sessions, plans and run records, also those made under its draft id. */
 export async function removeAppRecords(appId: string): Promise<void> {
   const isOwn: IsOwn = (id) => id === appId || toReverseDnsAppId(id) === appId;
-  const { stagingRoot, draftsRoot, runStoreRoot, ledgerRoot } = getServerFolders(
+  const { stagingRoot, draftsRoot, runStoreRoot, ledgerRoot, planRoot } = getServerFolders(
     getUserDataDir(),
     process.env,
   );
@@ -22,20 +22,22 @@ export async function removeAppRecords(appId: string): Promise<void> {
   const paths = await Promise.all([
     ...folders.map((folder) => findEntries(folder, isOwn)),
     ...sessionFolders.map((folder) => findEntries(folder, (name) => isOwn(withoutJson(name)))),
-    findRunFiles(runStoreRoot, isOwn),
+    findRecordFiles(runStoreRoot, 'runs', ['events'], isOwn),
+    findRecordFiles(planRoot, 'plans', ['plan-events', 'todo-events'], isOwn),
   ]);
   for (const path of paths.flat()) await rm(path, { recursive: true, force: true, maxRetries: 3 });
 }
 
-async function findRunFiles(runStoreRoot: string, isOwn: IsOwn): Promise<string[]> {
+/** The records that name the app, and their logs of the same name. */
+async function findRecordFiles(root: string, folder: string, logFolders: string[], isOwn: IsOwn) {
   const files: string[] = [];
-  for (const name of await listNames(join(runStoreRoot, 'runs'))) {
-    const record = join(runStoreRoot, 'runs', name);
-    const run = await readFile(record, 'utf8')
+  for (const name of await listNames(join(root, folder))) {
+    const path = join(root, folder, name);
+    const record = await readFile(path, 'utf8')
       .then(JSON.parse)
       .catch(() => undefined);
-    if (isText(run?.appId) && isOwn(run.appId)) {
-      files.push(join(runStoreRoot, 'events', `${withoutJson(name)}.jsonl`), record);
+    if (isText(record?.appId) && isOwn(record.appId)) {
+      files.push(...logFolders.map((logs) => join(root, logs, `${withoutJson(name)}.jsonl`)), path);
     }
   }
   return files;
