@@ -3,9 +3,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import { runCliJsonCommand } from '../../sdk-iframe/children/run-cli.ts';
+import { AuthoringSandboxObserver } from '../../sdk-iframe/evidence/sandbox-observer.ts';
 import { DebugSandboxGates } from '../../sdk-iframe/self-test/debug-sandbox-gates.ts';
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
+import { kivoappScript } from '../kivoapp.ts';
 
 let desktop: OpenDesktop;
 let discoveryPath: string;
@@ -253,4 +256,37 @@ test('a new app keeps nothing that its test has stored, unless the user has it o
 
   expect(await findBlockers(appId)).toEqual([]);
   expect(await page.evaluate('localStorage.item')).toBe('x');
+});
+
+test('the sandbox observer reads real traces, and blames only the current install', async () => {
+  const host = {
+    kivostrellCli: kivoappScript,
+    appDataRoot: appsRoot(),
+    hostBinariesRoot: '',
+    discoveryPath,
+  };
+  const observer = new AuthoringSandboxObserver({
+    runCliJsonCommand: (args, options) => runCliJsonCommand(host, args, options),
+    getInstalledAppReference: (appId) => ({ appId }),
+  });
+  const appId = install('app.local.observed', { onLoad: "console.error('boom')" });
+  const observe = (since?: string) =>
+    observer.collect({ ...requestFor(appId), appDataRoot: appsRoot(), since });
+  await openApp(desktop, appId);
+  await expect
+    .poll(() => observe())
+    .toMatchObject({ blockers: ['runtime_console.console-message: error boom'] });
+
+  await desktop.call('appViewDestroy', appId);
+  const since = new Date().toISOString();
+  install(appId, { onLoad: `(async () => { ${writeFile} })()` });
+  await openApp(desktop, appId);
+  await desktop.call('appViewLaunchProbe', appId, 30_000);
+  await expect
+    .poll(() => observe(since))
+    .toMatchObject({
+      blockers: [],
+      fileDiff: { appFiles: { added: [{ path: 'report.json' }] } },
+      evidenceMissing: ['host_network_trace_if_app_uses_network', 'visual_runtime_evidence'],
+    });
 });
