@@ -28,6 +28,9 @@ import { externalToolTexts } from './external-tools.ts';
 import { feedbackTexts } from './feedback.ts';
 import { gateTexts } from './gates.ts';
 import { installTexts } from './install.ts';
+import { marketAccountTexts } from './market-account.ts';
+import { marketBrowseTexts, marketServiceTexts } from './market-browse.ts';
+import { marketEditorTexts, marketPublishTexts } from './market-publish.ts';
 import { messageTexts } from './messages.ts';
 import { mobileTexts } from './mobile.ts';
 import { modelConfigTexts } from './model-config.ts';
@@ -78,6 +81,11 @@ export const catalog = {
   gates: gateTexts,
   install: installTexts,
   mainChatTask: mainChatTaskTexts,
+  marketAccount: marketAccountTexts,
+  marketBrowse: marketBrowseTexts,
+  marketEditor: marketEditorTexts,
+  marketPublish: marketPublishTexts,
+  marketService: marketServiceTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   modelSelector: modelSelectorTexts,

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import type { MarketRelease } from '../../../../../contracts/marketplace/records.ts';
+import { install, useMarketplaceStore } from '../../../../store/marketplace-store.ts';
+import { useT } from '../../../../store/translate.ts';
+import { useUIStore } from '../../../../store/ui/ui-store.ts';
+import { installProgressLabel } from '../format.ts';
+import { Messages, Pill } from '../layout.tsx';
+import { InstallProgressBar } from './InstallProgressBar.tsx';
+
+interface InstallControlProps {
+  familyId: string;
+  variantId: string;
+  release: MarketRelease;
+  isCompact?: boolean;
+}
+
+/** The install button of one release, with its progress and its outcome. */
+export function InstallControl({ familyId, variantId, release, isCompact }: InstallControlProps) {
+  const t = useT();
+  const { release_id, artifact_sha256, version, manifest_app_id } = release;
+  const progress = useMarketplaceStore((state) => state.installProgress.get(release_id));
+  const [outcome, setOutcome] = useState<{ appId?: string; error?: string }>({});
+  const { appId, error } = outcome;
+
+  async function start() {
+    setOutcome({});
+    const ids = { family_id: familyId, variant_id: variantId, release_id };
+    const reply = await install({ ...ids, artifact_sha256, version, manifest_app_id });
+    setOutcome(reply.ok ? { appId: reply.app_id } : { error: reply.error });
+  }
+
+  const idleLabel = t(appId ? 'marketBrowse.open' : 'marketBrowse.install');
+  return (
+    <div className="flex max-w-72 shrink-0 flex-col items-end gap-2 text-right">
+      <Pill
+        tone={isCompact ? 'quiet' : 'primary'}
+        size={isCompact ? 'sm' : 'md'}
+        isBusy={progress !== undefined}
+        onClick={appId ? () => useUIStore.getState().selectKivo(appId) : start}
+      >
+        {progress ? installProgressLabel(progress, t) : idleLabel}
+      </Pill>
+      {progress && <InstallProgressBar progress={progress} isCompact={isCompact} />}
+      <Messages
+        success={appId && t('marketBrowse.installed', { id: appId })}
+        error={error && t('marketBrowse.installFailed', { error })}
+      />
+    </div>
+  );
+}
