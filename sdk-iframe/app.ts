@@ -4,6 +4,7 @@ import { draftRoutes } from './routes/drafts.ts';
 import { healthRoutes } from './routes/health.ts';
 import { orchestratorRoutes } from './routes/orchestrator.ts';
 import { pageRoutes } from './routes/pages.ts';
+import { plannedRunRoutes } from './routes/planned-runs.ts';
 import { planRoutes } from './routes/plans.ts';
 import { routingRoutes } from './routes/routing.ts';
 import { runControlRoutes } from './routes/run-control.ts';
@@ -19,6 +20,7 @@ const routeGroups: ((context: ServerContext) => Hono)[] = [
   runControlRoutes,
   routingRoutes,
   orchestratorRoutes,
+  plannedRunRoutes,
   planRoutes,
   ({ proxy }) => proxy.routes,
   pageRoutes,

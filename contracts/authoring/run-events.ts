@@ -65,10 +65,13 @@ export interface RunEventPayloads {
     gates?: DeliveryLedger['gates'];
   } & FixHint &
     Fields;
-  progress_event: ProgressEvent & { appId?: string | undefined };
+  progress_event: ProgressEvent & { appId?: string | undefined; label?: string | undefined };
   health_event: { kind: string } & Fields;
   plan_event: { type: string; planId?: string; plan?: { planId?: string } & Fields } & Fields;
   plan_waiting: { planId?: string | null } & Fields;
+  todo_event: { type: string } & Fields;
+  capability_plan_event: { type: `capability_plan_${'passed' | 'failed'}`; checks: object[] };
+  evidence_event: { type: 'evidence_capsule'; status: 'passed' | 'failed'; evidenceRef?: string };
   done: { ok: boolean; planOnly?: boolean; chatOnly?: boolean; planId?: string | null } & Fields;
   error: { message: string; reason?: string; recoverable?: boolean } & Fields;
   aborted: { reason: string };

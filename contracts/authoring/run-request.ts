@@ -47,6 +47,19 @@ export interface RunRequest extends RoutingCallConfig {
   locale?: Locale;
 }
 
+/**
+ * `POST /api/chat`: a planned run, which ends in one `done`, `error` or `aborted`. The orchestrator
+ * route hands a request that names a plan to it. See `sdk-iframe/README.md`.
+ */
+export interface PlannedRunRequest extends Partial<RunRequest> {
+  appId: string;
+  approvedPlanId?: string;
+  /** From the plan's approval. It starts one run. */
+  approvedPlanToken?: string;
+  planFeedbackPlanId?: string;
+  planFeedback?: string;
+}
+
 /** How a run ended. */
 export type RunOutcome =
   /** Installed and tested. A new app is on its main copy, an edit on the branch copy. */

@@ -67,7 +67,10 @@ function announcePreview({ server, appId, emit }: DeliveryTarget): void {
 }
 
 /** Lets the desktop tie an install to this run, whichever form of the id it is made under. */
-export function writeStagingRunMeta(target: DeliveryTarget, supersedesAppId: string | undefined) {
+export function writeStagingRunMeta(
+  target: Pick<DeliveryTarget, 'server' | 'runId' | 'appId' | 'installedAppId'>,
+  supersedesAppId: string | undefined,
+) {
   const { server, runId } = target;
   const startedAt = new Date().toISOString();
   for (const appId of new Set([target.appId, target.installedAppId])) {

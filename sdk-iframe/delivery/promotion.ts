@@ -23,8 +23,7 @@ export async function promoteCreatedBranchToMain(
   if (info.json.hasMain) return { ok: true, isPromoted: false };
 
   target.emit('app_branch_event', { type: 'create_branch_promote_started', appId, planId });
-  // Not abortable: the desktop would finish the merge anyway, and the run must know the result.
-  const reply = await callBridge('promote', { appId, discoveryPath, input: { runId, planId } });
+  const reply = await requestPromotion(discoveryPath, { appId, runId, planId });
   if (!reply.ok) {
     const { error, status } = reply;
     target.emit('app_branch_event', { type: 'create_branch_promote_failed', appId, error, status });
@@ -33,6 +32,14 @@ export async function promoteCreatedBranchToMain(
   const result = reply.json;
   target.emit('app_branch_event', { type: 'create_branch_promote_completed', appId, result });
   return { ok: true, isPromoted: true };
+}
+
+/** Not abortable: the desktop would finish the merge anyway, and the run must know the result. */
+export function requestPromotion(
+  discoveryPath: string,
+  { appId, ...input }: { appId: string; runId: string; planId: string | null },
+) {
+  return callBridge('promote', { appId, discoveryPath, input });
 }
 
 /** Takes the installed id. Never rejects. */

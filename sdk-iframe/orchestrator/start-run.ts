@@ -1,9 +1,9 @@
 // A run's life: its stream, its abort controller and time limit, and its one end event.
-import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import type { RunResult } from '../../contracts/authoring/run-request.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import { createKeyMask } from '../runs/key-mask.ts';
 import type { RunEventStream } from '../runs/run-event-stream.ts';
 import type { ServerContext } from '../server/context.ts';
 import { uploadAuthoringDiagnostic } from '../server/diagnostics.ts';
@@ -119,14 +119,4 @@ function finishRun(run: OrchestratorRun, { outcome, isError, text, detail }: Run
     const diagnostic = [detail, ...walkTree(run.cwd)].join('\n');
     uploadAuthoringDiagnostic(server.config, { appId, code, message: text, diagnostic });
   }
-}
-
-/** A provider's error, or the model itself, may quote the key. */
-function createKeyMask(apiKey: string) {
-  // A placeholder such as "none" is no secret, and would garble ordinary text.
-  const secret = apiKey.length >= 8 ? apiKey : '';
-  return <Data extends object>(data: Data): Data =>
-    JSON.parse(JSON.stringify(data), (_name, value) =>
-      typeof value === 'string' ? maskKeyInText(value, secret) : value,
-    );
 }

@@ -15,12 +15,15 @@ import {
   resolveCwd,
   resolvePermissionMode,
 } from '../server/requests.ts';
+import { answerWithPlannedRun, namesPlan } from './planned-runs.ts';
 
 /** Creates or edits an app, and answers with the run's events. */
 export function orchestratorRoutes(context: ServerContext): Hono {
   return new Hono().post('/api/orchestrator-create', async (c) => {
-    const order = readRunOrder(context.config, await readJsonBody(c.req));
-    return startOrchestratorRun(context, order).subscribe(0);
+    const body = await readJsonBody(c.req);
+    // The chat page sends the approval of a plan, and feedback on one, to this route too.
+    if (namesPlan(body)) return answerWithPlannedRun(context, body);
+    return startOrchestratorRun(context, readRunOrder(context.config, body)).subscribe(0);
   });
 }
 

@@ -50,6 +50,8 @@ export interface VisualEvidenceRequest extends EvidenceRequest {
   since?: string;
   /** The user's goal. With it, the app's main action is used for real. */
   functionalInput?: string;
+  /** By default, an app is new while it has no main copy. */
+  isNewApp?: boolean;
 }
 
 export interface RuntimeDebugEvidence {
@@ -166,7 +168,7 @@ export class DebugSandboxGates {
   async #interact(request: VisualEvidenceRequest, probe: VisualProbe): Promise<FunctionalEvidence> {
     const controls = probe.ok ? probe.formControls : [];
     // A new app should not open with the test's entries in it.
-    const isNew = !existsSync(join(request.appDataRoot, request.appId, 'main'));
+    const isNew = request.isNewApp ?? !existsSync(join(request.appDataRoot, request.appId, 'main'));
     const interact = (steps: InteractionStep[], restoreValue = false) => {
       const input = { steps, restoreValue, rollBackIfHidden: isNew, includeScreenshot: false };
       return this.#call(

@@ -15,7 +15,7 @@ export function registerTodoTool(server: McpServer, env: CliVariables): void {
       description: 'Reports progress on one todo of the approved plan.',
       inputSchema: z.object({
         todoId: z.string(),
-        status: z.enum(['pending', 'in_progress', 'completed', 'blocked']),
+        status: z.enum(['in_progress', 'completed', 'blocked', 'revised']),
         note: z.string().optional(),
         evidenceRef: z.string().optional(),
       }),

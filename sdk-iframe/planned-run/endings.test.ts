@@ -1,0 +1,225 @@
+// How a run ends when its agent misbehaves. The server runs in this process, so that the watchdog
+// can be given a fake clock; the agent and `kivoapp` are real, and no desktop is there.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type RunEvent, readRunEvents } from '../../contracts/authoring/run-events.ts';
+import { MODEL_KEY, runRequest, writePage } from '../../testing/authoring-script.ts';
+import { authoringServerEnv } from '../../testing/authoring-server.ts';
+import { type ModelScript, type ModelTurn, startModelServer } from '../../testing/model-server.ts';
+import { readPlannedRun } from '../../testing/planned-runs.ts';
+import { plannedRunRoutes } from '../routes/planned-runs.ts';
+import { runControlRoutes } from '../routes/run-control.ts';
+import { readServerConfig } from '../server/config.ts';
+import { createServerContext } from '../server/context.ts';
+
+const appId = 'app.local.unruly';
+const stall: ModelTurn = { end: 'stall' };
+const overflow: ModelTurn = { status: 400, error: 'prompt is too long: 210000 tokens' };
+const read = (index = 0): ModelTurn => ({
+  tools: [{ name: 'Read', input: { file_path: 'index.html' }, id: `read_${index}` }],
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+async function setUp(turns: ModelScript['turns'], env: Record<string, string> = {}) {
+  for (const [name, value] of Object.entries({ ...authoringServerEnv(), ...env })) {
+    vi.stubEnv(name, value);
+  }
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  const server = createServerContext(readServerConfig(process.env));
+  const routes = plannedRunRoutes(server).route('/', runControlRoutes(server));
+  const model = await startModelServer({ turns, apiKey: MODEL_KEY, slices: 'events' });
+  onTestFinished(model.close);
+  const post = async (path: string, body: object, type = 'application/json') =>
+    routes.request(path, {
+      method: 'POST',
+      headers: { 'Content-Type': type },
+      body: JSON.stringify(body),
+    });
+
+  function approvePlan() {
+    const plannerPayload = { steps: ['Write the page'] };
+    const draft = { runId: 'r', appId, op: 'create', prompt: 'A counter', plannerPayload } as const;
+    const plan = server.plans.approve(server.plans.createDraft(draft)?.planId ?? '');
+    return { approvedPlanId: plan?.planId, approvedPlanToken: plan?.executionToken };
+  }
+
+  async function start(fields: object = approvePlan()) {
+    const request = { ...runRequest(model, { appId }), ...fields };
+    const response = await post('/api/chat', request);
+    const events: RunEvent[] = [];
+    const reading = (async () => {
+      for await (const event of readRunEvents(response)) events.push(event);
+    })();
+    return {
+      runId: request.runId,
+      hasSent: (text: string) => JSON.stringify(events).includes(text),
+      async ended() {
+        await reading;
+        // Whatever the run left running must not add to its log.
+        await Promise.all(model.requests.map(({ closed }) => closed));
+        expect(server.runStore.readEvents(request.runId)).toHaveLength(events.length);
+        expect(server.registry.activeRuns.has(request.runId)).toBe(false);
+        return { ...readPlannedRun(events), record: server.runStore.readRun(request.runId) };
+      },
+    };
+  }
+  return { server, model, post, start, approvePlan };
+}
+
+/** Timeouts stay real, since the agent and its sockets need them. */
+const fakeTheWatchdogClock = () =>
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+
+test('an agent that falls silent is nudged, reminded, and given up after three minutes', async () => {
+  fakeTheWatchdogClock();
+  const { server, model, start } = await setUp([read(), stall]);
+  const run = await start();
+  await vi.waitUntil(() => model.requests.length === 2 && run.hasSent('tool_result'));
+  await vi.advanceTimersByTimeAsync(170_000);
+  expect(run.hasSent('authoring_stall_terminal')).toBe(false);
+  await vi.advanceTimersByTimeAsync(15_000);
+
+  const { end, course, record } = await run.ended();
+  expect(course(/stall|fallback|silence/)).toEqual([
+    'authoring_stall_nudge',
+    'authoring_stall_nudge',
+    'host_fallback_authoring_blocked',
+    'authoring_silence_reactivation',
+    'authoring_stall_terminal',
+  ]);
+  expect(end).toMatchObject({ event: 'error', reason: 'watchdog_authoring_silence_terminal' });
+  expect(record).toMatchObject({ status: 'failed_terminal', evidenceRef: end.evidenceRef });
+  expect(JSON.parse(readFileSync(String(end.evidenceRef), 'utf8')).status).toBe('failed');
+  expect(server.sessions.readSdkSessionId(appId)).toBeNull();
+});
+
+test('an agent that never begins is stopped after a minute', async () => {
+  fakeTheWatchdogClock();
+  const { model, start } = await setUp([stall]);
+  const run = await start();
+  await vi.waitUntil(() => model.requests.length === 1 && run.hasSent('"init"'));
+  await vi.advanceTimersByTimeAsync(65_000);
+  const { end, course, record } = await run.ended();
+  expect(course(/stall/)).toEqual(['authoring_stall_nudge', 'host_intent_stall']);
+  expect(end).toMatchObject({ event: 'aborted', reason: 'intent-stall-detected' });
+  expect(record).toMatchObject({ status: 'stuck', terminalReason: 'intent_stall_timeout' });
+});
+
+test('the host delivers for an agent that wrote the app and fell silent; the deadline ends it', async () => {
+  fakeTheWatchdogClock();
+  const timeouts = vi.spyOn(globalThis, 'setTimeout');
+  const [write = stall] = writePage('<!doctype html><h1>Hi</h1><script>eval("1")</script>');
+  const { server, model, start } = await setUp([write, stall]);
+  const run = await start();
+  await vi.waitUntil(() => model.requests.length === 2 && run.hasSent('tool_result'));
+  await vi.advanceTimersByTimeAsync(66_000);
+  await vi.waitUntil(() => run.hasSent('host_auto_deliver_failed'));
+
+  const [reachDeadline] =
+    timeouts.mock.calls.find(([, ms]) => ms === server.config.runTimeoutMs) ?? [];
+  reachDeadline?.();
+  const { end, all, course } = await run.ended();
+  expect(all('host_auto_deliver_start')[0]).toMatchObject({
+    reason: 'authored_entry_missing_gates',
+  });
+  expect(course(/./).slice(-2)).toEqual(['authoring_hard_stop', 'error']);
+  expect(end).toMatchObject({ reason: 'runDeadline', evidenceRef: expect.any(String) });
+});
+
+test.each<[string, ModelScript['turns'], object, string[]]>([
+  [
+    'loops',
+    (_request, index) => read(index),
+    { message: '应用还没准备好，你可以再发一次，我会接着把它完成。' },
+    [],
+  ],
+  [
+    'overflows its context twice',
+    () => overflow,
+    { message: '这次没能继续，你可以再试一次。' },
+    ['recoverable_context_overflow'],
+  ],
+  [
+    'claims success without files',
+    () => ({ text: 'The app is installed and all gates passed.' }),
+    { reason: 'retryExhausted', message: expect.stringContaining('validate, pack') },
+    ['auto_repair_start', 'auto_repair_start', 'authoring_stall_terminal'],
+  ],
+  [
+    'is refused with an error that quotes the key',
+    () => ({ status: 401, error: `bad key ${MODEL_KEY}` }),
+    { reason: 'run_failed', detail: expect.stringContaining('bad key') },
+    [],
+  ],
+])('an agent that %s ends in one error', async (_name, turns, error, expected) => {
+  const { start } = await setUp(turns, { SDK_MAX_TURNS: '4' });
+  const { end, course, record } = await (await start()).ended();
+  expect(end).toMatchObject({ event: 'error', ...error });
+  expect(course(/^recoverable|repair_start|stall|deliver_start/)).toEqual(expected);
+  expect(record).toMatchObject({ status: 'failed_terminal', providerProcessLive: false });
+});
+
+test('a ledger that cannot be written stops the run for good', async () => {
+  const { server, start } = await setUp(writePage('<!doctype html><h1>Hi</h1>'));
+  const folder = join(server.config.ledgerRoot, appId);
+  mkdirSync(dirname(folder), { recursive: true });
+  writeFileSync(folder, 'not a folder');
+  const { end, course } = await (await start()).ended();
+  expect(end).toMatchObject({ reason: 'ledger_append_failed', gate: 'validate' });
+  expect(course(/delivery_event|repair_start/)).toEqual([]);
+});
+
+test('a stop, and a newer run of the app, end a run as aborted', async () => {
+  const { model, post, start } = await setUp(() => stall);
+  const planning = await start({});
+  await vi.waitUntil(() => model.requests.length === 1);
+  const executing = await start();
+  await vi.waitUntil(() => model.requests.length === 2);
+  await post(`/api/chat/${executing.runId}/abort`, {});
+  const ends = [await planning.ended(), await executing.ended()];
+  expect(ends).toMatchObject([
+    { end: { event: 'aborted', reason: `superseded by ${appId}` } },
+    { end: { event: 'aborted', reason: 'user-abort' }, record: { status: 'aborted' } },
+  ]);
+});
+
+test('a request that cannot start leaves the token unused', async () => {
+  const { server, model, post, start, approvePlan } = await setUp([{ status: 401 }], {
+    ...{ HTTPS_PROXY: '', https_proxy: '', HTTP_PROXY: '', http_proxy: '' },
+    ...{ ANTHROPIC_API_KEY: '', KIVOSTRELL_MODEL_API_KEY: '' },
+  });
+  const approval = approvePlan();
+  const valid = { ...runRequest(model, { appId }), ...approval };
+  const refusals: [object, string][] = [
+    [{ permissionMode: 'yolo' }, 'permissionMode must be one of'],
+    [{ cliId: 'other:agent' }, 'unsupported cliId'],
+    [{ runId: 'a b' }, 'invalid runId'],
+    [{ runId: 'run-1' }, 'must start with "create-run-"'],
+    [{ appId: '.history' }, 'invalid appId'],
+    [{ approvedPlanId: undefined, prompt: ' ' }, 'prompt required'],
+  ];
+  for (const [fields, error] of refusals) {
+    const response = await post('/api/chat', { ...valid, ...fields });
+    expect([response.status, await response.text()]).toEqual([400, expect.stringContaining(error)]);
+  }
+  expect((await post('/api/chat', valid, 'text/plain')).status).toBe(415);
+
+  const failures: [object, object][] = [
+    [{ apiKey: '' }, { message: expect.stringContaining('没有拿到 API Key') }],
+    [{ baseUrl: 'https://model.invalid' }, { reason: 'dns_precheck_failed' }],
+    [{ approvedPlanToken: 'guess' }, { reason: 'approved_plan_token_mismatch' }],
+    [{ approvedPlanId: undefined, planFeedbackPlanId: 'none' }, { reason: 'plan_not_found' }],
+    [{ approvedPlanId: undefined }, { reason: 'plan_generation_failed', recoverable: true }],
+  ];
+  for (const [fields, error] of failures) {
+    const { end } = await (await start({ ...approval, ...fields })).ended();
+    expect(end).toMatchObject({ event: 'error', ...error });
+  }
+  expect(server.plans.readPlan(approval.approvedPlanId ?? '')?.status).toBe('approved');
+});

@@ -1,0 +1,92 @@
+// The agent only writes files. Installing them is the host's job, and this decides when it does.
+import { alignManifestIdentityForInstall } from '../../contracts/authoring/manifest-coercion.ts';
+import { KivoappAuthoringWorkflow, type WorkflowStep } from '../cli-workflow/authoring-workflow.ts';
+import { failedGates } from '../gates/failures.ts';
+import { fingerprintAppFiles } from '../supervision/authored-files.ts';
+import {
+  createHostAutoDeliverController,
+  type HostAutoDeliverController,
+} from '../supervision/auto-deliver.ts';
+import type { Execution } from './execution.ts';
+import { agentTexts, texts } from './texts.ts';
+
+/** Two each for the first prompt and its watchdog, the repairs, and the final repairs. */
+const MAX_DELIVERIES = 6;
+
+export class HostDelivery {
+  readonly controller: HostAutoDeliverController;
+  readonly #execution: Execution;
+  #deliveredFiles: string | undefined;
+  #isPreviewSent = false;
+
+  constructor(execution: Execution) {
+    const { run, gates } = execution;
+    const { appId, runId, cwd } = run.order;
+    this.#execution = execution;
+    this.controller = createHostAutoDeliverController({
+      ...{ appId, runId, dir: cwd },
+      runner: { deliver: (step) => this.#deliver(step) },
+      maxAttempts: MAX_DELIVERIES,
+      ledger: gates.ledger,
+      inputStream: execution.input,
+      getExistingApp: () => execution.existingApp,
+      // A second create of an installed id would be refused.
+      getDeliverOp: () => (execution.existingApp || this.#hasInstalled ? 'update' : 'create'),
+      hasAuthoredEntry: execution.hasAuthoredEntry,
+      // A stop lets a running delivery finish; only the server's end kills it.
+      signal: run.server.shutdown.signal,
+      isAborted: () => run.signal.aborted,
+      forwardEvent: gates.forwardKivostrellEvent,
+      reconcileLedgerFromWorkspaceEvents: gates.reconcileLedgerFromWorkspaceEvents,
+      sendPreviewIfReady: this.sendPreviewCandidate,
+      onLastError: (error) => (execution.lastSdkError = error),
+      send: run.send,
+      recordFailure: gates.recordFailure,
+      uploadDiagnostic: execution.uploadDiagnostic,
+    });
+  }
+
+  /** Once per run. A preview never counts as a delivery. */
+  readonly sendPreviewCandidate = (): void => {
+    if (this.#isPreviewSent || !this.#hasInstalled) return;
+    const { server, order, send } = this.#execution.run;
+    const candidate = server.installedApps.getPreviewCandidate(order.appId);
+    if (!candidate) return;
+    this.#isPreviewSent = true;
+    send('preview_candidate', candidate);
+    send('app_preview_ready', candidate);
+  };
+
+  async runHostDeliveryForAuthoredChanges(reason: string, { allowFailedGateRetry = false } = {}) {
+    const execution = this.#execution;
+    const { run, gates } = execution;
+    // The watchdog's delivery may be of older files, so it cannot stand in for this one.
+    await this.controller.getInFlight();
+    run.signal.throwIfAborted();
+    gates.reconcileLedgerFromWorkspaceEvents(`before_host_delivery_${reason}`);
+    if (gates.isComplete) return;
+    if (!execution.hasAuthoredEntry()) {
+      execution.lastSdkError = agentTexts.nothingWritten;
+      return;
+    }
+    const mayRetry =
+      allowFailedGateRetry && fingerprintAppFiles(run.order.cwd) !== this.#deliveredFiles;
+    if (failedGates(gates.ledger).length > 0 && !mayRetry) return;
+
+    const text = execution.existingApp ? texts.updating : texts.installing;
+    gates.emitProgressPhase('build', text, `host_delivery_${reason}`);
+    await this.controller.runHostDeliver(reason);
+    gates.reconcileLedgerFromWorkspaceEvents(`after_host_delivery_${reason}`);
+  }
+
+  get #hasInstalled(): boolean {
+    return this.#execution.gates.ledger.gates.install.state === 'passed';
+  }
+
+  #deliver(step: WorkflowStep) {
+    const { server, installedAppId } = this.#execution.run;
+    alignManifestIdentityForInstall(step.dir, installedAppId);
+    this.#deliveredFiles = fingerprintAppFiles(step.dir);
+    return new KivoappAuthoringWorkflow(server.config).deliver(step);
+  }
+}

@@ -1,0 +1,84 @@
+// Starts a planned run, and leads it to the phase that its request asks for.
+import { lookup } from 'node:dns/promises';
+import { messageOf } from '../../contracts/message-of.ts';
+import { chooseApiKey, endpointOf, hostnameOf } from '../model-proxy/request-route.ts';
+import { classifyEditPlanRequirement } from '../plans/draft-plan.ts';
+import type { RunEventStream } from '../runs/run-event-stream.ts';
+import type { ServerContext } from '../server/context.ts';
+import { execute } from './execute.ts';
+import { draftPlan, findPlanRefusal, revisePlan } from './plan-phase.ts';
+import { type PlannedOrder, PlannedRun } from './run.ts';
+import { formatSdkErrorMessage, texts } from './texts.ts';
+
+/** The run goes on without a reader. A run id that is already known starts nothing. */
+export function startPlannedRun(server: ServerContext, order: PlannedOrder): RunEventStream {
+  const { runId, appId, cwd } = order;
+  const { stream, isNew } = server.streams.start(runId, {
+    status: 'running',
+    op: order.existingApp ? 'update' : 'create',
+    runtimeMode: 'sdk',
+    appId,
+    draftAppId: appId,
+    targetAppId: server.installedApps.getInstalledAppReference(appId)?.appId,
+    workspaceDir: cwd,
+    cwd,
+  });
+  if (!isNew) return stream;
+
+  // Before the run supersedes another: a repeated request must not stop the execution under way.
+  const refusal = findPlanRefusal(server, order);
+  if (refusal) {
+    stream.append('error', refusal);
+    return stream;
+  }
+  const run = new PlannedRun(server, order, stream);
+  perform(run).catch((error) => {
+    if (run.signal.aborted) return;
+    const detail = run.mask(messageOf(error));
+    console.error(`[chat] run failed ${run.ids}: ${detail}`);
+    run.fail(formatSdkErrorMessage(error), { reason: 'run_failed', detail: detail.slice(0, 2000) });
+  });
+  return stream;
+}
+
+async function perform(run: PlannedRun): Promise<void> {
+  const { server, order } = run;
+  const { task, route } = order;
+  // Only an outside agent can have a login of its own.
+  if (server.config.agent === 'own' && !chooseApiKey(route)) {
+    throw new Error('missing ANTHROPIC_API_KEY (env or body.apiKey)');
+  }
+  const host = hostnameOf(endpointOf(route));
+  if (await isUnknownHost(host)) {
+    return run.fail(texts.hostNotFound(host), { reason: 'dns_precheck_failed' });
+  }
+  run.signal.throwIfAborted();
+
+  // Again, since the plan may have changed meanwhile. No `await` follows before the token is used.
+  const refusal = findPlanRefusal(server, order);
+  if (refusal) return run.send('error', refusal);
+  switch (task.kind) {
+    case 'plan':
+      return draftPlan(run);
+    case 'revise':
+      return revisePlan(run, task);
+    case 'execute':
+      return execute(run, server.plans.markExecutionStarted(task.planId, order.runId));
+    case 'edit': {
+      const { reason } = classifyEditPlanRequirement();
+      run.send('plan_event', { type: 'plan_skipped', planSkippedReason: reason });
+      return execute(run, null);
+    }
+  }
+}
+
+/** Without this check, a mistyped address costs the plan's token and a minute of retries. */
+async function isUnknownHost(host: string): Promise<boolean> {
+  const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy } = process.env;
+  // A proxy resolves names itself.
+  if (HTTPS_PROXY || https_proxy || HTTP_PROXY || http_proxy || host.startsWith('[')) return false;
+  return lookup(host).then(
+    () => false,
+    () => true,
+  );
+}

@@ -1,0 +1,69 @@
+// The fixed texts that a planned run shows to the user or pushes to its agent.
+import { messageOf } from '../../contracts/message-of.ts';
+
+export const texts = {
+  planNotFound: '找不到要修改的方案，请重新生成方案。',
+  planImmutable: '已批准的方案不能静默修改，请重新生成新方案。',
+  planRevisionFailed: '方案修改失败，请重新生成方案。',
+  planRevising: '正在按你的意见重新生成方案...',
+  plannerReasoning: '模型正在推理，若长时间没有正文会自动生成保守方案...',
+  planTimedOut:
+    '方案生成超时（模型可能仍在推理中），尚未进入写入/交付阶段。可重试，系统会自动等待推理完成。',
+  planFailed: (reason: string) => `方案生成失败，尚未进入写入/交付阶段：${reason}`,
+  planNotExecutable: '这个方案还没有批准、已经执行过，或不属于当前应用。请重新生成方案。',
+  hostNotFound: (host: string) => `找不到模型服务的地址 ${host}，请检查网络和模型设置后重试。`,
+  deadline: '创建/编辑运行超过硬截止时间，已停止以避免无限挂起。',
+  stalled:
+    '模型读到了初始文件，但没有继续写入应用。当前创建已停止；你可以再发一次，我会从现有工作区继续完成。',
+  retryExhausted: (missingGates: readonly string[]) =>
+    `应用收尾反复没有推进，server 仍没看到必要的 delivery gates：${missingGates.join(', ')}。当前创建已停止；你可以再发一次，我会从现有工作区继续完成。`,
+  recoveringContext: '正在整理上下文继续处理',
+  installing: '正在安装应用并自测',
+  updating: '正在更新应用并自测',
+  installMissing:
+    '应用没有出现在当前客户端的应用库里，本次安装没有完成。请重启 KivoStrell 后重试。',
+  promotionFailed: (passed: 'delivery gates' | 'gates/runtime evidence', reason: string) =>
+    `创建已通过 ${passed}，但 promote main/refork branch 失败：${reason || 'unknown'}`,
+  capabilityMismatch: (blockers: readonly string[]) =>
+    `应用已安装，但与已批准的方案不符：${blockers.slice(0, 3).join('；')}`,
+};
+
+const INTERNAL_REMINDER =
+  '【内部系统提醒，不是用户消息；不要输出任何用户可见 card 或文字，下一步必须直接调用工具】';
+
+export const agentTexts = {
+  writeTheApp: [
+    INTERNAL_REMINDER,
+    '宿主不会生成兜底应用，也不会交付未按用户需求改过的模板。当前 root index.html 仍未写入真实用户需求，delivery gates 仍未通过。',
+    '必须基于 User request 修改 root index.html、manifest.json 和 icons/icon.svg；不要从系统示例、历史应用或模板中推断产品类型。',
+    '如果本 Claude CLI session 尚未 Read root index.html，先 Read root index.html 一次满足覆盖保护；随后必须立刻 Write/Edit root index.html。写完后停止本轮，宿主会自动安装和自测。',
+  ].join('\n'),
+  nothingWritten: 'No app file was changed for the request. Write the files with your tools now.',
+  compacted: (summary: string) =>
+    `${INTERNAL_REMINDER}\n上下文刚被压缩。必须保留 appId、runId、workspace、安装目标和当前用户目标。\n${summary}`,
+  continuation: (summary: string, task: string) =>
+    `上一个会话的上下文已满，这是它的续跑。工作区里已写好的文件都还在：先查看它们，再完成剩下的工作。\n\n${summary}\n\n${task}`,
+};
+
+const SDK_ERROR_TEXTS: [RegExp, string][] = [
+  [/maximum number of turns/i, '应用还没准备好，你可以再发一次，我会接着把它完成。'],
+  [
+    /Claude CLI is not installed|not discoverable|KIVO_CLAUDE_CODE_EXECUTABLE|Native CLI binary|spawn EINVAL/i,
+    '当前模型运行时不可用。请更新或重新安装 KivoStrell，或在设置里安装 Claude CLI 后重试。',
+  ],
+  [
+    /missing ANTHROPIC_API_KEY/i,
+    '当前模型没有拿到 API Key。请在设置里重新保存密钥，或切到已配置的模型后重试。',
+  ],
+  [
+    /\b(E_LOCKED|locked)\b|already running|running director session|another lease is active|app is leased/i,
+    '上一条还在收尾。我会等它释放后继续；如果等太久，可以点停止后重试。',
+  ],
+];
+
+/** Never quotes the error, which may hold paths, limits and the names of variables. */
+export function formatSdkErrorMessage(error: unknown): string {
+  const message = messageOf(error);
+  const known = SDK_ERROR_TEXTS.find(([pattern]) => pattern.test(message));
+  return known?.[1] ?? '这次没能继续，你可以再试一次。';
+}
