@@ -48,7 +48,11 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 800,
     rolldownOptions: {
-      input: { index: path('src/index.html'), 'app-agent': path('src/app-agent.html') },
+      input: {
+        index: path('src/index.html'),
+        chat: path('src/chat.html'),
+        'app-agent': path('src/app-agent.html'),
+      },
       // On a busy machine this report appears with every build.
       checks: { bundlerTimings: false },
       output: {

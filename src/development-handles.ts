@@ -5,6 +5,7 @@ import { useAgentStore } from './store/agent-store.ts';
 import { useAppStore } from './store/apps/app-store.ts';
 import { useChatStore } from './store/chat/chat-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
+import { runtimeValidation } from './sync/runtime-validation.ts';
 
 const themes: readonly ShellTheme[] = ['default', 'midnight', 'shadcn', 'planc'];
 
@@ -13,6 +14,7 @@ Object.assign(globalThis, {
   __appStore: useAppStore,
   __chatStore: useChatStore,
   __uiStore: useUIStore,
+  __runtimeValidation: runtimeValidation,
   __switchTheme(name: string) {
     const theme = themes.find((one) => one === name);
     if (!theme) return console.log(`Available themes: ${themes.join(', ')}`);

@@ -5,6 +5,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
 import { installConsoleCapture } from './console-capture.ts';
+import { desktopAPI } from './desktop-api.ts';
 import { catchGlobalErrors, rootErrorHandlers } from './global-errors.ts';
 import { migrateAppIdLocalStorage } from './store/migrations/former-app-ids.ts';
 import { migrateLocalStorageKeys } from './store/migrations/former-keys.ts';
@@ -13,8 +14,7 @@ import { migrateLocalStorageKeys } from './store/migrations/former-keys.ts';
 migrateLocalStorageKeys();
 migrateAppIdLocalStorage();
 
-// This page renders the main chat itself rather than in an embedded page.
-globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
+globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = desktopAPI()?.mainChatIframePreload !== true;
 
 void installConsoleCapture();
 catchGlobalErrors();

@@ -81,6 +81,7 @@ function buildApi(): ShellApi['api'] {
     table: desktopApiTable,
     values: {
       platform: process.platform,
+      mainChatIframePreload: false,
       feedbackServiceUrl: getFeedbackServiceUrl(),
       officialOrigin: getOfficialOrigin(),
     },

@@ -91,7 +91,7 @@ export interface HostServiceCalls {
   'privacy:accept': (acceptedAt?: string) => Required<PrivacyConsent>;
 
   'shared-lib:read': (fileName: string) => string | null;
-  'custom-lib:exists': (fileName: string) => boolean;
+  'custom-lib:exists': (fileName: string, integrity?: string) => boolean;
   'custom-lib:download': (
     cdnUrl: string,
     fileName: string,

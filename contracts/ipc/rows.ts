@@ -4,6 +4,8 @@ import type { Calls, Pushes, Sends } from './index.ts';
 /** Constants that a page can read without a round trip. */
 export interface DesktopApiValues {
   platform: string;
+  /** The shell shows the main chat in a frame. */
+  mainChatIframePreload: boolean;
   /** Empty when no such service is set. */
   feedbackServiceUrl: string;
   officialOrigin: string;

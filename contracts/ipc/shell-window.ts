@@ -34,6 +34,7 @@ declare module './index.ts' {
 
 export const shellWindowApi = {
   platform: value('platform'),
+  mainChatIframePreload: value('mainChatIframePreload'),
   getSystemTheme: call('get-system-theme'),
   onThemeChanged: on('theme-changed'),
   zoomInit: call('kivostrell:zoom-init'),

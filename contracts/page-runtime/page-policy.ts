@@ -4,7 +4,8 @@ const own = 'kivostrell: blob:';
 const directives = [
   // Code comes from the app's own folder and the libraries of the desktop, never from elsewhere.
   `default-src 'self' ${own} data:`,
-  `script-src 'self' 'unsafe-inline' 'wasm-unsafe-eval' ${own}`,
+  // The packages of a manifest's `dependencies` are imported from data URLs.
+  `script-src 'self' 'unsafe-inline' 'wasm-unsafe-eval' ${own} data:`,
   `worker-src 'self' ${own}`,
   `style-src 'self' 'unsafe-inline' ${own}`,
   `img-src * ${own} data:`,

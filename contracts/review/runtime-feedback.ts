@@ -6,6 +6,7 @@ export interface RuntimeValidationError {
   /** Such as "syntax_error", "runtime_error" or "csp_violation". */
   category: string;
   impact: (typeof IMPACTS)[number];
+  confidence?: 'high' | 'medium';
   /** Such as "parse", "init" or "render". */
   phase: string;
   message: string;
@@ -18,7 +19,17 @@ export interface RuntimeValidationError {
   patchScope: string;
 }
 
+export interface RuntimeValidationResult {
+  appId: string;
+  passed: boolean;
+  errors: RuntimeValidationError[];
+  durationMs: number;
+}
+
 export const RUNTIME_VALIDATION_CONSTANTS = {
+  ERROR_COLLECT_DELAY_MS: 1_000,
+  INIT_TIMEOUT_MS: 5_000,
+  BLANK_SCREEN_MIN_TEXT_LENGTH: 10,
   MAX_RUNTIME_FIX_ROUNDS: 2,
   MAX_ERRORS_IN_FEEDBACK: 8,
 } as const;

@@ -7,6 +7,7 @@ import { getUserDataDir } from '../core/paths.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 import { getSharedLibrary, sharedLibraryFolder } from '../host-services/shared-libraries.ts';
 import { parseContentAddress } from './address.ts';
+import type { HostElements } from './app-page.ts';
 import {
   COMPONENT_PAGE_MOUNT,
   componentFolder,
@@ -39,6 +40,7 @@ interface AppSource {
   resolveFolder(appId: string): string;
   /** An entry page to serve instead of the folder's. */
   findPage?(appId: string): string | undefined;
+  hostElements?: HostElements;
 }
 
 const viewSource: AppSource = { resolveFolder: resolveServedFolder, findPage: findLoadedPage };
@@ -77,7 +79,7 @@ async function serveAppFile(
   if (html === undefined) return refuse(404);
   // Loaded with the first app: it holds the fonts and styles of app pages.
   const { assembleAppHtml } = await import('./app-page.ts');
-  return new Response(await assembleAppHtml(html, folder), {
+  return new Response(await assembleAppHtml(html, folder, source.hostElements), {
     headers: {
       ...appHeaders,
       'content-type': 'text/html; charset=utf-8',

@@ -18,16 +18,28 @@ import { isCustomLibraryIntact } from '../host-services/custom-libraries.ts';
 import { consoleLimitScript } from './console-limit.ts';
 import { readServedManifest } from './served-folder.ts';
 
+/** What a host that cannot run scripts in the page puts before and after the common elements. */
+export interface HostElements {
+  first: string;
+  last: string;
+}
+
 /** `appFolder` is the copy that the page comes from. */
-export async function assembleAppHtml(html: string, appFolder: string): Promise<string> {
+export async function assembleAppHtml(
+  html: string,
+  appFolder: string,
+  host?: HostElements,
+): Promise<string> {
   const elements = [
     buildAppCspMeta(),
+    ...(host ? [host.first] : []),
     generateFontStyleBlock(),
     generateThemeStyleBlock(),
     generateToolkitStyleBlock(),
     consoleLimitScript,
     generateRuntimeScriptBlock(),
     ...(await loadLibraries(html, appFolder)),
+    ...(host ? [host.last] : []),
   ];
   return placeInHead(stripReservedIdentifiers(html), `\n${elements.join('\n')}\n`);
 }

@@ -11,6 +11,7 @@ const defaults: Readonly<FeatureFlags> = {
   CLI_DEBUG_BRIDGE: true,
   CONSOLE_CAPTURE_LEVEL: 'error',
   KIVO_SDK_IFRAME_ENABLED: true,
+  MAIN_CHAT_IFRAME: false,
   AGENT_SDK_CHAT: false,
   SILENT_COMPILE_LOOP: false,
 };

@@ -1,6 +1,5 @@
 // Libraries that apps request from a CDN, downloaded once and shared by all apps.
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
@@ -19,15 +18,16 @@ const downloadTimeoutMs = 30_000;
 
 export const getCustomLibrariesFolder = () => join(getDotFolder(), 'custom-libs');
 
-export function hasCustomLibrary(fileName: string): boolean {
-  return isPlainFileName(fileName) && existsSync(join(getCustomLibrariesFolder(), fileName));
+/** A file that fails the digest counts as missing. */
+export async function hasCustomLibrary(fileName: string, integrity?: string): Promise<boolean> {
+  if (!isPlainFileName(fileName)) return false;
+  const content = await readFile(join(getCustomLibrariesFolder(), fileName)).catch(() => undefined);
+  return content !== undefined && matchesIntegrity(content, integrity);
 }
 
 /** The cache is shared by all apps, so every use checks the file against the app's own digest. */
-export async function isCustomLibraryIntact(library: CustomSharedLib): Promise<boolean> {
-  const file = join(getCustomLibrariesFolder(), customLibraryFileName(library.id, library.version));
-  const content = await readFile(file).catch(() => undefined);
-  return content !== undefined && matchesIntegrity(content, library.integrity);
+export function isCustomLibraryIntact({ id, version, integrity }: CustomSharedLib) {
+  return hasCustomLibrary(customLibraryFileName(id, version), integrity);
 }
 
 /** Downloads a library that is missing or fails its digest. False when it cannot be used. */

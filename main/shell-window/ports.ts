@@ -28,11 +28,13 @@ export const shellWindowPorts = definePorts<{
   findAppViews(): ShellAppViews | undefined;
   findDesktopUpdate(): DesktopUpdate | undefined;
   isAuthoringServerRunning(): boolean;
+  serveAppFrame(request: Request): Response | Promise<Response>;
   /** Called for each new shell window before its page loads. On macOS there can be several in turn. */
   onWindowCreated: readonly ((window: DesktopWindow) => void)[];
 }>({
   findAppViews: () => undefined,
   findDesktopUpdate: () => undefined,
   isAuthoringServerRunning: () => false,
+  serveAppFrame: () => new Response(null, { status: 404 }),
   onWindowCreated: [],
 });

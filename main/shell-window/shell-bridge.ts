@@ -4,6 +4,7 @@ import { bridgeSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { desktopApiTable } from '../../contracts/ipc/desktop-api.ts';
 import type { DesktopApiRow, DesktopApiTable, DesktopApiValues } from '../../contracts/ipc/rows.ts';
+import { getFlags } from '../core/flags.ts';
 import { getFeedbackServiceUrl, getOfficialOrigin } from '../core/service-addresses.ts';
 import { APP_AGENT_PAGE, SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
 
@@ -22,6 +23,7 @@ export function buildShellBridge(): Bridge {
       table: desktopApiTable,
       values: {
         platform: process.platform,
+        mainChatIframePreload: getFlags().MAIN_CHAT_IFRAME,
         feedbackServiceUrl: getFeedbackServiceUrl(),
         officialOrigin: getOfficialOrigin(),
       },

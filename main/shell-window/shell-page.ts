@@ -2,7 +2,8 @@
 import { fileURLToPath } from 'node:url';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { findFileInside, serveFile } from '../app-content/files.ts';
-import { SHELL_SCHEME } from '../core/shell-address.ts';
+import { APP_FRAMES_ADDRESS, SHELL_SCHEME } from '../core/shell-address.ts';
+import { shellWindowPorts } from './ports.ts';
 
 const buildFolder = fileURLToPath(new URL('../../build/pages/', import.meta.url));
 
@@ -11,6 +12,7 @@ export const getDevServerUrl = () => process.env.KIVOSTRELL_DEV_SERVER_URL || un
 
 export function serveShellPages(session: Session): void {
   session.handleScheme(SHELL_SCHEME, (request) => {
+    if (request.url.startsWith(APP_FRAMES_ADDRESS)) return shellWindowPorts.serveAppFrame(request);
     const { pathname, search } = new URL(request.url);
     const devServer = getDevServerUrl();
     if (!devServer) return answerFromBuild(pathname, request);
@@ -22,6 +24,8 @@ export function serveShellPages(session: Session): void {
 async function answerFromBuild(pathname: string, request: Request): Promise<Response> {
   const file = await findFileInside(buildFolder, [decodeURIComponent(pathname)]);
   if (!file) return new Response('Not found', { status: 404 });
+  // A framed app could otherwise navigate to a second shell, which would write the same storage.
+  if (file.endsWith('index.html')) return serveFile(file, request, { 'x-frame-options': 'DENY' });
   // The build puts a hash of the content into the names of all assets.
   const isAsset = pathname.startsWith('/assets/');
   return serveFile(

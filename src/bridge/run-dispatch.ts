@@ -3,7 +3,16 @@ import type { KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
 import { RunDispatcher } from './run-dispatcher.ts';
 import type { RunRequest } from './run-types.ts';
 
-export const runs = new RunDispatcher();
+export let runs = new RunDispatcher();
+
+/** Sends this window's runs to the chat frame's dispatcher. Returns a function that undoes it. */
+export function delegateRuns(dispatcher: RunDispatcher): () => void {
+  const own = runs;
+  runs = dispatcher;
+  return () => {
+    runs = own;
+  };
+}
 
 export const dispatchRun = (request: RunRequest) => runs.dispatch(request);
 export const sendAbort = () => runs.abort();

@@ -1,3 +1,4 @@
+import { lazy, Suspense } from 'react';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { TaskConsent } from './a2a/TaskConsent.tsx';
 import { AppPermissionDrawer } from './app-permissions/AppPermissionDrawer.tsx';
@@ -15,12 +16,15 @@ import { SetupPage } from './onboarding/SetupPage.tsx';
 import { PrivacyDialogHost } from './privacy/PrivacyDialogHost.tsx';
 import { Sidebar } from './sidebar/Sidebar.tsx';
 
+const OtherLayout = lazy(() => import('./layouts/OtherLayout.tsx'));
+
+/** The dialogs are mounted here, so that every layout can answer every prompt. */
 export function DesktopLayout() {
   const isSettingUp = useUIStore((state) => state.onboardingPhase === 'setup');
   useAppearanceBroadcast();
   return (
     <>
-      {isSettingUp ? <SetupFrame /> : <WorkingFrame />}
+      {isSettingUp ? <SetupFrame /> : <ChosenLayout />}
       <ErrorBoundary label="Dialogs">
         <NotificationPanel />
         <MobileDevicePanelHost />
@@ -45,6 +49,18 @@ const SetupFrame = () => (
     </div>
   </ErrorBoundary>
 );
+
+function ChosenLayout() {
+  const shellTheme = useUIStore((state) => state.shellTheme);
+  if (shellTheme === 'default') return <WorkingFrame />;
+  return (
+    <ErrorBoundary label="Layout">
+      <Suspense>
+        <OtherLayout name={shellTheme} />
+      </Suspense>
+    </ErrorBoundary>
+  );
+}
 
 // Nothing between the body and an app's slot may paint a background or clip its content: while a
 // dialog is open, the app's view shows through the page there.

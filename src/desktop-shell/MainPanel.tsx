@@ -1,7 +1,7 @@
 import { cx, Spinner } from '@kivostrell/ui';
-import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from 'react';
 import { appViewAPI } from '../hooks/app-view-api.ts';
-import { appIdOf } from '../store/apps/app-entry.ts';
+import { appIdOf, type KivoAppEntry } from '../store/apps/app-entry.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useT } from '../store/translate.ts';
 import { PersistentDraftOverlay } from './authoring/PersistentDraftOverlay.tsx';
@@ -18,14 +18,21 @@ import { StorageNotice } from './StorageNotice.tsx';
 const SettingsPage = lazy(async () => ({
   default: (await import('./settings/SettingsPage.tsx')).SettingsPage,
 }));
+const MainChatIframe = lazy(() => import('./chat/frame/MainChatIframe.tsx'));
 const PersistentAppSurfaces = lazy(async () => ({
   default: (await import('./main-panel/PersistentAppSurfaces.tsx')).PersistentAppSurfaces,
 }));
 
+interface MainPanelProps {
+  /** Shows an app in place of its view, unless it returns nothing. */
+  renderApp?(app: KivoAppEntry): ReactNode;
+}
+
 /** The center of the window. The chat and the opened apps stay mounted behind whatever it shows. */
-export function MainPanel() {
+export function MainPanel({ renderApp }: MainPanelProps) {
   const view = useCenterView();
-  const visibleAppId = view.kind === 'app' ? appIdOf(view.app) : null;
+  const renderedApp = view.kind === 'app' && renderApp?.(view.app);
+  const visibleAppId = view.kind === 'app' && !renderedApp ? appIdOf(view.app) : null;
   // Before the paint, so that the previous app's view does not cover the new content.
   useLayoutEffect(() => void appViewAPI.setMainSurfaceIntent(visibleAppId), [visibleAppId]);
   return (
@@ -36,6 +43,7 @@ export function MainPanel() {
         <Suspense>
           <PersistentAppSurfaces visibleAppId={visibleAppId} />
         </Suspense>
+        {renderedApp}
         <Suspense fallback={<LoadingFallback />}>
           <CenterPage view={view} />
         </Suspense>
@@ -49,6 +57,7 @@ export function MainPanel() {
 
 /** Hidden, it keeps its size, so that it also keeps its scroll position. */
 function MainChat({ isShown }: { isShown: boolean }) {
+  const [isInline, setInline] = useState(globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__);
   useEffect(() => {
     // The control that had the focus went away with the page that was just closed.
     if (isShown && isComposerFocused()) focusComposer();
@@ -58,7 +67,13 @@ function MainChat({ isShown }: { isShown: boolean }) {
       inert={!isShown}
       className={cx('absolute inset-0 flex flex-col', !isShown && 'invisible opacity-0')}
     >
-      <ChatView agentId={MAIN_CHAT_BUCKET} />
+      {isInline ? (
+        <ChatView agentId={MAIN_CHAT_BUCKET} />
+      ) : (
+        <Suspense>
+          <MainChatIframe onIpcUnavailable={() => setInline(true)} />
+        </Suspense>
+      )}
     </div>
   );
 }

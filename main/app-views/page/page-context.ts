@@ -39,7 +39,7 @@ async function deliverContext(manager: KivoAppViewManager, entry: AppViewEntry):
   wcSafe.send('kivo:storage-init', storage);
 }
 
-function buildRuntimeContextManifest(appId: string, recorded: AppManifest) {
+export function buildRuntimeContextManifest(appId: string, recorded: AppManifest) {
   const onDisk = readAppV2Manifest(resolveServedFolder(appId));
   if (!onDisk) return { manifest: recorded };
   const lists = Object.entries(onDisk).filter(

@@ -20,7 +20,7 @@ export function buildApplyLocaleScript(locale: unknown): string {
   return callSource(applyLocaleInPage, locale === 'en' || locale === 'en-US' ? 'en' : 'zh');
 }
 
-function applyThemeInPage(appId: string, theme: AppThemeData, accent: string): void {
+export function applyThemeInPage(appId: string, theme: AppThemeData, accent: string): void {
   const mode = theme.mode === 'light' ? 'light' : 'dark';
   const root = document.documentElement;
   // Apps that users create keep their own palette instead of following the shell's mode.
@@ -44,7 +44,7 @@ function applyThemeInPage(appId: string, theme: AppThemeData, accent: string): v
   window.dispatchEvent(new CustomEvent('kivostrell:theme-request', { detail: theme }));
 }
 
-function applyLocaleInPage(locale: string): void {
+export function applyLocaleInPage(locale: string): void {
   try {
     (window as PageHooks).KivoI18n?.setLocale?.(locale);
   } catch {}

@@ -1,3 +1,4 @@
+export { toWebAddress } from './addresses.ts';
 export { startDesktop } from './desktop.ts';
 export { StartFailure } from './failure.ts';
 export type * from './interface.ts';

@@ -10,6 +10,8 @@ export class PageRequests {
   #schemes: readonly Scheme[];
   #decide: ((url: string) => boolean) | undefined;
   #protocols = new Set<ProtocolSession>();
+  /** Sub-frames on our own hosts. Their content policy allows only their own origin. */
+  #frameAddresses = new Map<string, string>();
   /** The URL that the program itself is loading, which is always allowed. */
   expectedAddress = '';
 
@@ -26,6 +28,14 @@ export class PageRequests {
     this.#protocols.add(protocol);
     protocol.onEnd(() => this.#protocols.delete(protocol));
     protocol.on('Fetch.requestPaused', (event) => this.#answer(protocol, event));
+    protocol.on('Page.frameNavigated', ({ frame: { id, parentId, url } }) => {
+      const isOwn = parentId && isOwnAddress(toOwnAddress(url, this.#schemes), this.#schemes);
+      if (isOwn) this.#frameAddresses.set(id, url);
+      else this.#frameAddresses.delete(id);
+    });
+    protocol.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.#frameAddresses.delete(frameId);
+    });
     this.#enable(protocol);
   }
 
@@ -38,10 +48,8 @@ export class PageRequests {
   #answer(protocol: ProtocolSession, { requestId, request, frameId, resourceType }: Params): void {
     const { url } = request;
     if (isOwnAddress(url, this.#schemes)) {
-      const location = {
-        name: 'Location',
-        value: new URL(siblingPath(url), this.expectedAddress).href,
-      };
+      const base = this.#frameAddresses.get(frameId) ?? this.expectedAddress;
+      const location = { name: 'Location', value: new URL(siblingPath(url), base).href };
       protocol.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: 307,

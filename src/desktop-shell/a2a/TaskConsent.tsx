@@ -9,19 +9,19 @@ interface Question {
   answer(mayRun: boolean): void;
 }
 
-const useQuestion = create<{ question: Question | null }>(() => ({ question: null }));
+export const useTaskQuestion = create<{ question: Question | null }>(() => ({ question: null }));
 
 /** One question at a time. An abort withdraws it, and counts as a no. */
 export function askToRunTask(envelope: A2AMessageEnvelope, signal: AbortSignal): Promise<boolean> {
   const { promise, resolve: answer } = Promise.withResolvers<boolean>();
   signal.addEventListener('abort', () => answer(false));
-  useQuestion.setState({ question: { envelope, answer } });
-  return promise.finally(() => useQuestion.setState({ question: null }));
+  useTaskQuestion.setState({ question: { envelope, answer } });
+  return promise.finally(() => useTaskQuestion.setState({ question: null }));
 }
 
 export function TaskConsent() {
   const t = useT();
-  const question = useQuestion((state) => state.question);
+  const question = useTaskQuestion((state) => state.question);
   if (!question) return null;
   const { id, from, text } = question.envelope;
   return (

@@ -18,6 +18,7 @@ import { sendMention } from '../a2a/send-mention.ts';
 import { nameDraft } from '../authoring/draft/draft-name.ts';
 import { requestAppChange } from '../main-panel/request-app-change.ts';
 import { editApp } from '../sidebar/app-actions.ts';
+import { type Handoff, isInsideIframeWindow, postToHost } from './frame/frame-protocol.ts';
 import { shouldRouteMainChatToAuthoringFollowup } from './main-chat-create-intent.ts';
 import { parseKivoappSlashCommand } from './main-chat-slash-commands.ts';
 
@@ -38,12 +39,31 @@ export async function sendFromMainChat(text: string, agentId: string): Promise<v
   const app = getActiveMainChatAuthoringApp();
   if (!app || !shouldRouteMainChatToAuthoringFollowup(text, app)) return sendMessage(text, agentId);
   announce(t('authoring.handedOver', { name: app.appName }));
-  requestAppChange(app.appId, text, attachmentsOf(earlier));
-  trackEvent('main_chat_authoring_followup', {
+  handOff({
+    type: 'kivostrell:main-chat-authoring-followup',
     appId: app.appId,
-    promptLength: text.length,
-    locale: useUIStore.getState().locale,
+    prompt: text,
+    attachments: attachmentsOf(earlier),
   });
+}
+
+/** The app builder's chats live in the shell's top window. */
+const handOff = (handoff: Handoff) => (isInsideIframeWindow() ? postToHost : takeHandoff)(handoff);
+
+export function takeHandoff(handoff: Handoff): void {
+  const { prompt, attachments } = handoff;
+  const { locale } = useUIStore.getState();
+  const promptLength = prompt.length;
+  if (handoff.type === 'kivostrell:main-chat-authoring-followup') {
+    requestAppChange(handoff.appId, prompt, attachments);
+    trackEvent('main_chat_authoring_followup', { appId: handoff.appId, promptLength, locale });
+    return;
+  }
+  const appId = useAppStore.getState().createDraftApp(locale);
+  saveDraftInitialPrompt(appId, prompt, attachments);
+  nameDraft(appId, handoff.request);
+  editApp(appId);
+  trackEvent('main_chat_create_handoff', { appId, promptLength });
 }
 
 /** Only an installed app takes follow-ups. A message about a draft goes to the chat's agent. */
@@ -59,11 +79,8 @@ async function createSdkDraftFromMainChat(request: string, earlier: readonly Cha
     '../authoring/create-handoff-prompt.ts'
   );
   const prompt = await composeMainChatCreateHandoffPrompt(request, turnsSinceLastHandoff(earlier));
-  const appId = useAppStore.getState().createDraftApp(useUIStore.getState().locale);
-  saveDraftInitialPrompt(appId, prompt, attachmentsOf(earlier));
-  nameDraft(appId, request);
-  editApp(appId);
-  trackEvent('main_chat_create_handoff', { appId, promptLength: prompt.length });
+  const attachments = attachmentsOf(earlier);
+  handOff({ type: 'kivostrell:main-chat-create-app', request, prompt, attachments });
 }
 
 /** What came before an earlier `/kivoapp` and its answer describes another app. */

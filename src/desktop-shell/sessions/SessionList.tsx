@@ -139,7 +139,7 @@ function DeleteConfirmation(props: { session: SessionEntry | undefined; onAnswer
   );
 }
 
-function LeaveConfirmation() {
+export function LeaveConfirmation() {
   const t = useT();
   const answer = useLeaveConfirmation((state) => state.answer);
   return (

@@ -1,8 +1,11 @@
-const composerInput = () => document.querySelector<HTMLTextAreaElement>('[data-composer-input]');
+const chatDocument = () =>
+  document.querySelector<HTMLIFrameElement>('iframe[data-main-chat]')?.contentDocument ?? document;
+const composerInput = () =>
+  chatDocument().querySelector<HTMLTextAreaElement>('[data-composer-input]');
 
 /** Focuses the decision card if one is shown, otherwise the message input. */
 export function focusComposer(): void {
-  const question = document.querySelector<HTMLElement>('[data-decision]');
+  const question = chatDocument().querySelector<HTMLElement>('[data-decision]');
   (question ?? composerInput())?.focus();
 }
 

@@ -1,0 +1,54 @@
+// App pages that the shell shows in an inline frame. The shell relays their bridge traffic.
+import type { AppThemeData } from './app-view.ts';
+import { call, on, send } from './rows.ts';
+
+export interface AppFrameRequest {
+  appId: string;
+  /** The entry page. */
+  html: string;
+  /** Elements for the page's head, placed after the host's own. */
+  headElements: string;
+}
+
+export interface AppFrameAppearance {
+  locale: string;
+  theme: AppThemeData;
+}
+
+/** A `documentId` is chosen by the shell and stands for one load of a frame's page. */
+export interface AppFrameCalls {
+  /** Answers the address to load, on an origin that only this app has. */
+  'app-frame:prepare': (request: AppFrameRequest) => string;
+  'app-frame:call': (documentId: string, channel: string, args: unknown[]) => unknown;
+}
+
+export interface AppFrameSends {
+  'app-frame:attach': (documentId: string, appId: string) => void;
+  /** The page has loaded, and is sent its context and storage. */
+  'app-frame:ready': (documentId: string, appearance: AppFrameAppearance) => void;
+  'app-frame:send': (documentId: string, channel: string, args: unknown[]) => void;
+  /** Ends the document's sockets, processes and background tasks. */
+  'app-frame:detach': (documentId: string) => void;
+}
+
+export interface AppFramePushes {
+  'app-frame:push': { documentId: string; channel: string; payload: unknown };
+}
+
+declare module './index.ts' {
+  interface Calls extends AppFrameCalls {}
+  interface Sends extends AppFrameSends {}
+  interface Pushes extends AppFramePushes {}
+}
+
+export const appFrameApi = {
+  appFrame: {
+    prepare: call('app-frame:prepare'),
+    attach: send('app-frame:attach'),
+    ready: send('app-frame:ready'),
+    call: call('app-frame:call'),
+    send: send('app-frame:send'),
+    detach: send('app-frame:detach'),
+    onPush: on('app-frame:push'),
+  },
+};

@@ -1,0 +1,26 @@
+// Assembles the first script of a framed app page: the views' own bridge, over another transport.
+import { FRAME_HELLO } from '../../../contracts/app-bridge/frame-messages.ts';
+import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../../contracts/app-bridge/timeouts.ts';
+import { buildAppBridge } from '../../app-bridge/page/script.ts';
+import { appAddress } from '../../app-content/address.ts';
+import { applyLocaleInPage, applyThemeInPage } from '../../app-views/page/page-scripts.ts';
+import { captureErrors } from './capture-errors.ts';
+import { connectToShell, type FrameSettings } from './connect.ts';
+import { followHost } from './follow-host.ts';
+import { restoreFormEvents } from './form-events.ts';
+
+export function buildFrameScripts(appId: string, shellOrigin: string): string {
+  const settings: FrameSettings = {
+    address: appAddress(appId),
+    shellOrigin,
+    hello: FRAME_HELLO,
+    timeoutMs: BRIDGE_INVOKE_TIMEOUT_MS,
+  };
+  const source = `((bridge) => {
+(${captureErrors})(bridge);
+(${restoreFormEvents})();
+(${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
+${buildAppBridge().source}
+})((${connectToShell})(${JSON.stringify(settings)}));`;
+  return `<script>${source}</script>`;
+}

@@ -1,0 +1,113 @@
+import './shell.css';
+
+import { MessageCircle, Plus, Settings } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button, IconButton } from '../controls/Button.tsx';
+import { Spinner } from '../controls/Spinner.tsx';
+import { useShell } from './context.ts';
+
+interface DesktopLayoutV3Props {
+  renderMainPanel(): ReactNode;
+  renderOverlays(): ReactNode;
+}
+
+/** A rail of tiles beside the main panel. */
+export function DesktopLayoutV3({ renderMainPanel, renderOverlays }: DesktopLayoutV3Props) {
+  return (
+    <div data-shell-theme="midnight" className="flex h-full">
+      <Rail />
+      {renderMainPanel()}
+      {renderOverlays()}
+    </div>
+  );
+}
+
+function Rail() {
+  const shell = useShell();
+  const { t, settingsOpen, selectedKivoId } = shell;
+  const status = shell.connected ? (shell.typing ? 'working' : 'online') : 'offline';
+  return (
+    <nav className="ui-rail">
+      <div className="ui-rail-list">
+        {shell.agents.map(({ id, name }) => (
+          <Tile
+            key={id}
+            name={name}
+            title={`${name} · ${t[status]}`}
+            isSelected={!settingsOpen && id === shell.selectedAgentId}
+            onClick={() => shell.selectAgent(id)}
+          >
+            <span className="ui-rail-symbol" data-status={status}>
+              <MessageCircle />
+            </span>
+          </Tile>
+        ))}
+        {shell.pendingApps.map(({ appId, appName }) => (
+          <Tile
+            key={`pending ${appId}`}
+            name={appName}
+            title={appName}
+            isSelected={appId === selectedKivoId}
+            onClick={() => shell.selectKivo(appId)}
+          >
+            <span className="ui-rail-symbol">
+              <Spinner />
+            </span>
+          </Tile>
+        ))}
+        {shell.apps.map(({ id, name, description, icon }) => (
+          <Tile
+            key={id}
+            name={name}
+            title={description ? `${name}\n${description}` : name}
+            isSelected={id === selectedKivoId}
+            onClick={() => shell.selectKivo(id)}
+          >
+            {icon}
+          </Tile>
+        ))}
+      </div>
+      <IconButton
+        icon={Plus}
+        label={t.createApp}
+        disabled={!shell.createDraftApp}
+        onClick={shell.createDraftApp}
+      />
+      <Button
+        tone="quiet"
+        size="sm"
+        title={t.switchLanguage}
+        onClick={() => shell.setLocale(shell.locale === 'en' ? 'zh' : 'en')}
+      >
+        {t.langLabel}
+      </Button>
+      <IconButton
+        icon={Settings}
+        label={t.settings}
+        aria-current={settingsOpen ? 'page' : undefined}
+        onClick={shell.openSettings}
+      />
+      <span className="text-xs text-muted">v{shell.appVersion}</span>
+    </nav>
+  );
+}
+
+interface TileProps {
+  name: string;
+  title: string;
+  isSelected: boolean;
+  onClick(): void;
+  children: ReactNode;
+}
+
+const Tile = ({ name, isSelected, children, ...rest }: TileProps) => (
+  <Button
+    tone="plain"
+    className="ui-rail-tile"
+    aria-current={isSelected ? 'page' : undefined}
+    {...rest}
+  >
+    {children}
+    <span className="max-w-full truncate">{name}</span>
+  </Button>
+);

@@ -1,0 +1,87 @@
+// Relays the bridge traffic of a framed app page. The main process answers it, as it does for views.
+import {
+  FRAME_HELLO,
+  type FrameMessage,
+  type HostMessage,
+} from '../../../contracts/app-bridge/frame-messages.ts';
+import type { AppFrameAppearance } from '../../../contracts/ipc/app-frame.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import { openInBrowser } from '../open-in-browser.ts';
+
+export interface FrameLink {
+  push(channel: string, payload: unknown): void;
+  close(): void;
+}
+
+/** Serves each document that the frame loads from the app's origin, and no other. */
+export function linkFrame(
+  frame: HTMLIFrameElement,
+  appId: string,
+  getAppearance: () => AppFrameAppearance,
+): FrameLink {
+  const { origin } = new URL(frame.src);
+  let current: FrameLink | undefined;
+  const onHello = (event: MessageEvent) => {
+    const [port] = event.ports;
+    if (event.source !== frame.contentWindow || event.origin !== origin) return;
+    if (event.data?.type !== FRAME_HELLO || !port) return;
+    current?.close();
+    current = linkDocument(port, appId, getAppearance);
+  };
+  addEventListener('message', onHello);
+  return {
+    push: (channel, payload) => current?.push(channel, payload),
+    close() {
+      removeEventListener('message', onHello);
+      current?.close();
+    },
+  };
+}
+
+function linkDocument(
+  port: MessagePort,
+  appId: string,
+  getAppearance: () => AppFrameAppearance,
+): FrameLink {
+  const api = desktopAPI()?.appFrame;
+  const documentId = crypto.randomUUID();
+  const post = (message: HostMessage) => port.postMessage(message);
+  const push = (channel: string, payload: unknown) => post({ type: 'kivo:push', channel, payload });
+  const stopPushes = api?.onPush?.((message) => {
+    if (message.documentId === documentId) push(message.channel, message.payload);
+  });
+  api?.attach?.(documentId, appId);
+
+  port.onmessage = async ({ data }: MessageEvent<FrameMessage | undefined>) => {
+    switch (data?.type) {
+      case 'kivo:call': {
+        const reply = { type: 'kivo:reply', id: data.id } as const;
+        try {
+          post({ ...reply, result: await api?.call?.(documentId, data.channel, data.args) });
+        } catch (error) {
+          post({ ...reply, error: messageOf(error) });
+        }
+        return;
+      }
+      case 'kivo:send':
+        // A one-way message has no reply to fail in, so a malformed one is dropped here.
+        if (typeof data.channel !== 'string' || !Array.isArray(data.args)) return;
+        return api?.send?.(documentId, data.channel, data.args);
+      case 'kivo:ready':
+        return api?.ready?.(documentId, getAppearance());
+      case 'kivo:open-link':
+        if (/^(?:https?|mailto):/.test(data.url)) openInBrowser(data.url);
+        return;
+      case 'kivo:gone':
+        return close();
+    }
+  };
+
+  function close(): void {
+    port.close();
+    stopPushes?.();
+    api?.detach?.(documentId);
+  }
+  return { push, close };
+}

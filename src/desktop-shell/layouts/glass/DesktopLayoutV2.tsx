@@ -1,0 +1,90 @@
+import './glass.css';
+
+import { lazy, Suspense } from 'react';
+import { createAdapter } from '../../../store/apps/app-adapter.ts';
+import { appIdOf, appNameOf, type KivoAppEntry } from '../../../store/apps/app-entry.ts';
+import { useAppStore } from '../../../store/apps/app-store.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { ErrorBoundary } from '../../ErrorBoundary.tsx';
+import { useLayoutT } from '../../layout-texts.ts';
+import { MainPanel } from '../../MainPanel.tsx';
+import { LeaveConfirmation } from '../../sessions/SessionList.tsx';
+import { UpdatePill } from '../../updates/UpdatePill.tsx';
+import { LocaleToggle } from '../LocaleToggle.tsx';
+import { SidebarV2 } from './SidebarV2.tsx';
+
+const KivoWebView = lazy(async () => ({
+  default: (await import('../../kivo-webview/KivoWebView.tsx')).KivoWebView,
+}));
+
+export default function DesktopLayoutV2() {
+  const editingAppId = useUIStore((state) => state.editingAppId);
+  const renderApp = (app: KivoAppEntry) =>
+    appIdOf(app) === editingAppId || needsView(app) ? undefined : (
+      <ErrorBoundary key={appIdOf(app)} label={appIdOf(app)}>
+        <FramedApp app={app} />
+      </ErrorBoundary>
+    );
+  return (
+    <div data-shell-theme="planc" className="glass-layout">
+      <div className="glass-backdrop" />
+      <TopHeaderV2 />
+      <ErrorBoundary label="Sidebar">
+        <SidebarV2 />
+      </ErrorBoundary>
+      <div className="glass-workspace">
+        <ErrorBoundary label="MainPanel">
+          <MainPanel renderApp={renderApp} />
+        </ErrorBoundary>
+      </div>
+      <LeaveConfirmation />
+    </div>
+  );
+}
+
+const viewOnlyCapability = /camera|microphone|media_capture|usb|serial|hid|bluetooth/;
+
+/** Browser tabs, components and devices work only in a view. */
+function needsView({ package: { manifest } }: KivoAppEntry): boolean {
+  const { webview_config, components, capabilities = [] } = manifest;
+  const hasComponents = Array.isArray(components) && components.length > 0;
+  return (
+    Boolean(webview_config) ||
+    hasComponents ||
+    capabilities.some((name) => viewOnlyCapability.test(name))
+  );
+}
+
+function FramedApp({ app }: { app: KivoAppEntry }) {
+  const t = useLayoutT();
+  const theme = useUIStore((state) => state.theme);
+  const { html = '', manifest } = createAdapter(app).getPackageForLegacy();
+  return (
+    <Suspense fallback={<p className="m-auto text-muted">{t('layouts.loadingApp')}</p>}>
+      <h1 className="sr-only">{appNameOf(app, useUIStore.getState().locale)}</h1>
+      <KivoWebView html={html} manifest={manifest} theme={theme} />
+    </Suspense>
+  );
+}
+
+function TopHeaderV2() {
+  const t = useLayoutT();
+  const locale = useUIStore((state) => state.locale);
+  const appId = useUIStore((state) => state.selectedKivoId);
+  const app = useAppStore((state) => (appId ? state.getApp(appId) : undefined));
+  return (
+    <header data-always-dark className="glass-header">
+      <div className="flex items-center gap-2">
+        <span className="text-lg font-semibold">{t('layouts.brandName')}</span>
+        <span className="glass-version">v{__APP_VERSION__}</span>
+      </div>
+      <span className="truncate font-medium">
+        {app ? appNameOf(app, locale) : t('layouts.brandName')}
+      </span>
+      <div className="flex items-center justify-end gap-2">
+        <UpdatePill />
+        <LocaleToggle />
+      </div>
+    </header>
+  );
+}

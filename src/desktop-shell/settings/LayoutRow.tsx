@@ -1,0 +1,26 @@
+import { PanelsTopLeft } from 'lucide-react';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { useLayoutT } from '../layout-texts.ts';
+import { ChoicePills } from './ChoicePills.tsx';
+import { SettingsRow } from './SettingsRow.tsx';
+
+const layouts = ['default', 'planc', 'midnight', 'shadcn'] as const;
+
+export function LayoutRow() {
+  const t = useLayoutT();
+  const shellTheme = useUIStore((state) => state.shellTheme);
+  return (
+    <SettingsRow
+      icon={PanelsTopLeft}
+      title={t('layouts.layout')}
+      description={t('layouts.layoutDetail')}
+    >
+      <ChoicePills
+        label={t('layouts.layout')}
+        choices={layouts.map((value) => ({ value, label: t(`layouts.${value}`) }))}
+        value={shellTheme}
+        onChange={useUIStore.getState().setShellTheme}
+      />
+    </SettingsRow>
+  );
+}

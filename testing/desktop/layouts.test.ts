@@ -1,0 +1,190 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Frame } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { findAppPage } from '../app-views.ts';
+import { checkScreen } from '../check-screen.ts';
+import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
+import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { say } from '../scripted-chat.ts';
+import { installApp } from '../tool-servers.ts';
+
+const turns: ModelTurn[] = [];
+const servers: ModelServer[] = [];
+let desktop: OpenDesktop;
+
+beforeAll(async () => {
+  desktop = await openDesktop({ env: { KIVOSTRELL_PRESETS_DIR: '' } });
+});
+afterAll(async () => {
+  await desktop?.close();
+  for (const server of servers) await server.close();
+});
+
+const button = (name: string | RegExp) =>
+  desktop.shell.getByRole('button', { name, exact: typeof name === 'string' });
+const openFromSidebar = (name: string) =>
+  desktop.shell.getByRole('navigation').getByText(name, { exact: true }).last().click();
+
+async function chooseInSettings(...choices: string[]): Promise<void> {
+  await button('Settings').click();
+  for (const choice of choices) await button(choice).click();
+}
+
+async function setUpModel(id: string): Promise<void> {
+  const { shell } = desktop;
+  const server = await startModelServer({
+    turns: () => turns.shift() ?? { text: 'Unscripted' },
+    models: [id],
+  });
+  servers.push(server);
+  await button(/^Model settings/).click();
+  await shell.getByRole('tab', { name: 'API Connection' }).click();
+  await shell.getByLabel('Base URL').fill(server.url);
+  await shell.getByLabel('API Key').fill('test-key');
+  await shell.getByRole('combobox', { name: /^Model/ }).click();
+  await shell.getByRole('option', { name: id }).click();
+  await button('Save & Start').click();
+  await button(`Switch the model: ${id}`).waitFor();
+}
+
+const findFrame = (appId: string): Promise<Frame> =>
+  waitFor(
+    desktop.program,
+    () => desktop.shell.frames().find((frame) => frame.url().includes(`/${appId}/`)),
+    appId,
+  );
+
+test.each(['Flat', 'Midnight', 'Glass'])(
+  'in the %s layout the user sets up a model, chats, gives consent and opens an app',
+  async (layout) => {
+    const { shell } = desktop;
+    await chooseInSettings(layout);
+    await shell.getByRole('button', { name: layout, pressed: true }).waitFor();
+    await checkScreen(desktop, `${layout}-settings`);
+    await setUpModel(`${layout}-model`);
+
+    const text = `Written in ${layout}`;
+    turns.push({ tools: [{ name: 'notes__add', input: { text } }] }, { text: `Done, ${layout}.` });
+    await say(shell, `Take a note in ${layout}`);
+    await button('Allow once').click();
+    await shell.getByRole('log').getByText(`Done, ${layout}.`).waitFor();
+    await checkScreen(desktop, `${layout}-chat`);
+
+    await openFromSidebar('Notes');
+    const notes = await (layout === 'Glass'
+      ? findFrame('app.local.notes')
+      : findAppPage(desktop, 'app.local.notes'));
+    await notes.locator('#list').getByText(text).waitFor();
+    await checkScreen(desktop, `${layout}-app`);
+
+    await chooseInSettings('Light');
+    await shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
+    await checkScreen(desktop, `${layout}-light`);
+    await chooseInSettings('Dark');
+  },
+  120_000,
+);
+
+test('a preset runs unchanged in a frame, with its libraries, database and language', async () => {
+  await openFromSidebar('Notes');
+  const notes = await findFrame('app.local.notes');
+  await notes.locator('#add').click();
+  await expect.poll(() => notes.locator('#editor').inputValue()).toBe('');
+  await notes.locator('#editor').fill('Framed\n\n**bold**');
+  await notes.locator('#read').click();
+  await notes.locator('#preview strong').waitFor();
+  await expect
+    .poll(() => notes.evaluate(`kivostrell.db.query('SELECT * FROM notes').then(JSON.stringify)`))
+    .toContain('Framed');
+  await button('EN').click();
+  await notes.getByRole('heading', { name: '笔记', exact: true }).waitFor();
+  await button('中文').click();
+});
+
+test('a framed app acts only as itself, and reaches neither the shell nor another app', async () => {
+  const { shell } = desktop;
+  const notesAddress = (await findFrame('app.local.notes')).url();
+  const http = createServer().listen(0, '127.0.0.1');
+  const sockets = new WebSocketServer({ server: http });
+  sockets.on('connection', (socket) => socket.on('message', (data) => socket.send(`${data}!`)));
+  await once(http, 'listening');
+  const { port } = http.address() as AddressInfo;
+  await shell.route('https://esm.sh/**', (route) =>
+    route.fulfill({
+      body: 'export default "from npm";',
+      headers: { 'access-control-allow-origin': '*' },
+    }),
+  );
+  const missing = {
+    id: 'kit',
+    version: '1.0.0',
+    global: 'Kit',
+    integrity: `sha384-${'A'.repeat(64)}`,
+  };
+  await installApp(desktop, {
+    manifest: {
+      id: 'app.local.nosy',
+      name: 'Nosy',
+      capabilities: ['storage', 'network', 'websocket', 'local_network'],
+      dependencies: { 'left-pad': '1.3.0' },
+      shared_libs: [{ ...missing, cdn: 'https://unpkg.com/kit@1.0.0/kit.js' }],
+    },
+    files: {
+      'index.html': `<form onsubmit="event.preventDefault(); document.title += 'sent'"><input></form>`,
+    },
+  });
+  await openFromSidebar('Nosy');
+  await shell.getByRole('dialog').getByText('kit@1.0.0').waitFor();
+  await button(/^Skip/).click();
+  const nosy = await findFrame('app.local.nosy');
+  await nosy.locator('input').press('Enter');
+  expect(await nosy.evaluate('[document.title, left_pad]')).toEqual(['sent', 'from npm']);
+
+  const attempt = (code: string) =>
+    nosy.evaluate(`(async () => ${code})().then((it) => it?.__error ?? it, (e) => e.name)`);
+  const attempts: [code: string, outcome: unknown][] = [
+    ['typeof desktopAPI', 'undefined'],
+    ['top.desktopAPI', 'SecurityError'],
+    ['top.localStorage.length', 'SecurityError'],
+    ['localStorage.length', 0],
+    [`(await fetch('${notesAddress}')).text()`, 'TypeError'],
+    [`(await fetch('/app.local.notes/code/app.js')).status`, 404],
+    [`(await fetch('kivostrell://apps/app.local.notes/code/app.js')).text()`, 'TypeError'],
+    [`kivostrell.db.query('SELECT * FROM notes')`, 'DB_ERROR'],
+    [
+      `kivostrell.invoke('storage.get', { key: 'a', appId: 'app.local.notes' })`,
+      'PERMISSION_DENIED',
+    ],
+    [`kivostrell.storage.set('a', 1)`, { ok: true }],
+  ];
+  for (const [code, outcome] of attempts) expect(await attempt(code), code).toEqual(outcome);
+
+  // The page may open a connection of its own to the shell, but stays an app on it.
+  const forged = await nosy.evaluate(`new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    top.postMessage({ type: 'kivo:connect' }, '*', [port2]);
+    port1.onmessage = ({ data }) => resolve(data.error);
+    port1.postMessage({ type: 'kivo:call', id: 1, channel: 'clipboard:read', args: [] });
+  })`);
+  expect(forged).toContain('FORBIDDEN_SENDER');
+  await Promise.all([nosy.waitForNavigation(), nosy.evaluate('location.reload()')]);
+  await expect.poll(() => nosy.evaluate(`kivostrell.storage.getCached('a')`)).toBe(1);
+
+  const echo = await nosy.evaluate(`new Promise(async (resolve) => {
+    addEventListener('kivostrell:event', ({ detail }) =>
+      detail.event === 'ws:message' && resolve(detail.data.data));
+    const reply = await kivostrell.invoke('ws.connect', { url: 'ws://127.0.0.1:${port}' });
+    if (reply.__error) resolve(reply);
+    kivostrell.invoke('ws.send', { channel: reply.channel, data: 'hi' });
+  })`);
+  expect(echo).toBe('hi!');
+
+  // An endless loop leaves the shell usable, and leaving the app closes its socket.
+  await nosy.evaluate('void setTimeout(() => { for (;;); })');
+  await openFromSidebar('KivoStrell');
+  await expect.poll(() => sockets.clients.size).toBe(0);
+  http.close();
+}, 60_000);
