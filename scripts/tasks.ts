@@ -32,6 +32,25 @@ const tasks: Record<string, () => unknown> = {
     const { develop } = await import('./dev.ts');
     return develop(rest);
   },
+  'dev:web': async () => {
+    process.env.KIVO_WEB_ONLY = '1';
+    endWithNpm();
+    run('vite', ['--host', '127.0.0.1', '--port', '5173', '--open']);
+  },
+  // As a release would run: with a fresh provider catalog and the production build.
+  'dev:desktop': () => {
+    const options = process.env.NODE_OPTIONS ?? '';
+    if (!/--max[-_]old[-_]space[-_]size/.test(options)) {
+      process.env.NODE_OPTIONS = `${options} --max-old-space-size=6144`.trim();
+    }
+    run('node', ['scripts/fetch-catalog.ts']);
+    run('node', ['scripts/run.mjs', 'start', ...rest]);
+  },
+  package: async () => {
+    run('node', ['scripts/release/guard-dev-instance-env.ts']);
+    await build();
+    await (await import('./package/command.ts')).runPackageCommand();
+  },
   test: async () => {
     ensureBrowser();
     run('biome', ['check', '--error-on-warnings', '.']);

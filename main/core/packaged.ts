@@ -1,2 +1,2 @@
-/** A packaged program runs bundled JavaScript; a checkout runs the TypeScript sources. */
+/** A package runs bundled JavaScript (scripts/package); a checkout runs the TypeScript sources. */
 export const isPackaged = () => !import.meta.filename.endsWith('.ts');

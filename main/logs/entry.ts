@@ -7,6 +7,8 @@ import { registerAppHealthIPC, registerFlagsIPC, registerLogIPC } from './log-ch
 import { getAppHealthMonitor, getLogFacade } from './services.ts';
 import { startSystemLogs, stopAgentErrorCapture } from './system-streams.ts';
 
+export { installCrashReporter } from './crash-reporter.ts';
+
 export function startSystemStreams(): Disposer {
   startSystemLogs(getDesktop());
   return stopAgentErrorCapture;

@@ -15,7 +15,8 @@ test('the last window ends the program, installs an update, or leaves all as it 
     [{ wasMainWindowEverCreated: false }, 'stay'],
     [{ hasPendingUpdate: true }, 'install-update'],
     [{ hasPendingUpdate: true, platform: 'darwin' }, 'install-update'],
-    [{ hasPendingUpdate: true, isAuthoringServerRunning: true }, 'stay'],
+    [{ hasPendingUpdate: true, isAuthoringServerRunning: true }, 'quit'],
+    [{ hasPendingUpdate: true, isAuthoringServerRunning: true, platform: 'darwin' }, 'stay'],
     [{ hasPendingUpdate: true, needsManualInstallation: true }, 'quit'],
     [{ hasPendingUpdate: true, needsManualInstallation: true, platform: 'darwin' }, 'stay'],
   ];

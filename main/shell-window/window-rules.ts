@@ -22,8 +22,8 @@ export interface LastWindowFacts {
 export function afterLastWindow(facts: LastWindowFacts): 'stay' | 'quit' | 'install-update' {
   // Start-up may open and close hidden windows before the first real one.
   if (!facts.wasMainWindowEverCreated) return 'stay';
-  if (facts.hasPendingUpdate && !facts.needsManualInstallation) {
-    return facts.isAuthoringServerRunning ? 'stay' : 'install-update';
-  }
+  const canInstall = facts.hasPendingUpdate && !facts.needsManualInstallation;
+  if (canInstall && !facts.isAuthoringServerRunning) return 'install-update';
+  // Only the dock leads back to a program without a window. A quit installs a waiting update too.
   return facts.platform === 'darwin' ? 'stay' : 'quit';
 }

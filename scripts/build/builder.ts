@@ -2,6 +2,7 @@
 // and while a desktop is serving the output.
 import { createHash } from 'node:crypto';
 import {
+  cpSync,
   existsSync,
   globSync,
   mkdirSync,
@@ -44,6 +45,19 @@ export async function buildIfChanged(steps: BuildStep[], buildDir = 'build'): Pr
   try {
     // Checked again: the previous holder of the lock may have built the same sources.
     for (const step of steps) if (isStale(step)) await runStep(step, join(buildDir, step.name));
+  } finally {
+    unlock();
+  }
+}
+
+/** Copies a step's current output, without the files of earlier builds. */
+export async function copyOutput({ name }: BuildStep, buildDir: string, to: string): Promise<void> {
+  const unlock = await lockBuild(buildDir);
+  try {
+    const output = join(buildDir, name);
+    const superseded = readRecord(output)?.supersededAtMs ?? {};
+    const filter = (path: string) => !Object.hasOwn(superseded, relative(output, path));
+    cpSync(output, join(to, name), { recursive: true, filter });
   } finally {
     unlock();
   }

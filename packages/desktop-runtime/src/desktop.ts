@@ -51,6 +51,12 @@ export function startDesktop(options: DesktopOptions): Desktop {
   return new RunningDesktop(options);
 }
 
+/** A browser that hangs must not keep the program from ending. */
+function closeInTime(window: Window): Promise<unknown> {
+  const limit = new Promise((resolve) => setTimeout(resolve, CLOSE_TIMEOUT_MS).unref());
+  return Promise.race([window.close(), limit]);
+}
+
 class RunningDesktop
   extends Listeners<ApplicationEvents>
   implements Desktop, PageHost, SessionHost
@@ -151,19 +157,33 @@ class RunningDesktop
   async #quit(exitCode: number): Promise<void> {
     this.isQuitting = true;
     for (const window of [...this.windows]) {
-      // A browser that hangs must not keep the program from ending.
-      const limit = new Promise((resolve) => setTimeout(resolve, CLOSE_TIMEOUT_MS).unref());
-      await Promise.race([window.close(), limit]);
+      await closeInTime(window);
       if (!window.isClosing) {
         this.isQuitting = false;
         this.#quitting = undefined;
         return;
       }
     }
+    await this.#end();
+    (this.#options.exit ?? process.exit)(exitCode);
+  }
+
+  shutDown(): Promise<void> {
+    if (!this.#quitting) this.ask('before-quit');
+    this.#quitting ??= this.#shutDown();
+    return this.#quitting;
+  }
+
+  async #shutDown(): Promise<void> {
+    this.isQuitting = true;
+    for (const window of [...this.windows]) await closeInTime(window);
+    await this.#end();
+  }
+
+  async #end(): Promise<void> {
     this.emit('will-quit', undefined);
     await this.#browserHost.end();
     this.#closeRelay?.();
-    (this.#options.exit ?? process.exit)(exitCode);
   }
 
   #processGone(gone: ChildProcessGone): void {

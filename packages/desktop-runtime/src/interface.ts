@@ -149,6 +149,8 @@ export interface Desktop extends Listens<ApplicationEvents> {
 
   /** Goes through `before-quit`, closes the windows, then `will-quit`, and ends the process. */
   quit(exitCode?: number): Promise<void>;
+  /** A `quit` that nothing can cancel, and after which the process goes on: to install an update. */
+  shutDown(): Promise<void>;
 }
 
 export interface ProcessInfo {

@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 interface SettingsRowProps {
   icon: LucideIcon;
   title: string;
-  description: string;
+  description: ReactNode;
   /** Makes the whole row a button. Such a row holds no controls of its own. */
   onClick?(): void;
   /** The controls at the right end. */

@@ -3,6 +3,9 @@ import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
+/** Our children that belong to the user, such as the browser in which a link was opened. */
+export const openerPids = new Set<number>();
+
 /** Returns an error message, or an empty string on success. */
 export function openWithSystem(target: string): Promise<string> {
   if (process.platform === 'darwin') return run('open', [target]);
@@ -30,12 +33,15 @@ const showItems = (path: string) => [
 function run(program: string, args: string[], goodCodes = [0]): Promise<string> {
   return new Promise((resolve) => {
     const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe'], detached: true });
+    const { pid = 0 } = child;
+    openerPids.add(pid);
     let errors = '';
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       errors = (errors + text).slice(-500);
     });
     child.once('error', () => resolve(`${program} is not installed`));
     child.once('exit', (code) => {
+      openerPids.delete(pid);
       const isGood = goodCodes.includes(code ?? -1);
       resolve(isGood ? '' : errors.trim() || `${program} ended with code ${code}`);
     });
