@@ -1,6 +1,8 @@
 // `npm run services` runs, on the loopback interface, the servers that a desktop can be pointed at,
 // and prints the settings for that. A new service is one row of `services`.
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { startMarketplaceService } from '@kivostrell/marketplace-service/service';
 import { loadSecret } from '@kivostrell/share-relay/keys';
 import { startRelay } from '@kivostrell/share-relay/relay';
 import { messageOf } from '../contracts/message-of.ts';
@@ -14,7 +16,10 @@ interface Service {
   start(port: number, folder: string): Promise<Record<string, string>>;
 }
 
-const services: Service[] = [{ name: 'share-relay', portOffset: 0, start: startShareRelay }];
+const services: Service[] = [
+  { name: 'share-relay', portOffset: 0, start: startShareRelay },
+  { name: 'marketplace', portOffset: 1, start: startMarketplace },
+];
 
 async function startShareRelay(port: number, folder: string) {
   const relay = await startRelay({ port, secret: loadSecret(join(folder, 'secret')) });
@@ -22,6 +27,12 @@ async function startShareRelay(port: number, folder: string) {
     KIVOSTRELL_SHARE_TUNNEL_URL: relay.tunnelUrl,
     KIVOSTRELL_SHARE_PUBLIC_ORIGIN: relay.origin,
   };
+}
+
+async function startMarketplace(port: number, folder: string) {
+  const seedDir = fileURLToPath(new URL('../resources/presets', import.meta.url));
+  const { origin } = await startMarketplaceService({ port, folder, seedDir });
+  return { KIVOSTRELL_MARKETPLACE_URL: origin };
 }
 
 export async function runServices(): Promise<void> {

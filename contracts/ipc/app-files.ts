@@ -19,7 +19,7 @@ export interface AppFileCalls {
 
 export interface AppInstalledNotice {
   appId: string;
-  op: 'create' | 'update';
+  op: 'create' | 'update' | 'install' | 'import';
   /** `focus` brings the app to the front. */
   action: 'focus' | 'none';
   /** The authoring run that produced the app. */

@@ -90,6 +90,8 @@ export interface MarketplaceCalls {
   'marketplace:get-config': () => Reply<MarketplaceConfigSnapshot>;
   /** A base address on another origin signs the publisher out. */
   'marketplace:set-config': (patch: MarketplaceConfigPatch) => Reply;
+  /** The shell calls this once it listens for the upgrade notices. Only the first call checks. */
+  'marketplace:check-compatibility': () => { ok: true };
 
   'marketplace:list-families': () => Reply<{ items: MarketListing[] }>;
   'marketplace:publisher-releases': () => Reply<{ releases: PublisherReleaseRow[] }>;
@@ -201,6 +203,7 @@ declare module './index.ts' {
 export const marketplaceApi = {
   marketplaceGetConfig: call('marketplace:get-config'),
   marketplaceSetConfig: call('marketplace:set-config'),
+  marketplaceCheckCompatibility: call('marketplace:check-compatibility'),
   marketplaceListFamilies: call('marketplace:list-families'),
   marketplacePublisherReleases: call('marketplace:publisher-releases'),
   marketplaceGetFamily: call('marketplace:get-family'),

@@ -46,7 +46,7 @@ function readVersion(version: string): string {
 }
 
 /** The id plus a hash of the whole lineage, so that two unrelated apps never collide. */
-function coexistingId({ id, lineage }: InstallIdentity): string {
+export function coexistingId({ id, lineage }: InstallIdentity): string {
   let hash = 0xcbf29ce484222325n;
   for (const char of lineage) {
     hash = BigInt.asUintN(64, (hash ^ BigInt(char.codePointAt(0) ?? 0)) * 0x100000001b3n);

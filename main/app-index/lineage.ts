@@ -1,5 +1,6 @@
 // The lineage ids in installed apps' manifests, and the registry of variants made on this device.
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import {
   RUNTIME_MANIFEST_FILENAMES,
@@ -40,10 +41,26 @@ export async function ensureDnaIdentity(folder: string): Promise<LineageMeta> {
   if (!file) throw new Error('NO_MANIFEST: the folder holds no app manifest');
   const stored = lineageOf(file.record);
   if (stored.dna_id && stored.variant_id) return stored;
-  const lineage = withLineageIds(stored, localVariants);
+  const lineage = completeLineage(stored);
+  await writeLineage(folder, lineage);
+  return lineage;
+}
+
+/** Generates the missing ids. A new variant counts as made on this device. */
+export const completeLineage = (stored: LineageMeta) => withLineageIds(stored, localVariants);
+
+/** A new variant of this device that descends from the given one. */
+export function forkLineage({ dna_id }: LineageMeta, parentVariantId: string) {
+  return completeLineage({ dna_id, forked_from: { variant_id: parentVariantId } });
+}
+
+/** Does not touch a manifest that holds this lineage already. */
+export async function writeLineage(folder: string, lineage: LineageMeta): Promise<void> {
+  const file = readLineageFile(folder);
+  if (!file) throw new Error('NO_MANIFEST: the folder holds no app manifest');
+  if (isDeepStrictEqual(lineageOf(file.record), lineage)) return;
   const { relativePath, content } = rewrite(file, lineage);
   await atomicWrite(join(folder, relativePath), content);
-  return lineage;
 }
 
 /**

@@ -188,11 +188,24 @@ export class KivoAppViewManager {
   }
 
   /** For the loader. The new view is attached to no window. */
-  createView(appId: string, session: Session, bridges: readonly Bridge[]): AppViewEntry {
+  createView(
+    appId: string,
+    session: Session,
+    bridges: readonly Bridge[],
+    dataId = appId,
+  ): AppViewEntry {
     const view = getDesktop().createView({ session, bridges, background: VIEW_BACKGROUND });
     const { page } = view;
     const wcSafe = wrapWebContents(page, { label: appId });
-    const entry: AppViewEntry = { appId, view, page, wcSafe, companions: [], capabilities: [] };
+    const entry: AppViewEntry = {
+      appId,
+      dataId,
+      view,
+      page,
+      wcSafe,
+      companions: [],
+      capabilities: [],
+    };
     view.setBounds(this.surfaces.boundsOf(appId));
     const { zoomFactor } = this.parentWindow.page;
     if (zoomFactor !== 1) page.setZoomFactor(zoomFactor).catch(() => {});
@@ -205,13 +218,18 @@ export class KivoAppViewManager {
     captureConsole(entry);
     deliverContextOnLoad(this, entry);
     entry.companions.push(
-      { dispose: assignPageToApp(page.id, appId) },
+      { dispose: assignPageToApp(page.id, dataId) },
       watchForLoss(this, entry),
       watchForEmptyPage(this, entry),
       this.paint.monitor(entry),
       this.hibernation.startLifecycleMonitor(),
       keepThumbnail(this, entry),
     );
+    if (dataId !== appId) {
+      // A preview takes no part in the app's background work, and leaves nothing behind.
+      entry.companions.push({ dispose: () => void session.clearData().catch(() => {}) });
+      return entry;
+    }
     for (const create of appViewPorts.companions) {
       try {
         entry.companions.push(create(entry) ?? {});

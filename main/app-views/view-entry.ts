@@ -6,6 +6,8 @@ import type { GuardedPage } from './guarded-page.ts';
 /** One live view. Look it up at each use: a recovery or a hibernation replaces it. */
 export interface AppViewEntry {
   readonly appId: string;
+  /** Whose data and permissions the page has: the app's, unless it shows an incoming preview. */
+  readonly dataId: string;
   readonly view: View;
   readonly page: Page;
   /** The page, safe to use after it has died. */

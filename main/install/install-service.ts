@@ -27,10 +27,13 @@ function installArtifact(request: InstallRequest): Promise<InstallResult> {
 }
 
 function choosePlacement(request: InstallRequest): PlacementRequest {
-  const { operation, installMode, reforkBranchFromMain = false } = request;
-  if (installMode) return { mode: installMode, refork: reforkBranchFromMain };
-  // An unedited app runs from its main copy, so a new release must go there to be seen.
+  const { operation, installMode, reforkBranchFromMain } = request;
   const isRelease = operation === 'update' || operation === 'marketplace';
+  if (installMode) {
+    const refork = reforkBranchFromMain ?? (isRelease ? 'if-unedited' : false);
+    return { mode: installMode, refork };
+  }
+  // An unedited app runs from its main copy, so a new release must go there to be seen.
   return isRelease
     ? { mode: 'stable-if-any', refork: 'if-unedited' }
     : { mode: 'branch', refork: false };

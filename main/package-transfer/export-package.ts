@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
-import { packAppDir } from '../../contracts/package/zip/pack.ts';
+import { type PackOptions, packAppDir } from '../../contracts/package/zip/pack.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { trackEvent } from '../logs/analytics.ts';
@@ -26,7 +26,7 @@ export async function exportPackage(appId: string): Promise<Buffer> {
   return bytes;
 }
 
-async function assertExportable(folder: string): Promise<void> {
+export async function assertExportable(folder: string): Promise<void> {
   const text = (await readFile(join(folder, 'manifest.json'), 'utf8').catch(() => '')).trim();
   if (text === '') throw exportError('app has no manifest.json');
   try {
@@ -41,10 +41,10 @@ async function assertExportable(folder: string): Promise<void> {
 }
 
 /** Tries again if a file changes meanwhile, as when the app's own process writes it. */
-async function packAppDirStable(folder: string): Promise<Buffer> {
+export async function packAppDirStable(folder: string, options?: PackOptions): Promise<Buffer> {
   for (let retry = 1; ; retry++) {
     try {
-      return await packAppDir(folder);
+      return await packAppDir(folder, options);
     } catch (error) {
       const hasChanged = messageOf(error).includes('packAppDir: size mismatch');
       if (!hasChanged || retry > EXPORT_PACK_RETRIES) throw error;

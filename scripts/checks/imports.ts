@@ -16,6 +16,7 @@ const mayImport: Record<string, string[]> = {
   'sdk-iframe': ['contracts', 'packages'],
   packages: [],
   'packages/kivostrell-cli': ['contracts'],
+  'packages/marketplace-service': ['contracts'],
 };
 const layeredRoots = ['main', 'src', 'sdk-iframe'];
 const importPattern = /(?:from|import)\s*\(?\s*['"](\.[^'"\n]*)['"]/g;

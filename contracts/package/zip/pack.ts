@@ -18,22 +18,31 @@ const omittedFiles = ['manifest.json', 'manifest.v2.json', 'dna.db'];
 const entryDate = new Date(2000, 0, 1);
 const unixHost = 3;
 
+export interface PackOptions {
+  /** Leaves out further files. */
+  omit?(path: string): boolean;
+  /** Fields that the packed manifest gets in place of the folder's. */
+  manifest?: Record<string, unknown>;
+}
+
 /**
  * Packs an app folder with a fresh `entries` list, without hidden files, links and run-time data. A
  * folder in the translated layout is packed with its v2 manifest.
  */
-export async function packAppDir(folder: string): Promise<Buffer> {
+export async function packAppDir(folder: string, options: PackOptions = {}): Promise<Buffer> {
   const source = readAppV2Manifest(folder);
   if (!source)
     throw new KivoZipError('packAppDir: no readable manifest.json with schema_version 2');
-  const paths = listAppFiles(folder).filter((path) => !omittedFiles.includes(path));
+  const paths = listAppFiles(folder).filter(
+    (path) => !omittedFiles.includes(path) && !options.omit?.(path),
+  );
   checkFilePaths(['manifest.json', ...paths]);
   const files = await mapConcurrently(paths.sort(), (path) => readUnchanged(folder, path));
   const entries = await mapConcurrently(
     files.filter(({ path }) => !unlistedFiles.includes(path)),
     async ({ path, bytes }) => ({ path, sha256: await hexDigest(bytes), size: bytes.length }),
   );
-  const manifest = { ...source, entries };
+  const manifest = { ...source, ...options.manifest, entries };
   validateManifestV2(manifest);
 
   const manifestBytes = Buffer.from(`${JSON.stringify(manifest, null, 2)}\n`);

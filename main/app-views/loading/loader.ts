@@ -7,6 +7,7 @@ import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/a
 import { messageOf } from '../../../contracts/message-of.ts';
 import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
 import { appAddress } from '../../app-content/address.ts';
+import { serveAppContent } from '../../app-content/app-content.ts';
 import {
   COMPONENT_PAGE_MOUNT,
   findComponentPage,
@@ -18,6 +19,7 @@ import {
   readServedManifest,
   resolveServedFolder,
 } from '../../app-content/served-folder.ts';
+import { resolveDataId } from '../../app-home/incoming-previews.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { ensureCustomLibrary } from '../../host-services/custom-libraries.ts';
 import { pushToShell } from '../../ipc/push.ts';
@@ -44,6 +46,7 @@ export interface LoadRequest extends AppContext, AppViewLoadOptions {
 
 interface ViewPlan {
   appId: string;
+  dataId: string;
   session: Session;
   bridges: Bridge[];
   reusable: AppViewEntry | undefined;
@@ -201,18 +204,24 @@ export class AppLoader {
 
   /** The existing view is reusable if it is in the right session and still answers. */
   async #planView(appId: string): Promise<ViewPlan> {
-    const partitionId = partitionIdOf(this.#manager.getManifest(appId));
-    const session = partitionId
-      ? createPersistentPartition(partitionId).session
-      : getDesktop().defaultSession;
+    const dataId = resolveDataId(appId);
+    const session = dataId === appId ? this.#sessionOf(appId) : openPreviewSession(dataId);
     const bridges = await Promise.all(appViewPorts.bridges.map((build) => build()));
     const entry = this.#manager.getViewEntry(appId);
     const isReusable = entry?.page.session === session && (await isResponding(entry));
-    return { appId, session, bridges, reusable: isReusable ? entry : undefined };
+    return { appId, dataId, session, bridges, reusable: isReusable ? entry : undefined };
+  }
+
+  #sessionOf(appId: string): Session {
+    const partitionId = partitionIdOf(this.#manager.getManifest(appId));
+    return partitionId
+      ? createPersistentPartition(partitionId).session
+      : getDesktop().defaultSession;
   }
 
   /** The reusable view, or a new one in the old one's place. */
-  #obtainView({ appId, session, bridges, reusable }: ViewPlan, signal: AbortSignal): AppViewEntry {
+  #obtainView(plan: ViewPlan, signal: AbortSignal): AppViewEntry {
+    const { appId, dataId, session, bridges, reusable } = plan;
     const manager = this.#manager;
     signal.throwIfAborted();
     if (manager.parentWindow.isDestroyed) throw new Error('LOAD_CANCELLED: the window was closed');
@@ -220,11 +229,8 @@ export class AppLoader {
 
     const kind = manager.surfaces.locationOf(appId)?.kind;
     manager.discardView(appId);
-    const entry = manager.createView(appId, session, [
-      paintHeartbeatBridge,
-      errorReporterBridge,
-      ...bridges,
-    ]);
+    const allBridges = [paintHeartbeatBridge, errorReporterBridge, ...bridges];
+    const entry = manager.createView(appId, session, allBridges, dataId);
     if (kind === 'main-slot') manager.surfaces.showView(appId);
     if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
     return entry;
@@ -251,6 +257,13 @@ export class AppLoader {
       throw failure;
     }
   }
+}
+
+/** In memory, so that a preview cannot reach the web storage of the app that it stands in for. */
+function openPreviewSession(dataId: string): Session {
+  const session = getDesktop().session(dataId);
+  serveAppContent(session);
+  return session;
 }
 
 function resolveLoadTarget(appId: string, manifest: AppManifest | undefined): string {

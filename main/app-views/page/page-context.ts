@@ -24,14 +24,14 @@ export function deliverContextOnLoad(manager: KivoAppViewManager, entry: AppView
 }
 
 async function deliverContext(manager: KivoAppViewManager, entry: AppViewEntry): Promise<void> {
-  const { appId, wcSafe } = entry;
-  const storage = await readAppStorage(appId).catch(() => ({}));
+  const { appId, dataId, wcSafe } = entry;
+  const storage = await readAppStorage(dataId).catch(() => ({}));
   if (!manager.isCurrent(entry)) return;
 
   const { manifest, locale, theme = null } = manager.contexts.get(appId);
   if (manifest) {
     const manifests = buildRuntimeContextManifest(appId, manifest);
-    wcSafe.send('kivo:init', { ...manifests, locale, theme, filesDir: appFilesDir(appId) });
+    wcSafe.send('kivo:init', { ...manifests, locale, theme, filesDir: appFilesDir(dataId) });
   }
   const run = (script: string) => void wcSafe.run(script, { asUser: true }).catch(() => {});
   run(buildApplyLocaleScript(locale));

@@ -1,0 +1,115 @@
+import { canonicalJson } from '../../contracts/canonical-json.ts';
+import type { AppInstalledNotice } from '../../contracts/ipc/app-files.ts';
+import type { Failure } from '../../contracts/ipc/index.ts';
+import type { MarketplaceInstallRequest } from '../../contracts/marketplace/records.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { lineageOf } from '../../contracts/package/lineage.ts';
+import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
+import { coexistingId } from '../../contracts/publish/install-decision.ts';
+import { isText } from '../../contracts/records.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { setActiveAppMode } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
+import { completeLineage } from '../app-index/lineage.ts';
+import { installService } from '../install/install-service.ts';
+import { pushToShell } from '../ipc/push.ts';
+import { trackEvent } from '../logs/analytics.ts';
+import { readDnaIdentity, storeLineage } from './app-lineage.ts';
+import { loadConfig } from './config.ts';
+import { isAppId, resolveAppDirForOutbound } from './outbound.ts';
+import { createReporter, type ProgressListener, reportDone, reportFailure } from './progress.ts';
+import { downloadRelease, withStagedPackage } from './release-package.ts';
+import { findMarketplaceSource, updateSubscription } from './subscriptions.ts';
+
+/** Never throws. The last progress record has the phase `done` or `error`. */
+export async function installRelease(
+  request: MarketplaceInstallRequest,
+  onProgress?: ProgressListener,
+): Promise<{ ok: true; app_id: string } | Failure> {
+  const report = createReporter(request?.release_id, onProgress);
+  try {
+    const { manifest_app_id, artifact_sha256 } = request ?? {};
+    if (!isAppId(manifest_app_id)) throw new Error('invalid app id');
+    if (!isText(artifact_sha256)) throw new Error('the release names no package');
+    const config = loadConfig();
+    const download = await downloadRelease(config, request, report);
+    if (!download.ok) {
+      console.warn(
+        `[marketplace:install] download failed app=${manifest_app_id} sha=${artifact_sha256} code=${download.errorCode}: ${download.error}`,
+      );
+      throw new Error(download.error);
+    }
+
+    const app_id = await withStagedPackage(download.buf, report, async (artifactPath) => {
+      const result = await installService.installArtifact({
+        operation: 'marketplace',
+        artifactPath,
+        checksum: `sha256:${artifact_sha256.toLowerCase()}`,
+        name: manifest_app_id,
+        targetAppId: await chooseTargetId(request, download.buf),
+        installMode: 'main',
+      });
+      if (!result.ok) throw new Error(result.error.message || 'install failed');
+      await finishInstall(result.app_id, request, config.base_url);
+      return result.app_id;
+    });
+    reportDone(report, '安装完成');
+    return { ok: true, app_id };
+  } catch (error) {
+    return reportFailure(report, messageOf(error));
+  }
+}
+
+/** The shell adds the app to its list, or refreshes it, without opening it. */
+export function notifyRendererAppInstalled(
+  appId: string,
+  op: AppInstalledNotice['op'],
+  modes?: Pick<AppInstalledNotice, 'installMode' | 'activeMode'>,
+): void {
+  pushToShell('cli-app-installed', { appId, op, action: 'none', ...modes });
+}
+
+/**
+ * Any publisher can choose any app id. The install keeps two apps apart by their lineage, but only
+ * if both have one; otherwise a stranger's release would replace an app and inherit its data.
+ */
+async function chooseTargetId(request: MarketplaceInstallRequest, bytes: Buffer): Promise<string> {
+  const { manifest_app_id, family_id, version } = request;
+  const id = normalizeV2IdToV1AppId(manifest_app_id);
+  const installed = resolveAppRuntimeDirPath(id, 'main');
+  if (!installed || findMarketplaceSource(id)?.family_id === family_id) return manifest_app_id;
+  const [incoming, present] = [(await peekManifestJson(bytes)) ?? {}, readAppV2Manifest(installed)];
+  const hasBothLineages = lineageOf(incoming).dna_id && lineageOf({ ...present }).dna_id;
+  const hasSameFiles =
+    present?.entries && canonicalJson(incoming.entries) === canonicalJson(present.entries);
+  return hasBothLineages || hasSameFiles
+    ? manifest_app_id
+    : coexistingId({ id, lineage: family_id, version });
+}
+
+/** The app is installed by now, so none of these steps may report a failure. */
+async function finishInstall(app_id: string, request: MarketplaceInstallRequest, baseUrl: string) {
+  const { family_id, variant_id, version } = request;
+  const attempt = async (what: string, step: () => unknown) => {
+    try {
+      await step();
+    } catch (error) {
+      console.warn(`[marketplace] post-install ${what} failed: ${messageOf(error)}`);
+    }
+  };
+  await attempt('DNA identity', () => withContainerLock(app_id, () => ensureLineage(app_id)));
+  await attempt('update subscription', () => updateSubscription({ ...request, app_id }, baseUrl));
+  trackEvent('app_install', { source: 'marketplace', app_id, family_id, variant_id, version });
+  trackEvent('marketplace_install', { family_id, variant_id, version });
+  clearIncomingPreview(app_id);
+  setActiveAppMode(app_id, 'main');
+  notifyRendererAppInstalled(app_id, 'install', { installMode: 'main', activeMode: 'main' });
+}
+
+async function ensureLineage(appId: string): Promise<void> {
+  const stored = readDnaIdentity(resolveAppDirForOutbound(appId));
+  if (!stored.dna_id || !stored.variant_id) await storeLineage(appId, completeLineage(stored));
+}

@@ -1,0 +1,99 @@
+// Packs an app for publishing, and remembers what each package was made from.
+import type { MarketplaceUpdateSource } from '../../contracts/install/update-state.ts';
+import type { PreparedPackage } from '../../contracts/ipc/marketplace.ts';
+import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import type { LineageMeta } from '../../contracts/package/lineage.ts';
+import { hexDigest } from '../../contracts/package/zip/digest.ts';
+import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { completeLineage, forkLineage, isLocalVariant } from '../app-index/lineage.ts';
+import { assertExportable, packAppDirStable } from '../package-transfer/export-package.ts';
+import { readDnaIdentity, storeLineage, storeVersion } from './app-lineage.ts';
+import { getFamily } from './catalog.ts';
+import { resolveAppDirForOutbound } from './outbound.ts';
+import { assertNoSecrets, isPrivateFile } from './private-files.ts';
+import { rememberPublishedContent } from './publish-records.ts';
+import { findAuthorship, NOT_OWN_APP } from './publishability.ts';
+import { findMarketplaceSource } from './subscriptions.ts';
+
+interface PackageOrigin {
+  appId: string;
+  localVersion: string;
+  version: string;
+  contentHash: string | undefined;
+}
+
+/** By the package's digest, until it is published. */
+const origins = new Map<string, PackageOrigin>();
+
+/** The app gets its lineage ids now, but the new version only when the release exists. */
+export async function preparePackage(
+  appId: string,
+  options?: { version?: string },
+): Promise<{ ok: true } & PreparedPackage> {
+  const lostLineage = await recoverLineage(appId);
+  // The lock keeps a merge or an install from changing the copy between hashing and packing.
+  return withContainerLock(appId, async () => {
+    const folder = resolveAppDirForOutbound(appId);
+    await assertExportable(folder);
+    await assertNoSecrets(folder);
+    const source = findMarketplaceSource(appId);
+    if (lostLineage) await storeLineage(appId, lostLineage);
+    const lineage = await settleLineage(appId, source);
+
+    const localVersion = readAppV2Manifest(folder)?.version ?? '';
+    const version = options?.version?.trim() || localVersion;
+    const contentHash = await hashComparableAppFiles(folder);
+    const bytes = await packAppDirStable(folder, { omit: isPrivateFile, manifest: { version } });
+    const sha256 = await hexDigest(bytes);
+    origins.set(sha256, { appId, localVersion, version, contentHash });
+
+    const { dna_id, variant_id, forked_from } = lineage;
+    const isFork = source && forked_from?.variant_id === source.variant_id;
+    return {
+      ok: true,
+      bytes,
+      sha256,
+      version,
+      dna_id,
+      dna_variant_id: variant_id,
+      ...(isFork && {
+        forked_from: {
+          family_id: source.family_id,
+          variant_id: source.variant_id,
+          release_id: source.release_id,
+        },
+      }),
+    };
+  });
+}
+
+/** Call when the service has confirmed the release with this package. */
+export async function markPublished(sha256: string): Promise<void> {
+  const origin = origins.get(sha256);
+  if (!origin) return;
+  origins.delete(sha256);
+  const { appId, localVersion, version, contentHash } = origin;
+  rememberPublishedContent(appId, { version, contentHash });
+  await withContainerLock(appId, () => storeVersion(appId, localVersion, version));
+}
+
+async function settleLineage(appId: string, source: MarketplaceUpdateSource | undefined) {
+  const authorship = await findAuthorship(appId);
+  if (authorship === 'foreign') throw new Error(NOT_OWN_APP);
+  const stored = completeLineage(readDnaIdentity(resolveAppDirForOutbound(appId)));
+  const lineage =
+    authorship === 'own' ? stored : forkLineage(stored, source?.variant_id ?? stored.variant_id);
+  await storeLineage(appId, lineage);
+  return lineage;
+}
+
+/** An agent that rewrites a manifest may drop its ids, and the app would start a second family. */
+async function recoverLineage(appId: string): Promise<LineageMeta | undefined> {
+  const { dna_id: storedId } = readDnaIdentity(resolveAppDirForOutbound(appId));
+  const source = findMarketplaceSource(appId);
+  if (storedId || !source) return undefined;
+  const { dna_id } = (await getFamily(source.family_id)).family;
+  const lineage = { dna_id, variant_id: source.variant_id };
+  return isLocalVariant(source.variant_id) ? lineage : forkLineage(lineage, source.variant_id);
+}

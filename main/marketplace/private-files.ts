@@ -1,0 +1,28 @@
+// What must not reach other users. Packing already leaves out hidden files and the app's logs.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
+
+/** The author's conversation and prompts. */
+const authoringFiles = ['session.json', 'devlog.json', 'dna.json'];
+const privateNames =
+  /\.((db|sqlite3?)(-wal|-shm|-journal)?|log|env|key|p12|pfx)$|(^|\/)(secrets?|credentials)\.json$/i;
+const secretPatterns = [
+  /-----BEGIN [A-Z ]*PRIVATE KEY-----(\s|\\n)+[\w+/]{40}/,
+  // The look-ahead lets placeholders such as "sk-xxxx…" through.
+  /\bsk-(?=[\w-]{0,200}\d)[\w-]{32,}/,
+  /\bgh[pousr]_[A-Za-z0-9]{36}\b/,
+];
+
+export const isPrivateFile = (path: string) =>
+  authoringFiles.includes(path) || privateNames.test(path);
+
+/** A key in the app's code cannot be left out without breaking the app, so its author must act. */
+export async function assertNoSecrets(folder: string): Promise<void> {
+  for (const path of listAppFiles(folder).filter((one) => !isPrivateFile(one))) {
+    const text = await readFile(join(folder, path), 'latin1');
+    if (secretPatterns.some((pattern) => pattern.test(text))) {
+      throw new Error(`${path} seems to contain a secret key. Remove it before you publish.`);
+    }
+  }
+}

@@ -1,0 +1,77 @@
+// Users publish their own apps, and those of others only after changing them.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { UpdateSource } from '../../contracts/install/update-state.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import type { LineageMeta } from '../../contracts/package/lineage.ts';
+import { hexDigest } from '../../contracts/package/zip/digest.ts';
+import { ownValue } from '../../contracts/records.ts';
+import { getAppContainerDir, resolveInside, sanitizeAppId } from '../app-home/app-paths.ts';
+import { isLocalVariant } from '../app-index/lineage.ts';
+import { readTextIfThere } from '../core/read-text.ts';
+import { readDnaIdentity } from './app-lineage.ts';
+import { hasManifest, resolveAppDirForOutbound } from './outbound.ts';
+import { marketplacePorts } from './ports.ts';
+import { getPublishRecords } from './publish-records.ts';
+
+/** `edited`: somebody else's app that the user has changed, and whose lineage does not say so yet. */
+export type Authorship = 'own' | 'edited' | 'foreign';
+
+export const NOT_OWN_APP = 'app was made by someone else; change it to publish a branch of it';
+const LEGACY_APP = 'app has no manifest.json (V1 legacy JSON app — V2 export not supported)';
+
+export async function canPublish(appId: string) {
+  try {
+    const isLegacy = !hasManifest(resolveAppDirForOutbound(appId));
+    if (isLegacy) return { ok: true, can_publish: false, reason: LEGACY_APP };
+    return (await findAuthorship(appId)) === 'foreign'
+      ? { ok: true, can_publish: false, reason: NOT_OWN_APP }
+      : { ok: true, can_publish: true };
+  } catch (error) {
+    return { ok: false, can_publish: false, reason: messageOf(error) };
+  }
+}
+
+export async function findAuthorship(appId: string): Promise<Authorship> {
+  const folder = resolveAppDirForOutbound(appId);
+  const source = marketplacePorts.subscriptions.read(sanitizeAppId(appId))?.update_source;
+  const wasPublished = ownValue(getPublishRecords(), appId) !== undefined;
+  if (canPublishLocalApp(readDnaIdentity(folder), source, wasPublished)) return 'own';
+  const isEdited =
+    (await hasLocalEditRevision(folder, getAppContainerDir(appId))) ||
+    (await differsFromItsPackage(folder));
+  return isEdited ? 'edited' : 'foreign';
+}
+
+function canPublishLocalApp(
+  { variant_id, forked_from }: LineageMeta,
+  source: UpdateSource | undefined,
+  wasPublished: boolean,
+): boolean {
+  const isLocal = variant_id !== undefined && isLocalVariant(variant_id);
+  if (!source) return !variant_id || isLocal || forked_from !== undefined;
+  // An install also gives a package without lineage a local variant, so that alone proves nothing.
+  if (isLocal && wasPublished) return true;
+  if (source.type !== 'marketplace') return isLocal && forked_from !== undefined;
+  const isOwnVariant = isLocal && variant_id === source.variant_id;
+  return isOwnVariant || forked_from?.variant_id === source.variant_id;
+}
+
+/** The CLI bridge counts its edits in `.cli-rev`. */
+export async function hasLocalEditRevision(...folders: string[]): Promise<boolean> {
+  for (const folder of new Set(folders.filter(Boolean))) {
+    const revision = Number(await readTextIfThere(join(folder, '.cli-rev')));
+    if (Number.isFinite(revision) && revision > 0) return true;
+  }
+  return false;
+}
+
+/** Edits in the main chat leave the manifest's file list as the package brought it. */
+async function differsFromItsPackage(folder: string): Promise<boolean> {
+  for (const { path, sha256 } of readAppV2Manifest(folder)?.entries ?? []) {
+    const bytes = await readFile(resolveInside(folder, path) ?? '').catch(() => undefined);
+    if (!bytes || (await hexDigest(bytes)) !== sha256) return true;
+  }
+  return false;
+}
