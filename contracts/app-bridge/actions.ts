@@ -18,6 +18,7 @@ import {
   listenActions,
   pageApiActions,
 } from './actions/devices.ts';
+import { feishuActions } from './actions/feishu.ts';
 import { appFileActions, externalFileActions, pickerActions } from './actions/files.ts';
 import { fetchActions, webSocketActions } from './actions/network.ts';
 import { officeActions, speechActions } from './actions/office.ts';
@@ -48,6 +49,7 @@ export const BRIDGE_ACTIONS = {
   ...agentInspectorActions,
   ...officeActions,
   ...speechActions,
+  ...feishuActions,
 };
 
 export type ActionName = keyof typeof BRIDGE_ACTIONS;

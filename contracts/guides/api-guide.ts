@@ -9,7 +9,7 @@ export function renderApiGuide(): string {
 
 Every call returns a promise. A refused or failed call does not throw: it resolves with \`{ __error, message }\`. The capability in brackets must stand in the manifest. \`?\` marks what may be left out.
 
-${listBridgeCalls().map(describeCall).join('\n')}
+${listBridgeCalls().filter(isLastAlias).map(describeCall).join('\n')}
 
 # Ready-made libraries
 
@@ -19,6 +19,11 @@ Name them in the manifest, as in \`"shared_libs": ["dayjs"]\`. Their globals are
 |---|---|---|---|
 ${Object.values(SHARED_LIBRARY_REGISTRY).map(describeLibrary).join('\n')}
 `;
+}
+
+/** Most members of a connector have a flat and a grouped name; the guide needs only one. */
+function isLastAlias({ member, definition }: BridgeCall, index: number, calls: BridgeCall[]) {
+  return !member.startsWith('connectors.') || calls[index + 1]?.definition !== definition;
 }
 
 function describeCall(call: BridgeCall): string {

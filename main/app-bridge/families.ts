@@ -9,6 +9,7 @@ import { databaseFamily } from './families/database.ts';
 import { clipboardFamily, systemFamily } from './families/desktop.ts';
 import { deviceFamily } from './families/devices.ts';
 import { externalFileFamily } from './families/external-files.ts';
+import { feishuFamily } from './families/feishu.ts';
 import { fetchFamily } from './families/fetch.ts';
 import { modelFamily } from './families/model.ts';
 import { notificationFamily } from './families/notifications.ts';
@@ -40,4 +41,5 @@ export const ACTION_FAMILIES: readonly ActionFamily[] = [
   agentInspectorFamily,
   officeFamily,
   speechFamily,
+  feishuFamily,
 ];

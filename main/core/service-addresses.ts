@@ -4,9 +4,11 @@ import { isLoopbackHost } from '../../contracts/official-host.ts';
 export const getFeedbackServiceUrl = () =>
   (process.env.KIVOSTRELL_FEEDBACK_API ?? '').replace(/\/+$/, '');
 
-/** Login tokens go to this origin, so plain HTTP is accepted only on loopback. */
-export function getOfficialOrigin(): string {
-  const url = URL.parse(process.env.KIVOSTRELL_OFFICIAL_API ?? '');
+export const getOfficialOrigin = () => toSecureOrigin(process.env.KIVOSTRELL_OFFICIAL_API ?? '');
+
+/** For a service that receives credentials: plain HTTP is accepted only on loopback. */
+export function toSecureOrigin(address: string): string {
+  const url = URL.parse(address);
   if (!url) return '';
   const isLocal = url.protocol === 'http:' && isLoopbackHost(url.hostname);
   return url.protocol === 'https:' || isLocal ? url.origin : '';

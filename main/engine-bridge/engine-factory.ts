@@ -1,6 +1,5 @@
 // Assembles the engine from its model route, folders, prompts and host providers.
 import type { EngineOptions, KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
-import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { getFlags } from '../core/flags.ts';
 import { getFileBroker } from '../file-broker/services.ts';
@@ -12,7 +11,6 @@ import {
   getKivoAgentSessionDir,
   getKivoAgentWorkspaceDir,
   getMemoryDbPath,
-  getRunDir,
 } from './engine-folders.ts';
 import { ensurePushStore, getKivoAgentModule } from './engine-module.ts';
 import { withMainChatFiles } from './main-chat-files.ts';
@@ -52,7 +50,7 @@ export async function createEngine(
     onPushWaiting: (appId) => engineBridgePorts.onPushWaiting(appId),
   };
   if (getFlags().FILE_BROKER) {
-    options.fileBroker = withMainChatFiles(getFileBroker(), getRunDir(MAIN_CHAT_APP_ID));
+    options.fileBroker = withMainChatFiles(getFileBroker());
   }
   for (const createProviders of engineBridgePorts.providers)
     Object.assign(options, await createProviders());

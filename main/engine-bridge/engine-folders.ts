@@ -30,11 +30,16 @@ export function getMemoryDbPath(): string {
 }
 
 /**
- * A run's working directory: the app copy that the file broker writes. The main chat gets its own
- * folder, since a container would make it look like an app.
+ * The folder of the main chat or of an IM bot's chats; undefined for an app. Chats get their own
+ * folders, since a container would make them look like apps.
  */
+export function findChatDir(appId: string): string | undefined {
+  if (appId === MAIN_CHAT_APP_ID) return join(getKivoAgentWorkspaceDir(), MAIN_CHAT_APP_ID);
+  const platform = /^desktop:(feishu|wechat)$/.exec(appId)?.[1];
+  return platform && join(getUserDataDir(), `${platform}-bridge`, 'apps', 'default');
+}
+
+/** A run's working directory: a chat's folder, or the app copy that the file broker writes. */
 export function getRunDir(appId: string): string {
-  return appId === MAIN_CHAT_APP_ID
-    ? join(getKivoAgentWorkspaceDir(), MAIN_CHAT_APP_ID)
-    : resolveAppDir(appId);
+  return findChatDir(appId) ?? resolveAppDir(appId);
 }

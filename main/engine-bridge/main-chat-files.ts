@@ -1,22 +1,22 @@
-// The main chat is not an app, but its agent writes files for the user. They go to a separate
-// folder, where they cannot be mistaken for an app.
+// The main chat and the IM chats are not apps, but their agent writes files for the user. They go
+// to separate folders, where they cannot be mistaken for an app.
 
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FileBroker } from '@kivostrell/kivoagent';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
-import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { resolveInside } from '../app-home/app-paths.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
+import { findChatDir } from './engine-folders.ts';
 import { runOpContext } from './runs/run-scope.ts';
 
-/** Routes the main chat's files to its folder and all others to the apps' file broker. */
-export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker {
-  const locate = (relativePath: string) => {
+/** Routes a chat's files to its folder and all others to the apps' file broker. */
+export function withMainChatFiles(apps: FileBroker): FileBroker {
+  const locate = (folder: string, relativePath: string) => {
     const path = resolveInside(folder, relativePath);
     if (path && path !== folder && isReallyWithin(folder, path)) return path;
-    throw new FileBrokerError('path_denied', `"${relativePath}" is no file of the main chat`);
+    throw new FileBrokerError('path_denied', `"${relativePath}" is no file of this chat`);
   };
   /** A main chat run acquires an app on its first change to it. */
   const take = async (appId: string) => {
@@ -24,23 +24,25 @@ export function withMainChatFiles(apps: FileBroker, folder: string): FileBroker 
     if (mayChange === false) throw new FileBrokerError('io_error', 'The run was stopped.');
   };
   return {
-    getAppRev: async (appId) => (appId === MAIN_CHAT_APP_ID ? 0 : apps.getAppRev(appId)),
+    getAppRev: async (appId) => (findChatDir(appId) ? 0 : apps.getAppRev(appId)),
     async writeAppFile(change) {
-      if (change.appId !== MAIN_CHAT_APP_ID) {
+      const folder = findChatDir(change.appId);
+      if (!folder) {
         await take(change.appId);
         return apps.writeAppFile(change);
       }
-      const path = locate(change.relativePath);
+      const path = locate(folder, change.relativePath);
       await mkdir(dirname(path), { recursive: true });
       await atomicWrite(path, change.content);
       return { newAppRev: 0, bytesWritten: Buffer.byteLength(change.content) };
     },
     async deleteAppFile(change) {
-      if (change.appId !== MAIN_CHAT_APP_ID) {
+      const folder = findChatDir(change.appId);
+      if (!folder) {
         await take(change.appId);
         return apps.deleteAppFile(change);
       }
-      await rm(locate(change.relativePath));
+      await rm(locate(folder, change.relativePath));
       return { newAppRev: 0 };
     },
   };

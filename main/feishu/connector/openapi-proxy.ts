@@ -1,0 +1,89 @@
+// Lets an app read team data with the bot's token. Nothing that passes here may change data.
+import type { FeishuInput } from '../../../contracts/app-bridge/actions/feishu.ts';
+import { isOneOf } from '../../../contracts/records.ts';
+import { getActiveFeishuCredential } from '../current-bot.ts';
+import { makeLarkClient } from '../lark/client.ts';
+import { failure, failureOf, NO_CREDENTIAL_TEXT } from './replies.ts';
+
+const ROOT = '/open-apis/';
+const FEISHU_OPENAPI_ALLOWED_METHODS = ['GET', 'POST'] as const;
+
+/** Below `ROOT`. Each ends in a slash, so only whole segments match. */
+const FEISHU_OPENAPI_ALLOWED_PREFIXES = [
+  'okr/v1/',
+  'task/v2/',
+  'calendar/v4/',
+  'contact/v3/users/',
+  'contact/v3/departments/',
+  'docx/v1/documents/',
+  'wiki/v2/spaces/',
+  'drive/v1/files/',
+  'drive/v1/metas/',
+  'bitable/v1/apps/',
+];
+
+/** The queries that the platform takes as POST. Its other POST endpoints write. */
+const POST_QUERIES = [
+  /^contact\/v3\/users\/batch_get_id$/,
+  /^calendar\/v4\/(freebusy\/(list|batch)|calendars\/(search|primary|[^/]+\/events\/search))$/,
+  /^drive\/v1\/metas\/batch_query$/,
+  /^bitable\/v1\/apps\/[^/]+\/tables\/[^/]+\/records\/(search|batch_get)$/,
+];
+
+const refusal = (code: string, error: string) => ({ ...failure(error), code });
+
+export async function feishuConnectorOpenapiRequest(input: FeishuInput<'openapiRequest'>) {
+  const credential = getActiveFeishuCredential();
+  if (!credential) return refusal('NOT_BOUND', NO_CREDENTIAL_TEXT);
+  const method = (input.method || 'GET').toUpperCase();
+  if (!isOneOf(FEISHU_OPENAPI_ALLOWED_METHODS, method)) {
+    const allowed = FEISHU_OPENAPI_ALLOWED_METHODS.join('/');
+    const error = `openapiRequest 仅允许 ${allowed}（只读/查询）；不支持 ${method}。`;
+    return refusal('METHOD_NOT_ALLOWED', error);
+  }
+  const path = (input.path ?? '').replace(/^\/?/, '/');
+  const problem = findPathProblem(method, path);
+  if (problem) return problem;
+  try {
+    const data = await makeLarkClient(credential).request({
+      method,
+      url: buildOpenapiUrl(path, input.query ?? {}),
+      data: method === 'GET' ? undefined : input.body,
+    });
+    return { ok: true as const, activeCredentialSource: credential.source, feishuCode: 0, data };
+  } catch (error) {
+    return { ...failureOf('openapiRequest')(error), code: 'REQUEST_FAILED' };
+  }
+}
+
+function findPathProblem(method: 'GET' | 'POST', path: string) {
+  if (!path.startsWith(ROOT)) {
+    return refusal('INVALID_PATH', 'openapiRequest 需要一个 /open-apis 路径。');
+  }
+  // URL parsing resolves "%2e%2e" and drops tabs, and a server may decode "%2f".
+  const isRewritten = new URL(path, 'https://host').pathname !== path;
+  if (isRewritten || /\.\.|%(2e|2f|5c|25)/i.test(path)) {
+    return refusal('INVALID_PATH', 'path 不能包含 ".." 或查询串；请用 query 传查询参数。');
+  }
+  const endpoint = path.slice(ROOT.length);
+  if (!FEISHU_OPENAPI_ALLOWED_PREFIXES.some((prefix) => `${endpoint}/`.startsWith(prefix))) {
+    const error = `path 不在允许的团队数据范围内：${path}`;
+    return { ...refusal('PATH_NOT_ALLOWED', error), action: 'configure_data_range' };
+  }
+  if (method === 'POST' && !POST_QUERIES.some((query) => query.test(endpoint))) {
+    return refusal('METHOD_NOT_ALLOWED', `openapiRequest 的 POST 仅用于查询接口；不支持 ${path}。`);
+  }
+  return undefined;
+}
+
+/** A list repeats its key without brackets, unlike the SDK's own serializer. */
+function buildOpenapiUrl(path: string, query: Record<string, unknown>): string {
+  const pairs = Object.entries(query).flatMap(([key, values]) =>
+    [values]
+      .flat()
+      .filter((value) => value !== undefined && value !== null)
+      .map((value) => (typeof value === 'object' ? JSON.stringify(value) : String(value)))
+      .map((value) => `${encodeURIComponent(key)}=${encodeURIComponent(value)}`),
+  );
+  return pairs.length > 0 ? `${path}?${pairs.join('&')}` : path;
+}

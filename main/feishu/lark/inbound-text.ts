@@ -1,0 +1,166 @@
+// Turns a message of any type into text for the agent.
+import { escapeHtml } from '../../../contracts/escape-html.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { isRecord, isText } from '../../../contracts/records.ts';
+import { type Attachment, saveAttachment } from './attachments.ts';
+import { type LarkRestClient, segment } from './client.ts';
+
+export interface RawMessage {
+  message_id: string;
+  message_type?: string;
+  content?: string;
+  mentions?: { key?: string; name?: string }[];
+}
+
+interface ForwardedMessage {
+  message_id: string;
+  msg_type?: string;
+  body?: { content?: string };
+  sender?: { id?: string };
+  mentions?: RawMessage['mentions'];
+}
+
+type Content = Record<string, unknown>;
+/** Resolves to the hint that follows an attachment's tag. */
+type Attach = (attachment: Omit<Attachment, 'messageId'>) => Promise<string>;
+
+const MAX_FORWARD_PAGES = 20;
+
+export async function extractInboundText(
+  client: LarkRestClient,
+  message: RawMessage,
+): Promise<string> {
+  const messageId = message.message_id;
+  if (message.message_type === 'merge_forward') return readForward(client, messageId);
+  return convert(message, async (attachment) => {
+    const name = attachment.name ? `original_name: ${JSON.stringify(attachment.name)}, ` : '';
+    try {
+      const path = await saveAttachment(client, { ...attachment, messageId });
+      return `\n[Attached ${attachment.type}: ${name}path: ${JSON.stringify(path)}]`;
+    } catch (error) {
+      return `\n[The ${attachment.type} could not be downloaded: ${name}${messageOf(error)}]`;
+    }
+  });
+}
+
+async function convert(message: RawMessage, attach: Attach): Promise<string> {
+  const { message_type: type = 'unknown', mentions } = message;
+  const content = parseContent(message.content);
+  const withNames = (text: string) =>
+    text.replace(/@_(?:user_\d+|all)/g, (key) => {
+      const name = mentions?.find((mention) => mention.key === key)?.name;
+      return name ? `@${name}` : key;
+    });
+
+  switch (type) {
+    case 'text':
+      return withNames(textOf(content.text));
+    case 'post':
+      return withNames(await convertPost(content, attach));
+    case 'image':
+      return convertImage(content, attach);
+    case 'file':
+    case 'audio':
+    case 'media': {
+      const [key, name] = [textOf(content.file_key), textOf(content.file_name)];
+      const label = tag(type === 'media' ? 'video' : type, { key, name });
+      return label + (await attach({ type: 'file', key, name }));
+    }
+    case 'location': {
+      const coords = `lat:${textOf(content.latitude)},lng:${textOf(content.longitude)}`;
+      return tag('location', { name: textOf(content.name), coords });
+    }
+    case 'share_chat':
+      return tag('shared_chat', { id: textOf(content.chat_id) });
+    case 'share_user':
+      return tag('shared_user', { id: textOf(content.user_id) });
+    default:
+      return [tag('message', { type }), ...collectLabels(content)].join('\n');
+  }
+}
+
+async function convertImage(content: Content, attach: Attach): Promise<string> {
+  const key = textOf(content.image_key);
+  return tag('image', { key }) + (await attach({ type: 'image', key }));
+}
+
+/** Rich text: a title and paragraphs of elements, sometimes under a locale's key. */
+async function convertPost(content: Content, attach: Attach): Promise<string> {
+  const post = content.content ? content : (Object.values(content).find(isRecord) ?? {});
+  const convertElement = async (element: Content) => {
+    const text = textOf(element.text);
+    if (element.tag === 'img') return `${await convertImage(element, attach)}\n`;
+    if (element.tag === 'a') return `[${text}](${textOf(element.href)})`;
+    if (element.tag === 'at') return `@${textOf(element.user_name || element.user_id)}`;
+    return element.tag === 'code_block' ? `\`\`\`\n${text}\n\`\`\`` : text;
+  };
+  const paragraphs = await Promise.all(
+    listOf(post.content).map(async (elements) =>
+      (await Promise.all(listOf(elements).filter(isRecord).map(convertElement))).join(''),
+    ),
+  );
+  return [textOf(post.title), ...paragraphs].join('\n').trim();
+}
+
+async function readForward(client: LarkRestClient, messageId: string): Promise<string> {
+  const lines: string[] = [];
+  let pageToken: string | undefined;
+  try {
+    for (let page = 0; page === 0 || (pageToken && page < MAX_FORWARD_PAGES); page++) {
+      const reply = await client.request<{
+        items: ForwardedMessage[];
+        has_more: boolean;
+        page_token: string;
+      }>({
+        method: 'GET',
+        url: `/open-apis/im/v1/messages/${segment(messageId)}`,
+        params: {
+          user_id_type: 'open_id',
+          card_msg_content_type: 'raw_card_content',
+          page_size: 50,
+          page_token: pageToken,
+        },
+      });
+      for (const { message_id, msg_type, body, sender, mentions } of reply.items ?? []) {
+        // The list includes the forward itself, and the contents of nested ones.
+        if (msg_type === 'merge_forward') continue;
+        const item = { message_id, message_type: msg_type, content: body?.content, mentions };
+        // The platform doesn't serve the files of forwarded messages.
+        lines.push(`${sender?.id ?? ''}: ${await convert(item, async () => '')}`);
+      }
+      pageToken = reply.has_more ? reply.page_token : undefined;
+    }
+  } catch (error) {
+    lines.push(`[The forwarded messages could not be read: ${messageOf(error)}]`);
+  }
+  return ['<forwarded_messages>', ...lines, '</forwarded_messages>'].join('\n');
+}
+
+/** The readable texts of a card, a task, a poll and the like. */
+function collectLabels(value: unknown, key = ''): string[] {
+  const isLabel = ['title', 'text', 'content', 'summary', 'topic', 'options'].includes(key);
+  if (isText(value)) return isLabel ? [value] : [];
+  if (Array.isArray(value)) return value.flatMap((item) => collectLabels(item, key));
+  if (!isRecord(value)) return [];
+  return Object.entries(value).flatMap(([name, item]) =>
+    collectLabels(name === 'json_card' ? parseContent(textOf(item)) : item, name),
+  );
+}
+
+function tag(name: string, attributes: Record<string, string>): string {
+  const pairs = Object.entries(attributes).filter(([, value]) => value);
+  return `<${name}${pairs.map(([key, value]) => ` ${key}="${escapeHtml(value)}"`).join('')}/>`;
+}
+
+function parseContent(json = ''): Content {
+  try {
+    const content: unknown = JSON.parse(json);
+    return isRecord(content) ? content : {};
+  } catch {
+    return {};
+  }
+}
+
+const textOf = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -1,0 +1,153 @@
+// Carries one reply into a chat: a post that is edited in place, followed by the answer's files.
+import { randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { basename } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { LarkClient, LarkSendFn } from '@kivostrell/feishu-bridge';
+import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
+import { messageOf } from '../../../contracts/message-of.ts';
+import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../../im/outbound-files.ts';
+import type { FeishuCredentials } from '../config.ts';
+import { makeLarkClient, segment } from './client.ts';
+import {
+  buildMarkdownContent,
+  createMessage,
+  isImagePath,
+  type NewMessage,
+  uploadFile,
+  uploadImage,
+} from './messages.ts';
+import { mapFeishuErrorToSendError, type RateLimitBackoff } from './send-errors.ts';
+import { splitIntoPosts } from './split-post.ts';
+
+type SendInput = Parameters<LarkSendFn>[0];
+
+const MAX_FINAL_ATTEMPTS = 3;
+
+export function createLarkSender(
+  credentials: FeishuCredentials,
+  backoff?: RateLimitBackoff,
+): { send: LarkSendFn } {
+  const client = makeLarkClient(credentials);
+  const slots = new Map<string, { reply: Reply; queue: Promise<void> }>();
+  return {
+    send(input) {
+      const { chatId = '', rootId, threadId } = input.ctx;
+      const key = input.messageId ?? `${chatId}::${rootId ?? threadId ?? ''}`;
+      const previous = slots.get(key);
+      const reply = previous?.reply ?? new Reply(client, { chatId, rootId }, backoff);
+      const queue = Promise.resolve(previous?.queue)
+        .then(() => reply.apply(input))
+        .catch((error) => console.error('[lark-sender] send failed:', messageOf(error)));
+      if (input.final) slots.delete(key);
+      else slots.set(key, { reply, queue });
+      return queue;
+    },
+  };
+}
+
+class Reply {
+  readonly #client: LarkClient;
+  readonly #ctx: SendInput['ctx'];
+  readonly #backoff: RateLimitBackoff | undefined;
+  #remoteMessageId: string | undefined;
+  /** The text of sends without a phase, which shows only with the final one. */
+  #buffered = '';
+
+  constructor(client: LarkClient, ctx: SendInput['ctx'], backoff: RateLimitBackoff | undefined) {
+    this.#client = client;
+    this.#ctx = ctx;
+    this.#backoff = backoff;
+  }
+
+  async apply({ text = '', final, phase }: SendInput): Promise<void> {
+    if (!final && (phase === 'placeholder' || phase === 'edit')) return this.#showProgress(text);
+    if (!final) this.#buffered += text;
+    else if (phase === 'cancel') await this.#showFinal(text || '已取消');
+    else await this.#finish(phase ? text : this.#buffered + text);
+  }
+
+  async #showProgress(text: string): Promise<void> {
+    const [beginning = '处理中…'] = splitIntoPosts(text);
+    if (this.#remoteMessageId) return this.#edit(this.#remoteMessageId, beginning);
+    this.#remoteMessageId = await this.#post('post', buildMarkdownContent(beginning));
+  }
+
+  async #finish(answer: string): Promise<void> {
+    const { text, files } = parseKivoAgentOutbound(answer);
+    if (!text && files.length === 0) return this.#recall();
+    await this.#showFinal(text || '（见附件）');
+    for (const file of files) {
+      await this.#sendFile(file).catch((error) => this.#reportFileFailure(file, messageOf(error)));
+    }
+  }
+
+  /** A text that cannot be edited in is posted anew, so the chat never keeps half an answer. */
+  async #showFinal(text: string): Promise<void> {
+    const posts = splitIntoPosts(text);
+    if (this.#remoteMessageId && posts.length === 1) {
+      try {
+        return await this.#edit(this.#remoteMessageId, text);
+      } catch (error) {
+        console.warn('[lark-sender] final edit refused, posting anew:', messageOf(error));
+      }
+    }
+    for (const post of posts) await this.#postWithRetries('post', buildMarkdownContent(post));
+    await this.#recall();
+  }
+
+  async #sendFile({ filePath, fileName }: ParsedOutboundFile): Promise<void> {
+    if (!statSync(filePath, { throwIfNoEntry: false })?.isFile()) {
+      throw new Error(`file not found: ${filePath}`);
+    }
+    const type = isImagePath(filePath) ? 'image' : 'file';
+    const { mediaId } = await (type === 'image'
+      ? uploadImage(this.#client, filePath)
+      : uploadFile(this.#client, filePath, sanitizeFileName(fileName || basename(filePath))));
+    await this.#postWithRetries(type, JSON.stringify({ [`${type}_key`]: mediaId }));
+  }
+
+  async #reportFileFailure({ filePath, fileName }: ParsedOutboundFile, reason: string) {
+    console.error('[lark-sender] media send failed:', reason);
+    const text = `[文件发送失败: ${fileName || basename(filePath)}]\n${filePath}\n${reason}`;
+    await this.#post('text', JSON.stringify({ text }));
+  }
+
+  /** Nothing follows that could make up for a lost part of the final answer. */
+  async #postWithRetries(type: NewMessage['type'], content: string): Promise<void> {
+    const uuid = randomUUID();
+    for (let attempt = 1; ; attempt++) {
+      try {
+        await this.#post(type, content, uuid);
+        return;
+      } catch (error) {
+        const { retriable, retryAfterMs } = mapFeishuErrorToSendError(error, {
+          backoff: this.#backoff,
+        });
+        if (!retriable || attempt === MAX_FINAL_ATTEMPTS) throw error;
+        await sleep(retryAfterMs);
+      }
+    }
+  }
+
+  async #post(type: NewMessage['type'], content: string, uuid?: string): Promise<string> {
+    const { chatId, rootId } = this.#ctx;
+    const message = { receiveId: chatId, threadId: rootId, type, content, uuid };
+    return (await createMessage(this.#client, message)).messageId;
+  }
+
+  async #edit(messageId: string, text: string): Promise<void> {
+    const data = { msg_type: 'post', content: buildMarkdownContent(text) };
+    await this.#client.request({ method: 'PUT', url: urlOf(messageId), data });
+  }
+
+  async #recall(): Promise<void> {
+    if (!this.#remoteMessageId) return;
+    // The platform refuses this once its recall window has passed.
+    await this.#client
+      .request({ method: 'DELETE', url: urlOf(this.#remoteMessageId) })
+      .catch(() => {});
+  }
+}
+
+const urlOf = (messageId: string) => `/open-apis/im/v1/messages/${segment(messageId)}`;

@@ -1,0 +1,36 @@
+// The connection on which a bot's messages arrive. It never reconnects by itself.
+import type { FeishuMention } from '../../../contracts/ipc/feishu.ts';
+
+export interface FeishuMessageCtx {
+  accountId: string;
+  chatId: string;
+  threadId?: string;
+  rootId?: string;
+  senderOpenId?: string;
+  senderName?: string;
+  chatType?: 'group' | 'p2p';
+  mentions?: FeishuMention[];
+}
+
+export interface FeishuInboundMessage {
+  feishuMessageId: string;
+  userText: string;
+  ctx: FeishuMessageCtx;
+}
+
+export interface FeishuWSEvents {
+  message: [message: FeishuInboundMessage];
+  /** The stream is lost. */
+  disconnect: [];
+  error: [error: Error];
+}
+
+export interface FeishuWSClient {
+  /** Resolves when the stream is ready. */
+  connect(signal: AbortSignal): Promise<void>;
+  disconnect(): void;
+  on<E extends keyof FeishuWSEvents>(event: E, handler: (...args: FeishuWSEvents[E]) => void): void;
+}
+
+/** The platform has rejected the app or its secret, so retrying will not help. */
+export class CredentialsRefusedError extends Error {}

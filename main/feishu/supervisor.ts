@@ -1,0 +1,255 @@
+// Keeps one bot connected to the agent: connects, reconnects after a loss, and follows system sleep.
+import {
+  createCardChannelFromSend,
+  createFeishuBridge,
+  type FeishuBridge,
+  getCachedAppOwner,
+} from '@kivostrell/feishu-bridge';
+import type {
+  FeishuMessageEvent,
+  FeishuRuntimeConfig,
+  FeishuStartResult,
+  FeishuStatus,
+} from '../../contracts/ipc/feishu.ts';
+import type { Failure } from '../../contracts/ipc/index.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import type { ImBridgeContext } from '../im/bridge-context.ts';
+import {
+  getOwnerCacheFile,
+  readFeishuConfig,
+  readSavedRuntime,
+  setFeishuConfigEnabled,
+  writeFeishuConfig,
+} from './config.ts';
+import { Inbox } from './inbox.ts';
+import { makeLarkClient } from './lark/client.ts';
+import { createLarkSender } from './lark/sender.ts';
+import { createLarkWSClient } from './lark/ws-adapter.ts';
+import {
+  CredentialsRefusedError,
+  type FeishuInboundMessage,
+  type FeishuWSClient,
+} from './lark/ws-client.ts';
+import { instructionsOf, readTeamConfig } from './team-config.ts';
+
+export interface SupervisorOptions {
+  /** Throws while the agent engine is not running. */
+  getBridgeContext(): ImBridgeContext;
+  onStatus(status: FeishuStatus): void;
+  onEvent(event: FeishuMessageEvent): void;
+  /** A start has stored these credentials, or a stop has dropped them. */
+  onRuntimeChanged(runtime: FeishuRuntimeConfig | undefined): void;
+  firstReconnectDelayMs?: number;
+}
+
+/** What one connect attempt has built. */
+interface Link {
+  attempt: AbortController;
+  client?: FeishuWSClient;
+  bridge?: FeishuBridge;
+}
+
+const MAX_RECONNECT_DELAY_MS = 60_000;
+/** Network failures are retried forever: a laptop may be offline for days. */
+const MAX_REFUSALS = 3;
+
+export class FeishuSupervisor {
+  readonly inbox: Inbox;
+  readonly #options: SupervisorOptions;
+  #status: FeishuStatus = { state: 'idle' };
+  #session: { runtime: FeishuRuntimeConfig; context: ImBridgeContext } | undefined;
+  #link: Link | undefined;
+  #attempt = 0;
+  #refusals = 0;
+  #reconnectTimer: NodeJS.Timeout | undefined;
+  /** Settles when every earlier link is closed. */
+  #closing = Promise.resolve();
+  /** Cancels the answers that a stop is still waiting for. */
+  #drain = new AbortController();
+  /** Messages whose connection was lost while their files were downloading. */
+  #held: FeishuInboundMessage[] = [];
+
+  constructor(options: SupervisorOptions) {
+    this.#options = options;
+    this.inbox = new Inbox(options.onEvent);
+  }
+
+  get status(): FeishuStatus {
+    return this.#status;
+  }
+
+  /** Set from a start until the stop, whatever the state of the connection. */
+  get runtime(): FeishuRuntimeConfig | undefined {
+    return this.#session?.runtime;
+  }
+
+  /** Resolves after the first connect attempt. */
+  async start(runtime: FeishuRuntimeConfig): Promise<FeishuStartResult> {
+    const context = this.#options.getBridgeContext();
+    writeFeishuConfig({ ...runtime, enabled: true });
+    const isRunning = this.#isRunning(runtime);
+    if (!isSameBot(this.runtime, runtime)) this.#forgetMessages();
+    this.#session = { runtime, context };
+    this.#options.onRuntimeChanged(runtime);
+    if (isRunning) return { ok: true, state: this.#status.state, skipped: 'already-running' };
+    if (this.#status.state !== 'suspended') await this.#connectAfresh();
+    return { ok: true, state: this.#status.state };
+  }
+
+  /** Starts the saved bot if it is enabled, in place of any other. */
+  async autoStart(): Promise<FeishuStartResult | Failure> {
+    const { state } = this.#status;
+    if (!readFeishuConfig()?.enabled) return { ok: true, state, skipped: 'disabled' };
+    const runtime = readSavedRuntime();
+    if (!runtime) return { ok: false, error: 'feishu app secret missing' };
+    if (this.#isRunning(runtime)) return { ok: true, state, skipped: 'already-running' };
+    return this.start(runtime);
+  }
+
+  /** Lets running answers finish. Unless `persistDisabled` is false, the bot stays off for good. */
+  async stop({ persistDisabled = true } = {}): Promise<void> {
+    this.#setStatus({ state: 'stopped' });
+    const closed = this.#teardown({ cancelsRuns: false });
+    this.#session = undefined;
+    this.#forgetMessages();
+    this.#options.onRuntimeChanged(undefined);
+    if (persistDisabled) setFeishuConfigEnabled(false);
+    await closed;
+  }
+
+  suspend(): void {
+    if (this.#status.state === 'idle' || this.#status.state === 'stopped') return;
+    this.#setStatus({ state: 'suspended', attempt: this.#attempt });
+    void this.#teardown({ cancelsRuns: true });
+  }
+
+  async resume(): Promise<void> {
+    if (this.#status.state === 'suspended') await this.#connectAfresh();
+  }
+
+  #isRunning(runtime: FeishuRuntimeConfig): boolean {
+    const isActive = !['idle', 'stopped', 'error'].includes(this.#status.state);
+    return isActive && isSameBot(this.runtime, runtime);
+  }
+
+  #forgetMessages(): void {
+    this.inbox.clear();
+    this.#held = [];
+  }
+
+  #connectAfresh(): Promise<void> {
+    this.#attempt = 0;
+    this.#refusals = 0;
+    return this.#connect();
+  }
+
+  async #connect(): Promise<void> {
+    if (!this.#session) return;
+    const { runtime, context } = this.#session;
+    const closed = this.#teardown({ cancelsRuns: true });
+    const link: Link = { attempt: new AbortController() };
+    const { signal } = link.attempt;
+    this.#link = link;
+    this.#setStatus({ state: 'connecting', attempt: this.#attempt });
+    try {
+      await closed;
+      signal.throwIfAborted();
+      link.client = createLarkWSClient(runtime);
+      link.client.on('message', (message) => this.#route(runtime, message));
+      link.client.on('disconnect', () => signal.aborted || this.#scheduleReconnect());
+      link.client.on('error', (error) => console.warn('[feishu-bridge] WS error:', error.message));
+      await link.client.connect(signal);
+      signal.throwIfAborted();
+    } catch (error) {
+      if (!signal.aborted) this.#onConnectFailed(error);
+      return;
+    }
+
+    const resolveOwner = () => this.#resolveOwner(runtime, signal);
+    link.bridge = createFeishuBridge({
+      ...context,
+      cardChannel: createCardChannelFromSend(createLarkSender(runtime).send),
+      resolveOwner,
+      getInstructions: () => instructionsOf(readTeamConfig()),
+    });
+    link.bridge.start();
+    this.#attempt = 0;
+    this.#refusals = 0;
+    this.#setStatus({ state: 'connected' });
+    // Tell the user now, not at the first message, if nobody will be answered.
+    void resolveOwner();
+    for (const message of this.#held.splice(0)) this.#route(runtime, message);
+  }
+
+  #onConnectFailed(error: unknown): void {
+    console.warn('[feishu-bridge] connect failed:', messageOf(error));
+    if (error instanceof CredentialsRefusedError && ++this.#refusals >= MAX_REFUSALS) {
+      void this.#teardown({ cancelsRuns: true });
+      this.#setStatus({ state: 'error', error: error.message });
+    } else {
+      this.#scheduleReconnect();
+    }
+  }
+
+  #scheduleReconnect(): void {
+    void this.#teardown({ cancelsRuns: true });
+    const { firstReconnectDelayMs = 1000 } = this.#options;
+    const delayMs = Math.min(firstReconnectDelayMs * 2 ** this.#attempt, MAX_RECONNECT_DELAY_MS);
+    this.#reconnectTimer = setTimeout(() => void this.#connect(), delayMs);
+    this.#setStatus({ state: 'reconnecting', attempt: ++this.#attempt });
+  }
+
+  /** Ends the current attempt and any pending reconnect at once, then closes the link. */
+  #teardown({ cancelsRuns }: { cancelsRuns: boolean }): Promise<void> {
+    clearTimeout(this.#reconnectTimer);
+    const link = this.#link;
+    this.#link = undefined;
+    link?.attempt.abort();
+    const { signal } = this.#drain;
+    if (cancelsRuns) {
+      this.#drain.abort();
+      this.#drain = new AbortController();
+    }
+    // The platform resends what arrives while no socket is open, but not what we have confirmed.
+    // Answers go out over HTTP, so the socket closes before they have drained.
+    link?.client?.disconnect();
+    this.#closing = Promise.allSettled([this.#closing, link?.bridge?.stop(signal)]).then(() => {});
+    return this.#closing;
+  }
+
+  #route(receivedBy: FeishuRuntimeConfig, message: FeishuInboundMessage): void {
+    if (!isSameBot(this.runtime, receivedBy)) return;
+    const bridge = this.#link?.bridge;
+    if (!bridge) {
+      this.#held.push(message);
+      return;
+    }
+    const userText = this.inbox.receive(message);
+    if (userText === undefined) return;
+    bridge
+      .dispatch({ ...message, userText })
+      .completion.catch((error) =>
+        console.error('[feishu-bridge] dispatch failed:', messageOf(error)),
+      );
+  }
+
+  async #resolveOwner(runtime: FeishuRuntimeConfig, signal: AbortSignal) {
+    const owner = await resolveBotOwner(runtime);
+    const status = this.#status;
+    if (!signal.aborted && status.state === 'connected' && !owner !== !!status.ownerUnknown) {
+      this.#setStatus({ state: 'connected', ...(!owner && { ownerUnknown: true }) });
+    }
+    return owner;
+  }
+
+  #setStatus(status: FeishuStatus): void {
+    this.#status = status;
+    this.#options.onStatus(status);
+  }
+}
+
+export const resolveBotOwner = (runtime: FeishuRuntimeConfig) =>
+  getCachedAppOwner(makeLarkClient(runtime), runtime.appId, getOwnerCacheFile());
+
+const isSameBot = (one: FeishuRuntimeConfig | undefined, other: FeishuRuntimeConfig) =>
+  one?.accountId === other.accountId && one.appId === other.appId && one.domain === other.domain;

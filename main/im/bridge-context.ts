@@ -1,0 +1,73 @@
+// What an IM bridge needs to run the agent for a message.
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
+import { requireEngine } from '../engine-bridge/engine-bridge.ts';
+import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-bridge/engine-folders.ts';
+import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
+import { wrapEngineForChatScope } from '../engine-bridge/runs/run-scope.ts';
+
+export interface ImBridgeContext {
+  engine: { run(request: RunRequest): AsyncIterable<KivoAgentEvent> };
+  kivoAppId: string;
+  appDir: string;
+  workspaceDir: string;
+  firstTokenTimeoutMs?: number;
+}
+
+const NO_ENGINE =
+  'KivoAgent engine not initialized — open the main chat once to boot the engine, then try again.';
+
+const IM_INSTRUCTIONS =
+  'The user is writing from a messenger, not from the desktop. They see only your text and the files that you hand over with `send_file`: no cards, buttons or apps. Your folder is a scratch folder, not an app.';
+
+/** Markers that only the shell can render. */
+const SHELL_MARKER = /<!--(?!KIVOAGENT_FILE:)KIVO.*?-->/gs;
+
+/** Throws while no engine runs. Its runs execute commands unasked: admit only the bot's owner. */
+export function getBridgeContext(platform: 'feishu' | 'wechat'): ImBridgeContext {
+  requireEngine(NO_ENGINE);
+  const kivoAppId = `desktop:${platform}`;
+  const appDir = getRunDir(kivoAppId);
+  return {
+    engine: { run: runForIm },
+    kivoAppId,
+    appDir,
+    workspaceDir: platform === 'feishu' ? getKivoAgentWorkspaceDir() : join(appDir, '..', '..'),
+    firstTokenTimeoutMs: 30_000,
+  };
+}
+
+/** The `finalText` of these runs includes the question that the agent is waiting on, if any. */
+async function* runForIm(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
+  await mkdir(request.appDir, { recursive: true });
+  // Look the engine up for each run: a change of the model route replaces it.
+  const events = wrapEngineForChatScope(requireEngine(NO_ENGINE)).run({
+    ...request,
+    appAgentInstructions: paragraphs(IM_INSTRUCTIONS, request.appAgentInstructions),
+  });
+  let question: string | undefined;
+  for await (const event of events) {
+    question = describeQuestion(event) ?? question;
+    if (event.type !== 'run_ended') {
+      yield event;
+      continue;
+    }
+    recordRunEndedToLedger(event, { appId: request.appId });
+    const answer = event.finalText.replace(SHELL_MARKER, '');
+    yield { ...event, finalText: paragraphs(answer, event.waitingFor && question) };
+  }
+}
+
+/** The shell renders these as cards. In a messenger, the next message answers them. */
+function describeQuestion(event: KivoAgentEvent): string | undefined {
+  const list = (lines: string[]) => lines.map((line, index) => `${index + 1}. ${line}`).join('\n');
+  if (event.type === 'plan') {
+    return paragraphs(event.title, event.summary, list(event.steps.map(({ title }) => title)));
+  }
+  if (event.type !== 'input_request') return undefined;
+  const labels = (event.choices ?? event.fields ?? []).map(({ label }) => label);
+  return paragraphs(event.title, event.description, list(labels));
+}
+
+const paragraphs = (...texts: (string | undefined)[]) => texts.filter(Boolean).join('\n\n');

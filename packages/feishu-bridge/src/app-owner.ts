@@ -1,0 +1,52 @@
+// Who owns a bot: the only user whose messages may run the agent.
+import { readFileSync } from 'node:fs';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import type { LarkClient } from './lark-client.ts';
+import { formatLarkError } from './lark-errors.ts';
+
+const CACHE_MS = 30 * 24 * 60 * 60 * 1000;
+
+type OwnerCache = Record<string, { openId: string; checkedAt: number } | undefined>;
+
+/** The owner's open id. If the platform doesn't answer, an expired entry still counts. */
+export async function getCachedAppOwner(
+  client: LarkClient,
+  appId: string,
+  cacheFile: string,
+): Promise<string | undefined> {
+  const cached = readCache(cacheFile)[appId];
+  if (cached && Date.now() - cached.checkedAt < CACHE_MS) return cached.openId;
+  try {
+    const { app } = await client.request<{
+      app: { creator_id?: string; owner?: { owner_id?: string } };
+    }>({
+      method: 'GET',
+      url: `/open-apis/application/v6/applications/${encodeURIComponent(appId)}`,
+      params: { lang: 'zh_cn', user_id_type: 'open_id' },
+    });
+    // An app's owner can also be a company, whose id is no user's.
+    const openId = [app?.owner?.owner_id, app?.creator_id].find((id) => id?.startsWith('ou_'));
+    if (openId) rememberAppOwner(appId, openId, cacheFile);
+    return openId;
+  } catch (error) {
+    console.warn('[feishu-bridge] owner lookup failed:', formatLarkError(error));
+    return cached?.openId;
+  }
+}
+
+export function rememberAppOwner(appId: string, openId: string, cacheFile: string): void {
+  const cache = { ...readCache(cacheFile), [appId]: { openId, checkedAt: Date.now() } };
+  try {
+    replaceFileSync(cacheFile, JSON.stringify(cache));
+  } catch (error) {
+    console.warn('[feishu-bridge] the owner was not saved:', formatLarkError(error));
+  }
+}
+
+function readCache(file: string): OwnerCache {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) ?? {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,157 @@
+import type { KivoAgentEvent, RunEndedEvent, RunRequest } from '@kivostrell/kivoagent';
+import type { CardChannel, ChannelThreadingToolContext } from './card-channel.ts';
+import { formatLarkError } from './lark-errors.ts';
+
+export interface FeishuBridgeConfig {
+  engine: { run(request: RunRequest): AsyncIterable<KivoAgentEvent> };
+  kivoAppId: string;
+  appDir: string;
+  workspaceDir: string;
+  /** After this long without a sign of the model, the chat is told that it is slow. */
+  firstTokenTimeoutMs?: number;
+  cardChannel: CardChannel;
+  /** The open id of the only user who may run the agent. Never rejects. */
+  resolveOwner(): Promise<string | undefined>;
+  getInstructions?(): string | undefined;
+}
+
+export interface DispatchRequest {
+  ctx: ChannelThreadingToolContext & { senderOpenId?: string | undefined };
+  feishuMessageId: string;
+  userText: string;
+}
+
+export interface DispatchResult {
+  status: 'accepted' | 'duplicate' | 'stopped';
+  /** Resolves when the reply has been sent, or the sender was refused. */
+  completion: Promise<void>;
+}
+
+export interface FeishuBridge {
+  start(): void;
+  /** Waits for all answers. Once the signal aborts, it cancels them instead. */
+  stop(signal: AbortSignal): Promise<void>;
+  dispatch(request: DispatchRequest): DispatchResult;
+}
+
+const SLOW_MODEL_NOTICE = '处理中…（模型响应较慢，请稍候）';
+const END_NOTICES: Partial<Record<RunEndedEvent['reason'], string>> = {
+  timeout: '处理超时，回复「继续」可以接着做。',
+  max_rounds: '已达到单次处理的步数上限，回复「继续」可以接着做。',
+};
+/** Includes a marker whose end has not arrived yet. */
+const MARKER = /<!--KIVO.*?(?:-->|$)/gs;
+
+export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
+  const { cardChannel } = config;
+  const cancellation = new AbortController();
+  /** By session: settles when its last queued run has left the engine. */
+  const queues = new Map<string, Promise<unknown>>();
+  const completions = new Set<Promise<void>>();
+  let isRunning = false;
+
+  function dispatch(request: DispatchRequest): DispatchResult {
+    if (!isRunning) return { status: 'stopped', completion: Promise.resolve() };
+    if (cardChannel.isDuplicate(request.feishuMessageId)) {
+      return { status: 'duplicate', completion: Promise.resolve() };
+    }
+    const { chatId, threadId } = request.ctx;
+    const sessionId = ['feishu', chatId, threadId].filter(Boolean).join('-');
+
+    // A message that has to wait gets its placeholder at once.
+    const card = isFromOwner(request).then((isAdmitted) =>
+      isAdmitted ? cardChannel.postPlaceholder(request.ctx) : undefined,
+    );
+    const run = Promise.all([card, queues.get(sessionId)]).then(async ([cardId]) =>
+      cardId ? { cardId, answer: await runAgent(request, sessionId, cardId) } : undefined,
+    );
+    queues.set(sessionId, run);
+
+    const completion = run
+      .then((reply) => {
+        if (queues.get(sessionId) === run) queues.delete(sessionId);
+        if (!reply) return;
+        if (reply.answer === undefined) return cardChannel.cancelCard(reply.cardId);
+        return cardChannel.finalizeCard(reply.cardId, reply.answer);
+      })
+      .finally(() => completions.delete(completion));
+    completions.add(completion);
+    return { status: 'accepted', completion };
+  }
+
+  async function isFromOwner({ ctx, feishuMessageId }: DispatchRequest): Promise<boolean> {
+    const owner = await config.resolveOwner();
+    if (owner && owner === ctx.senderOpenId) return true;
+    const reason = owner ? 'its sender does not own the bot' : 'the owner of the bot is unknown';
+    console.warn(`[feishu-bridge] ignored message ${feishuMessageId}: ${reason}`);
+    return false;
+  }
+
+  /** Resolves to the text to show, or to undefined if the run was cancelled. Never rejects. */
+  async function runAgent(request: DispatchRequest, sessionId: string, cardId: string) {
+    const { signal } = cancellation;
+    if (signal.aborted) return undefined;
+    const watchdog = setTimeout(
+      () => cardChannel.editCard(cardId, SLOW_MODEL_NOTICE),
+      config.firstTokenTimeoutMs ?? 30_000,
+    );
+    let text = '';
+    let notice: string | undefined;
+    try {
+      const events = config.engine.run({
+        message: request.userText,
+        appId: config.kivoAppId,
+        op: 'chat',
+        appDir: config.appDir,
+        workspaceDir: config.workspaceDir,
+        sessionId,
+        appAgentInstructions: config.getInstructions?.(),
+        runContext: { source: 'feishu', chatId: request.ctx.chatId },
+        signal,
+      });
+      for await (const event of events) {
+        if (['delta', 'thinking', 'tool_start'].includes(event.type)) clearTimeout(watchdog);
+        if (event.type === 'delta') {
+          text += event.text;
+          cardChannel.editCard(cardId, text.replace(MARKER, ''));
+        } else if (event.type === 'error') {
+          notice = [event.error, event.recoveryHint].filter(Boolean).join('\n');
+        } else if (event.type === 'run_ended') {
+          if (event.reason === 'aborted') return undefined;
+          text = event.finalText || text;
+          notice = event.reason === 'completed' ? undefined : (notice ?? END_NOTICES[event.reason]);
+          break;
+        }
+      }
+    } catch (error) {
+      if (signal.aborted) return undefined;
+      notice = formatLarkError(error);
+    } finally {
+      clearTimeout(watchdog);
+    }
+    return notice ? `${text}\n\n⚠️ ${notice}`.trim() : text;
+  }
+
+  async function stop(signal: AbortSignal): Promise<void> {
+    isRunning = false;
+    const aborted = Promise.withResolvers<void>();
+    const cancel = () => {
+      cancellation.abort();
+      aborted.resolve();
+    };
+    signal.addEventListener('abort', cancel, { once: true });
+    if (signal.aborted) cancel();
+    await Promise.allSettled(queues.values());
+    // The network may be down, so a cancellation doesn't wait for its notices to arrive.
+    await Promise.race([Promise.allSettled(completions), aborted.promise]);
+    signal.removeEventListener('abort', cancel);
+  }
+
+  return {
+    start() {
+      isRunning = true;
+    },
+    stop,
+    dispatch,
+  };
+}

@@ -1,0 +1,98 @@
+// One reply is one chat message: a placeholder that is edited while the answer streams.
+import { randomUUID } from 'node:crypto';
+
+export interface ChannelThreadingToolContext {
+  chatId: string;
+  rootId?: string | undefined;
+  threadId?: string | undefined;
+}
+
+export type LarkSendPhase = 'placeholder' | 'edit' | 'final' | 'cancel';
+
+/** Resolves when the step is done, whatever the platform answered. */
+export type LarkSendFn = (input: {
+  ctx: ChannelThreadingToolContext;
+  text?: string;
+  final?: boolean;
+  /** Identifies one reply. It is not the platform's id. */
+  messageId?: string;
+  phase?: LarkSendPhase;
+}) => Promise<void>;
+
+export interface CardChannel {
+  /** Returns the card's id at once. */
+  postPlaceholder(ctx: ChannelThreadingToolContext): string;
+  /** Takes the whole text so far. Only the latest is shown when the next edit is due. */
+  editCard(cardId: string, text: string): void;
+  finalizeCard(cardId: string, text: string): Promise<void>;
+  cancelCard(cardId: string): Promise<void>;
+  /** True from the second call for an inbound message on. */
+  isDuplicate(feishuMessageId: string): boolean;
+}
+
+/** The platform allows 20 edits per message, and the final text needs one. */
+const MAX_STREAMING_EDITS = 15;
+const FIRST_EDIT_DELAY_MS = 600;
+/** Spreads the edits over about two and a half minutes. */
+const EDIT_DELAY_GROWTH = 1.35;
+const MAX_SEEN_MESSAGES = 5000;
+
+/** Shared by all channels: the platform redelivers messages after a reconnect. */
+const seenMessages = new Set<string>();
+
+interface Card {
+  ctx: ChannelThreadingToolContext;
+  edits: number;
+  unshownText?: string | undefined;
+  /** Set from scheduling an edit until it has been sent. */
+  timer?: NodeJS.Timeout | undefined;
+}
+
+export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
+  const cards = new Map<string, Card>();
+
+  function scheduleEdit(messageId: string): void {
+    const card = cards.get(messageId);
+    if (!card?.unshownText || card.timer || card.edits >= MAX_STREAMING_EDITS) return;
+    const delayMs = FIRST_EDIT_DELAY_MS * EDIT_DELAY_GROWTH ** card.edits++;
+    card.timer = setTimeout(async () => {
+      const { ctx, unshownText: text } = card;
+      card.unshownText = undefined;
+      await send({ ctx, messageId, text, phase: 'edit' });
+      card.timer = undefined;
+      scheduleEdit(messageId);
+    }, delayMs);
+  }
+
+  async function end(messageId: string, phase: 'final' | 'cancel', text: string): Promise<void> {
+    const card = cards.get(messageId);
+    if (!card) return;
+    cards.delete(messageId);
+    clearTimeout(card.timer);
+    await send({ ctx: card.ctx, messageId, text, phase, final: true });
+  }
+
+  return {
+    postPlaceholder(ctx) {
+      const messageId = randomUUID();
+      cards.set(messageId, { ctx, edits: 0 });
+      void send({ ctx, messageId, phase: 'placeholder' });
+      return messageId;
+    },
+    editCard(cardId, text) {
+      const card = cards.get(cardId);
+      if (!card || !text.trim()) return;
+      card.unshownText = text;
+      scheduleEdit(cardId);
+    },
+    finalizeCard: (cardId, text) => end(cardId, 'final', text),
+    cancelCard: (cardId) => end(cardId, 'cancel', ''),
+    isDuplicate(feishuMessageId) {
+      if (seenMessages.has(feishuMessageId)) return true;
+      seenMessages.add(feishuMessageId);
+      const [oldest = ''] = seenMessages;
+      if (seenMessages.size > MAX_SEEN_MESSAGES) seenMessages.delete(oldest);
+      return false;
+    },
+  };
+}
