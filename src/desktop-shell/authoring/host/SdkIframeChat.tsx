@@ -38,7 +38,9 @@ export function SdkIframeChat({ host, serverUrl, runner }: SdkIframeChatProps) {
   );
   useEffect(() => {
     // The input that started the creation has gone, and the keyboard's focus with it.
-    if (status === 'ready' && document.activeElement === document.body) frame.current?.focus();
+    // Focusing a frame also takes the keyboard from an app's view, where the user may be typing.
+    const isFocusLost = document.hasFocus() && document.activeElement === document.body;
+    if (status === 'ready' && isFocusLost) frame.current?.focus();
   }, [status]);
 
   return (
