@@ -231,6 +231,7 @@ test('a library that fails its digest is downloaded again, and a bad download is
   serve(planted);
   expect(await ensureCustomLibrary(unchecked)).toBe(true);
   expect(await ensureCustomLibrary(library)).toBe(false);
+  expect(await call('custom-lib:exists', 'kit-2.0.0.js', integrity)).toBe(false);
   serve(genuine);
   expect(await ensureCustomLibrary(library)).toBe(true);
   serve(planted);

@@ -170,7 +170,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     port1.postMessage({ type: 'kivo:call', id: 1, channel: 'clipboard:read', args: [] });
   })`);
   expect(forged).toContain('FORBIDDEN_SENDER');
-  await Promise.all([nosy.waitForNavigation(), nosy.evaluate('location.reload()')]);
+  await Promise.all([nosy.waitForNavigation(), nosy.evaluate('void kivostrell.reloadApp()')]);
   await expect.poll(() => nosy.evaluate(`kivostrell.storage.getCached('a')`)).toBe(1);
 
   const echo = await nosy.evaluate(`new Promise(async (resolve) => {

@@ -50,6 +50,11 @@ export function connectToShell(settings: FrameSettings): BridgeWorld {
     address: settings.address,
     call: (channel, ...args) =>
       new Promise((resolve, reject) => {
+        // There is no view for the main process to reload.
+        if (channel === 'app-view:reload-calling-app') {
+          location.reload();
+          return resolve({ ok: true });
+        }
         const id = ++lastId;
         post({ type: 'kivo:call', id, channel, args });
         const settle = (result: unknown, error?: Error) => {

@@ -1,4 +1,4 @@
-// The gate (the one decision shown in place of the chat's input) and the two consent dialogs.
+// The gate (the one decision shown in place of the chat's input) and the consent dialog.
 import type { StateCreator } from 'zustand';
 import { translators } from '../../texts/catalog.ts';
 import type { UIState } from './ui-store.ts';
@@ -21,12 +21,6 @@ export interface ActiveGateData {
   /** Seconds until the default option is chosen automatically. */
   countdown?: number;
   meta?: Record<string, unknown>;
-}
-
-export interface CustomLibRequest {
-  appId: string;
-  appName: string;
-  libs: readonly { id: string; version: string; [field: string]: unknown }[];
 }
 
 export interface CapabilityConsentRequest {
@@ -56,15 +50,12 @@ export interface GateSlice {
   activeGate: ActiveGateData | null;
   /** The label that the chat shows for each answered or cancelled gate. */
   respondedGates: Record<string, string>;
-  pendingCustomLibDownload: Pending<CustomLibRequest, boolean>;
   pendingCapabilityConsent: Pending<CapabilityConsentRequest, CapabilityConsentResult>;
 
   setActiveGate(gate: ActiveGateData): void;
   clearActiveGate(): void;
   markGateResponded(id: string, label: string): void;
   clearRespondedGate(id: string): void;
-  requestCustomLibDownload(request: CustomLibRequest): Promise<boolean>;
-  clearCustomLibDownload(): void;
   requestCapabilityConsent(request: CapabilityConsentRequest): Promise<CapabilityConsentResult>;
   clearCapabilityConsent(): void;
 }
@@ -72,7 +63,6 @@ export interface GateSlice {
 export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, get) => ({
   activeGate: null,
   respondedGates: {},
-  pendingCustomLibDownload: null,
   pendingCapabilityConsent: null,
 
   setActiveGate: (gate) =>
@@ -92,15 +82,6 @@ export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, g
       const { [id]: _label, ...respondedGates } = state.respondedGates;
       return { respondedGates };
     }),
-
-  requestCustomLibDownload(request) {
-    get().clearCustomLibDownload();
-    return new Promise((resolve) => set({ pendingCustomLibDownload: { ...request, resolve } }));
-  },
-  clearCustomLibDownload() {
-    get().pendingCustomLibDownload?.resolve(false);
-    set({ pendingCustomLibDownload: null });
-  },
 
   requestCapabilityConsent(request) {
     get().clearCapabilityConsent();
