@@ -92,6 +92,7 @@ export function sendDone({ run, input }: Execution, data: object): void {
 
 function runFinalGate({ execution, agent, delivery, evidence }: Crew, promotion: Promotion) {
   const { run, gates } = execution;
+  const earlierFailures = gates.failures.length;
   return runFinalRuntimeEvidenceGate<VisualRuntimeEvidence, SandboxObservation>({
     appId: run.order.appId,
     runId: run.order.runId,
@@ -111,6 +112,8 @@ function runFinalGate({ execution, agent, delivery, evidence }: Crew, promotion:
         existingAppOverride: true,
         finalRuntimeEvidenceRepair: true,
         failureKind,
+        // If the last repair could not be delivered, only these say why its blockers are still there.
+        failureEvents: gates.failures.slice(earlierFailures),
         failureFingerprint: stableJson({
           stage: 'final_runtime_evidence',
           ...{ attempt, blockers: blockers.slice(0, 8), missingCriticalEvidence },

@@ -1,17 +1,10 @@
-// How a run ends when its agent misbehaves. The server runs in this process, so that the watchdog
-// can be given a fake clock; the agent and `kivoapp` are real, and no desktop is there.
+// How a run ends when its agent misbehaves. The agent and `kivoapp` are real, and no desktop is there.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type RunEvent, readRunEvents } from '../../contracts/authoring/run-events.ts';
+import { expect, test, vi } from 'vitest';
 import { MODEL_KEY, runRequest, writePage } from '../../testing/authoring-script.ts';
-import { authoringServerEnv } from '../../testing/authoring-server.ts';
-import { type ModelScript, type ModelTurn, startModelServer } from '../../testing/model-server.ts';
-import { readPlannedRun } from '../../testing/planned-runs.ts';
-import { plannedRunRoutes } from '../routes/planned-runs.ts';
-import { runControlRoutes } from '../routes/run-control.ts';
-import { readServerConfig } from '../server/config.ts';
-import { createServerContext } from '../server/context.ts';
+import type { ModelScript, ModelTurn } from '../../testing/model-server.ts';
+import { fakeTheWatchdogClock, serveInProcess } from '../../testing/planned-runs.ts';
 
 const appId = 'app.local.unruly';
 const stall: ModelTurn = { end: 'stall' };
@@ -20,61 +13,8 @@ const read = (index = 0): ModelTurn => ({
   tools: [{ name: 'Read', input: { file_path: 'index.html' }, id: `read_${index}` }],
 });
 
-afterEach(() => {
-  vi.useRealTimers();
-  vi.unstubAllEnvs();
-  vi.restoreAllMocks();
-});
-
-async function setUp(turns: ModelScript['turns'], env: Record<string, string> = {}) {
-  for (const [name, value] of Object.entries({ ...authoringServerEnv(), ...env })) {
-    vi.stubEnv(name, value);
-  }
-  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
-  const server = createServerContext(readServerConfig(process.env));
-  const routes = plannedRunRoutes(server).route('/', runControlRoutes(server));
-  const model = await startModelServer({ turns, apiKey: MODEL_KEY, slices: 'events' });
-  onTestFinished(model.close);
-  const post = async (path: string, body: object, type = 'application/json') =>
-    routes.request(path, {
-      method: 'POST',
-      headers: { 'Content-Type': type },
-      body: JSON.stringify(body),
-    });
-
-  function approvePlan() {
-    const plannerPayload = { steps: ['Write the page'] };
-    const draft = { runId: 'r', appId, op: 'create', prompt: 'A counter', plannerPayload } as const;
-    const plan = server.plans.approve(server.plans.createDraft(draft)?.planId ?? '');
-    return { approvedPlanId: plan?.planId, approvedPlanToken: plan?.executionToken };
-  }
-
-  async function start(fields: object = approvePlan()) {
-    const request = { ...runRequest(model, { appId }), ...fields };
-    const response = await post('/api/chat', request);
-    const events: RunEvent[] = [];
-    const reading = (async () => {
-      for await (const event of readRunEvents(response)) events.push(event);
-    })();
-    return {
-      runId: request.runId,
-      hasSent: (text: string) => JSON.stringify(events).includes(text),
-      async ended() {
-        await reading;
-        // Whatever the run left running must not add to its log.
-        await Promise.all(model.requests.map(({ closed }) => closed));
-        expect(server.runStore.readEvents(request.runId)).toHaveLength(events.length);
-        expect(server.registry.activeRuns.has(request.runId)).toBe(false);
-        return { ...readPlannedRun(events), record: server.runStore.readRun(request.runId) };
-      },
-    };
-  }
-  return { server, model, post, start, approvePlan };
-}
-
-/** Timeouts stay real, since the agent and its sockets need them. */
-const fakeTheWatchdogClock = () =>
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+const setUp = (turns: ModelScript['turns'], env?: Record<string, string>) =>
+  serveInProcess({ appId, turns, env });
 
 test('an agent that falls silent is nudged, reminded, and given up after three minutes', async () => {
   fakeTheWatchdogClock();

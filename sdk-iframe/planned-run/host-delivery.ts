@@ -1,5 +1,6 @@
 // The agent only writes files. Installing them is the host's job, and this decides when it does.
 import { alignManifestIdentityForInstall } from '../../contracts/authoring/manifest-coercion.ts';
+import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
 import { KivoappAuthoringWorkflow, type WorkflowStep } from '../cli-workflow/authoring-workflow.ts';
 import { failedGates } from '../gates/failures.ts';
 import { fingerprintAppFiles } from '../supervision/authored-files.ts';
@@ -87,6 +88,12 @@ export class HostDelivery {
     const { server, installedAppId } = this.#execution.run;
     alignManifestIdentityForInstall(step.dir, installedAppId);
     this.#deliveredFiles = fingerprintAppFiles(step.dir);
-    return new KivoappAuthoringWorkflow(server.config).deliver(step);
+    // The gates and the preview show as they come, not only when the command has ended.
+    const onOutput = (stdout: string) => {
+      for (const event of parseEventJsonl(stdout))
+        this.#execution.gates.forwardKivostrellEvent(event);
+      this.sendPreviewCandidate();
+    };
+    return new KivoappAuthoringWorkflow(server.config).deliver({ ...step, onOutput });
   }
 }

@@ -66,6 +66,8 @@ export class AuthoringRunStore {
     const path = this.#path('events', runId, '.jsonl');
     if (!path) return;
     appendJsonLine(path, record);
+    // Rewriting the record would be most of a delta's cost, and the whole answer always follows.
+    if (record.event === 'message' && record.data.type === 'stream_event') return;
     this.upsertRun(runId, {
       lastSseSeq: record.seq,
       lastEvent: record.event,

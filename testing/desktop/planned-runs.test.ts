@@ -8,7 +8,12 @@ import { counterPage, editPage, MODEL_KEY, runRequest, writePage } from '../auth
 import { collectRunEvents, startAuthoringServer } from '../authoring-server.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelTurn, startModelServer } from '../model-server.ts';
-import { planAnswer, readPlannedRun } from '../planned-runs.ts';
+import {
+  fakeTheWatchdogClock,
+  planAnswer,
+  readPlannedRun,
+  serveInProcess,
+} from '../planned-runs.ts';
 
 const milestones =
   /^(auto_repair_start|host_auto_deliver_(start|failed)|gates_complete|create_branch|visual.*blocked|capability_plan|evidence_capsule|app_preview)/;
@@ -118,8 +123,8 @@ test('plan, feedback, approval, execution, one repair, promotion, capsule; then 
     'host_auto_deliver_failed',
     'auto_repair_start',
     'host_auto_deliver_start',
-    'gates_complete',
     'app_preview_ready',
+    'gates_complete',
     'create_branch_promote_started',
     'create_branch_promote_completed',
     'capability_plan_passed',
@@ -165,6 +170,12 @@ test('plan, feedback, approval, execution, one repair, promotion, capsule; then 
   expect(lastRequest()).toMatch(/one-turn counter.*Initial Debug v3 evidence.*follow-up:\\nTeal/);
   expect(installed(appId, 'branch/code/app.css')).toContain('teal');
   expect(installed(appId, 'main/code/app.css') ?? '').not.toContain('teal');
+
+  // A request for options that the agent answers in plain words builds nothing.
+  const choice = await run({ existingApp: true, prompt: '给我几个配色方案' }, [
+    { text: '蓝或绿。' },
+  ]);
+  expect(choice.end).toMatchObject({ event: 'done', chatOnly: true });
   expect(server.output()).not.toContain(MODEL_KEY);
 });
 
@@ -210,4 +221,21 @@ test('an app that lacks a capability of its plan is not reported as done', async
   expect(end).toMatchObject({ event: 'error', reason: 'capability_plan_failed' });
   expect(end.message).toContain('storage');
   expect(readJson(end.evidenceRef)).toMatchObject({ status: 'failed' });
+});
+
+test('an agent that writes the app and then falls silent still gets it delivered', async () => {
+  const appId = 'app.local.silent-author';
+  const turns: ModelTurn[] = [...writePage(counterPage()).slice(0, 1), { end: 'stall' }];
+  const { model, start } = await serveInProcess({ appId, turns, home: desktop.home });
+  fakeTheWatchdogClock();
+  const run = await start();
+  await vi.waitUntil(() => model.requests.length === 2 && run.hasSent('tool_result'));
+  await vi.advanceTimersByTimeAsync(66_000);
+  const { end, all, record } = await run.ended();
+  expect(end).toMatchObject({ event: 'done', appId });
+  expect(all('host_auto_deliver_start')).toMatchObject([
+    { reason: 'authored_entry_missing_gates' },
+  ]);
+  expect(record).toMatchObject({ status: 'completed', evidenceRef: end.evidenceRef });
+  expect(installed(appId, 'main/index.html')).toBe(counterPage());
 });
