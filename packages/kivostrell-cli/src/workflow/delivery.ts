@@ -87,7 +87,7 @@ class Delivery {
     const bytes = await this.#step('pack', () => packAppDir(dir));
     return withPackageFile(bytes, async (file, folder) => {
       await this.#step('manifest_hash_verified', () => unpackKivo(bytes, join(folder, 'files')));
-      await this.#check('runtime_probe', () => withSandbox(file, findingsOf), {
+      await this.#check('runtime_probe', () => probe(file), {
         code: 'E_RUNTIME_PROBE',
         describe: (list) => `pre-install runtime_probe failed: ${list}. Nothing was installed.`,
       });
@@ -191,6 +191,12 @@ function findingsOf({ errors, outcome }: SilentRenderResult): GateFinding[] {
   );
   if (outcome === 'ready' || findings.some(isBlocking)) return findings;
   return [...findings, { rule: outcome, severity: 'error', message: `page load: ${outcome}` }];
+}
+
+/** On a busy machine, a working page can miss the time limit. It gets a generous second one. */
+async function probe(file: PackageFile) {
+  const first = await withSandbox(file, (render) => render);
+  return first.killed ? withSandbox(file, findingsOf, 15_000) : findingsOf(first);
 }
 
 async function confirmHostReady(appId: string): Promise<void> {

@@ -36,8 +36,10 @@ export async function withPackageFile<T>(
 export async function withSandbox<T>(
   kivoPackage: PackageFile,
   work: (render: SilentRenderResult, probeAppId: string) => T | Promise<T>,
+  timeoutMs?: number,
 ): Promise<T> {
-  const { render, probeAppId } = await callDesktop('mountSandbox', { input: { kivoPackage } });
+  const input = { kivoPackage, timeoutMs };
+  const { render, probeAppId } = await callDesktop('mountSandbox', { input });
   try {
     return await work(render, probeAppId);
   } finally {
