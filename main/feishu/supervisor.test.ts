@@ -101,6 +101,20 @@ test('a lost socket or sleep cancels the answers with a notice, and what came me
   await expect.poll(() => feishu.shown().slice(4)).toEqual(['re: end']);
 });
 
+test('a message that is still being read when the socket drops is answered after the reconnect', async () => {
+  await supervisor.start(FEISHU_BOT);
+  const [members, endpoint] = [Promise.withResolvers<object>(), Promise.withResolvers<object>()];
+  feishu.stub(/members/, members.promise);
+  feishu.stub(/ws\/endpoint/, endpoint.promise, { times: 1 });
+  feishu.deliver({ text: 'slow' });
+  await expect.poll(() => feishu.requests.some(({ url }) => url.includes('members'))).toBe(true);
+  feishu.dropConnections();
+  await expect.poll(() => supervisor.status.state).toBe('connecting');
+  members.resolve({});
+  endpoint.resolve({});
+  await untilShown('re: slow');
+});
+
 test('refused credentials end in an error, an outage does not, and a start replaces the retry', async () => {
   await supervisor.start({ ...FEISHU_BOT, appId: 'nonsense' });
   await expect

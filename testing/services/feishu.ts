@@ -134,7 +134,7 @@ export async function startFeishu() {
     const stub = stubs.find(({ pattern, times }) => times > 0 && pattern.test(`${method} ${url}`));
     if (!stub) return next();
     stub.times--;
-    return Response.json(stub.reply, { status: stub.status });
+    return Response.json(await stub.reply, { status: stub.status });
   });
 
   app.post('/oauth/v1/app/registration', (c) => {
@@ -240,7 +240,7 @@ export async function startFeishu() {
     /** What a chat's members see of the bot now. */
     shown: (to = 'oc_direct') =>
       messages.filter((one) => one.to === to && !one.isRecalled).map((one) => one.versions.at(-1)),
-    /** Answers matching requests with this reply instead. */
+    /** Answers matching requests with this reply instead. A promise delays it. */
     stub(pattern: RegExp, reply: object, { status = 200, times = Infinity } = {}) {
       stubs.push({ pattern, reply, status, times });
     },

@@ -1,5 +1,6 @@
 // Cheap reads through the proxy that tell an app which team data is open to it.
 import type { FeishuInput } from '../../../contracts/app-bridge/actions/feishu.ts';
+import { isRecord } from '../../../contracts/records.ts';
 import { feishuConnectorOpenapiRequest } from './openapi-proxy.ts';
 import { failure } from './replies.ts';
 
@@ -82,7 +83,7 @@ async function probe(capability: Capability, input: ProbeInput) {
     return { ...request, ...failure(reply.error), status, code: reply.code };
   }
   const { data, ...outcome } = reply;
-  const items = data.items ?? data.calendar_list;
+  const items = isRecord(data) && (data.items ?? data.calendar_list);
   const itemCount = Array.isArray(items) ? items.length : 0;
   return { ...request, ...outcome, status: 'available', itemCount };
 }

@@ -45,7 +45,7 @@ export async function feishuConnectorOpenapiRequest(input: FeishuInput<'openapiR
   const problem = findPathProblem(method, path);
   if (problem) return problem;
   try {
-    const data = await makeLarkClient(credential).request({
+    const { data = null } = await makeLarkClient(credential).send({
       method,
       url: buildOpenapiUrl(path, input.query ?? {}),
       data: method === 'GET' ? undefined : input.body,

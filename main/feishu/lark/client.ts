@@ -35,6 +35,8 @@ export function httpStatusOf(error: unknown): number | undefined {
 }
 
 export interface LarkRestClient extends LarkClient {
+  /** Like `request`, but resolves to the whole reply. */
+  send(request: LarkRequest): Promise<{ data?: unknown }>;
   download(url: string, params: Record<string, string>): Promise<Download>;
 }
 
@@ -88,6 +90,7 @@ export function makeLarkClient(credentials: FeishuCredentials): LarkRestClient {
   }
 
   return {
+    send,
     async request<Data>({ isMultipart, ...request }: LarkRequest) {
       const reply = await send({
         ...request,

@@ -39,8 +39,6 @@ const END_NOTICES: Partial<Record<RunEndedEvent['reason'], string>> = {
   timeout: '处理超时，回复「继续」可以接着做。',
   max_rounds: '已达到单次处理的步数上限，回复「继续」可以接着做。',
 };
-/** Includes a marker whose end has not arrived yet. */
-const MARKER = /<!--KIVO.*?(?:-->|$)/gs;
 
 export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
   const { cardChannel } = config;
@@ -113,7 +111,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         if (['delta', 'thinking', 'tool_start'].includes(event.type)) clearTimeout(watchdog);
         if (event.type === 'delta') {
           text += event.text;
-          cardChannel.editCard(cardId, text.replace(MARKER, ''));
+          cardChannel.editCard(cardId, text);
         } else if (event.type === 'error') {
           notice = [event.error, event.recoveryHint].filter(Boolean).join('\n');
         } else if (event.type === 'run_ended') {

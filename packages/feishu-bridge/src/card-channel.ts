@@ -36,6 +36,8 @@ const FIRST_EDIT_DELAY_MS = 600;
 /** Spreads the edits over about two and a half minutes. */
 const EDIT_DELAY_GROWTH = 1.35;
 const MAX_SEEN_MESSAGES = 5000;
+/** The agent's markers, including one whose end has not arrived yet. */
+const MARKER = /<!--KIVO.*?(?:-->|$)/gs;
 
 /** Shared by all channels: the platform redelivers messages after a reconnect. */
 const seenMessages = new Set<string>();
@@ -56,9 +58,9 @@ export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
     if (!card?.unshownText || card.timer || card.edits >= MAX_STREAMING_EDITS) return;
     const delayMs = FIRST_EDIT_DELAY_MS * EDIT_DELAY_GROWTH ** card.edits++;
     card.timer = setTimeout(async () => {
-      const { ctx, unshownText: text } = card;
+      const text = card.unshownText?.replace(MARKER, '');
       card.unshownText = undefined;
-      await send({ ctx, messageId, text, phase: 'edit' });
+      await send({ ctx: card.ctx, messageId, text, phase: 'edit' });
       card.timer = undefined;
       scheduleEdit(messageId);
     }, delayMs);
@@ -81,7 +83,7 @@ export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
     },
     editCard(cardId, text) {
       const card = cards.get(cardId);
-      if (!card || !text.trim()) return;
+      if (!card) return;
       card.unshownText = text;
       scheduleEdit(cardId);
     },

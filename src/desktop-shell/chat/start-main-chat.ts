@@ -1,4 +1,5 @@
 import { restoreChats, startBridge } from '../../bridge/start-bridge.ts';
+import { startImBridges } from '../../bridge/start-im-bridges.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { startEngine } from '../../model-config/engine-start.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -17,7 +18,8 @@ function startEngineAfterOnboarding(): void {
   if (ui.onboardingPhase !== 'working' && useAppStore.getState().apps.length > 0) {
     ui.setOnboardingPhase('working');
   }
-  if (useUIStore.getState().onboardingPhase === 'working') void startEngine();
+  if (useUIStore.getState().onboardingPhase !== 'working') return;
+  void startEngine().then((hasStarted) => hasStarted && startImBridges());
 }
 
 function connectToAgentBus(): void {
