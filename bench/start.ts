@@ -6,6 +6,7 @@ import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium } from 'playwright-core';
+import { buildInstallation, LAUNCHER } from '../scripts/package/archive.ts';
 import { endProgram, findRelay, startProgram, waitFor } from '../testing/desktop-driver.ts';
 import { servePages, startBareBrowser } from './bare-browser.ts';
 import { type BenchmarkResult, compare } from './compare.ts';
@@ -17,9 +18,10 @@ const undisturbedMs = 2500;
 export default function measureStart(): Promise<BenchmarkResult> {
   return inTemporaryFolder(async (folder) => {
     const { server, address } = await servePages();
-    const ours = async () => {
+    const installation = await buildInstallation(folder, { version: '1.0.0', settings: {} });
+    const desktop = (name: string, launcher?: string) => async () => {
       const start = Date.now();
-      const { program, relayFile } = startProgram(join(folder, 'ours'));
+      const { program, relayFile } = startProgram(join(folder, name), { launcher });
       await sleep(undisturbedMs);
       return timeToPaint(program, 'kivoshell', start, async () => {
         const relay = await waitFor(program, () => findRelay(relayFile));
@@ -33,7 +35,15 @@ export default function measureStart(): Promise<BenchmarkResult> {
       return timeToPaint(program, address, start, connect);
     };
     try {
-      return { goal: 1.2, ...(await compare(ours, plain, 'ms')) };
+      const { ratio, details } = await compare(desktop('ours'), plain, 'ms');
+      const packaged = await compare(
+        desktop('packaged', join(installation, LAUNCHER)),
+        plain,
+        'ms',
+      );
+      const [time, baseline] = packaged.details;
+      details.push(`packaged: ${packaged.ratio.toFixed(2)}; ${time}, ${baseline}`);
+      return { goal: 1.2, ratio, details };
     } finally {
       server.close();
     }

@@ -6,6 +6,7 @@ import { getAppVersion } from './core/app-version.ts';
 import { bootLog, getBootLogPath, installQuitTracing } from './core/boot-diagnostics.ts';
 import { setDesktop } from './core/desktop.ts';
 import { Lifecycle } from './core/lifecycle.ts';
+import { isPackaged } from './core/packaged.ts';
 import { createShutdown } from './core/shutdown.ts';
 import { callerOf } from './ipc/callers.ts';
 import { dispatchCall, dispatchSend } from './ipc/registry.ts';
@@ -52,7 +53,7 @@ const shutdown = createShutdown(
     isForQuitOnly: label === 'analytics',
   })),
 );
-connectSubsystems();
+connectSubsystems(shutdown);
 desktop.on('before-quit', shutdown.onBeforeQuit);
 desktop.on('will-quit', () => lifecycle.disposeAtExit());
 await lifecycle.run(loadSteps);
@@ -79,7 +80,7 @@ function adviseOn(error: Error & { path?: string }): string {
     case 'ALREADY_RUNNING':
       return 'KivoStrell is already running; its window comes to the front.';
     case 'NO_DISPLAY':
-      return `${error.message} For that: npm start -- --headless`;
+      return `${error.message} For that: ${isPackaged() ? 'kivostrell' : 'npm start --'} --headless`;
     case 'BROWSER_NOT_FOUND':
     case 'BROWSER_FAILED':
       return `KivoStrell could not start. ${error.message} KIVOSTRELL_BROWSER can name another browser.`;

@@ -24,6 +24,8 @@ export interface OpenOptions {
   flags?: Record<string, boolean | string>;
   /** By default the user has already accepted the privacy terms. */
   asksForConsent?: boolean;
+  /** A package's launcher, to start in place of the checkout. */
+  launcher?: string;
 }
 
 export interface OpenDesktop extends Pick<DesktopRemote, 'address' | 'answer' | 'asked'> {
@@ -115,15 +117,17 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
 }
 
 /** Only starts the main process, for tests of unusual or failing starts. */
-export function startProgram(home: string, { env, flags = {}, asksForConsent }: OpenOptions = {}) {
+export function startProgram(home: string, options: OpenOptions = {}) {
+  const { env, flags = {}, asksForConsent, launcher } = options;
   const userData = join(home, 'user-data');
   const relayFile = join(home, 'relay.json');
   mkdirSync(userData, { recursive: true });
   rmSync(relayFile, { force: true });
   const consentFile = join(userData, 'privacy-consent.json');
   if (!asksForConsent && !existsSync(consentFile)) writeFileSync(consentFile, '{"accepted":true}');
-  const program = spawn(process.execPath, [join(root, 'main', 'launch.mjs'), '--headless'], {
-    cwd: root,
+  const script = launcher ? [] : [join(root, 'main', 'launch.mjs')];
+  const program = spawn(launcher ?? process.execPath, [...script, '--headless'], {
+    cwd: launcher ? home : root,
     // The IPC channel closes when the test is aborted, and the desktop then quits.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: {

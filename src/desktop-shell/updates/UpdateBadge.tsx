@@ -1,4 +1,5 @@
 import { Button } from '@kivostrell/ui';
+import { Download } from 'lucide-react';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useUpdateStore } from '../../store/update-store.ts';
@@ -14,6 +15,7 @@ export function UpdateBadge() {
     <Button
       tone={percent === undefined ? 'primary' : 'secondary'}
       size="sm"
+      icon={Download}
       className="shrink-0 tabular-nums"
       title={percent === undefined ? undefined : t('updates.downloading')}
       onClick={useUIStore.getState().openSettings}
