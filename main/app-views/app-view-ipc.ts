@@ -7,6 +7,7 @@ import { accentOf, displayNameOf } from './app-manifest.ts';
 import { getAppViewManager } from './current-manager.ts';
 import { evaluateInView, probeLaunch, takeScreenshot } from './health/probes.ts';
 import type { KivoAppViewManager } from './manager.ts';
+import { scaleBoundsForZoom, scaleHolesForZoom } from './zoom.ts';
 
 const done = { ok: true } as const;
 
@@ -15,14 +16,6 @@ export function setupAppViewIPC(): void {
   registerSurfaces();
   registerMessages();
   registerProbes();
-}
-
-/** The shell measures in layout pixels, which grow with its zoom; views are placed in the window's. */
-export function scaleBoundsForZoom(bounds: AppViewBounds, factor: number): AppViewBounds {
-  if (factor === 1) return bounds;
-  const scale = (length: number) => Math.round(length * factor);
-  const { x, y, width, height } = bounds;
-  return { x: scale(x), y: scale(y), width: scale(width), height: scale(height) };
 }
 
 function registerLoading(): void {
@@ -71,12 +64,7 @@ function registerSurfaces(): void {
     return done;
   });
   receive('app-view:set-overlays', (_caller, { hasModal, holes }) => {
-    const zoom = shellZoom();
-    const scaled = holes.map(({ cornerRadius = 0, ...bounds }) => ({
-      ...scaleBoundsForZoom(bounds, zoom),
-      cornerRadius: cornerRadius * zoom,
-    }));
-    getAppViewManager()?.surfaces.setOverlays(hasModal, scaled);
+    getAppViewManager()?.surfaces.setOverlays(hasModal, scaleHolesForZoom(holes, shellZoom()));
   });
   handle('app-view:open-in-new-window', async (appId) => {
     const manager = requireManager('NO_MANAGER');

@@ -61,7 +61,11 @@ export async function peekPackage(
   };
 }
 
-export async function installPackage(bytes: Uint8Array): Reply<'kivo:import:v2:install'> {
+/** `source` is for analytics: `wcv` when the web marketplace asked for the import. */
+export async function installPackage(
+  bytes: Uint8Array,
+  source?: 'wcv',
+): Reply<'kivo:import:v2:install'> {
   const found = await readV2Package(bytes);
   if (!found.ok) return found;
   const manifestPreview = previewOf(found.manifest);
@@ -81,8 +85,8 @@ export async function installPackage(bytes: Uint8Array): Reply<'kivo:import:v2:i
     }
     const { app_id, registry_rev } = result;
     await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
-    trackEvent('app_import', { app_id });
-    trackEvent('app_install', { source: 'import', app_id });
+    trackEvent('app_import', { app_id, ...(source && { source }) });
+    trackEvent('app_install', { source: source ? 'wcv-import' : 'import', app_id });
     return { ok: true, appId: app_id, registryRev: registry_rev, manifestPreview };
   } finally {
     await rm(folder, { recursive: true, force: true });

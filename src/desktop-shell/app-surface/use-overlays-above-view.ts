@@ -8,7 +8,9 @@ import { desktopAPI } from '../../desktop-api.ts';
 
 const NO_OVERLAYS: ShellOverlays = { hasModal: false, holes: [] };
 
-export function useOverlaysAboveView(isViewShown: boolean): void {
+const reportToAppViews = (overlays: ShellOverlays) => desktopAPI()?.appViewSetOverlays?.(overlays);
+
+export function useOverlaysAboveView(isViewShown: boolean, setOverlays = reportToAppViews): void {
   useEffect(() => {
     if (!isViewShown) return;
     let sent = JSON.stringify(NO_OVERLAYS);
@@ -19,7 +21,7 @@ export function useOverlaysAboveView(isViewShown: boolean): void {
       // Lets the view show through the raised page; see styles.css. It stays set afterwards, because
       // the page is lowered a moment later and would hide the view until then.
       if (overlays.hasModal) document.body.toggleAttribute('data-see-through', true);
-      desktopAPI()?.appViewSetOverlays?.(overlays);
+      setOverlays(overlays);
     };
     // Deferred, so that a menu that gives way to a dialog does not lower the page in between.
     let isActive = true;
@@ -32,7 +34,7 @@ export function useOverlaysAboveView(isViewShown: boolean): void {
       send(NO_OVERLAYS);
       document.body.removeAttribute('data-see-through');
     };
-  }, [isViewShown]);
+  }, [isViewShown, setOverlays]);
 }
 
 function describe(overlays: readonly Overlay[]): ShellOverlays {

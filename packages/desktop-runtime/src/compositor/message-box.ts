@@ -11,7 +11,7 @@ export function showMessageBox(
   options: MessageBoxOptions & { buttons: readonly string[]; input?: string },
   signal?: AbortSignal,
 ): Promise<BoxAnswer> {
-  const { type = 'info', message, detail, buttons, checkbox, input } = options;
+  const { type = 'info', message, detail, image, buttons, checkbox, input } = options;
   const add = (parent: Element, tag: string, className = '', text = '') => {
     const made = document.createElement(tag);
     if (className) made.className = className;
@@ -27,6 +27,7 @@ export function showMessageBox(
   const words = add(dialog, 'div', 'words');
   add(words, 'h1', 'headline', message).id = 'box-message';
   if (detail) add(words, 'p', 'detail', detail);
+  if (image) Object.assign(add(words, 'img', 'illustration'), { src: image, alt: '' });
   let field: HTMLInputElement | undefined;
   if (input !== undefined) {
     field = add(words, 'input', 'field') as HTMLInputElement;

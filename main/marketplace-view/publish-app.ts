@@ -1,0 +1,139 @@
+// Publishes an app in one request, for the marketplace page and for the app editor.
+import { targetOfDecision } from '../../contracts/marketplace/records.ts';
+import type { PublishAppRequest } from '../../contracts/marketplace/web-bridge.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
+import { sanitizeAppId } from '../app-home/app-paths.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { classifyMarketplaceEntry } from '../marketplace/classify-entry.ts';
+import { loadConfig } from '../marketplace/config.ts';
+import { hasManifest, resolveAppDirForOutbound } from '../marketplace/outbound.ts';
+import { preparePackage } from '../marketplace/prepare-package.ts';
+import { createRelease, decidePublish, requirePublisher } from '../marketplace/publish.ts';
+import {
+  ensureVersionGreater,
+  fetchLatestMarketplaceVariantVersion,
+} from '../marketplace/release-versions.ts';
+import { findMarketplaceSource } from '../marketplace/subscriptions.ts';
+import { describeApp, readPublishedManifest } from './local-apps.ts';
+import {
+  confirmMarketplacePreviewImage,
+  type PreviewImagePayload,
+  previewImageToDataUrl,
+} from './preview-image.ts';
+import { captureMarketplacePreviewImage } from './preview-window.ts';
+
+/** By their folders. A second publish of one of these would make a second release. */
+const appsBeingPublished = new Set<string>();
+
+export async function preparePublishPreview(request: { appId: string }) {
+  const image = await capturePreview(request?.appId);
+  return { ok: true, preview_image_data_url: previewImageToDataUrl(image) } as const;
+}
+
+export async function publishApp(request: PublishAppRequest, locale: Locale) {
+  const folder = resolveAppDirForOutbound(request?.appId);
+  if (appsBeingPublished.has(folder)) throw new Error('this app is already being published');
+  appsBeingPublished.add(folder);
+  try {
+    return await publish(request, folder, locale);
+  } finally {
+    appsBeingPublished.delete(folder);
+  }
+}
+
+async function publish(request: PublishAppRequest, folder: string, locale: Locale) {
+  const { appId } = request;
+  const { authToken } = requirePublisher(request.authToken);
+  const app = describeApp(appId, locale);
+  const image = request.skip_preview_confirm
+    ? request.preview_image_data_url
+    : await askForPreview(appId, locale);
+
+  const config = loadConfig();
+  const variantId = hasRequestedVariant(request)
+    ? request.variant_id
+    : findMarketplaceSource(appId)?.variant_id;
+  const latest = await fetchLatestMarketplaceVariantVersion(config, authToken, variantId);
+  const proposed = ensureVersionGreater(request.version?.trim() || app.version, latest);
+  const { packed, decision } = await packAndDecide(appId, proposed, authToken);
+
+  const { bytes, sha256, version, dna_id, dna_variant_id } = packed;
+  const manifest = readPublishedManifest(appId);
+  const created = await createRelease(
+    {
+      artifact_bytes: bytes,
+      request: {
+        decision,
+        expected_previous_release_id:
+          decision.kind === 'create_release' ? decision.previous_release_id : null,
+        version,
+        manifest_app_id: appId,
+        artifact_sha256: sha256,
+        artifact_size: bytes.byteLength,
+        changelog: request.changelog ?? '',
+        capability_summary: manifest.capabilities ?? [],
+        publish_context: {
+          dna_id,
+          dna_variant_id,
+          ...withoutEmpty({
+            title: app.name,
+            description: app.description,
+            icon_svg: app.icon_svg,
+            icon_color: app.icon_color,
+            author_display_name: config.user_display_name,
+            author_username: config.username,
+            author_email: config.email,
+            author_phone_masked: config.phone_masked,
+            preview_image_data_url: image,
+          }),
+          ...(await classifyMarketplaceEntry(folder, manifest)),
+        },
+      },
+    },
+    authToken,
+  );
+  if (!created.ok) return created;
+  const { release_id } = created.release;
+  return { ok: true, version, sha256, ...targetOfDecision(decision), release_id } as const;
+}
+
+/** The decision may name a variant that we did not know of, and whose latest version is not lower. */
+async function packAndDecide(appId: string, version: string, authToken: string) {
+  const attempt = async (proposed: string) => {
+    const packed = await preparePackage(appId, { version: proposed });
+    const request = {
+      dna_id: packed.dna_id,
+      dna_variant_id: packed.dna_variant_id,
+      forked_from: packed.forked_from,
+      manifest_app_id: appId,
+      proposed_version: packed.version,
+      proposed_artifact_sha256: packed.sha256,
+    };
+    return { packed, decision: (await decidePublish(request, authToken)).decision };
+  };
+  const first = await attempt(version);
+  if (first.decision.kind !== 'create_release') return first;
+  const raised = ensureVersionGreater(version, first.decision.previous_version);
+  return raised === version ? first : attempt(raised);
+}
+
+async function askForPreview(appId: string, locale: Locale): Promise<string | null> {
+  const prompting = { dialogs: getDesktop().dialogs, window: getMainWindow(), locale };
+  const image = await confirmMarketplacePreviewImage(prompting, await capturePreview(appId));
+  if (image === 'cancelled') throw new Error(image);
+  return previewImageToDataUrl(image);
+}
+
+async function capturePreview(appId: string): Promise<PreviewImagePayload | undefined> {
+  const folder = resolveAppDirForOutbound(appId);
+  if (!hasManifest(folder)) throw new Error('manifest.json not found');
+  const buffer = await captureMarketplacePreviewImage(sanitizeAppId(appId), folder);
+  return buffer && { buffer, mime: 'image/png', source: 'auto' };
+}
+
+const hasRequestedVariant = ({ family_id, variant_id }: PublishAppRequest) =>
+  Boolean(family_id?.trim() && variant_id?.trim());
+
+const withoutEmpty = (fields: Record<string, string | null | undefined>) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value));

@@ -1,0 +1,60 @@
+// Names, descriptions and icons come from strangers. They enter the page only as text nodes or
+// images, never as markup.
+import { t } from './texts.js';
+
+/** `attributes` may hold listeners such as `onclick`. Children that are false or absent are skipped. */
+export function h(tag, attributes = {}, ...children) {
+  const element = document.createElement(tag);
+  for (const [name, value] of Object.entries(attributes)) {
+    if (typeof value === 'function') element.addEventListener(name.slice(2), value);
+    else if (value || value === '') element.setAttribute(name, value === true ? '' : value);
+  }
+  element.append(...children.flat().filter(Boolean));
+  return element;
+}
+
+export const heading = (text) => h('h1', { tabindex: '-1' }, text);
+export const muted = (text) => h('p', { class: 'muted' }, text);
+export const field = (label, control) => h('label', {}, label, control);
+
+/** An SVG in an `img` runs no script and loads nothing. */
+export function tile({ icon_svg, icon_color }) {
+  const shapes = icon_svg || '<rect x="5" y="5" width="14" height="14" rx="3"/>';
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" color="#fff" fill="none" stroke="#fff" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round">${shapes}</svg>`;
+  const src = `data:image/svg+xml,${encodeURIComponent(svg.toWellFormed())}`;
+  const image = h('img', { src, alt: '', onerror: () => image.remove() });
+  const element = h('span', { class: 'tile' }, image);
+  if (/^#[\da-f]{6}$/i.test(icon_color)) element.style.background = icon_color;
+  return element;
+}
+
+/** A line for the outcome of an action. */
+export function statusLine() {
+  const element = h('p', { class: 'status', role: 'status' });
+  const show = (text = '', kind = 'muted') => {
+    element.className = `status ${kind}`;
+    element.textContent = text;
+  };
+  return { element, show };
+}
+
+/** Makes a listener that runs `work` once at a time and shows its failure in `status`. */
+export function action(status, work) {
+  let isBusy = false;
+  return async (event) => {
+    event.preventDefault();
+    if (isBusy) return;
+    const control = event.submitter ?? event.currentTarget;
+    isBusy = true;
+    control.ariaDisabled = 'true';
+    status.show();
+    try {
+      await work();
+    } catch (error) {
+      status.show(error.message === 'cancelled' ? '' : t('failed', error.message), 'error');
+    } finally {
+      isBusy = false;
+      control.ariaDisabled = null;
+    }
+  };
+}

@@ -1,0 +1,125 @@
+// The user's own apps: publishing them, their updates, and delisting.
+import { signInPage } from './account.js';
+import { action, field, h, heading, muted, statusLine, tile } from './dom.js';
+import { bridge, orThrow, requestIfSignedIn, requestSignedIn } from './service.js';
+import { t } from './texts.js';
+
+/** What the last action achieved, to be shown once after the refresh that follows it. */
+let success = '';
+
+export async function publishPage(refresh) {
+  const own = await requestIfSignedIn('/api/marketplace/publisher/releases');
+  if (!own) return signInPage(refresh);
+  const include_app_ids = Object.keys(await bridge.getPublishRecords());
+  const [apps, subscriptions] = await Promise.all([
+    bridge.listPublishableApps({ include_app_ids }),
+    bridge.getInstalledMarketplaceApps(),
+  ]);
+  // By variant, not by app id: two different apps may have had the same id.
+  const releaseOf = ({ id }) => {
+    const followed = subscriptions.find(({ app_id }) => app_id === id);
+    return own.releases.find(({ variant_id }) => variant_id === followed?.variant_id);
+  };
+  const elsewhere = own.releases.filter((one) => !apps.some((app) => releaseOf(app) === one));
+  const finish = (message) => {
+    success = message;
+    return refresh();
+  };
+  const cards = [
+    ...(await Promise.all(apps.map((app) => appCard(app, releaseOf(app), finish)))),
+    ...elsewhere.map((release) => remoteCard(release, finish)),
+  ];
+  const outcome = statusLine();
+  outcome.show(success, 'success');
+  success = '';
+  return [
+    heading(t('publishTitle')),
+    outcome.element,
+    cards.length ? cards : muted(t('nothingToPublish')),
+  ];
+}
+
+async function appCard(app, release, finish) {
+  const status = statusLine();
+  const draft = await bridge.generateChangelog(app.id, {
+    previous_version: release?.version,
+    current_version: app.version,
+  });
+  const proposed = release?.version === app.version ? nextPatch(app.version) : app.version;
+  const version = h('input', { required: true, pattern: '\\d+\\.\\d+\\.\\d+.*', value: proposed });
+  const changelog = h('textarea', { rows: '2' }, draft.changelog);
+
+  const onsubmit = action(status, async () => {
+    status.show(t('publishing'));
+    const published = orThrow(
+      await bridge.publishApp({
+        appId: app.id,
+        version: version.value,
+        changelog: changelog.value,
+        family_id: release?.family_id,
+        variant_id: release?.variant_id,
+      }),
+    );
+    await bridge.savePublishRecord(app.id, published.version, published.sha256);
+    await finish(t('published', published.version));
+  });
+
+  const state = release ? t('publishedAs', release.version) : t('notPublished');
+  return h(
+    'form',
+    { class: 'card', onsubmit },
+    titleRow(app, app.name, state),
+    field(t('version'), version),
+    field(t('changelog'), changelog),
+    h(
+      'div',
+      { class: 'row' },
+      h('button', { class: 'primary' }, t(release ? 'publishUpdate' : 'publish')),
+      release && delistControl(release, app.id, status, finish),
+    ),
+    status.element,
+  );
+}
+
+function remoteCard(release, finish) {
+  const status = statusLine();
+  return h(
+    'section',
+    { class: 'card' },
+    titleRow({}, release.family_title, t('publishedAs', release.version)),
+    muted(t('notOnThisComputer')),
+    delistControl(release, undefined, status, finish),
+    status.element,
+  );
+}
+
+const titleRow = (icon, title, state) =>
+  h('div', { class: 'row' }, tile(icon), h('div', {}, h('h2', {}, title), muted(state)));
+
+/** Asks first, in place. */
+function delistControl({ family_id }, appId, status, finish) {
+  const row = h('div', { class: 'row' });
+  const button = (key, onclick, tone) =>
+    h('button', { type: 'button', class: tone, onclick }, t(key));
+  const delist = action(status, async () => {
+    await requestSignedIn(`/api/marketplace/families/${encodeURIComponent(family_id)}`, 'DELETE');
+    if (appId) await bridge.deletePublishRecord(appId);
+    await finish(t('delisted'));
+  });
+  const start = button('delist', ask, 'danger');
+  const cancel = button('cancel', () => {
+    status.show();
+    row.replaceChildren(start);
+    start.focus();
+  });
+  function ask() {
+    status.show(t('delistQuestion'));
+    row.replaceChildren(cancel, button('confirmDelist', delist, 'danger'));
+    cancel.focus();
+  }
+  row.append(start);
+  return row;
+}
+
+const nextPatch = (version) =>
+  version.replace(/^(\d+\.\d+\.)(\d+).*/, (_, head, patch) => head + (Number(patch) + 1));

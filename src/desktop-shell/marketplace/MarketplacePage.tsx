@@ -1,0 +1,22 @@
+import { desktopAPI } from '../../desktop-api.ts';
+import { readPreference } from '../../store/ui/preferences.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { MarketplaceDisclaimer } from './MarketplaceDisclaimer.tsx';
+import { NativeMarketplace } from './NativeMarketplace.tsx';
+import { WebMarketplace } from './web/WebMarketplace.tsx';
+
+/** The service's web page is the default; "0" under this key selects the native pages. */
+const WEB_MARKETPLACE_KEY = 'kivostrell-web-marketplace';
+
+function useWebMarketplace(): boolean {
+  return !!desktopAPI()?.marketplaceWcvCreate && readPreference(WEB_MARKETPLACE_KEY) !== '0';
+}
+
+/** Nothing is requested from the service before the terms are accepted. */
+export default function MarketplacePage() {
+  const isAccepted = useUIStore((state) => state.marketplaceDisclaimerAccepted);
+  const isWeb = useWebMarketplace();
+  if (!isAccepted)
+    return <MarketplaceDisclaimer onDismiss={useUIStore.getState().closeMarketplace} />;
+  return isWeb ? <WebMarketplace /> : <NativeMarketplace />;
+}
