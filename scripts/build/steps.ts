@@ -9,6 +9,6 @@ export const buildSteps: BuildStep[] = [
   sharedLibrariesStep,
   presetsStep,
   ...shareVisitorSteps(),
-  viteStep('pages', 'vite.config.ts', ['src/**']),
+  viteStep('pages', 'vite.config.ts', ['src/**', 'scripts/build/start-chunks.ts']),
   viteStep('chat-page', 'sdk-iframe/vite.config.ts', ['sdk-iframe/{page,runtime}/**']),
 ];
