@@ -29,6 +29,7 @@ import * as hostServices from './host-services/entry.ts';
 import * as install from './install/entry.ts';
 import { holdMessages, releaseMessages } from './ipc/registry.ts';
 import * as logs from './logs/entry.ts';
+import * as marketplaceView from './marketplace-view/entry.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
 import * as migrations from './migrations/entry.ts';
 import * as modelRoute from './model-route/entry.ts';
@@ -94,7 +95,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'edit patches' },
   { name: 'package export and import', start: packageTransfer.start },
   { name: 'marketplace' },
-  { name: 'marketplace view' },
+  { name: 'marketplace view', start: marketplaceView.start },
   { name: 'app permissions', start: appAccess.start },
   { name: 'app bridge', start: appBridge.start },
   { name: 'browser tabs', start: browserHost.start },

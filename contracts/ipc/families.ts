@@ -22,6 +22,7 @@ export { engineApi } from './engine.ts';
 export { feedbackApi } from './feedback.ts';
 export { hostServicesApi } from './host-services.ts';
 export { logsApi } from './logs.ts';
+export { marketplaceViewApi } from './marketplace-view.ts';
 export { modelRouteApi } from './model-route.ts';
 export { officialApi } from './official.ts';
 export { packageTransferApi } from './package-transfer.ts';

@@ -19,6 +19,7 @@ const SettingsPage = lazy(async () => ({
   default: (await import('./settings/SettingsPage.tsx')).SettingsPage,
 }));
 const MainChatIframe = lazy(() => import('./chat/frame/MainChatIframe.tsx'));
+const MarketplacePage = lazy(() => import('./marketplace/MarketplacePage.tsx'));
 const PersistentAppSurfaces = lazy(async () => ({
   default: (await import('./main-panel/PersistentAppSurfaces.tsx')).PersistentAppSurfaces,
 }));
@@ -84,6 +85,8 @@ function CenterPage({ view }: { view: CenterView }) {
       return <SetupPage embedded />;
     case 'settings':
       return <SettingsPage />;
+    case 'marketplace':
+      return <MarketplacePage />;
     case 'corrupted':
       return <CorruptedAppPane key={appIdOf(view.app)} app={view.app} />;
     case 'pending': {

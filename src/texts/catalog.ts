@@ -30,6 +30,7 @@ import { gateTexts } from './gates.ts';
 import { installTexts } from './install.ts';
 import { marketAccountTexts } from './market-account.ts';
 import { marketBrowseTexts, marketServiceTexts } from './market-browse.ts';
+import { marketPageTexts } from './market-page.ts';
 import { marketEditorTexts, marketPublishTexts } from './market-publish.ts';
 import { messageTexts } from './messages.ts';
 import { mobileTexts } from './mobile.ts';
@@ -84,6 +85,7 @@ export const catalog = {
   marketAccount: marketAccountTexts,
   marketBrowse: marketBrowseTexts,
   marketEditor: marketEditorTexts,
+  marketPage: marketPageTexts,
   marketPublish: marketPublishTexts,
   marketService: marketServiceTexts,
   messages: messageTexts,

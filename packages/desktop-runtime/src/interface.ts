@@ -664,6 +664,8 @@ export interface MessageBoxOptions {
   type?: 'info' | 'question' | 'warning' | 'error';
   message: string;
   detail?: string;
+  /** A data URL, shown 256 pixels wide below the text. */
+  image?: string;
   /** `OK` when absent. */
   buttons?: readonly string[];
   defaultButton?: number;

@@ -1,5 +1,5 @@
 import { Button } from '@kivostrell/ui';
-import { Settings } from 'lucide-react';
+import { Settings, Store } from 'lucide-react';
 import { useEffect } from 'react';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
@@ -19,6 +19,7 @@ export function Sidebar() {
   const t = useT();
   const isHydrated = useAppStore((state) => state.hydrated);
   const isSettingsOpen = useUIStore((state) => state.settingsOpen || state.kivoAgentSettingsOpen);
+  const isMarketplaceOpen = useUIStore((state) => state.marketplaceOpen);
   useEffect(watchRunningApps, []);
   return (
     <nav
@@ -36,6 +37,15 @@ export function Sidebar() {
       </section>
       <FailedDeletions />
       <div className="border-t border-line pt-1.5">
+        <Button
+          tone="row"
+          icon={Store}
+          className="gap-3.5 pl-3"
+          aria-current={isMarketplaceOpen ? 'page' : undefined}
+          onClick={useUIStore.getState().openMarketplace}
+        >
+          {t('marketPage.name')}
+        </Button>
         <div className="flex items-center gap-1">
           <Button
             tone="row"
