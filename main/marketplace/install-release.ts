@@ -1,4 +1,3 @@
-import { canonicalJson } from '../../contracts/canonical-json.ts';
 import type { AppInstalledNotice } from '../../contracts/ipc/app-files.ts';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import type { MarketplaceInstallRequest } from '../../contracts/marketplace/records.ts';
@@ -83,11 +82,7 @@ async function chooseTargetId(request: MarketplaceInstallRequest, bytes: Buffer)
   if (!installed || findMarketplaceSource(id)?.family_id === family_id) return manifest_app_id;
   const [incoming, present] = [(await peekManifestJson(bytes)) ?? {}, readAppV2Manifest(installed)];
   const hasBothLineages = lineageOf(incoming).dna_id && lineageOf({ ...present }).dna_id;
-  const hasSameFiles =
-    present?.entries && canonicalJson(incoming.entries) === canonicalJson(present.entries);
-  return hasBothLineages || hasSameFiles
-    ? manifest_app_id
-    : coexistingId({ id, lineage: family_id, version });
+  return hasBothLineages ? manifest_app_id : coexistingId({ id, lineage: family_id, version });
 }
 
 /** The app is installed by now, so none of these steps may report a failure. */

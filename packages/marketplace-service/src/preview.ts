@@ -2,6 +2,13 @@
 // cannot act as the marketplace page, and no network.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { placeInHead } from '../../../contracts/page-runtime/place-in-head.ts';
+import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
+import {
+  generateFontStyleBlock,
+  generateThemeStyleBlock,
+  generateToolkitStyleBlock,
+} from '../../../contracts/theme/style-blocks.ts';
 import { serveFile } from './files.ts';
 
 const headers = {
@@ -22,26 +29,39 @@ const standIns = `<script>(() => {
   for (const name of ['localStorage', 'sessionStorage']) {
     Object.defineProperty(window, name, { value: storeOf(new Map()) });
   }
-  const withFallback = (target) => new Proxy(target, {
-    get: (known, name) =>
-      name in known || name === 'then' ? known[name] : withFallback(async () => null),
-  });
   const values = new Map();
-  const storage = withFallback({
-    get: async (key) => values.get(key) ?? null,
-    set: async (key, value) => void values.set(key, value),
-    remove: async (key) => void values.delete(key),
-    list: async () => [...values.keys()],
+  const actions = {
+    'storage.get': (key) => ({ value: values.get(key) ?? null }),
+    'storage.set': (key, value) => void values.set(key, value),
+    'storage.remove': (key) => void values.delete(key),
+    'storage.list': () => ({ keys: [...values.keys()] }),
+    'db.query': () => ({ rows: [], columns: [] }),
+  };
+  const member = (path) => new Proxy(() => {}, {
+    get: (_, name) => (name === 'then' ? undefined : member([...path, String(name)])),
+    apply(_, __, args) {
+      if (/^on([A-Z]|$)/.test(path.at(-1))) return () => {};
+      const [action, ...given] =
+        path[0] === 'invoke' ? [args[0], args[1]?.key, args[1]?.value] : [path.join('.'), ...args];
+      return Promise.resolve({ ok: true, ...actions[action]?.(...given) });
+    },
   });
-  const db = withFallback({ ...storage, query: async () => [] });
-  window.kivostrell = withFallback({ storage, db, locale: navigator.language, theme: null });
+  window.kivostrell = member([]);
 })();</script>`;
+
+/** The styles and the state runtime that a desktop gives every app page. */
+const hostElements = [
+  standIns,
+  generateFontStyleBlock(),
+  generateThemeStyleBlock(),
+  generateToolkitStyleBlock(),
+  generateRuntimeScriptBlock(),
+].join('\n');
 
 export async function servePreviewFile(folder: string, entry: string, path: string) {
   if (path !== entry) return serveFile(folder, path, headers);
   const page = await readFile(join(folder, entry), 'utf8');
-  const html = page.replace(/^(\s*<!doctype[^>]*>)?/i, (doctype) => doctype + standIns);
-  return new Response(html, {
+  return new Response(placeInHead(page, hostElements), {
     headers: { ...headers, 'content-type': 'text/html; charset=utf-8' },
   });
 }

@@ -1,10 +1,11 @@
 // Publishes the apps in a folder under an account that nobody can sign in to.
-import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import semver from 'semver';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts';
+import { lineageOf } from '../../../contracts/package/lineage.ts';
+import { hexDigest } from '../../../contracts/package/zip/digest.ts';
 import { packAppDir } from '../../../contracts/package/zip/pack.ts';
 import type { Marketplace } from './marketplace-routes.ts';
 import { releaseRequest } from './publish-requests.ts';
@@ -31,10 +32,10 @@ async function seedApp(
   const manifest = readAppV2Manifest(folder);
   if (!manifest) return;
   const { id: manifest_app_id, version } = manifest;
-  const [dna_id, dna_variant_id] = [stableId(manifest_app_id), stableId(`${manifest_app_id} root`)];
-  const meta = { dna_id, variant_id: dna_variant_id };
-  const bytes = await packAppDir(folder, { manifest: { meta } });
-  const sha256 = digestOf(bytes);
+  const { dna_id, variant_id: dna_variant_id } = lineageOf({ ...manifest });
+  if (!dna_id || !dna_variant_id) throw new Error(`Cannot seed ${folder}: it has no lineage ids`);
+  const bytes = await packAppDir(folder);
+  const sha256 = await hexDigest(bytes);
   const proposal = { proposed_version: version, proposed_artifact_sha256: sha256 };
   const decision = publishing.decide(
     { dna_id, dna_variant_id, manifest_app_id, ...proposal },
@@ -64,6 +65,3 @@ async function seedApp(
   await artifacts.store(sha256, bytes);
   publishing.confirm(release_id, sha256, publisherId);
 }
-
-const digestOf = (content: string | Buffer) => createHash('sha256').update(content).digest('hex');
-const stableId = (name: string) => digestOf(name).slice(0, 32);

@@ -1,0 +1,292 @@
+// The client's channels against the real service.
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { unzipSync } from 'fflate';
+import { describe, expect, test, vi } from 'vitest';
+import type { MarketplaceCalls, PreparedPackage } from '../../contracts/ipc/marketplace.ts';
+import {
+  type MarketplaceInstallProgress,
+  targetOfDecision,
+} from '../../contracts/marketplace/records.ts';
+import { useInstallFolders } from '../../testing/install-folders.ts';
+import { startMarketplace } from '../../testing/marketplace-service.ts';
+import {
+  sampleAppId as appId,
+  forgetInstalledApps,
+  readFiles,
+  requestFor,
+  sampleFiles,
+  writeFiles,
+  zipOf,
+} from '../../testing/sample-package.ts';
+import { shellFrame } from '../../testing/shell-caller.ts';
+import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
+import { subscriptions } from '../app-updates/entry.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { connectPorts } from '../core/ports.ts';
+import { installService } from '../install/install-service.ts';
+import { dispatchCall } from '../ipc/registry.ts';
+import { loadConfig } from './config.ts';
+import { start } from './entry.ts';
+import { marketplaceFile } from './files.ts';
+import { marketplacePorts } from './ports.ts';
+
+start();
+connectPorts(marketplacePorts, { subscriptions });
+
+type Name = keyof MarketplaceCalls extends `marketplace:${infer Rest}` ? Rest : never;
+type Call<N extends Name> = MarketplaceCalls[`marketplace:${N}`];
+
+const progress: MarketplaceInstallProgress[] = [];
+
+function call<N extends Name>(name: N, ...args: Parameters<Call<N>>) {
+  const send = (_channel: string, record: unknown) => progress.push(record as never) > 0;
+  const reply = dispatchCall({ ...shellFrame(), send }, `marketplace:${name}`, args);
+  return reply as Promise<ReturnType<Call<N>>>;
+}
+
+function success<Reply extends { ok: boolean }>(reply: Reply) {
+  expect(reply).toMatchObject({ ok: true });
+  return reply as Extract<Reply, { ok: true }>;
+}
+
+async function useMarketplace(options?: Parameters<typeof startMarketplace>[0]) {
+  await useInstallFolders();
+  const market = await startMarketplace(options);
+  vi.stubEnv('KIVOSTRELL_MARKETPLACE_URL', market.url);
+  return market;
+}
+
+async function importApp(manifest = {}, files = {}) {
+  const request = requestFor(zipOf(sampleFiles(manifest, files)), { installMode: 'main' });
+  success(await installService.installArtifact(request));
+}
+
+const editApp = (html: string, modes = ['main', 'branch'] as ('main' | 'branch')[]) => {
+  for (const mode of modes) writeFiles(resolveAppDir(appId, mode), { 'index.html': html });
+};
+const readCopy = (mode: 'main' | 'branch') => readFiles(resolveAppDir(appId, mode));
+const prepare = async (version: string) =>
+  success(await call('prepare-package', appId, { version }));
+
+/** What the shell does with a prepared package. */
+async function publish({ bytes, sha256, version, ...lineage }: PreparedPackage) {
+  const decided = await call('publish:decide', {
+    ...lineage,
+    manifest_app_id: appId,
+    proposed_version: version,
+    proposed_artifact_sha256: sha256,
+  });
+  if (!decided.ok) return decided;
+  const { decision } = decided;
+  const request = {
+    ...{ decision, version, manifest_app_id: appId, changelog: '', capability_summary: [] },
+    expected_previous_release_id:
+      decision.kind === 'create_release' ? decision.previous_release_id : null,
+    artifact_sha256: sha256,
+    artifact_size: bytes.length,
+    publish_context: lineage,
+  };
+  const { release } = success(
+    await call('publish:create-release', { request, artifact_bytes: bytes }),
+  );
+  const published = { ...release, ...targetOfDecision(decision) };
+  await call('save-publish-record', appId, version, sha256);
+  await call('update-subscription', { ...published, app_id: appId });
+  return { ok: true as const, decision, published };
+}
+
+describe('the account', () => {
+  test("an older file's token moves to the secret store, and stays with its service", async () => {
+    const { url } = await useMarketplace();
+    const file = marketplaceFile('marketplace-config.json');
+    const old = { base_url: `${url}/API/Marketplace/?a#b`, bearer_token: 't0ken', user_id: 'ada' };
+    writeFiles('', { [file]: JSON.stringify(old) });
+
+    const snapshot = await call('get-config');
+    expect(snapshot).toMatchObject({ base_url: url, authenticated: true, username: 'ada' });
+    expect(JSON.stringify([snapshot, readFiles(getUserDataDir())])).not.toContain('t0ken');
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    expect(loadConfig().bearer_token).toBe('t0ken');
+
+    expect(await call('set-config', { base_url: 'file:///x' })).toMatchObject({ ok: false });
+    await call('set-config', { base_url: 'https://other.example/market/' });
+    expect(loadConfig()).toMatchObject({ base_url: 'https://other.example', bearer_token: '' });
+    await call('set-config', { base_url: '' });
+    expect(loadConfig()).toMatchObject({ base_url: url, bearer_token: '', username: '' });
+  });
+
+  test('a phone login inherits nothing from the previous account, and can merge with it', async () => {
+    const { lastCode } = await useMarketplace({ captcha: true });
+    const [email, phone] = ['ada@example.com', '13800138000'];
+    await call('auth:send-code', email);
+    success(await call('auth:verify', email, lastCode(email), 'ada'));
+    success(await call('set-config', { user_display_name: 'Ada L.' }));
+    expect(await call('auth:check-username', ' ADA ')).toMatchObject({ available: false });
+
+    expect(await call('auth:send-sms', phone)).toMatchObject({ code: 'CAPTCHA_FAILED' });
+    const { captchaId } = await call('auth:captcha');
+    success(await call('auth:send-sms', phone, captchaId, lastCode('captcha')));
+    expect(await call('auth:verify-sms', phone, lastCode(phone))).toMatchObject({
+      code: 'E_USERNAME_REQUIRED',
+      status: 400,
+    });
+    success(await call('auth:verify-sms', phone, lastCode(phone), 'bob'));
+    const phone_masked = '138****8000';
+    expect(loadConfig()).toMatchObject({ email: '', user_display_name: 'bob', phone_masked });
+
+    await call('auth:bind-email-send-code', email);
+    const bound = await call('auth:bind-email-verify', email, lastCode(email));
+    expect(bound).toMatchObject({ merged: true });
+    expect(loadConfig()).toMatchObject({ email, user_display_name: 'Ada L.', phone_masked });
+    success(await call('publisher-releases'));
+  });
+});
+
+describe('installing', () => {
+  test('a release goes to the main copy and spares unmerged edits', async () => {
+    const market = await useMarketplace();
+    const token = await market.signIn('ada');
+    const install = async (version: string) => {
+      const release = await market.publish(token, { version });
+      progress.length = 0;
+      const replies = await Promise.all([call('install', release), call('install', release)]);
+      expect(replies).toEqual(Array(2).fill({ ok: true, app_id: appId }));
+      expect(await call('get-installed-lineage', appId)).toMatchObject({
+        lineage: { variantId: release.variant_id, releaseId: release.release_id },
+      });
+      return [readCopy('main')['index.html'], readCopy('branch')['index.html']];
+    };
+    expect(await install('1.0.0')).toEqual(['v1.0.0', 'v1.0.0']);
+    const phases = new Set(progress.map(({ phase }) => phase));
+    expect([...phases]).toEqual(['download', 'install', 'done']);
+    expect(await install('1.1.0')).toEqual(['v1.1.0', 'v1.1.0']);
+    editApp('mine', ['branch']);
+    expect(await install('1.2.0')).toEqual(['v1.2.0', 'mine']);
+  });
+
+  test("a stranger's app of the same id installs beside the user's own", async () => {
+    const market = await useMarketplace();
+    await importApp({}, { 'index.html': 'mine' });
+    const release = await market.publish(await market.signIn('eve'), { version: '9.0.0' });
+    const { app_id } = success(await call('install', release));
+    expect(readFiles(resolveAppDir(app_id, 'main'))['index.html']).toBe('v9.0.0');
+    expect(readCopy('main')['index.html']).toBe('mine');
+  });
+
+  test('an error after the commit does not turn into a failed install', async () => {
+    const market = await useMarketplace();
+    writeFiles(marketplaceFile('app-update-state.json'), { 'in-the-way': '' });
+    success(await call('install', await market.publish(await market.signIn('ada'))));
+    expect(progress.at(-1)?.phase).toBe('done');
+  });
+});
+
+test('a damaged package, an expired token and a missing service each say so and change nothing', async () => {
+  const market = await useMarketplace();
+  await importApp();
+  await call('set-config', { bearer_token: await market.signIn('ada') });
+  const { published } = success(await publish(await prepare('1.0.0')));
+  const update = await prepare('2.0.0');
+  const readState = () => [readFiles(getAppsRoot()), readFiles(marketplaceFile(''))];
+  const before = readState();
+  const errorOf = async (reply: Promise<object>) => Reflect.get(await reply, 'error');
+  const review = () => call('prepare-branch-review', { ...published, app_id: appId });
+
+  const stored = join(market.folder, 'artifacts', published.artifact_sha256, 'app.kivo');
+  writeFiles('', { [stored]: readFileSync(stored).fill(0, 50, 51) });
+  expect(await errorOf(call('install', published))).toMatch(/^sha256 mismatch/);
+  expect(progress.at(-1)).toMatchObject({ phase: 'error', percent: 100 });
+  expect(await errorOf(review())).toMatch(/^sha256 mismatch/);
+
+  market.expireTokens();
+  for (const reply of [publish(update), call('set-config', { user_display_name: 'A' })]) {
+    expect(await errorOf(reply)).toBe('Your marketplace sign-in has expired. Sign in again.');
+  }
+
+  await market.stop();
+  expect(await errorOf(publish(update))).toMatch(/^The marketplace at .* cannot be reached/);
+  expect(await errorOf(call('install', published))).toMatch(/cannot be downloaded .*ECONNREFUSED/);
+  expect(readState()).toEqual(before);
+
+  await useInstallFolders();
+  vi.stubEnv('KIVOSTRELL_MARKETPLACE_URL', '');
+  expect(await errorOf(call('list-families'))).toMatch(/^No marketplace is set/);
+});
+
+describe('publishing', () => {
+  test("a package holds none of its author's private files, and no key", async () => {
+    await useMarketplace();
+    await importApp(
+      {},
+      { 'app.js': 'const placeholder = "sk-xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx"' },
+    );
+    const main = resolveAppDir(appId, 'main');
+    const planted = ['.env', 'secrets.json', 'data/app.sqlite', 'app.db', 'app.db-wal', 'out.log']
+      .concat(['logs/run.txt', 'feedback.jsonl', 'session.json', 'devlog.json', 'dna.json'])
+      .map((name) => [name, '{}']);
+    writeFiles(main, Object.fromEntries(planted));
+    const packed = Object.keys(unzipSync((await prepare('1.0.0')).bytes));
+    expect(packed).toEqual(['manifest.json', 'app.js', 'index.html']);
+
+    writeFiles(main, { 'app.js': `const key = "sk-${'a1B2'.repeat(10)}"` });
+    expect(await call('prepare-package', appId)).toEqual({
+      ok: false,
+      error: 'app.js seems to contain a secret key. Remove it before you publish.',
+    });
+  });
+
+  test('updates continue the family, and a change during the upload stays unpublished', async () => {
+    const market = await useMarketplace();
+    await importApp({ capabilities: ['storage'] });
+    await call('set-config', { bearer_token: await market.signIn('ada') });
+    success(await publish(await prepare('1.0.1')));
+    expect(await call('has-unpublished-changes', appId)).toEqual({ changed: false });
+    // The next merge copies the branch's manifest over the main copy's.
+    expect(readCopy('branch')['manifest.json']).toBe(readCopy('main')['manifest.json']);
+    expect(JSON.parse(readCopy('main')['manifest.json'] ?? '').version).toBe('1.0.1');
+
+    // An agent rewrites the app, and drops the lineage from its manifest.
+    const rewritten = sampleFiles({ capabilities: ['timer'] }, { 'index.html': 'x'.repeat(600) });
+    writeFiles(resolveAppDir(appId, 'main'), rewritten);
+    const context = { hasDna: true, currentVersion: '1.1.0' };
+    expect((await call('generate-changelog', appId, context)).changelog).toBe(
+      'Sample 更新至 v1.1.0\n新增能力：timer\n移除能力：storage\n较大幅度的代码更新',
+    );
+    const update = await prepare('1.1.0');
+    editApp('merged meanwhile');
+    expect(success(await publish(update)).decision.kind).toBe('create_release');
+    expect(await call('has-unpublished-changes', appId)).toEqual({ changed: true });
+  });
+
+  test("somebody else's app becomes a branch once it is changed, which its author can review", async () => {
+    const market = await useMarketplace();
+    const original = await market.publish(await market.signIn('ada'));
+    await call('set-config', { bearer_token: await market.signIn('bob') });
+    await call('install', original);
+    expect(await call('can-publish', appId)).toMatchObject({ can_publish: false });
+    expect(await call('prepare-package', appId)).toMatchObject({ ok: false });
+
+    editApp('by bob');
+    const { decision, published } = success(await publish(await prepare('1.0.1')));
+    expect(decision).toMatchObject({
+      kind: 'create_variant',
+      parent_variant_id: original.variant_id,
+      forked_from_release_id: original.release_id,
+    });
+    expect(success(await publish(await prepare('1.0.2'))).decision.kind).toBe('create_release');
+
+    forgetInstalledApps();
+    rmSync(getAppsRoot(), { recursive: true });
+    await call('install', original);
+    const request = { ...published, app_id: appId };
+    await call('prepare-branch-review', request);
+    const review = success(await call('prepare-branch-review', request));
+    expect([review.preview_html, readCopy('branch')['index.html']]).toEqual(['by bob', 'v1.0.0']);
+    expect(readdirSync(join(review.incoming_dir, '..'))).toEqual([review.incoming_key]);
+    expect(await call('prepare-branch-review', { ...request, app_id: '..' })).toEqual({
+      ok: false,
+      error: 'invalid app id',
+    });
+  });
+});

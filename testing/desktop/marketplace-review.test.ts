@@ -1,0 +1,54 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { findAppPage, openApp } from '../app-views.ts';
+import { checkScreen } from '../check-screen.ts';
+import { openDesktop } from '../desktop-driver.ts';
+import { startMarketplace } from '../marketplace-service.ts';
+import { sampleAppId as appId } from '../sample-package.ts';
+
+const pageOf = (author: string) => `<!doctype html><title>${author}</title><h1>${author}</h1>`;
+const writeData = (value: string) => `(async () => {
+  localStorage.note = '${value}';
+  await kivostrell.invoke('storage.set', { key: 'note', value: '${value}' });
+  await kivostrell.invoke('db.exec', { sql: 'CREATE TABLE ${value} (x)' });
+  await kivostrell.invoke('auth.setSecret', { key: 'note', value: '${value}' });
+})()`;
+const readData = `(async () => [
+  document.title,
+  localStorage.note ?? null,
+  (await kivostrell.invoke('storage.get', { key: 'note' })).value ?? null,
+  JSON.stringify(await kivostrell.invoke('db.query', { sql: 'SELECT name FROM sqlite_master' })).match(/real|trial/g)?.join() ?? null,
+  (await kivostrell.invoke('auth.getSecret', { key: 'note' })).value ?? null,
+])()`;
+
+test("a branch under review runs without the app's data, and an outdated desktop is told", async () => {
+  const compat = { min_version: '99.0.0', message: '<b>Old</b>', upgrade_url: 'https://a.example' };
+  const market = await startMarketplace({ compat });
+  const capabilities = ['storage', 'database', 'auth'];
+  const lineage = { dna_id: 'one-family' };
+  const publishAs = async (author: string) =>
+    market.publish(await market.signIn(author), { html: pageOf(author), capabilities }, lineage);
+  const [original, branch] = [await publishAs('ada'), await publishAs('eve')];
+  const desktop = await openDesktop({ env: market.env });
+  onTestFinished(async () => void (await desktop.close()));
+
+  const notice = desktop.shell.getByRole('alert').filter({ hasText: 'needs KivoStrell 99.0.0' });
+  await notice.getByText('<b>Old</b>').waitFor();
+  await checkScreen(desktop, 'marketplace-upgrade');
+  await notice.getByRole('button', { name: 'Dismiss' }).press('Enter');
+  await notice.waitFor({ state: 'detached' });
+
+  const inApp = async (script: string) => (await findAppPage(desktop, appId)).evaluate(script);
+  const realData = ['ada', 'real', 'real', 'real', 'real'];
+  expect(await desktop.call('marketplaceInstall', original)).toEqual({ ok: true, app_id: appId });
+  await openApp(desktop, appId);
+  await inApp(writeData('real'));
+  expect(await inApp(readData)).toEqual(realData);
+
+  await desktop.call('marketplacePrepareBranchReview', { ...branch, app_id: appId });
+  await expect.poll(() => inApp(readData)).toEqual(['eve', null, null, null, null]);
+  await inApp(writeData('trial'));
+  expect(await inApp(readData)).toEqual(['eve', 'trial', 'trial', 'trial', null]);
+
+  await desktop.shell.evaluate(`desktopAPI.appBranch.switchMode('${appId}', 'branch')`);
+  await expect.poll(() => inApp(readData)).toEqual(realData);
+});
