@@ -14,7 +14,7 @@ export interface FeatureFlags {
   /** "off", "error", "warn" or "all"; readers take any other text as "error". */
   CONSOLE_CAPTURE_LEVEL: string;
   KIVO_SDK_IFRAME_ENABLED: boolean;
-  /** The main chat runs in a frame of its own. Off by default: it starts later and uses more memory. */
+  /** The main chat runs in a frame of its own. Off by default: the chat then appears later. */
   MAIN_CHAT_IFRAME: boolean;
   AGENT_SDK_CHAT: boolean;
   SILENT_COMPILE_LOOP: boolean;

@@ -11,12 +11,13 @@ export default function MainChatIframe({ onIpcUnavailable }: { onIpcUnavailable(
   const frame = useRef<HTMLIFrameElement>(null);
   const themeMode = useUIStore((state) => state.themeMode);
   const [address] = useState(`chat.html?appId=${MAIN_CHAT_APP_ID}&theme=${themeMode}`);
-  // Touching the frame's window before its page has loaded leaves that page without the bridge.
+  // A frame's first page reuses the initial window, and gets no bridge if a script has touched that.
+  // So an empty page comes first.
+  const [isBlank, setBlank] = useState(true);
   const [isReady, setReady] = useState(false);
   const onMessage = useEffectEvent((event: MessageEvent<ChatPageMessage | undefined>) => {
     const { source, origin, data } = event;
-    if (origin !== location.origin || !/^kivostrell:(main-)?chat-/.test(`${data?.type}`)) return;
-    if (source !== frame.current?.contentWindow) return;
+    if (source !== frame.current?.contentWindow || origin !== location.origin) return;
     switch (data?.type) {
       case 'kivostrell:chat-iframe-ready':
         if (data.appId !== MAIN_CHAT_APP_ID) return;
@@ -46,8 +47,10 @@ export default function MainChatIframe({ onIpcUnavailable }: { onIpcUnavailable(
   return (
     <iframe
       ref={frame}
-      data-main-chat={isReady ? '' : undefined}
+      data-main-chat
       src={address}
+      srcDoc={isBlank ? '' : undefined}
+      onLoad={() => setBlank(false)}
       title="KivoStrell Chat"
       className="min-h-0 w-full flex-1"
     />
