@@ -559,6 +559,8 @@ export interface PageDebugger
 
 export type SchemeHandler = (request: Request, session: Session) => Response | Promise<Response>;
 
+export type RequestFilter = (request: { method: string; url: string }) => boolean;
+
 /** What pages of one partition share: storage, cookies, permissions, cache. */
 export interface Session {
   readonly partition: string;
@@ -567,6 +569,11 @@ export interface Session {
   handleScheme(scheme: string, handler: SchemeHandler): void;
   /** Without one every request is refused. */
   handlePermissions(handler: (ask: PermissionRequest) => boolean | Promise<boolean>): void;
+  /**
+   * Vets every request to an outside address, for pages that are created afterwards. It does not see
+   * WebSockets, WebRTC, or the requests of shared and service workers.
+   */
+  filterRequests(allows: RequestFilter): void;
   /** The handler returns the destination path, or undefined to cancel. The default is to cancel. */
   handleDownloads(
     handler: (download: Download) => string | undefined | Promise<string | undefined>,

@@ -1,6 +1,6 @@
-import { isOwnAddress, toOwnAddress } from './addresses.ts';
+import { domainOf, isOwnAddress, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
-import type { Scheme } from './interface.ts';
+import type { RequestFilter, Scheme } from './interface.ts';
 import { siblingPath } from './server/sibling-path.ts';
 
 /**
@@ -8,6 +8,7 @@ import { siblingPath } from './server/sibling-path.ts';
  */
 export class PageRequests {
   #schemes: readonly Scheme[];
+  #session: { requestFilter: RequestFilter | undefined };
   #decide: ((url: string) => boolean) | undefined;
   #protocols = new Set<ProtocolSession>();
   /** Sub-frames on our own hosts. Their content policy allows only their own origin. */
@@ -15,8 +16,9 @@ export class PageRequests {
   /** The URL that the program itself is loading, which is always allowed. */
   expectedAddress = '';
 
-  constructor(schemes: readonly Scheme[]) {
+  constructor(schemes: readonly Scheme[], session: { requestFilter: RequestFilter | undefined }) {
     this.#schemes = schemes;
+    this.#session = session;
   }
 
   decideNavigation(decide: (url: string) => boolean): void {
@@ -42,6 +44,7 @@ export class PageRequests {
   #enable(protocol: ProtocolSession): void {
     const patterns: Params[] = this.#schemes.map(({ name }) => ({ urlPattern: `${name}://*` }));
     if (this.#decide) patterns.push({ resourceType: 'Document' });
+    if (this.#session.requestFilter) patterns.push({ urlPattern: '*' });
     if (patterns.length > 0) protocol.post('Fetch.enable', { patterns });
   }
 
@@ -57,9 +60,21 @@ export class PageRequests {
       });
       return;
     }
+    if (this.#isBlocked(request.method, url)) {
+      protocol.post('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      return;
+    }
     const isAsked = resourceType === 'Document' && frameId === protocol.targetId;
     if (!isAsked || this.allows(url)) protocol.post('Fetch.continueRequest', { requestId });
     else protocol.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  #isBlocked(method: string, url: string): boolean {
+    const { requestFilter } = this.#session;
+    if (!requestFilter) return false;
+    const host = URL.parse(url)?.hostname ?? '';
+    const isLocalServer = this.#schemes.some(({ name }) => host.endsWith(`.${domainOf(name)}`));
+    return !isLocalServer && !requestFilter({ method, url });
   }
 
   allows(url: string): boolean {

@@ -120,7 +120,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.debugger = new DebuggerAttachment(async () =>
       host.attachTo((await this.#protocol.promise).targetId),
     );
-    this.#requests = new PageRequests(host.schemes);
+    this.#requests = new PageRequests(host.schemes, session);
     this.#loads = new PageLoads(this, this.#requests, host.schemes);
     host.pagesByToken.set(this.token, this);
     session.pages.add(this);

@@ -4,6 +4,7 @@ import type {
   Cookies,
   Download,
   PermissionRequest,
+  RequestFilter,
   SchemeHandler,
   Session,
 } from './interface.ts';
@@ -30,6 +31,7 @@ export class PartitionSession implements Session {
   readonly pages = new Set<DesktopPage>();
   readonly resolveProxy = resolveProxy;
   userAgentOverride: { userAgent: string; acceptLanguage?: string } | undefined;
+  requestFilter: RequestFilter | undefined;
   #host: SessionHost;
   #userAgent: string | undefined;
   #schemeHandlers = new Map<string, SchemeHandler>();
@@ -63,6 +65,10 @@ export class PartitionSession implements Session {
       console.error('[desktop-runtime] a permission could not be decided:', error);
       return false;
     }
+  }
+
+  filterRequests(allows: RequestFilter): void {
+    this.requestFilter = allows;
   }
 
   handleDownloads(handler: DownloadHandler): void {
