@@ -1,6 +1,6 @@
 // While the desktop tries an app, it refuses some calls that the installed app may make. The errors
 // that follow are not the app's fault.
-import type { SilentRenderError } from '../ipc/silent-render.ts';
+import type { SilentRenderError, SilentRenderResult } from '../ipc/silent-render.ts';
 
 export const POP_UP_REFUSAL = 'Nothing may pop up while the app is being tested';
 export const TRIAL_REFUSAL = 'is not available before the app is installed';
@@ -15,6 +15,15 @@ export function breaksLoad({ kind, message, source = '' }: SilentRenderError): b
   if (message.startsWith('Failed to load')) return !/^https?:/.test(source);
   // The page still runs after a blocked request, or an error that it has caught and logged.
   return message.startsWith('Uncaught');
+}
+
+const blockedRequest =
+  /ERR_BLOCKED_BY_CLIENT|Content Security Policy.*connect-src|^Fetch API cannot load.*Content Security Policy|TypeError: Failed to fetch$/m;
+
+/** A trial run has no network, and what fails for that reason is no bug of the app. */
+export function withoutBlockedRequests(render: SilentRenderResult): SilentRenderResult {
+  const errors = render.errors.filter(({ message }) => !blockedRequest.test(message));
+  return { ...render, errors, errorCount: errors.length };
 }
 
 /** The desktop inserts scripts into a page, so only a script file's line numbers are true. */

@@ -6,6 +6,7 @@ import {
   type BridgeRouteName,
 } from '../../contracts/cli-bridge/routes.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
+import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { getAppVersion } from '../core/app-version.ts';
 import { runtimeInstancePayload } from '../core/developer-instance.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -21,7 +22,7 @@ import { readAppMemorySnapshot } from './memory.ts';
 import { serveInteraction } from './page/interaction.ts';
 import { serveSnapshot } from './page/snapshot.ts';
 import { cliBridgePorts } from './ports.ts';
-import { mountSandbox, teardownSandbox } from './workspace-sandbox.ts';
+import { mountSandbox, runInSandbox, teardownSandbox } from './workspace-sandbox.ts';
 
 export { closeAllSseConnections } from './log-stream.ts';
 
@@ -65,5 +66,7 @@ const handlers: {
 
 export function handleRoute(route: BridgeRouteName, request: BridgeRequest): unknown {
   const appId = request.appId && resolveInstalledId(request.appId);
-  return handlers[route]({ ...request, appId });
+  const handle = () => handlers[route]({ ...request, appId });
+  const usesSandbox = route !== 'teardownSandbox' && isPreinstallProbeAppId(appId);
+  return usesSandbox ? runInSandbox(appId, handle) : handle();
 }

@@ -12,6 +12,7 @@ import { isPreinstallProbeAppId, sanitizeAppId } from '../app-home/app-paths.ts'
 import { appViewPorts } from '../app-views/ports.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getFlags } from '../core/flags.ts';
+import { findStagingSession } from '../ephemeral/partitions.ts';
 import { assignPageToApp } from '../ipc/callers.ts';
 import { type Caller, handle, receive } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
@@ -35,7 +36,8 @@ export async function renderAppSilently(
     report.addLoadFailure(`index.html not found at ${entryFile}`);
     return report.toResult('load_failed');
   }
-  const page = getDesktop().createHiddenPage({ session: openSession(appId), bridges });
+  const session = findStagingSession(appId) ?? openSession(appId);
+  const page = getDesktop().createHiddenPage({ session, bridges });
   return new PendingRender(appId, page, timeoutMs).result;
 }
 

@@ -1,8 +1,11 @@
 // The CLI bridge of a real desktop, through the client that `kivoapp` uses.
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { request } from 'node:http';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { callBridge, followLogs } from '../../contracts/cli-bridge/client.ts';
 import { readDiscovery } from '../../contracts/cli-bridge/discovery.ts';
 import type { LogStreamEvent } from '../../contracts/cli-bridge/messages.ts';
@@ -13,7 +16,7 @@ import {
 } from '../../contracts/cli-bridge/routes.ts';
 import type { InteractResponse } from '../../contracts/cli-bridge/runtime.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
-import { sampleAppId as appId, sampleFiles, sha256, zipOf } from '../sample-package.ts';
+import { sampleAppId as appId, readFiles, sampleFiles, sha256, zipOf } from '../sample-package.ts';
 
 let desktop: OpenDesktop;
 let discoveryPath: string;
@@ -45,8 +48,8 @@ const pageOf = (heading: string, script = '') => `<!doctype html><title>Sample</
   ${script}
 </script>`;
 
-function pack(html: string, manifest: Record<string, unknown> = {}) {
-  const bytes = zipOf(sampleFiles(manifest, { 'index.html': html }));
+function pack(html: string, manifest: Record<string, unknown> = {}, files = {}) {
+  const bytes = zipOf(sampleFiles(manifest, { 'index.html': html, ...files }));
   const artifactPath = join(desktop.home, `${sha256(bytes)}.kivo`);
   writeFileSync(artifactPath, bytes);
   return { artifactPath, checksum: `sha256:${sha256(bytes)}` };
@@ -96,9 +99,9 @@ test('every route refuses a missing or wrong token, a foreign Host and a foreign
   if (process.platform !== 'win32') expect(statSync(discoveryPath).mode & 0o777).toBe(0o600);
 });
 
-test('a package runs in the sandbox and leaves nothing behind', async () => {
+test('a package runs in the sandbox and leaves only the journal of its teardown', async () => {
   const kivoPackage = pack(pageOf('Trial', 'missingFunction();'));
-  const mounted = await call('mountSandbox', { input: { kivoPackage } });
+  const mounted = await call('mountSandbox', { input: { kivoPackage, timeoutMs: 15_000 } });
   if (!mounted.ok) throw new Error(mounted.error);
   const { probeAppId, render } = mounted.json;
   expect(render.errors).toMatchObject([{ message: expect.stringContaining('missingFunction') }]);
@@ -110,9 +113,62 @@ test('a package runs in the sandbox and leaves nothing behind', async () => {
   expect((await call('mountSandbox', { input: { kivoPackage: invalid } })).error).toMatch(
     /^E_VALIDATION.*id/,
   );
-  expect(readdirSync(join(desktop.userData, 'staging-apps'))).toEqual([]);
+  const staging = join(desktop.userData, 'staging-apps');
+  const journal = join(probeAppId, 'session', 'finalize.json');
+  await expect.poll(() => Object.keys(readFiles(staging))).toEqual([journal]);
   expect(existsSync(join(desktop.userData, 'apps', probeAppId))).toBe(false);
   expect((await call('teardownSandbox')).status).toBe(400);
+});
+
+test('a page in the sandbox reaches no outside address, and is not blamed for it', async () => {
+  const reached = new Set<string | undefined>();
+  const site = createServer(({ url }, response) => {
+    reached.add(url);
+    response.end();
+  });
+  site.on('connection', () => reached.add('connection'));
+  const stun = createSocket('udp4').on('message', () => reached.add('datagram'));
+  await once(stun.bind(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void stun.close());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void site.close().closeAllConnections());
+  const host = `127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const worker = `fetch('http://${host}/worker').catch(() => {}).then(() => postMessage(''))`;
+  const script = `
+    const settled = (target) => new Promise((resolve) => {
+      for (const type of ['load', 'error', 'message']) target.addEventListener(type, resolve);
+    });
+    document.head.insertAdjacentHTML('beforeend', '<link rel="preconnect" href="http://${host}">');
+    const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${stun.address().port}' }] });
+    peer.createDataChannel('data');
+    peer.setLocalDescription();
+    window.attempts = Promise.allSettled([
+      fetch('http://${host}/fetch', { mode: 'no-cors' }),
+      settled(Object.assign(new Image(), { src: 'http://${host}/image' })),
+      settled(new Audio('http://${host}/audio')),
+      settled(new WebSocket('ws://${host}/socket')),
+      settled(new Worker('code/worker.js')),
+    ]);
+    fetch('http://${host}/fetch');`;
+  const kivoPackage = pack(pageOf('Trial', script), { id: 'caller' }, { 'code/worker.js': worker });
+  const awaitAttempts = async (id: string) => {
+    const input = { script: 'attempts.then((all) => all.length)' };
+    expect((await call('probe', { appId: id, input })).json).toMatchObject({ value: 5 });
+  };
+
+  const mounted = await call('mountSandbox', { input: { kivoPackage, timeoutMs: 15_000 } });
+  if (!mounted.ok) throw new Error(mounted.error);
+  expect(mounted.json.render.errors).toEqual([]);
+  await awaitAttempts(mounted.json.probeAppId);
+  await call('teardownSandbox', { appId: mounted.json.probeAppId });
+  expect([...reached]).toEqual([]);
+
+  // Once it is installed, the same page gets through.
+  await call('install', { input: { kivoPackage, focus: false } });
+  await awaitAttempts('caller');
+  await expect
+    .poll(() => [...reached].sort().join(' '))
+    .toBe('/audio /fetch /image /socket /worker connection datagram');
 });
 
 test('an app is created on its branch, promoted, and updated under revision and lease', async () => {

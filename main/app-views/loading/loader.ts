@@ -21,6 +21,7 @@ import {
 } from '../../app-content/served-folder.ts';
 import { resolveDataId } from '../../app-home/incoming-previews.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { findStagingSession } from '../../ephemeral/partitions.ts';
 import { ensureCustomLibrary } from '../../host-services/custom-libraries.ts';
 import { pushToShell } from '../../ipc/push.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
@@ -213,6 +214,8 @@ export class AppLoader {
   }
 
   #sessionOf(appId: string): Session {
+    const staging = findStagingSession(appId);
+    if (staging) return staging;
     const partitionId = partitionIdOf(this.#manager.getManifest(appId));
     return partitionId
       ? createPersistentPartition(partitionId).session
