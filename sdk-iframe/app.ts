@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { HTTPException } from 'hono/http-exception';
+import { directChatRoutes } from './routes/direct-chat.ts';
 import { draftRoutes } from './routes/drafts.ts';
 import { healthRoutes } from './routes/health.ts';
 import { orchestratorRoutes } from './routes/orchestrator.ts';
@@ -22,6 +23,7 @@ const routeGroups: ((context: ServerContext) => Hono)[] = [
   orchestratorRoutes,
   plannedRunRoutes,
   planRoutes,
+  directChatRoutes,
   ({ proxy }) => proxy.routes,
   pageRoutes,
 ];
