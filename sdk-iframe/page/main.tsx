@@ -8,6 +8,7 @@ import { focusComposer } from './composer/input.ts';
 import { startKeepingUnsentText } from './composer/unsent-text.ts';
 import { openConversation } from './conversation.ts';
 import { receiveHostMessage } from './host/host-messages.ts';
+import { restoreRuntimeMode } from './host/runtime-mode.ts';
 import { saveNow } from './persistence/save.ts';
 import { startRendering } from './render.ts';
 import { setState } from './state.ts';
@@ -19,6 +20,7 @@ const appId = parameters.get('appId');
 
 applyTheme(parameters.get('theme') === 'light' ? 'light' : 'dark');
 setState({ isEmbedded });
+if (!isEmbedded) restoreRuntimeMode();
 startRendering();
 startKeepingUnsentText();
 // An embedded page gets its app, and its transcript, from the host.

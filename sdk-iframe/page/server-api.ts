@@ -1,6 +1,7 @@
 // The page's requests to the server that served it.
+import type { AuthoringPlan } from '../../contracts/authoring/plan.ts';
 import { readRunEvents } from '../../contracts/authoring/run-events.ts';
-import type { RoutingCalls, RunRequest } from '../../contracts/authoring/run-request.ts';
+import type { PlannedRunRequest, RoutingCalls } from '../../contracts/authoring/run-request.ts';
 import {
   type LiveInputRequest,
   type RunStateReply,
@@ -9,6 +10,8 @@ import {
 } from '../../contracts/authoring/server-routes.ts';
 import { getRecentConversationContext } from './items.ts';
 import { getState, type Run } from './state.ts';
+
+export const DIRECT_RUN_PREFIX = 'cli-run';
 
 /** The server answered, with an error status. */
 export class RequestRefused extends Error {
@@ -58,9 +61,16 @@ export async function callRouting<Path extends keyof RoutingCalls>(
   return response.json();
 }
 
-export async function startRunStream(run: Run, body: RunRequest) {
+export async function startRunStream(run: Run, body: PlannedRunRequest) {
   const { signal } = run.controller;
-  return readRunEvents(await post('/api/orchestrator-create', withoutEmpty(body), signal));
+  const path = run.isDirect ? '/api/cli-chat' : '/api/orchestrator-create';
+  return readRunEvents(await post(path, withoutEmpty(body), signal));
+}
+
+/** Resolves to the plan as it is afterwards. Neither action calls the model. */
+export async function postPlanAction(planId: string, action: 'approve' | 'reject', body = {}) {
+  const response = await post(`/api/authoring-plans/${encodeURIComponent(planId)}/${action}`, body);
+  return ((await response.json()) as { plan: AuthoringPlan }).plan;
 }
 
 /** The events that the page has not seen yet. */
@@ -90,7 +100,8 @@ export async function sendLiveInput(runId: string, input: LiveInputRequest): Pro
 
 /** A server that cannot be reached has no run left to stop. */
 export function requestAbort(runId: string): void {
-  fetch(`/api/chat/${runId}/abort`, { method: 'POST', keepalive: true }).catch(() => {});
+  const route = runId.startsWith(DIRECT_RUN_PREFIX) ? 'cli-chat' : 'chat';
+  fetch(`/api/${route}/${runId}/abort`, { method: 'POST', keepalive: true }).catch(() => {});
 }
 
 /** Resolves to the file's path on the server. */

@@ -1,7 +1,12 @@
 // Everything that the chat page knows. Modules change it, and rendering follows by itself.
 import { create } from 'zustand';
 import type { PickedDirectory } from '../../contracts/authoring/page-messages.ts';
-import { DEFAULT_CLI_ID, type RoutingCallConfig } from '../../contracts/authoring/run-request.ts';
+import type { RuntimeMode } from '../../contracts/authoring/run-record.ts';
+import {
+  DEFAULT_CLI_ID,
+  type PlannedRunRequest,
+  type RoutingCallConfig,
+} from '../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../contracts/element-block.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import type { ReducerState } from '../runtime/progress-reducer.ts';
@@ -26,6 +31,8 @@ export interface Run {
   readonly id: string;
   readonly appId: string;
   readonly isResumed: boolean;
+  /** The agent gets the message as it is, and nothing is delivered or tested for it. */
+  readonly isDirect: boolean;
   readonly controller: AbortController;
   /** The last event that is in the transcript. Never the end event, which a resume must get again. */
   lastSeq: number;
@@ -43,6 +50,11 @@ export interface Run {
 export interface Job {
   prompt: string;
   localPaths: string[];
+  /** Makes it a planned run, which executes or revises this plan. */
+  plan?: Pick<
+    PlannedRunRequest,
+    'approvedPlanId' | 'approvedPlanToken' | 'planFeedbackPlanId' | 'planFeedback'
+  >;
 }
 
 /** A message sent during a run. It becomes a run of its own unless the agent takes it. */
@@ -59,6 +71,8 @@ export interface PageState {
   isEmbedded: boolean;
   config: PageConfig;
   locale: Locale;
+  /** "cli" sends messages straight to the agent. Every host sets "sdk". */
+  runtimeMode: RuntimeMode;
   /** Changes when the conversation is cleared or left, which outdates every pending answer. */
   conversation: number;
   /** Counts the changes to `transcript` and to the fields of a run. */
@@ -98,6 +112,7 @@ export const usePageState = create<PageState>(() => ({
     understandingRoute: {},
   },
   locale: 'zh',
+  runtimeMode: 'sdk',
   conversation: 0,
   revision: 0,
   run: null,

@@ -20,6 +20,7 @@ const delivered: RunEventDraft = {
   data: { isError: false, resultText: '', outcome: 'delivered' },
 };
 const text = (line: string): RunEventDraft => ({ event: 'cli_text', data: { text: `${line}\n` } });
+const plan = { planId: 'p', revision: 1, status: 'draft', title: '方案', steps: [...'abcdefgh'] };
 const pass = (ms = 200) => vi.advanceTimersByTimeAsync(ms);
 
 /** Answers the page's requests. Live input is refused unless the test says otherwise. */
@@ -29,6 +30,7 @@ function fakeServer() {
     takesInput: false,
     starts: [] as { runId: string; prompt: string; localPaths?: string[] }[],
     inputs: [] as string[],
+    paths: [] as string[],
     stream: undefined as ReadableStreamDefaultController<Uint8Array> | undefined,
     async emit(...events: RunEventDraft[]) {
       for (const { event, data } of events) {
@@ -43,7 +45,12 @@ function fakeServer() {
   vi.stubGlobal('fetch', async (path: string, { body = '{}' } = {}) => {
     if (server.isDown) throw new TypeError('Failed to fetch');
     const request = JSON.parse(body);
-    if (path === '/api/orchestrator-create') {
+    server.paths.push(path);
+    if (path.startsWith('/api/authoring-plans/')) {
+      const status = path.endsWith('approve') ? 'approved' : 'rejected';
+      return Response.json({ plan: { ...plan, status, executionToken: 'token' } });
+    }
+    if (path === '/api/orchestrator-create' || path === '/api/cli-chat') {
       server.starts.push(request);
       seq = 0;
       return new Response(new ReadableStream({ start: (one) => (server.stream = one) }));
@@ -72,7 +79,7 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
   const stored = new Map<string, string>();
   const globals = {
     window: { parent },
-    document: { adoptedStyleSheets: [], documentElement: { dataset: {} } },
+    document: { adoptedStyleSheets: [], documentElement: { dataset: {} }, getElementById() {} },
     CSSStyleSheet: class {
       replaceSync() {}
     },
@@ -266,4 +273,51 @@ test("a draft's transcript moves to its app, and a snapshot keeps only the newes
   expect([...page.stored.keys()].join()).not.toContain('APP-A1');
   const snapshot = page.received.findLast((one) => one.type === 'transcript_snapshot');
   expect(snapshot).toMatchObject({ appId: 'app.local.a1', messages: [{ id: 'c' }, { id: 'd' }] });
+});
+
+test('a waiting plan is approved by a typed word, and a cancelled one takes no more replies', async () => {
+  for (const answer of ['approve', 'reject']) {
+    const page = await openPage();
+    await page.send('把标题改成红色');
+    await page.server.emit(
+      { event: 'plan_event', data: { type: 'draft', plan } },
+      { event: 'plan_waiting', data: { planId: 'p' } },
+    );
+    expect(page.items().slice(1)).toEqual([expect.stringMatching(/6\. f\n\n回复“继续”/), 'plan']);
+    if (answer === 'reject') {
+      const cardId = page.transcript.getMessages().at(-1)?.id ?? '';
+      const { handleCardAction } = await import('./cards/handle-action.ts');
+      handleCardAction({ type: 'plan_feedback', cardId, planId: 'p', feedback: ' ' });
+      handleCardAction({ type: 'plan_reject', cardId, planId: 'p' });
+    }
+    await page.send(answer === 'approve' ? '继续' : '把标题改成蓝色');
+    expect(page.server.paths).toContain(`/api/authoring-plans/p/${answer}`);
+    expect(page.items().join()).not.toMatch(/回复“继续”|plan/);
+    const planFields = Object.entries(page.server.starts[1] ?? {}).filter(([name]) =>
+      /plan/i.test(name),
+    );
+    expect(page.server.starts).toHaveLength(2);
+    expect(Object.fromEntries(planFields)).toEqual(
+      answer === 'approve' ? { approvedPlanId: 'p', approvedPlanToken: 'token' } : {},
+    );
+  }
+});
+
+test('a direct run refuses a second message, and is stopped through its own route', async () => {
+  const page = await openPage({ cliAuthoringMode: 'edit' });
+  (await import('./state.ts')).setState({ runtimeMode: 'cli' });
+  await page.send('把标题改成红色', '把标题改成蓝色');
+  await page.server.emit(text('好的'));
+  page.post({ type: 'abort' });
+  await pass();
+  const [{ runId, prompt } = { runId: '', prompt: '' }] = page.server.starts;
+  expect(prompt).toMatch(/^\/kivoapp.*Mode: EDIT.*红色$/s);
+  expect(page.server.paths).toEqual(['/api/cli-chat', `/api/cli-chat/${runId}/abort`]);
+  expect(page.items().slice(2)).toEqual([
+    'CLI 当前这条还在跑，先停止或等它结束后再发。',
+    '好的\n',
+    '已停止，想继续时再发一句就行。',
+  ]);
+  expect(page.ends()).toEqual(['aborted', 'chat_done']);
+  expect(page.received).toContainEqual(expect.objectContaining({ type: 'chat_done', runId }));
 });

@@ -6,11 +6,12 @@ import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageInitConfig } from '../../contracts/authoring/page-messages.ts';
 import { findAccessibilityViolations } from '../accessibility.ts';
-import { counterPage, editPage, MODEL_KEY, writePage } from '../authoring-script.ts';
-import { startAuthoringServer } from '../authoring-server.ts';
+import { counterPage, editPage, MODEL_KEY, runRequest, writePage } from '../authoring-script.ts';
+import { collectRunEvents, startAuthoringServer } from '../authoring-server.ts';
 import { createChatPageHost } from '../chat-page-host.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelTurn, startModelServer } from '../model-server.ts';
+import { planAnswer } from '../planned-runs.ts';
 
 const understanding = '你想做一个点一下就加一的计数器。';
 const lookAround: ModelTurn = {
@@ -316,4 +317,63 @@ test('a pasted screenshot is staged, a pending card is edited, and read-only loc
   await host.post({ type: 'read_only', readOnly: true });
   await expect.poll(() => page.locator('#msg').isDisabled()).toBe(true);
   expect(await page.locator('#msg').inputValue()).toBe('');
+});
+
+test('a plan survives a reload, is revised by card and by typing, and runs once approved', async () => {
+  const appId = 'app.local.planned';
+  const revising = hold(planAnswer('写页面', '加清零按钮'));
+  const todo = (todoId: string): ModelTurn => ({
+    tools: [
+      { name: 'mcp__kivostrell__authoring_todo_update', input: { todoId, status: 'completed' } },
+    ],
+  });
+  const [write, finish] = writePage(counterPage()) as [ModelTurn, ModelTurn];
+  const manifest = {
+    file_path: 'manifest.json',
+    old_string: '"ui"',
+    new_string: '"ui", "storage"',
+  };
+  const { config, server, host, agentCalls, inspect } = await openChat(appId, [
+    planAnswer('写页面'),
+    revising.turn,
+    { status: 401, error: 'bad key' },
+    planAnswer('写页面并保存次数'),
+    write,
+    { tools: [{ name: 'Edit', input: manifest }] },
+    todo('todo-1'),
+    finish,
+  ]);
+  // The page starts no plan by itself: it follows the run of another client.
+  const request = runRequest({ url: config.baseUrl ?? '' }, { appId, protocol: 'openai-chat' });
+  await collectRunEvents(await server.post('/api/chat', request));
+  let page = await host.load(server.url, { resumeRunId: request.runId });
+  const button = (name: string) => page.getByRole('button', { name });
+  await shown(page, '我先给你一个执行方案').waitFor();
+
+  await button('提意见修改').click();
+  await desktop.shell.keyboard.insertText('还要能清零');
+  await inspect(page, 'plan-feedback');
+  await button('提交修改意见').click();
+  await shown(page, '我正在先做只读规划').waitFor();
+  await inspect(page, 'plan-revising');
+  revising.release();
+  await shown(page, '加清零按钮').waitFor();
+  expect(agentCalls[1]).toContain('还要能清零');
+
+  // A planner that fails ends the run, and the plan still waits.
+  await button('重新生成').click();
+  await expect.poll(async () => (await host.runs()).at(-1)).toBe('error');
+  page = await host.load(server.url);
+  await say(page, '不要清零了');
+  await shown(page, '写页面并保存次数').waitFor();
+  expect(agentCalls[3]).toContain('不要清零了');
+  await inspect(page, 'plan-waiting');
+
+  await button('批准执行').dblclick();
+  await expect.poll(async () => (await host.runs()).at(-1)).toBe('done');
+  expect(installedPage(appId, 'main')).toBe(counterPage());
+  expect(await shown(page, '已批准方案').isVisible()).toBe(true);
+  expect(await button('批准执行').count()).toBe(0);
+  expect(await page.getByRole('log').innerText()).not.toMatch(/按已批准方案执行|只读规划/);
+  await inspect(page, 'plan-done');
 });

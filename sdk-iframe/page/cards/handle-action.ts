@@ -5,6 +5,7 @@ import {
   WAIT_CREATE,
   waitForSupplement,
 } from '../prompt/create-confirmation.ts';
+import { handlePlanAction } from '../prompt/plan-actions.ts';
 import { sendMessage } from '../prompt/send-message.ts';
 import { getState } from '../state.ts';
 import type { CardAction } from '../transcript/cards/card-actions.ts';
@@ -25,6 +26,13 @@ export function handleCardAction(action: CardAction): void {
       focusComposer();
       break;
     case 'ask_focus_input':
+      focusComposer();
+      break;
+    case 'plan_approve':
+    case 'plan_feedback':
+    case 'plan_regenerate':
+    case 'plan_reject':
+      handlePlanAction(action);
       focusComposer();
       break;
     case 'pending_insert':

@@ -22,6 +22,7 @@ import {
   shouldAskBeforeCreate,
 } from './create-confirmation.ts';
 import { localChatOnlyReply, withChoiceConstraint } from './local-route.ts';
+import { handlePlanTextReply } from './plan-actions.ts';
 import { answerAsChat, resolveRoute } from './routing.ts';
 import { buildPromptWithSelection, selectedElementLabel, takeSelection } from './selection.ts';
 
@@ -50,6 +51,7 @@ async function handleMessage(message: Job, selection: DescribedElement[]): Promi
     submitJob({ prompt: buildPromptWithSelection(text, selection), localPaths });
 
   const isRunning = getState().run !== null;
+  if (!isRunning && (await handlePlanTextReply(prompt))) return;
   const mayAnswer = isRunning || !localChatOnlyReply(prompt);
   if (mayAnswer && takeOpenQuestion()) return submit(t('prompts.typedAnswer', { prompt }));
   if (isRunning) return submit(withChoiceConstraint(prompt));

@@ -1,11 +1,12 @@
 // Starts, resumes and stops runs, and passes later messages to the active one.
-import type { RunRequest } from '../../../contracts/authoring/run-request.ts';
+import type { PlannedRunRequest } from '../../../contracts/authoring/run-request.ts';
 import { createInitialState } from '../../runtime/progress-reducer.ts';
 import { foldEarlierCards } from '../cards/lifecycle.ts';
 import { askHost, createId, postToHost } from '../host/channel.ts';
 import { addNotice, getRecentConversationContext, upsertNotice } from '../items.ts';
 import { saveNow } from '../persistence/save.ts';
-import { requestAbort, sendLiveInput } from '../server-api.ts';
+import { buildCliAuthoringPrompt } from '../prompt/cli-prompt.ts';
+import { DIRECT_RUN_PREFIX, requestAbort, sendLiveInput } from '../server-api.ts';
 import {
   editsExistingApp,
   getState,
@@ -40,8 +41,10 @@ export function inTurn(task: () => Promise<void>): void {
 
 /** Gives the job to the active run, or starts one. Resolves as soon as a run has it. */
 export async function submitJob(job: Job): Promise<void> {
-  const { run, isEmbedded } = getState();
+  const { run, isEmbedded, runtimeMode } = getState();
+  if (run?.isDirect) return addNotice(t('chat.directRunBusy'));
   if (run) return void joinRun(run, job);
+  if (runtimeMode === 'cli' && !job.plan) return runCliPrompt(job);
   closeDeliveredRun({ hasSuccessor: true });
   const isCurrent = watchConversation();
   const prompt = isEmbedded && editsExistingApp() ? await prepareInHost(job.prompt) : job.prompt;
@@ -52,6 +55,12 @@ export async function submitJob(job: Job): Promise<void> {
   // The prefix tells the main process not to merge what the run installs.
   const started = beginRun(createId('create-run'), { isResumed: false, lastSeq: 0 });
   void finishRun(started, followNewRun(started, buildRunRequest(started, { ...job, prompt })));
+}
+
+function runCliPrompt(job: Job): void {
+  const prompt = buildCliAuthoringPrompt(job.prompt, [], getState().config);
+  const run = beginRun(createId(DIRECT_RUN_PREFIX), { isResumed: false, lastSeq: 0 });
+  void finishRun(run, followNewRun(run, buildRunRequest(run, { ...job, prompt })));
 }
 
 export function resumeRun(runId: string, lastSeq: number): void {
@@ -87,6 +96,7 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
   const run: Run = {
     ...start,
     id,
+    isDirect: id.startsWith(DIRECT_RUN_PREFIX),
     appId: getState().config.appId,
     controller: new AbortController(),
     isOrchestrator: true,
@@ -96,14 +106,14 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
   };
   transcript.beginRun(id);
   setState({ run, lastRunId: id });
-  postToHost({ type: 'run_started', runId: id, runtimeMode: 'sdk' });
+  postToHost({ type: 'run_started', runId: id, runtimeMode: run.isDirect ? 'cli' : 'sdk' });
   postToHost({ type: 'assistant_start' });
   // `run_started` has reset the host's resume point.
   saveNow();
   return run;
 }
 
-function buildRunRequest({ id, appId }: Run, { prompt, localPaths }: Job): RunRequest {
+function buildRunRequest({ id, appId }: Run, { prompt, localPaths, plan }: Job): PlannedRunRequest {
   const { config, locale } = getState();
   const { route, upstreamModel, existingApp, aliasAppId } = config;
   return {
@@ -113,7 +123,8 @@ function buildRunRequest({ id, appId }: Run, { prompt, localPaths }: Job): RunRe
     permissionMode: 'bypassPermissions',
     runId: id,
     appId,
-    existingApp,
+    // A plan knows whether it creates or edits.
+    ...(plan ?? { existingApp }),
     supersedesAppId: aliasAppId,
     prompt,
     ...(localPaths.length > 0 && { localPaths }),

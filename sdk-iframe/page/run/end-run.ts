@@ -2,6 +2,7 @@
 import type { SdkIframeMessage } from '../../../contracts/authoring/page-messages.ts';
 import { inferDoneCardPayload } from '../cards/done-payload.ts';
 import { foldEarlierCards, holdDoneCards } from '../cards/lifecycle.ts';
+import { removePlanStreamMessage } from '../cards/plans.ts';
 import { postToHost } from '../host/channel.ts';
 import { cardsOf, replaceItem, upsertNotice } from '../items.ts';
 import { saveNow } from '../persistence/save.ts';
@@ -46,6 +47,7 @@ export function endRun(run: Run, end: RunEnd): void {
   setState({ run: null, endedRunIds: [...endedRunIds, run.id] });
   replaceItem(queueNoticeId(run));
   replaceItem(reconnectNoticeId(run));
+  removePlanStreamMessage(run.id);
   settleOpenWork(workStatusOf(end));
   holdDoneCards(run);
   if (end.kind === 'delivered') {
@@ -54,7 +56,11 @@ export function endRun(run: Run, end: RunEnd): void {
     run.hostSignal = 'ready';
     awaitHost(run);
   } else {
-    report(showEnd(run.id, end));
+    const message = showEnd(run.id, end);
+    report(message);
+    if (run.isDirect && message.type !== 'chat_done') {
+      postToHost({ type: 'chat_done', runId: run.id });
+    }
   }
 }
 

@@ -1,13 +1,13 @@
 // Reads a run's events until the run ends, across lost connections. Neither function rejects.
 import { type RunEvent, SERVER_RESTARTED_REASON } from '../../../contracts/authoring/run-events.ts';
-import type { RunRequest } from '../../../contracts/authoring/run-request.ts';
+import type { PlannedRunRequest } from '../../../contracts/authoring/run-request.ts';
 import type { RunStateReply } from '../../../contracts/authoring/server-routes.ts';
 import { cardsOf, replaceItem, upsertNotice } from '../items.ts';
 import { fetchRunState, RequestRefused, reopenRunStream, startRunStream } from '../server-api.ts';
 import { markChanged, type Run } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { type RunEnd, reconnectNoticeId } from './end-run.ts';
-import { formatClientErrorMessage } from './error-texts.ts';
+import { formatClientErrorMessage, formatRunErrorMessage } from './error-texts.ts';
 import { isLedgerComplete } from './ledger.ts';
 import { applyRunEvent } from './run-events.ts';
 
@@ -20,7 +20,7 @@ interface Reading {
   error?: unknown;
 }
 
-export async function followNewRun(run: Run, request: RunRequest): Promise<RunEnd> {
+export async function followNewRun(run: Run, request: PlannedRunRequest): Promise<RunEnd> {
   const start = await read(run, startRunStream(run, request));
   const refusal = start.error instanceof RequestRefused ? start.error : undefined;
   // Only the events route can tell whether a refused run exists all the same.
@@ -64,15 +64,20 @@ async function read(run: Run, open: Promise<AsyncIterable<RunEvent>>): Promise<R
   try {
     const events = await open;
     replaceItem(reconnectNoticeId(run));
+    let last: RunEvent | undefined;
     for await (const event of events) {
       if (signal.aborted) break;
+      last = event;
       if (event.data.sseSeq <= run.lastSeq) continue;
       const end = applyRunEvent(run, event);
       markChanged();
       if (end) return { end };
       run.lastSeq = event.data.sseSeq ?? run.lastSeq;
     }
-    return signal.aborted ? { end: stopped } : {};
+    if (signal.aborted) return { end: stopped };
+    // A planned run closes its stream after a recoverable error.
+    if (last?.event !== 'error') return {};
+    return { end: { kind: 'failed', message: formatRunErrorMessage(last.data) } };
   } catch (error) {
     return signal.aborted ? { end: stopped } : { error };
   }

@@ -1,6 +1,13 @@
 // What each event of a run does to the transcript, the progress and the host.
+import type { AuthoringPlan } from '../../../contracts/authoring/plan.ts';
 import type { RunEvent, RunEventPayloads } from '../../../contracts/authoring/run-events.ts';
 import { type ProgressAction, reduce } from '../../runtime/progress-reducer.ts';
+import {
+  closePlanCard,
+  findWaitingPlanId,
+  updatePlanMessage,
+  updatePlanStreamMessage,
+} from '../cards/plans.ts';
 import { postToHost } from '../host/channel.ts';
 import { upsertNotice } from '../items.ts';
 import { type Run, setState, transcript } from '../state.ts';
@@ -8,6 +15,10 @@ import { t } from '../texts/catalog.ts';
 import { addCliText, addResultText, finishCliToolUse, upsertCliToolUse } from './cli-events.ts';
 import type { RunEnd } from './end-run.ts';
 import { formatRunErrorMessage } from './error-texts.ts';
+
+/** The waiting plan was deleted, or decided by another client. */
+const planGoneReasons = ['plan_not_found', 'approved_plan_immutable'];
+const stopReasons = ['user-abort', 'interrupted'];
 
 /** Returns how the run ended, if this event ends it. */
 export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | undefined {
@@ -57,6 +68,13 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       if (data.kind !== 'recoverable_context_overflow') break;
       upsertNotice(`run-compacting-${run.id}`, t('chat.compacting'));
       break;
+    case 'plan_event':
+      if (data.type === 'draft_stream') {
+        updatePlanStreamMessage(run.id, String(data.text || data.delta || ''));
+      } else if (data.plan?.planId && ['draft', 'revision'].includes(data.type)) {
+        updatePlanMessage(data.plan as AuthoringPlan);
+      }
+      break;
     case 'plan_waiting':
       return { kind: 'plan', planId: data.planId ?? undefined };
     case 'done':
@@ -64,9 +82,10 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       return { kind: data.chatOnly || data.planOnly ? 'unchanged' : 'delivered' };
     case 'error':
       if (data.recoverable) break;
+      if (planGoneReasons.includes(data.reason ?? '')) closePlanCard(findWaitingPlanId() ?? '');
       return { kind: 'failed', message: formatRunErrorMessage(data) };
     case 'aborted':
-      if (data.reason === 'user-abort') return { kind: 'stopped' };
+      if (stopReasons.includes(data.reason)) return { kind: 'stopped' };
       return { kind: 'failed', message: t('chat.serverLost') };
     case 'recoverable':
       return { kind: 'failed', message: data.message || t('chat.serverLost') };

@@ -2,12 +2,14 @@
 import { createTranslator, type Locale } from '../../../contracts/texts/translator.ts';
 import { cardTexts } from './cards.ts';
 import { chatTexts } from './chat.ts';
+import { planTexts } from './plans.ts';
 import { promptTexts } from './prompts.ts';
 import { transcriptTexts } from './transcript.ts';
 
 const catalog = {
   cards: cardTexts,
   chat: chatTexts,
+  plans: planTexts,
   prompts: promptTexts,
   transcript: transcriptTexts,
 };

@@ -94,6 +94,10 @@ export const chatTexts = defineTexts({
     en: 'The desktop did not get the app ready for editing. Please try again.',
     zh: '桌面没能把应用准备好，请再试一次。',
   },
+  directRunBusy: {
+    en: 'The agent is still on your last message. Stop it, or wait until it has finished.',
+    zh: 'CLI 当前这条还在跑，先停止或等它结束后再发。',
+  },
   stopped: {
     en: 'Stopped. Send a message when you want to carry on.',
     zh: '已停止，想继续时再发一句就行。',

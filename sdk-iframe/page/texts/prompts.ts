@@ -8,6 +8,7 @@ export const promptTexts = defineTexts({
   /** The server strips this wrapper by its two ends. */
   waitForChoice:
     '【用户选择等待约束】用户想先看选项再决定。这一轮不要修改任何文件：用一个 card:ask 给出 2 到 3 个具体选项，然后结束，等待用户选择。\n用户原话：{prompt}',
+  executePlan: '按已批准方案执行',
   supplement: '{prompt}\n补充：{text}',
   resumeCreate:
     '{seed}\n\n用户回到这个未完成的新建应用并说「{prompt}」。\n请不要当作普通聊天；从上面的原始需求和当前工作区断点继续创建这个新应用。先检查工作区已有文件，再补齐/修复并交付。',

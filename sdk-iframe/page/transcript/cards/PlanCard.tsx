@@ -37,6 +37,12 @@ function PlanActions(ids: { cardId: string; planId: string }) {
   const [mode, setMode] = useState<'fresh' | 'revising' | 'returned'>('fresh');
   const [feedback, setFeedback] = useState('');
 
+  function submit(): void {
+    if (!feedback.trim()) return;
+    setMode('fresh');
+    act({ type: 'plan_feedback', ...ids, feedback });
+  }
+
   if (mode === 'revising') {
     return (
       <>
@@ -49,7 +55,7 @@ function PlanActions(ids: { cardId: string; planId: string }) {
           onChange={(event) => setFeedback(event.target.value)}
         />
         <Actions>
-          <Button tone="primary" onClick={() => act({ type: 'plan_feedback', ...ids, feedback })}>
+          <Button tone="primary" onClick={submit}>
             {t('cards.planSubmit')}
           </Button>
           <Button onClick={() => setMode('returned')}>{t('cards.planCollapse')}</Button>
