@@ -20,18 +20,14 @@ export const PROCESS_CAPABILITY = 'host.process.spawn';
 const stateless = /stateless|无状态|不保存|无需保存|纯展示|只展示|介绍页|landing\s*page/i;
 
 // Latin keywords are whole words: "click" must not earn an app the right to start programs.
+// Saving and reading files are absent: an app's own files need no capability.
 const planKeywords: KeywordTable = {
-  'fs.appWrite': /\b(?:appwrite|outputcontract|(?:save|export)\s+files?)\b|保存|导出|下载文件/i,
-  'fs.appRead': /\b(?:appread|read\s+files?)\b|读取文件|选择文件/i,
   [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api|url|https?)\b|联网|下载|链接/i,
   [PROCESS_CAPABILITY]: /\b(?:host\.process|ffmpeg|dlp|native|cli)\b|进程|命令/i,
 };
 
 /** Narrower, because prose also talks about how the app is built. */
 export const PROSE_KEYWORDS: KeywordTable = {
-  'fs.appWrite':
-    /\b(?:appwrite|outputcontract|(?:save|export)\s+files?)\b|应用内保存|用户保存|导出文件|下载文件/i,
-  'fs.appRead': /\b(?:appread|read\s+files?)\b|运行时读取文件|用户选择文件/i,
   [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api)\b|联网|下载/i,
   [PROCESS_CAPABILITY]: /\b(?:host\.process|ffmpeg|yt-dlp|native)\b|进程|命令/i,
 };
@@ -39,8 +35,6 @@ export const PROSE_KEYWORDS: KeywordTable = {
 const canonicalNames = {
   'host.network': NETWORK_CAPABILITY,
   'host.process': PROCESS_CAPABILITY,
-  'fs.appwrite': 'fs.appWrite',
-  'fs.appread': 'fs.appRead',
   storage: 'storage',
 };
 

@@ -15,7 +15,7 @@ test.each([
 test.each([
   ['click a client in the capital, hourly, as an alternative', ['storage']],
   ['纯展示，调用API', ['host.network.fetch']],
-  ['a landing page that can export files', ['fs.appWrite']],
+  ['a landing page that can export files', []],
   ['wraps yt-dlp', ['storage', 'host.process.spawn']],
 ])('"%s" implies %j', (text, names) => {
   for (const keywords of [undefined, PROSE_KEYWORDS]) {
@@ -38,12 +38,7 @@ test("inferred capabilities are added to the model's own", () => {
   expect(normalizePlannerPayloadCandidate({ steps: ['a'], capabilityPlan }, request)).toMatchObject(
     {
       capabilityPlan: {
-        manifestCapabilities: [
-          'host.network.fetch',
-          'storage',
-          'fs.appWrite',
-          'host.process.spawn',
-        ],
+        manifestCapabilities: ['host.network.fetch', 'storage', 'host.process.spawn'],
         dependencies: ['lodash'],
         daemon: { required: true },
         hostProcess: { required: true },

@@ -31,9 +31,9 @@ ${schema}
 
 能力规则：
 - CapabilityPlan 只描述应用运行期能力。列出的每一项都必须由交付的应用声明，否则交付会失败，所以不要列出用不到的项。
-- 不要因为方案步骤出现“写 branch / promote main / refork branch / deliver / install / evidence”就声明 fs.appWrite，这些是平台的步骤。
+- 不要因为方案步骤出现“写 branch / promote main / refork branch / deliver / install / evidence”就声明文件能力，这些是平台的步骤。
 - 运行数据/业务数据默认需要 storage；即使不联网，需要跨刷新保存的本地数据仍要声明 storage。只有纯展示的应用可以省略。
-- 常用能力：storage、fs.appRead、fs.appWrite（应用自己的文件）、host.network.fetch（访问网络）、host.process.spawn（启动本机程序）。
+- 常用能力：storage、filesystem（打开用户选择的文件；读写应用自己的文件不需要能力）、host.network.fetch（访问网络）、host.process.spawn（启动本机程序）。
 - 只描述应用要做的事，不要列举它不需要的能力或技术。`;
 
 export function buildAuthoringPlanOnlyPrompt(input: PlanPromptInput): string {

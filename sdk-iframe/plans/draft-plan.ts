@@ -1,4 +1,5 @@
 // Turns a planner's answer into a draft plan.
+
 import { randomUUID } from 'node:crypto';
 import {
   type AuthoringPlan,
@@ -8,6 +9,7 @@ import {
   PLAN_READ_TOOLS,
   type PlannerPayload,
 } from '../../contracts/authoring/plan.ts';
+import { getCapabilityTier } from '../../contracts/capabilities/tiers.ts';
 import { isRecord } from '../../contracts/records.ts';
 
 type OptionalFields = Pick<
@@ -100,7 +102,10 @@ function normalizeCapabilityPlan(value: unknown): CapabilityPlan {
   const evidenceChecks = itemTexts(plan.evidenceChecks).slice(0, 12);
   return {
     schemaVersion: 1,
-    manifestCapabilities: itemTexts(plan.manifestCapabilities).slice(0, 16),
+    // The app must declare each of these, so a name that no manifest knows would fail every run.
+    manifestCapabilities: itemTexts(plan.manifestCapabilities)
+      .filter((name) => getCapabilityTier(name))
+      .slice(0, 16),
     sharedLibs: itemTexts(plan.sharedLibs || plan.shared_libs).slice(0, 16),
     dependencies: itemTexts(plan.dependencies).slice(0, 16),
     python: need(plan.python),

@@ -14,7 +14,12 @@ const typesIn = (path: string | null) =>
 test("a model's payload is reduced to texts within limits, and needs a step", () => {
   const store = openStore();
   const steps = [{ title: ' ', description: 'a' }, { other: 1 }, null, ...'bcdefg'];
-  const capability_plan = { python: { required: 'true' }, host_process: { required: true }, x: 1 };
+  const capability_plan = {
+    python: { required: 'true' },
+    host_process: { required: true },
+    manifestCapabilities: ['storage', 'fs.appWrite', 'telepathy', 'host.network.fetch'],
+    x: 1,
+  };
   const plannerPayload = { title: 't'.repeat(200), steps, risks: [{ risk: 'r' }], capability_plan };
   expect(store.createDraft({ ...ids, planId: '..', plannerPayload })).toBeNull();
   expect(() => store.createDraft({ ...ids, plannerPayload: { steps: [' '] } })).toThrow(
@@ -30,6 +35,7 @@ test("a model's payload is reduced to texts within limits, and needs a step", ()
     steps: [...'abcde'],
     risks: ['r'],
     capabilityPlan: {
+      manifestCapabilities: ['storage', 'host.network.fetch'],
       python: { required: false },
       hostProcess: { required: true },
       evidenceChecks: ['runtime_probe', 'runtime_snapshot', 'sandbox_interact'],
