@@ -23,6 +23,7 @@ import type { Step } from './core/lifecycle.ts';
 import * as debug from './debug/entry.ts';
 import * as device from './device/entry.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
+import * as ephemeral from './ephemeral/entry.ts';
 import * as feedback from './feedback/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
 import * as hostServices from './host-services/entry.ts';
@@ -126,6 +127,7 @@ export const readySteps: readonly Row[] = [
   { name: 'app views', start: appViews.start, stop: 'freeze' },
   { name: 'registry of installed packages', start: appIndex.loadRegistry },
   { name: 'rollback of interrupted installs', start: install.recoverInstalls },
+  { name: 'recovery of interrupted promotions', start: ephemeral.recoverPromotions },
   // After the rollback: a half-placed install looks like a half-migrated app.
   { name: 'migrations of older app folders', start: migrations.migrateAppFolders },
   { name: 'recovery of interrupted merges and discards', start: appLifecycle.recoverBranches },
@@ -145,6 +147,7 @@ export const readySteps: readonly Row[] = [
   { name: 'scheduled jobs', start: runtime.startJobRunner, stop: 'jobRunner', inBackground: true },
   { name: 'notify bridge', start: runtime.startNotifyBridge, inBackground: true },
   { name: 'orphan MCP servers', start: mcpProxy.continueOrphanedServers, inBackground: true },
+  { name: 'orphan staging folders', start: ephemeral.removeOrphanSessions, inBackground: true },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
   {
     name: 'unused runtimes and tools',
