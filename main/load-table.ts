@@ -9,6 +9,7 @@ import * as appAccess from './app-access/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
 import * as appContent from './app-content/entry.ts';
 import * as appDelivery from './app-delivery/entry.ts';
+import * as appFrames from './app-frames/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
 import * as appProbe from './app-probe/entry.ts';
@@ -25,11 +26,13 @@ import * as device from './device/entry.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
 import * as ephemeral from './ephemeral/entry.ts';
 import * as feedback from './feedback/entry.ts';
+import * as feishu from './feishu/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
 import * as hostServices from './host-services/entry.ts';
 import * as install from './install/entry.ts';
 import { holdMessages, releaseMessages } from './ipc/registry.ts';
 import * as logs from './logs/entry.ts';
+import * as marketplace from './marketplace/entry.ts';
 import * as marketplaceView from './marketplace-view/entry.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
 import * as migrations from './migrations/entry.ts';
@@ -41,6 +44,7 @@ import * as secrets from './secrets/entry.ts';
 import * as share from './share/entry.ts';
 import * as shellWindow from './shell-window/entry.ts';
 import * as silentRender from './silent-render/entry.ts';
+import * as updates from './updates/entry.ts';
 
 /** The slots that a row's `stop` can name: disposed in this order on quit, in parallel for an update. */
 export const shutdownOrder = [
@@ -70,11 +74,11 @@ type Row = Step<(typeof shutdownOrder)[number]>;
 export const loadSteps: readonly Row[] = [
   { name: 'child process loss', start: shellWindow.watchChildProcesses },
   { name: 'system log streams', start: logs.startSystemStreams },
-  { name: 'desktop update: downloads' },
+  { name: 'crash reports', start: logs.installCrashReporter },
   { name: 'shell window channels and menu', start: shellWindow.start },
   { name: 'app view channels', start: appViews.registerChannels },
   { name: 'App Window channels', start: appWindow.start },
-  { name: 'desktop update: channels' },
+  { name: 'desktop update', start: updates.start },
   { name: 'authoring launcher', start: authoring.start, stop: 'sdkIframe' },
   { name: 'host services', start: hostServices.start },
   { name: 'app updates' },
@@ -87,7 +91,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'old agent uploads', start: engineBridge.removeOldUploads, inBackground: true },
   { name: 'IM tools' },
   { name: 'SDK agent host', start: agentHost.start },
-  { name: 'Feishu/Lark bridge', stop: 'feishu' },
+  { name: 'Feishu/Lark bridge', start: feishu.start, stop: 'feishu' },
   { name: 'WeChat bridge', stop: 'wechat' },
   { name: 'app logs and feature flags', start: logs.startAppLogs, stop: 'logFlush' },
   { name: 'app health', start: logs.startAppHealth, stop: 'healthFlush' },
@@ -95,10 +99,11 @@ export const loadSteps: readonly Row[] = [
   { name: 'apps index', start: appIndex.start },
   { name: 'edit patches' },
   { name: 'package export and import', start: packageTransfer.start },
-  { name: 'marketplace' },
+  { name: 'marketplace', start: marketplace.start },
   { name: 'marketplace view', start: marketplaceView.start },
   { name: 'app permissions', start: appAccess.start },
   { name: 'app bridge', start: appBridge.start },
+  { name: 'app frames', start: appFrames.start },
   { name: 'browser tabs', start: browserHost.start },
   { name: 'processes of apps', start: hostProcess.start },
   { name: 'devices of apps', start: device.start },
@@ -134,7 +139,7 @@ export const readySteps: readonly Row[] = [
   { name: 'rollback of interrupted agent runs', start: engineBridge.rollBackInterruptedRuns },
   { name: 'interrupted deletions', start: appLifecycle.removeDeletedApps },
   { name: 'app trash', start: appLifecycle.collectTrash },
-  { name: 'recovery of an interrupted update' },
+  { name: 'recovery of an interrupted update', start: updates.recoverInterruptedUpdate },
   { name: 'release of page messages', start: releaseMessages },
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
@@ -157,6 +162,7 @@ export const readySteps: readonly Row[] = [
   { name: 'GPU memory monitor', start: viewLifecycle.watchGpuMemory, inBackground: true },
   { name: 'view measurements', start: viewLifecycle.maybeStartSpike, inBackground: true },
   { name: 'CLI deployment', start: cliBridge.deployCli, inBackground: true },
+  { name: 'launch events', start: marketplace.recordLaunch, inBackground: true },
   { name: 'polling for app updates', stop: 'updateScheduler' },
-  { name: 'first check for a desktop update' },
+  { name: 'first check for a desktop update', start: updates.scheduleFirstCheck },
 ];

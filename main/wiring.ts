@@ -7,27 +7,33 @@ import { agentHostPorts } from './agent-host/ports.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import { forgetAppTasks } from './agent-tasks/entry.ts';
 import * as appBridge from './app-bridge/entry.ts';
+import { serveAppFrame } from './app-frames/entry.ts';
 import { resolveMount } from './app-home/staging-mounts.ts';
 import * as appIndex from './app-index/entry.ts';
+import { appIndexPorts } from './app-index/ports.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
 import { createAppProbeProvider } from './app-probe/entry.ts';
+import { subscriptions } from './app-updates/entry.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
 import * as appViews from './app-views/entry.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
 import { getAppWindowManager } from './app-window/entry.ts';
-import { removeAppRecords } from './authoring/entry.ts';
+import { isSdkIframeServerOwnedRunning, removeAppRecords } from './authoring/entry.ts';
 import * as browserHost from './browser-host/entry.ts';
 import { browserHostTools, createBrowserProviders } from './browser-provider/entry.ts';
 import { cliBridgePorts } from './cli-bridge/ports.ts';
 import { connectPorts } from './core/ports.ts';
+import type { Shutdown } from './core/shutdown.ts';
 import * as debug from './debug/entry.ts';
 import * as device from './device/entry.ts';
 import { takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
+import * as feishu from './feishu/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
 import { removeArchive } from './install/entry.ts';
+import { marketplacePorts } from './marketplace/ports.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
 import { appCurrentDocumentHostTools } from './office/entry.ts';
 import { officePorts } from './office/ports.ts';
@@ -35,10 +41,17 @@ import { packageTransferPorts } from './package-transfer/ports.ts';
 import * as runtime from './runtime/entry.ts';
 import { revokeShares } from './share/entry.ts';
 import { shellWindowPorts } from './shell-window/ports.ts';
+import { findDesktopUpdate } from './updates/entry.ts';
+import { updatePorts } from './updates/ports.ts';
 
-export function connectSubsystems(): void {
+export function connectSubsystems(shutdown?: Shutdown): void {
+  if (shutdown) connectPorts(updatePorts, { awaitFullShutdown: shutdown.awaitFullShutdown });
+
   connectPorts(shellWindowPorts, {
+    serveAppFrame,
     findAppViews: getAppViewManager,
+    findDesktopUpdate,
+    isAuthoringServerRunning: isSdkIframeServerOwnedRunning,
     onWindowCreated: [appViews.bindWindow],
   });
 
@@ -54,6 +67,7 @@ export function connectSubsystems(): void {
       mcpProxy.createViewCompanion,
       runtime.createViewCompanion,
       agentSchedules.createViewCompanion,
+      feishu.createViewCompanion,
     ],
   });
 
@@ -79,10 +93,14 @@ export function connectSubsystems(): void {
       { name: 'replaced versions', run: removeArchive },
       { name: 'device grants', run: device.revokeDeviceGrants },
       { name: 'thumbnail', run: clearThumbnail },
-      { name: 'update subscription' },
+      { name: 'update subscription', run: subscriptions.remove },
       { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
     ],
   });
+
+  connectPorts(appIndexPorts, { readAppUpdateState: subscriptions.read });
+
+  connectPorts(marketplacePorts, { subscriptions });
 
   connectPorts(packageTransferPorts, { resolveStagingMount: resolveMount });
 

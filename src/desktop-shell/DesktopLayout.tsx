@@ -9,6 +9,7 @@ import { DetailPanel } from './DetailPanel.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { InstallDialogs } from './install/InstallDialogs.tsx';
 import { MainPanel } from './MainPanel.tsx';
+import { UpgradeNotice } from './marketplace/UpgradeNotice.tsx';
 import { MobileDevicePanelHost } from './mobile/MobileDevicePanelHost.tsx';
 import { NotificationPanel } from './NotificationPanel.tsx';
 import { MinimalSidebar } from './onboarding/MinimalSidebar.tsx';
@@ -34,6 +35,7 @@ export function DesktopLayout() {
         <TaskConsent />
         <AppPermissionDrawer />
         <PrivacyDialogHost />
+        <UpgradeNotice />
       </ErrorBoundary>
     </>
   );

@@ -32,6 +32,7 @@ import { marketAccountTexts } from './market-account.ts';
 import { marketBrowseTexts, marketServiceTexts } from './market-browse.ts';
 import { marketPageTexts } from './market-page.ts';
 import { marketEditorTexts, marketPublishTexts } from './market-publish.ts';
+import { marketUpgradeTexts } from './market-upgrade.ts';
 import { messageTexts } from './messages.ts';
 import { mobileTexts } from './mobile.ts';
 import { modelConfigTexts } from './model-config.ts';
@@ -51,6 +52,7 @@ import {
 import { shellTexts } from './shell.ts';
 import { sidebarTexts } from './sidebar.ts';
 import { toolConsentTexts } from './tool-consent.ts';
+import { updateTexts } from './updates.ts';
 import { welcomeTexts } from './welcome.ts';
 
 export const catalog = {
@@ -88,6 +90,7 @@ export const catalog = {
   marketPage: marketPageTexts,
   marketPublish: marketPublishTexts,
   marketService: marketServiceTexts,
+  marketUpgrade: marketUpgradeTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
   modelSelector: modelSelectorTexts,
@@ -107,6 +110,7 @@ export const catalog = {
   shell: shellTexts,
   sidebar: sidebarTexts,
   toolConsent: toolConsentTexts,
+  updates: updateTexts,
   welcome: welcomeTexts,
 };
 
