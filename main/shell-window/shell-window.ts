@@ -2,8 +2,9 @@
 import type { DesktopWindow, Page } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow, setMainWindow } from '../core/main-window.ts';
+import { isPackaged } from '../core/packaged.ts';
 import { isQuitting, setQuitting } from '../core/quitting.ts';
-import { isShellAddress, SHELL_PAGE } from '../core/shell-address.ts';
+import { APP_FRAMES_ADDRESS, isShellAddress, SHELL_PAGE } from '../core/shell-address.ts';
 import { recordConsole } from '../logs/system-streams.ts';
 import {
   DEVTOOLS_AUTO_OPEN_DELAY_MS,
@@ -66,7 +67,7 @@ function reveal(window: DesktopWindow): void {
 function attachListeners(window: DesktopWindow): void {
   const { page } = window;
   // The shell never navigates away: external links open in the user's browser.
-  page.decideNavigation(isShellAddress);
+  page.decideNavigation((url) => isShellAddress(url) || url.startsWith(APP_FRAMES_ADDRESS));
   page.handlePopup(({ url }) => {
     if (!/^(?:https?|mailto):/i.test(url)) return;
     getDesktop()
@@ -129,7 +130,7 @@ function reviveAfterCrashes(page: Page): void {
 function openDevToolsIfWanted(window: DesktopWindow): void {
   const wanted = shouldAutoOpenDevTools({
     devServerUrl: getDevServerUrl(),
-    isPackaged: false,
+    isPackaged: isPackaged(),
     isOptedIn: process.env.KIVOSTRELL_OPEN_DEVTOOLS === '1',
   });
   if (!wanted) return;

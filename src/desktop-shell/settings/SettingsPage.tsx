@@ -3,7 +3,6 @@ import {
   Check,
   Copy,
   Cpu,
-  Info,
   Languages,
   MonitorSmartphone,
   ShieldCheck,
@@ -20,7 +19,9 @@ import { useDeviceStore } from '../../store/device-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useCopy } from '../chat/use-copy.ts';
+import { UpdateRows } from '../updates/UpdateRows.tsx';
 import { ChoicePills } from './ChoicePills.tsx';
+import { LayoutRow } from './LayoutRow.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
 
 /** Each language is named in itself. */
@@ -53,11 +54,7 @@ export function SettingsPage() {
           description={[channel, model].filter(Boolean).join(' · ') || t('settings.modelUnset')}
           onClick={ui.openKivoAgentSettings}
         />
-        <SettingsRow
-          icon={Info}
-          title={t('settings.version')}
-          description={`v${__APP_VERSION__}`}
-        />
+        <UpdateRows />
         <SettingsRow
           icon={Languages}
           title={t('shell.language')}
@@ -82,6 +79,7 @@ export function SettingsPage() {
             onChange={ui.setTheme}
           />
         </SettingsRow>
+        <LayoutRow />
         <DeviceRow />
         <SettingsRow
           icon={Smartphone}
