@@ -22,6 +22,12 @@ const link = (page: Page, name: string) => page.getByRole('link', { name, exact:
 const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
 const configOf = (desktop: OpenDesktop) => desktop.call('marketplaceGetConfig');
 
+/** Asks the window, since a page that Playwright drives always calls itself visible. */
+const expectShownViews = ({ frame }: OpenDesktop, besideShell: number) =>
+  expect
+    .poll(() => frame.locator('controlledframe[data-state="shown"]').count())
+    .toBe(besideShell + 1);
+
 async function start(env?: Record<string, string>) {
   const desktop = await openDesktop({ env });
   onTestFinished(async ({ task }) => {
@@ -113,7 +119,7 @@ async function setService(desktop: OpenDesktop, market: TestMarketplace) {
   await checkScreen(desktop, 'dark-web-unreachable');
   await connect(shell, market.url);
   const page = await desktop.page(`${market.url}/market/`);
-  await expect.poll(() => page.evaluate('document.visibilityState')).toBe('visible');
+  await expectShownViews(desktop, 1);
   return page;
 }
 
@@ -208,9 +214,10 @@ async function installAndOpen(desktop: OpenDesktop, page: Page) {
 
   await button(page, 'Open').click();
   await sees(await findAppPage(desktop, 'app.local.clock'), 'Clock');
-  await expect.poll(() => page.evaluate('document.visibilityState')).toBe('hidden');
+  await button(desktop.shell, 'Settings').click();
+  await expectShownViews(desktop, 0);
   await button(desktop.shell, 'KivoHub').click();
-  await expect.poll(() => page.evaluate('document.visibilityState')).toBe('visible');
+  await expectShownViews(desktop, 1);
 }
 
 async function delist(desktop: OpenDesktop, page: Page, market: TestMarketplace) {
@@ -268,11 +275,11 @@ test('only the service’s own page gets the bridge, and the view follows the sh
   await button(shell, 'Settings').click();
   await button(shell, 'KivoHub').click();
   await sees(shell, 'Loading KivoHub');
-  await checkScreen(desktop, 'light-web-loading');
+  await expectShownViews(desktop, 0);
   mayAnswer.resolve();
   await shell.getByText('Loading KivoHub').waitFor({ state: 'detached' });
   const page = await desktop.page('/market/?embedded=1&theme=light&locale=en');
-  await expect.poll(() => page.evaluate('document.visibilityState')).toBe('visible');
+  await expectShownViews(desktop, 1);
   expect(loads).toBe(2);
   expect(await page.evaluate('[first, kivoBridge.env.theme.isDark]')).toEqual(['light', false]);
 
