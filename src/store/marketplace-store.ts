@@ -87,7 +87,7 @@ export async function askMarketplace<Reply>(
 /** Whether an error text means that the publisher must sign in, for the first time or again. */
 export function isTokenError(error: string): boolean {
   if (/token not set|unauthorized|过期|未绑定/i.test(error)) return true;
-  return /token/i.test(error) && /invalid|expired|missing/i.test(error);
+  return /token|sign-in/i.test(error) && /invalid|expired|missing/i.test(error);
 }
 
 export async function refreshConfig(): Promise<void> {

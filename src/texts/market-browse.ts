@@ -71,7 +71,7 @@ export const marketServiceTexts = defineTexts({
   },
   section: { en: 'Service', zh: '市场服务' },
   address: { en: 'Service address', zh: '服务地址' },
-  addressHelp: { en: 'Moving to another service signs you out', zh: '更换服务后需要重新登录' },
+  addressHelp: { en: 'Changing it signs you out', zh: '更换服务后需要重新登录' },
   invalidAddress: {
     en: 'Enter an address that starts with http:// or https://',
     zh: '请输入以 http:// 或 https:// 开头的地址',

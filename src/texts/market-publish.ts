@@ -76,7 +76,7 @@ export const marketEditorTexts = defineTexts({
   published: { en: 'Published to KivoHub', zh: '已发布到Kivo集市' },
   dialogTitle: { en: 'Publish to KivoHub', zh: '发布到Kivo集市' },
   dialogMessage: {
-    en: 'Everyone will be able to install the Main app. This image is shown with it.',
+    en: 'Anyone will be able to install the Main app. This is its preview.',
     zh: '发布后所有人都可以安装主应用，这张图片将作为预览图。',
   },
   previewImage: { en: 'Preview image', zh: '预览图' },

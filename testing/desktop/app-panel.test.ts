@@ -135,7 +135,8 @@ test('the branch is compared with main, merged and discarded', async () => {
   await shell.getByText('Branch reset from main').waitFor();
   await expectHeading('Second');
   expect(readFileSync(indexOf('branch'), 'utf8')).toBe(pageOf('Second'));
-  expect(await button('Merge').isDisabled()).toBe(true);
+  expect(await button('Discard').isDisabled()).toBe(true);
+  await button('Publish').waitFor();
 });
 
 test('a corrupted app says why, and can be deleted', async () => {

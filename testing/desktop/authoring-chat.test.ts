@@ -178,6 +178,7 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
     await untilHeading(counterId, 'Counter');
     expect(filesOf(counterId, 'main')).toEqual(original);
 
+    await shell.getByRole('tab', { name: 'Branch' }).click();
     await confirm('Merge');
     const merged = filesOf(counterId, 'main');
     expect(merged['index.html']).toContain('<h1>Second');

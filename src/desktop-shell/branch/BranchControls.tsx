@@ -5,11 +5,24 @@ import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.
 import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
-import { AppBranchTabBar } from './AppBranchTabBar.tsx';
+import { AppBranchTabBar, type AppBranchTabBarProps } from './AppBranchTabBar.tsx';
 import type { BranchOperation, BranchSession } from './branch-session.ts';
 
+interface BranchControlsProps
+  extends Pick<
+    AppBranchTabBarProps,
+    | 'hasUnpublishedChanges'
+    | 'onPublishClick'
+    | 'branchChoices'
+    | 'selectedBranchChoiceId'
+    | 'onSelectBranchChoice'
+  > {
+  appId: string;
+  session: BranchSession;
+}
+
 /** The tab bar with its confirmations, and a line for the outcome of the last operation. */
-export function BranchControls({ appId, session }: { appId: string; session: BranchSession }) {
+export function BranchControls({ appId, session, ...marketplace }: BranchControlsProps) {
   const t = useT();
   const root = useRef<HTMLDivElement>(null);
   const { copies, isBusy, isAuthoring, review, notice } = useStore(session.state);
@@ -23,6 +36,7 @@ export function BranchControls({ appId, session }: { appId: string; session: Bra
   return (
     <div ref={root} className="shrink-0 bg-panel">
       <AppBranchTabBar
+        {...marketplace}
         mode={copies?.mode ?? 'branch'}
         hasMain={copies?.hasMain ?? true}
         hasBranchChanges={copies?.hasBranchChanges ?? false}

@@ -8,6 +8,7 @@ import {
   dispatchAppEvent,
   onAppEvent,
 } from '../../store/apps/app-events.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
 import { t } from '../../store/translate.ts';
 import {
   type IncomingBranchReview,
@@ -63,8 +64,9 @@ export class BranchSession {
     return () => {
       this.#prefersBranch = false;
       stop();
-      const { copies } = this.state.getState();
-      if (copies?.mode === 'branch' && differ(copies)) void this.switchTo('main');
+      const { copies, review } = this.state.getState();
+      if (review) this.leaveReview('main').catch((error) => console.warn('[branch]', error));
+      else if (copies?.mode === 'branch' && differ(copies)) void this.switchTo('main');
     };
   }
 
@@ -80,8 +82,36 @@ export class BranchSession {
     this.state.setState({ copies: { ...copies, mode } });
   }
 
+  /** Also ends a review. */
   switchTo(mode: AppMode): Promise<void> {
-    return this.#run('switch', () => this.#show(mode));
+    return this.#run('switch', async () => {
+      await this.#show(mode);
+      this.state.setState({ review: undefined });
+    });
+  }
+
+  /** Locks the controls while `work` runs. What it throws becomes the notice. */
+  async runExclusively(work: () => Promise<void>, describeFailure: (reason: string) => string) {
+    if (this.state.getState().isBusy) return;
+    this.state.setState({ isBusy: true, notice: undefined });
+    try {
+      await work();
+    } catch (error) {
+      this.notify(describeFailure(messageOf(error)), true);
+    }
+    await this.refresh();
+    this.state.setState({ isBusy: false });
+  }
+
+  notify(text: string | undefined, isError = false): void {
+    this.state.setState({ notice: text === undefined ? undefined : { text, isError } });
+  }
+
+  /** Takes the incoming branch out of the view, even if its review has not begun. */
+  async leaveReview(mode: AppMode = 'branch'): Promise<void> {
+    this.state.setState({ review: undefined });
+    this.#prefersBranch = mode === 'branch';
+    await this.#switchMode(mode);
   }
 
   /** Shows the branch copy, which the run is about to change. Throws if that is refused. */
@@ -121,10 +151,8 @@ export class BranchSession {
 
   async #ignoreReview(): Promise<void> {
     this.#dismissReview();
-    this.#prefersBranch = true;
-    // The switch also makes the main process drop the incoming branch's preview.
-    assertOk(await branchAPI()?.switchMode?.(this.#appId, 'branch'));
-    this.state.setState({ notice: { text: t('branch.ignoreDone'), isError: false } });
+    await this.leaveReview();
+    this.notify(t('branch.ignoreDone'));
   }
 
   #dismissReview(): void {
@@ -139,22 +167,23 @@ export class BranchSession {
     const copies = await this.#read();
     // During a review the view shows the incoming branch, which only a switch replaces.
     if (!copies || this.state.getState().review || (differ(copies) && copies.mode !== mode)) {
-      assertOk(await branchAPI()?.switchMode?.(this.#appId, mode));
+      await this.#switchMode(mode);
     }
     this.#prefersBranch = mode === 'branch';
   }
 
-  async #run(name: BranchOperation | 'switch', work: () => Promise<void>): Promise<void> {
-    if (this.state.getState().isBusy) return;
-    this.state.setState({ isBusy: true, notice: undefined });
-    try {
-      await work();
-    } catch (error) {
-      const text = t(`branch.${name}Failed`, { reason: messageOf(error) });
-      this.state.setState({ notice: { text, isError: true } });
+  /** Every switch makes the main process drop the incoming branch's preview. */
+  async #switchMode(mode: AppMode): Promise<void> {
+    const reply = await branchAPI()?.switchMode?.(this.#appId, mode);
+    assertOk(reply);
+    // The app list holds the previewed page, which must never be loaded as the user's own.
+    if (reply && 'clearedIncomingPreview' in reply && reply.clearedIncomingPreview) {
+      await useAppStore.getState().refreshAppFromDisk(this.#appId);
     }
-    await this.refresh();
-    this.state.setState({ isBusy: false });
+  }
+
+  #run(name: BranchOperation | 'switch', work: () => Promise<void>): Promise<void> {
+    return this.runExclusively(work, (reason) => t(`branch.${name}Failed`, { reason }));
   }
 
   async #read(): Promise<AppBranchState | null | undefined> {

@@ -15,8 +15,8 @@ export interface IncomingBranchReview {
 }
 
 /** A key stands for one release, so a newer release of an ignored variant shows up again. */
-export const incomingBranchReviewKey = ({ variantId, releaseId }: IncomingBranchReview) =>
-  `${variantId}:${releaseId}`;
+export const incomingBranchReviewKey = (release: { variantId: string; releaseId: string }) =>
+  `${release.variantId}:${release.releaseId}`;
 
 const storageKeyOf = (appId: string) => `kivostrell:ignored-incoming-branches:${appId}`;
 

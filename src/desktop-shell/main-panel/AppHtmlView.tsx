@@ -7,7 +7,6 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { AgentButton } from '../app-agent/AgentButton.tsx';
 import { useAgentPanel } from '../app-agent/use-agent-panel.ts';
 import { WcvAppView } from '../app-surface/WcvAppView.tsx';
-import { BranchControls } from '../branch/BranchControls.tsx';
 import { BranchSession } from '../branch/branch-session.ts';
 import { MainAppReadOnlyOverlay } from '../branch/MainAppReadOnlyOverlay.tsx';
 import { ElementPicker } from '../element-edit/ElementPicker.tsx';
@@ -16,6 +15,9 @@ import { AppToolbar, EditButton, PickElementButton } from './AppToolbar.tsx';
 import { requestAppChange } from './request-app-change.ts';
 import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
 
+const MarketBranchControls = lazy(async () => ({
+  default: (await import('../marketplace/editor/MarketBranchControls.tsx')).MarketBranchControls,
+}));
 const AppEditChat = lazy(async () => ({
   default: (await import('../authoring/AppEditChat.tsx')).AppEditChat,
 }));
@@ -56,7 +58,11 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
         {sharing.button}
       </AppToolbar>
       {sharing.bar}
-      {editor.state === 'shown' && <BranchControls appId={appId} session={editor.branch} />}
+      {editor.state === 'shown' && (
+        <Suspense fallback={<div className="h-9 shrink-0 border-b border-line bg-panel" />}>
+          <MarketBranchControls appId={appId} session={editor.branch} />
+        </Suspense>
+      )}
       {/* Side panels belong in this row: the view keeps to the room that they leave. */}
       <div className="flex min-h-0 flex-1">
         {(editor.state !== 'closed' || isAuthoring) && (

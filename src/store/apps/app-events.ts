@@ -14,6 +14,9 @@ export interface AppEvents {
     runId?: string;
     installMode?: AppMode;
     activeMode?: AppMode;
+    /** The release that the view shows for a review. */
+    variantId?: string;
+    releaseId?: string;
   };
   [APP_BRANCH_SWITCHING_EVENT]: { mode?: AppMode };
   [APP_BRANCH_SWITCHED_EVENT]: { mode?: AppMode; ok?: boolean; noop?: boolean; reason?: string };

@@ -89,6 +89,7 @@ function Family({ detail }: { detail: FamilyDetail }) {
             familyId={family.family_id}
             variantId={variant.variant_id}
             release={latest}
+            caption={`v${latest.version} · ${nameOf(variant)}`}
           />
         )}
       </div>

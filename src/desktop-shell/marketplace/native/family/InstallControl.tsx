@@ -11,11 +11,14 @@ interface InstallControlProps {
   familyId: string;
   variantId: string;
   release: MarketRelease;
+  /** Names the release where its surroundings don't. */
+  caption?: string;
   isCompact?: boolean;
 }
 
 /** The install button of one release, with its progress and its outcome. */
-export function InstallControl({ familyId, variantId, release, isCompact }: InstallControlProps) {
+export function InstallControl(props: InstallControlProps) {
+  const { familyId, variantId, release, caption, isCompact } = props;
   const t = useT();
   const { release_id, artifact_sha256, version, manifest_app_id } = release;
   const progress = useMarketplaceStore((state) => state.installProgress.get(release_id));
@@ -40,6 +43,7 @@ export function InstallControl({ familyId, variantId, release, isCompact }: Inst
       >
         {progress ? installProgressLabel(progress, t) : idleLabel}
       </Pill>
+      {caption && <p className="max-w-full truncate text-xs text-muted">{caption}</p>}
       {progress && <InstallProgressBar progress={progress} isCompact={isCompact} />}
       <Messages
         success={appId && t('marketBrowse.installed', { id: appId })}

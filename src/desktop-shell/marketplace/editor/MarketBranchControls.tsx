@@ -1,0 +1,72 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { askMarketplace } from '../../../store/marketplace-store.ts';
+import { useT } from '../../../store/translate.ts';
+import { BranchControls } from '../../branch/BranchControls.tsx';
+import type { BranchSession } from '../../branch/branch-session.ts';
+import { appBranchChoices, CURRENT_BRANCH_CHOICE_ID } from './branch-choices.ts';
+import { PublishDialog } from './PublishDialog.tsx';
+import { type PublishPreview, preparePublish, publishToMarketplace } from './publish-main-copy.ts';
+import { reviewVariant } from './review-variant.ts';
+import { useAppFamily } from './use-app-family.ts';
+
+/** The editor's branch controls, with Publish and with the other variants of the app's family. */
+export function MarketBranchControls({
+  appId,
+  session,
+}: {
+  appId: string;
+  session: BranchSession;
+}) {
+  const t = useT();
+  const { copies, review, ignoredKeys, isAuthoring } = useStore(session.state);
+  const { readLineage, ...family } = useAppFamily(appId);
+  const [preview, setPreview] = useState<PublishPreview>();
+  const [hasUnpublishedChanges, setHasUnpublishedChanges] = useState(true);
+  // `copies` is replaced after every switch, merge and run.
+  useEffect(() => {
+    if (copies?.mode !== 'main') return;
+    void askMarketplace((api) => api.marketplaceHasUnpublishedChanges?.(appId)).then((reply) =>
+      setHasUnpublishedChanges(!('changed' in reply) || reply.changed),
+    );
+  }, [appId, copies]);
+
+  function select(id: string) {
+    if (id === CURRENT_BRANCH_CHOICE_ID) return void session.switchTo('branch');
+    // A run that delivers during a review counts as its merge, so none may begin under a run.
+    if (isAuthoring) return session.notify(t('branch.agentBusy'));
+    if (family.detail) void reviewVariant(appId, session, family.detail, id);
+  }
+
+  async function publish(image: string | null) {
+    const reply = await publishToMarketplace(appId, family.lineage, image);
+    if (!reply.ok) return reply.error;
+    setHasUnpublishedChanges(false);
+    setPreview(undefined);
+    session.notify(t('marketEditor.published'));
+    void readLineage();
+    return undefined;
+  }
+
+  return (
+    <>
+      <BranchControls
+        appId={appId}
+        session={session}
+        branchChoices={appBranchChoices(family, ignoredKeys, t)}
+        selectedBranchChoiceId={review?.variantId ?? CURRENT_BRANCH_CHOICE_ID}
+        onSelectBranchChoice={select}
+        hasUnpublishedChanges={hasUnpublishedChanges}
+        onPublishClick={() => preparePublish(appId, session).then(setPreview)}
+      />
+      {preview && (
+        <PublishDialog
+          appId={appId}
+          preview={preview}
+          onPublish={publish}
+          onCancel={() => setPreview(undefined)}
+        />
+      )}
+    </>
+  );
+}
