@@ -6,6 +6,7 @@ import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { FeedbackButton } from '../feedback/FeedbackButton.tsx';
 import { SessionList } from '../sessions/SessionList.tsx';
+import { UpdateBadge } from '../updates/UpdateBadge.tsx';
 import { AppList } from './AppList.tsx';
 import { AppListHeader } from './AppListHeader.tsx';
 import { DeleteAppDialog } from './DeleteAppDialog.tsx';
@@ -36,6 +37,7 @@ export function Sidebar() {
         {isHydrated && <AppList />}
       </section>
       <FailedDeletions />
+      <UpdateBadge />
       <div className="border-t border-line pt-1.5">
         <Button
           tone="row"
