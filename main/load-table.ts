@@ -13,6 +13,7 @@ import * as appFrames from './app-frames/entry.ts';
 import * as appIndex from './app-index/entry.ts';
 import * as appLifecycle from './app-lifecycle/entry.ts';
 import * as appProbe from './app-probe/entry.ts';
+import * as appUpdates from './app-updates/entry.ts';
 import * as appViews from './app-views/entry.ts';
 import * as viewLifecycle from './app-views/lifecycle/entry.ts';
 import * as appWindow from './app-window/entry.ts';
@@ -81,7 +82,7 @@ export const loadSteps: readonly Row[] = [
   { name: 'desktop update', start: updates.start },
   { name: 'authoring launcher', start: authoring.start, stop: 'sdkIframe' },
   { name: 'host services', start: hostServices.start },
-  { name: 'app updates' },
+  { name: 'app updates', start: appUpdates.start },
   { name: 'app secrets', start: secrets.start },
   { name: 'agent engine', start: engineBridge.start, stop: 'kivoagent' },
   { name: 'runtimes for code execution', start: codeRuntime.start },
@@ -97,7 +98,6 @@ export const loadSteps: readonly Row[] = [
   { name: 'app health', start: logs.startAppHealth, stop: 'healthFlush' },
   { name: 'debug auto-trigger', start: debug.startAutoTrigger },
   { name: 'apps index', start: appIndex.start },
-  { name: 'edit patches' },
   { name: 'package export and import', start: packageTransfer.start },
   { name: 'marketplace', start: marketplace.start },
   { name: 'marketplace view', start: marketplaceView.start },
@@ -113,14 +113,13 @@ export const loadSteps: readonly Row[] = [
   { name: 'app probe', start: appProbe.start },
   { name: 'official channel', start: officialChannel.start },
   { name: 'feedback', start: feedback.start },
-  { name: 'provider catalog, protocol proxy and probe', start: modelRoute.start },
-  { name: 'model service' },
+  { name: 'provider catalog, model service, protocol proxy and probe', start: modelRoute.start },
   { name: 'main-chat runtimes', start: runtime.registerMainChatRuntimes },
   { name: 'silent rendering', start: silentRender.start, stop: 'silentRender' },
   { name: 'share host', start: share.start, stop: 'shareHost' },
   { name: 'CLI deployer channels', start: cliBridge.registerDeployerChannels },
   { name: 'app files and branches', start: appLifecycle.start },
-  { name: 'apps from the chat', start: appDelivery.start },
+  { name: 'edit patches and apps from the chat', start: appDelivery.start },
 ];
 
 /** Run once the desktop is ready and this process is known to be the only instance. */
@@ -163,6 +162,6 @@ export const readySteps: readonly Row[] = [
   { name: 'view measurements', start: viewLifecycle.maybeStartSpike, inBackground: true },
   { name: 'CLI deployment', start: cliBridge.deployCli, inBackground: true },
   { name: 'launch events', start: marketplace.recordLaunch, inBackground: true },
-  { name: 'polling for app updates', stop: 'updateScheduler' },
+  { name: 'polling for app updates', start: appUpdates.startPolling, stop: 'updateScheduler' },
   { name: 'first check for a desktop update', start: updates.scheduleFirstCheck },
 ];
