@@ -13,7 +13,7 @@ import * as appIndex from './app-index/entry.ts';
 import { appIndexPorts } from './app-index/ports.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
 import { createAppProbeProvider } from './app-probe/entry.ts';
-import { subscriptions } from './app-updates/entry.ts';
+import { createViewCompanion as createUpdatePrompt, subscriptions } from './app-updates/entry.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
 import * as appViews from './app-views/entry.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
@@ -68,6 +68,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       runtime.createViewCompanion,
       agentSchedules.createViewCompanion,
       feishu.createViewCompanion,
+      createUpdatePrompt,
     ],
   });
 
@@ -102,7 +103,10 @@ export function connectSubsystems(shutdown?: Shutdown): void {
 
   connectPorts(marketplacePorts, { subscriptions });
 
-  connectPorts(packageTransferPorts, { resolveStagingMount: resolveMount });
+  connectPorts(packageTransferPorts, {
+    resolveStagingMount: resolveMount,
+    recordInstallFromDir: subscriptions.recordInstallFromDir,
+  });
 
   connectPorts(cliBridgePorts, {
     listProcesses: hostProcess.listProcesses,

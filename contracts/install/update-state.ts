@@ -7,11 +7,22 @@ export interface MarketplaceUpdateSource {
   release_id: string;
 }
 
+export interface GitHubUpdateSource {
+  type: 'github';
+  /** "owner/name". */
+  repo: string;
+  /** The repository's `app.json`. The package and `changelog.md` are in the same folder. */
+  app_path: string;
+  branch?: string;
+}
+
+export interface DirectoryUpdateSource {
+  type: 'directory';
+  path: string;
+}
+
 /** Where an app's updates come from. */
-export type UpdateSource =
-  | MarketplaceUpdateSource
-  | { type: 'github'; repo: string; app_path: string; branch?: string }
-  | { type: 'directory'; path: string };
+export type UpdateSource = MarketplaceUpdateSource | GitHubUpdateSource | DirectoryUpdateSource;
 
 export interface AppUpdateState {
   installed_version: string;
@@ -24,4 +35,33 @@ export interface AppUpdateState {
   latest_known_sha256: string | null;
   latest_known_app_id: string | null;
   latest_known_release_id: string | null;
+  /** The package's file name. Absent until the first successful check after an install. */
+  latest_known_file?: string;
 }
+
+/** What a source says about the version that it offers. */
+export interface RemoteAppManifest {
+  version: string;
+  /** The package's file name. */
+  quarn_file: string;
+  id?: string | undefined;
+  artifact_sha256?: string | undefined;
+  changelog?: string | undefined;
+  raw: Record<string, unknown>;
+}
+
+export interface CheckResult {
+  app_id: string;
+  has_update: boolean;
+  installed_version: string;
+  remote_version: string;
+  user_skipped: boolean;
+  remote_manifest: RemoteAppManifest;
+  /** A file path for a directory source; empty for a marketplace release without a digest. */
+  download_url: string;
+  marketplace_release_id?: string | undefined;
+}
+
+export type InstallUpdateResult =
+  | { ok: true; app_id: string; installed_version: string }
+  | { ok: false; app_id: string; error: string };

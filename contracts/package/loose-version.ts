@@ -4,7 +4,11 @@
  */
 export function looseVersionGt(a: string, b: string): boolean {
   const [left, right] = [numbersOf(a), numbersOf(b)];
-  const differences = [0, 1, 2].map((index) => (left[index] || 0) - (right[index] || 0));
+  const length = Math.max(left.length, right.length);
+  const differences = Array.from(
+    { length },
+    (_, index) => (left[index] || 0) - (right[index] || 0),
+  );
   return (differences.find((difference) => difference !== 0) ?? 0) > 0;
 }
 

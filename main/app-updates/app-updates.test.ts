@@ -1,0 +1,315 @@
+// Polls, prompts and installs through the channels, with real packages and real sources.
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type {
+  Desktop,
+  DesktopWindow,
+  MessageBoxOptions,
+} from '@kivostrell/desktop-runtime/interface';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { CheckResult, UpdateSource } from '../../contracts/install/update-state.ts';
+import { useInstallFolders } from '../../testing/install-folders.ts';
+import { startMarketplace } from '../../testing/marketplace-service.ts';
+import {
+  sampleAppId as appId,
+  readFiles,
+  requestFor,
+  sampleFiles,
+  sha256,
+  writeFiles,
+  zipOf,
+} from '../../testing/sample-package.ts';
+import { shellFrame } from '../../testing/shell-caller.ts';
+import { getActiveAppMode, resolveAppDir } from '../app-home/app-paths.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { connectPorts } from '../core/ports.ts';
+import { installService } from '../install/install-service.ts';
+import { pushToShell } from '../ipc/push.ts';
+import { dispatchCall } from '../ipc/registry.ts';
+import { installRelease } from '../marketplace/install-release.ts';
+import { marketplacePorts } from '../marketplace/ports.ts';
+import { start, subscriptions } from './entry.ts';
+import { maybePromptUpdateForApp } from './launch-prompt.ts';
+import { checkNow, startUpdateScheduler, stopUpdateScheduler } from './scheduler.ts';
+import { requestFromSource } from './source-request.ts';
+
+vi.mock('../ipc/push.ts');
+start();
+connectPorts(marketplacePorts, { subscriptions });
+
+const githubSource = { type: 'github', repo: 'ada/apps', app_path: 'notes/app.json' } as const;
+
+let userData: string;
+
+beforeEach(async () => {
+  ({ userData } = await useInstallFolders());
+  vi.mocked(pushToShell).mockClear();
+});
+
+const call = (name: string, request?: unknown) =>
+  dispatchCall(shellFrame(), `app-update:${name}`, [request]);
+const poll = async () => ((await call('check-now')) as { updates: CheckResult[] }).updates;
+const pageOf = (mode: 'main' | 'branch', id = appId) =>
+  readFiles(resolveAppDir(id, mode))['index.html'];
+const packageOf = (version: string, manifest = {}) => zipOf(sampleFiles({ version, ...manifest }));
+
+async function importApp(manifest: { id?: string; update_source?: UpdateSource }) {
+  const request = requestFor(packageOf('1.0.0', manifest), { installMode: 'main' });
+  expect(await installService.installArtifact(request)).toMatchObject({ ok: true });
+}
+
+/** Opens the app, presses this button if an update is offered, and returns the boxes shown. */
+async function openApp(label: string, id = appId): Promise<MessageBoxOptions[]> {
+  const boxes: MessageBoxOptions[] = [];
+  const message = async (box: MessageBoxOptions) => {
+    boxes.push(box);
+    return { button: Math.max(0, box.buttons?.indexOf(label) ?? 0) };
+  };
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  await maybePromptUpdateForApp({ isDestroyed: false } as DesktopWindow, id);
+  return boxes;
+}
+
+/** A private repository. A number is served as that status, and null is never answered. */
+async function startGitHub() {
+  const files: Record<string, string | Buffer | number | null> = {};
+  const tokens: (string | undefined)[] = [];
+  const server = createServer(({ url = '', headers }, response) => {
+    tokens.push(headers.authorization);
+    const file = files[url.replace('/raw/ada/apps/main/notes/', '')];
+    if (file === null) return;
+    if (file === undefined || headers.authorization !== 'Bearer s3cret') {
+      response.writeHead(404).end();
+    } else if (typeof file === 'number') response.writeHead(file).end();
+    else response.end(file);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close().closeAllConnections());
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  vi.stubEnv('KIVOSTRELL_GITHUB_RAW_URL', `${origin}/raw`);
+  vi.stubEnv('KIVOSTRELL_GITHUB_TOKEN', 's3cret');
+
+  function release(version: string, declared = {}): void {
+    const bytes = packageOf(version);
+    const artifact_sha256 = sha256(bytes).toUpperCase();
+    const manifest = { version, quarn_file: 'notes.kivo', artifact_sha256, ...declared };
+    files['app.json'] = JSON.stringify(manifest);
+    files[`notes.kivo?v=${version}`] = bytes;
+  }
+  return { origin, files, tokens, release };
+}
+
+/** Each installs version 1.0.0, and returns a function that releases another one. */
+const sources = {
+  async 'a folder'() {
+    const path = join(userData, 'releases');
+    await importApp({ update_source: { type: 'directory', path } });
+    return (version: string, changelog: string) =>
+      writeFiles(path, {
+        'manifest.json': JSON.stringify({ id: appId, version, quarn_file: `${version}.kivo` }),
+        'changelog.md': changelog,
+        [`${version}.kivo`]: packageOf(version),
+      });
+  },
+  async 'a private GitHub repository'() {
+    const { files, release } = await startGitHub();
+    await importApp({ update_source: githubSource });
+    return (version: string, changelog: string) => {
+      release(version);
+      files['changelog.md'] = changelog;
+    };
+  },
+  async 'the marketplace'() {
+    const market = await startMarketplace();
+    vi.stubEnv('KIVOSTRELL_MARKETPLACE_URL', market.url);
+    const token = await market.signIn('ada');
+    await installRelease(await market.publish(token));
+    return (version: string, changelog: string) =>
+      market.publish(token, { version }, { changelog });
+  },
+};
+
+test.each(Object.entries(sources))('an app follows %s and keeps its edits', async (_, setUp) => {
+  const release = await setUp();
+  await release('1.1.0', ' Faster. ');
+  const [update, ...others] = await poll();
+  expect([update?.remote_version, others]).toEqual(['1.1.0', []]);
+  expect(await call('install', { update })).toMatchObject({ ok: true, installed_version: '1.1.0' });
+  expect([pageOf('main'), pageOf('branch')]).toEqual(['v1.1.0', 'v1.1.0']);
+  expect(await poll()).toEqual([]);
+
+  writeFiles(resolveAppDir(appId), { 'index.html': 'my edit' });
+  const published = await release('1.2.0', 'x'.repeat(900));
+  await poll();
+  expect(await openApp('更新')).toMatchObject([
+    {
+      message: 'Sample 有新版本',
+      detail: `当前版本：1.1.0\n最新版本：1.2.0\n\n更新内容：\n${'x'.repeat(800)}`,
+    },
+    { message: '已更新到 1.2.0' },
+  ]);
+  expect([pageOf('main'), pageOf('branch')]).toEqual(['v1.2.0', 'my edit']);
+  expect(getActiveAppMode(appId)).toBe('main');
+  expect(pushToShell).toHaveBeenCalledWith('app-update:installed', {
+    app_id: appId,
+    version: '1.2.0',
+  });
+  expect(subscriptions.read(appId)).toMatchObject({
+    installed_version: '1.2.0',
+    update_source: published ? { release_id: published.release_id } : {},
+  });
+  expect(await openApp('更新')).toEqual([]);
+  expect(Object.keys(readFiles(join(userData, '.kivostrell/update-staging')))).toEqual([]);
+});
+
+test('a skip silences exactly one version, and "later" none', async () => {
+  const release = await sources['a folder']();
+  release('1.0.0.1', '');
+  await poll();
+  const both = await Promise.all([openApp('稍后'), openApp('稍后')]);
+  expect(both.flat()).toMatchObject([{ detail: expect.stringContaining('无更新说明') }]);
+  expect(await openApp('跳过')).toHaveLength(1);
+  expect([await poll(), await openApp('更新')]).toEqual([[], []]);
+
+  release('v1.1.0-beta.1', '');
+  expect([await poll(), await openApp('稍后')].map((list) => list.length)).toEqual([1, 1]);
+  for (const version of ['__proto__', '1'.repeat(65), '']) {
+    expect(await call('skip', { app_id: appId, version }), version).toMatchObject({ ok: false });
+  }
+  expect(await call('skip', { app_id: appId, version: 'v1.1.0-beta.1' })).toEqual({ ok: true });
+  expect([await openApp('更新'), pageOf('main')]).toEqual([[], 'v1.0.0']);
+});
+
+test("a source that fails is recorded, and the other apps' checks go on", async () => {
+  const { files, origin } = await startGitHub();
+  (await sources['a folder']())('1.1.0', '');
+  const folder = (name: string, content: Record<string, string>): UpdateSource => {
+    writeFiles(join(userData, name), content);
+    return { type: 'directory', path: join(userData, name) };
+  };
+  const github = (name: string, content?: string | number): UpdateSource => {
+    if (content) files[name] = content;
+    return { ...githubSource, app_path: `notes/${name}` };
+  };
+  const variant = { family_id: 'f', variant_id: 'v', release_id: 'r' };
+  const outside = '{"version":"2.0.0","quarn_file":"../releases/1.1.0.kivo"}';
+  const cases: [UpdateSource, RegExp][] = [
+    [github('missing'), /HTTP 404.*private.*KIVOSTRELL_GITHUB_TOKEN/],
+    [github('down', 503), /^GitHub returned HTTP 503$/],
+    [github('text', 'not json'), /not valid JSON/],
+    [github('bare', '{}'), /missing string `version`/],
+    [github('outside', outside), /invalid repository path/],
+    [folder('missing', {}), /^source directory not found/],
+    [folder('text', { 'manifest.json': 'not json' }), /^no valid manifest/],
+    [folder('bare', { 'manifest.json': '{}' }), /has no version$/],
+    [folder('outside', { 'manifest.json': outside }), /^no .kivo artifact/],
+    [{ type: 'marketplace', base_url: origin, ...variant }, /^marketplace returned HTTP 404$/],
+  ];
+  for (const [index, [source]] of cases.entries()) {
+    subscriptions.recordInstall(`broken${index}`, '1.0.0', source);
+  }
+  expect(await poll()).toMatchObject([{ app_id: appId }]);
+  for (const [index, [, error]] of cases.entries()) {
+    expect(subscriptions.read(`broken${index}`)?.last_check_error).toMatch(error);
+  }
+  expect(JSON.stringify(subscriptions.list())).not.toContain('s3cret');
+
+  files.silent = null;
+  const read = (response: Response) => response.text();
+  const request = requestFromSource(`${origin}/raw/ada/apps/main/notes/silent`, read, {
+    timeoutMs: 50,
+  });
+  await expect(request).rejects.toThrow('fetch timed out after 50ms');
+});
+
+test('a failed update says why and leaves every app as it was', async () => {
+  const { files, origin, release, tokens } = await startGitHub();
+  await importApp({ update_source: githubSource });
+  await importApp({ id: 'app.local.bank' });
+  const before = readFiles(join(userData, 'apps'));
+  const cases: [object, string | number | undefined, RegExp][] = [
+    [{}, 404, /^download failed: HTTP 404 Not Found/],
+    [{}, '', /^download failed: downloaded artifact is empty/],
+    [{}, 'tampered', /^sha256 mismatch: expected [0-9A-F]{64}, got [0-9a-f]{64}/],
+    [{ artifact_sha256: undefined }, 'no package', /^install pipeline rejected: E_VALIDATION/],
+    [{ id: 'app.local.bank' }, undefined, /another installed app/],
+    [{ id: 'Bank' }, undefined, /another installed app/],
+  ];
+  for (const [declared, served, error] of cases) {
+    release('1.1.0', declared);
+    if (served !== undefined) files['notes.kivo?v=1.1.0'] = served;
+    await poll();
+    const [, failure] = await openApp('更新');
+    expect(failure).toMatchObject({ type: 'error', detail: expect.stringMatching(error) });
+    expect(subscriptions.read(appId)?.last_check_error).toMatch(error);
+    expect(readFiles(join(userData, 'apps'))).toEqual(before);
+    expect(readFiles(join(userData, '.kivostrell/update-staging'))).toEqual({});
+  }
+
+  const [update] = await poll();
+  await call('install', { update: { ...update, download_url: `${origin}/raw-elsewhere` } });
+  expect(tokens.at(-1)).toBeUndefined();
+  expect(await call('install', { update: { ...update, app_id: 'app.local.bank' } })).toMatchObject({
+    error: expect.stringContaining('is not subscribed'),
+  });
+});
+
+describe("the source's app id", () => {
+  test('takes over the subscription of a legacy id', async () => {
+    (await startGitHub()).release('1.1.0', { id: appId });
+    subscriptions.recordInstall('notes', '1.0.0', githubSource);
+    const [update] = await poll();
+    expect(await call('install', { update })).toMatchObject({ ok: true, app_id: appId });
+    expect(Object.keys(subscriptions.list())).toEqual([appId]);
+  });
+
+  test('is ignored by an app that was installed beside another of that id', async () => {
+    await importApp({});
+    const release = await sources['the marketplace']();
+    const [id = ''] = Object.keys(subscriptions.list());
+    await release('1.1.0', '');
+    await poll();
+    await openApp('更新', id);
+    expect([pageOf('main'), pageOf('main', id)]).toEqual(['v1.0.0', 'v1.1.0']);
+  });
+});
+
+test('an update that is committed stays a success when its record cannot be written', async () => {
+  (await sources['a folder']())('1.1.0', '');
+  const [update] = await poll();
+  const { installArtifact } = installService;
+  vi.spyOn(installService, 'installArtifact').mockImplementationOnce((request) => {
+    const file = join(userData, '.kivostrell/app-update-state.json');
+    rmSync(file);
+    writeFiles(file, { 'in-the-way': '' });
+    return installArtifact(request);
+  });
+  expect(await call('install', { update })).toMatchObject({ ok: true });
+  expect(pushToShell).toHaveBeenLastCalledWith('app-update:installed', expect.anything());
+});
+
+test('polls run 5 s after start and then every 10 hours, one at a time', async () => {
+  (await sources['a folder']())('1.1.0', '');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearTimeout', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const [replaced, onUpdatesAvailable] = [vi.fn(), vi.fn()];
+  const nextPoll = () => new Promise((resolve) => onUpdatesAvailable.mockImplementation(resolve));
+  startUpdateScheduler({ onUpdatesAvailable: replaced });
+  startUpdateScheduler({ onUpdatesAvailable });
+  expect(vi.getTimerCount()).toBe(2);
+
+  for (const delayMs of [5000, 10 * 3_600_000 - 5000]) {
+    const startedAt = vi.mocked(console.log).mock.calls.length;
+    await vi.advanceTimersByTimeAsync(delayMs - 1);
+    expect(vi.mocked(console.log).mock.calls).toHaveLength(startedAt);
+    const found = nextPoll();
+    vi.advanceTimersByTime(1);
+    expect(await checkNow()).toEqual({ ok: true, inFlight: true });
+    expect(await found).toMatchObject([{ app_id: appId }]);
+  }
+  stopUpdateScheduler();
+  expect([vi.getTimerCount(), replaced.mock.calls]).toEqual([0, []]);
+});

@@ -1,0 +1,145 @@
+// Installs one update. The install service commits only on full success, so nothing is undone here.
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import type { InstallResult } from '../../contracts/install/records.ts';
+import type { InstallUpdateResult, UpdateSource } from '../../contracts/install/update-state.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { coexistingId } from '../../contracts/publish/install-decision.ts';
+import { clearExternalRootCache } from '../app-bridge/entry.ts';
+import { getAppContainerDir, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
+import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { installService } from '../install/install-service.ts';
+import { readLineage } from '../install/package-record.ts';
+import { pushToShell } from '../ipc/push.ts';
+import { trackEvent } from '../logs/analytics.ts';
+import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
+import { chooseStagedPath, stagePackage } from './stage-package.ts';
+import {
+  deleteAppUpdateState,
+  readAppUpdateState,
+  recordCheck,
+  recordInstall,
+} from './update-store.ts';
+
+export interface InstallParams {
+  app_id: string;
+  /** The id that the source declares. The app moves to it, for example from a legacy short id. */
+  remote_app_id?: string | undefined;
+  /** A URL, or a file path for a directory source. */
+  download_url: string;
+  expected_sha256?: string | undefined;
+  remote_version: string;
+  marketplace_release_id?: string | undefined;
+}
+
+type Installed = Extract<InstallResult, { ok: true }>;
+
+/** Never throws. A failure is also stored in the app's record; a success is pushed to the shell. */
+export async function downloadAndInstallUpdate(
+  params: InstallParams,
+): Promise<InstallUpdateResult> {
+  const { app_id, remote_version } = params;
+  const [userDataDir, checkedAt] = [getUserDataDir(), new Date().toISOString()];
+  const source = readAppUpdateState(userDataDir, app_id)?.update_source;
+  if (!source) return { ok: false, app_id, error: describeUnsubscribed(app_id) };
+
+  const stagedPath = chooseStagedPath(userDataDir, app_id);
+  try {
+    const installed = await install(params, source, stagedPath);
+    await finishUpdate(installed, params, source);
+    return { ok: true, app_id: installed.app_id, installed_version: remote_version };
+  } catch (cause) {
+    const failure = { ok: false, error: messageOf(cause) } as const;
+    await attempt('state write', () => recordCheck(userDataDir, app_id, { ...failure, checkedAt }));
+    return { ...failure, app_id };
+  } finally {
+    await attempt('removing the staged package', () => rm(stagedPath, { force: true }));
+  }
+}
+
+async function install(
+  params: InstallParams,
+  source: UpdateSource,
+  artifactPath: string,
+): Promise<Installed> {
+  const { app_id, download_url, expected_sha256: expected } = params;
+  const digest = await stagePackage(source, download_url, artifactPath);
+  if (expected && expected.toLowerCase() !== digest) {
+    throw new Error(`sha256 mismatch: expected ${expected}, got ${digest}`);
+  }
+  // An app that was deleted during the download must not come back.
+  if (!readAppUpdateState(getUserDataDir(), app_id)) throw new Error(describeUnsubscribed(app_id));
+
+  const result = await installService
+    .installArtifact({
+      operation: 'update',
+      artifactPath,
+      checksum: `sha256:${digest}`,
+      name: app_id,
+      targetAppId: chooseTargetId(params, source),
+      sessionId: `update-${app_id}-${Date.now()}`,
+    })
+    .catch((error) => {
+      throw new Error(`install threw: ${messageOf(error)}`);
+    });
+  if (result.ok) return result;
+  throw new Error(`install pipeline rejected: ${result.error.code} ${result.error.message}`.trim());
+}
+
+/** A source must not replace another app: it would inherit that app's data, secrets and grants. */
+function chooseTargetId({ app_id, remote_app_id }: InstallParams, source: UpdateSource): string {
+  const id = normalizeV2IdToV1AppId(remote_app_id?.trim() || app_id);
+  if (id === app_id || isCoexistingCopy(app_id, id, source)) return app_id;
+  if (existsSync(getAppContainerDir(id))) {
+    throw new Error(`the update names the id of another installed app: ${id}`);
+  }
+  return id;
+}
+
+/** Whether the app got its id at install time because the declared one was taken. */
+function isCoexistingCopy(appId: string, id: string, source: UpdateSource): boolean {
+  const lineages = [
+    readLineage(resolveAppDir(appId, 'main')),
+    readLineage(resolveAppDir(appId)),
+    source.type === 'marketplace' ? source.family_id : undefined,
+  ];
+  return lineages.some(
+    (lineage) => lineage && coexistingId({ id, lineage, version: '' }) === appId,
+  );
+}
+
+/** The update is committed by now, so none of these steps may report a failure. */
+async function finishUpdate(
+  { app_id, installMode }: Installed,
+  { app_id: previousId, remote_version: version, marketplace_release_id }: InstallParams,
+  source: UpdateSource,
+): Promise<void> {
+  await attempt('post-commit state write', () => {
+    const isNewRelease = source.type === 'marketplace' && marketplace_release_id;
+    const stored = isNewRelease ? { ...source, release_id: marketplace_release_id } : source;
+    recordInstall(getUserDataDir(), app_id, version, stored);
+    if (app_id !== previousId) deleteAppUpdateState(getUserDataDir(), previousId);
+    trackEvent('app_update', { app_id, previous_app_id: previousId, version, source: source.type });
+  });
+  await attempt('clearExternalRootCache', () =>
+    Promise.all([app_id, previousId].map(clearExternalRootCache)),
+  );
+  // A branch with unmerged edits keeps the old version, so show the copy that has the new one.
+  clearIncomingPreview(app_id);
+  setActiveAppMode(app_id, installMode);
+  notifyRendererAppInstalled(app_id, 'update', { installMode, activeMode: installMode });
+  pushToShell('app-update:installed', { app_id, version });
+}
+
+const describeUnsubscribed = (appId: string) =>
+  `app ${appId} is not subscribed (no entry in update-state-store)`;
+
+async function attempt(what: string, step: () => unknown): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    console.warn(`[update-installer] ${what} failed:`, messageOf(error));
+  }
+}

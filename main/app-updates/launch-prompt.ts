@@ -1,0 +1,67 @@
+// Decides whether opening an app offers an update. It reads only what the last poll has stored.
+import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import type { UpdatePromptReply } from '../../contracts/ipc/app-update.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { looseVersionGt } from '../../contracts/package/loose-version.ts';
+import type { ViewCompanion } from '../app-views/companion.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+import type { AppViewEntry } from '../app-views/view-entry.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import { readAppUpdateState } from './update-store.ts';
+
+/** The apps whose offer is on the screen or being installed. */
+const offering = new Set<string>();
+
+export async function maybePromptUpdateForApp(
+  parent: DesktopWindow | undefined,
+  appId: string,
+): Promise<UpdatePromptReply> {
+  const notPrompted = { ok: true, prompted: false } as const;
+  if (!parent || parent.isDestroyed || offering.has(appId)) return notPrompted;
+  const state = readAppUpdateState(getUserDataDir(), appId);
+  const version = state?.latest_known_version;
+  if (!version || version === state.skipped_version) return notPrompted;
+  if (!looseVersionGt(version, state.installed_version)) return notPrompted;
+  offering.add(appId);
+  try {
+    return await (await import('./offer-update.ts')).offerUpdate(parent, appId, state, version);
+  } finally {
+    offering.delete(appId);
+  }
+}
+
+export function triggerUpdatePromptOnLaunch(parent: DesktopWindow | undefined, appId: string) {
+  maybePromptUpdateForApp(parent, appId).catch((error) =>
+    console.warn(`[update-prompt] trigger failed for ${appId} (non-fatal):`, messageOf(error)),
+  );
+}
+
+/** Prompts once each time the user opens the app: not for a background load, nor for a reload. */
+export function createViewCompanion({ appId }: AppViewEntry): ViewCompanion {
+  let isLoaded = false;
+  let lastOpening: number | 'tab' | undefined;
+
+  function promptIfOpened(): void {
+    const surfaces = getAppViewManager()?.surfaces;
+    const location = surfaces?.locationOf(appId);
+    const isTab = location?.kind === 'app-window-tab';
+    if (!isTab && lastOpening === 'tab') lastOpening = undefined;
+    // The shell announces a new intent whenever the user goes to another screen.
+    const opening = isTab ? 'tab' : surfaces?.intent.generation;
+    if (!isLoaded || !location?.visible || opening === lastOpening) return;
+    lastOpening = opening;
+    triggerUpdatePromptOnLaunch(getMainWindow(), appId);
+  }
+
+  return {
+    onLoadStarted() {
+      isLoaded = false;
+    },
+    onLoadEnded() {
+      isLoaded = true;
+      promptIfOpened();
+    },
+    onPlaced: promptIfOpened,
+  };
+}
