@@ -63,13 +63,18 @@ function groupToolActivities(steps: readonly ToolStep[]): ChatActivity[] {
   return groups.flatMap((group) => {
     const count = group.length;
     if (count < minGroupSize) return group.map(toActivity);
-    const first = toActivity(group[0]);
     return {
-      ...first,
-      title: `${first.title} ×${count}`,
+      ...toActivity(group[0]),
+      title: groupTitle(group[0], count),
       summary: t('appAgent.callCount', { count }),
     };
   });
+}
+
+function groupTitle(step: ToolStep, count: number): string {
+  if (/^read(?:_file)?$/i.test(step.name)) return t('appAgent.filesRead', { count });
+  if (/^(?:multi)?edit$/i.test(step.name)) return t('appAgent.filesEdited', { count });
+  return `${toActivity(step).title} ×${count}`;
 }
 
 function toActivity({ name, ...step }: ToolStep): ChatActivity {

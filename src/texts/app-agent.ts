@@ -22,6 +22,16 @@ export const appAgentTexts = defineTexts({
   stopped: { en: 'Stopped.', zh: '已停止。' },
   failed: { en: 'App agent failed: {error}', zh: '应用 Agent 执行失败：{error}' },
   completed: { en: 'App agent completed.', zh: '应用 agent 已完成。' },
+  noExpenses: {
+    en: 'Query completed: no matching expenses.',
+    zh: '查询完成：未找到匹配的支出记录。',
+  },
+  expenses: {
+    en: 'Query completed. Expenses found: {count}, total {total}',
+    zh: '查询完成：找到 {count} 条支出记录，总计 {total}',
+  },
+  filesRead: { en: 'Read {count} files', zh: '读取了 {count} 个文件' },
+  filesEdited: { en: 'Edited {count} files', zh: '修改了 {count} 个文件' },
   callCount: { en: '{count} calls', zh: '{count} 次调用' },
 
   mentions: { en: 'Other agents', zh: '其他 Agent' },

@@ -30,6 +30,7 @@ import {
 } from '../a2a/a2a-heartbeat.ts';
 import { resolveA2AMention } from '../a2a/mention-resolver.ts';
 import { buildA2AContextualMessage } from './a2a-context.ts';
+import { formatA2ACompletionText } from './completion-text.ts';
 import {
   applyBusEvent,
   type Exchanges,
@@ -204,7 +205,7 @@ class AppAgentRuntime {
       const { status, content, error } = await session.waitForAnswer(runId);
       if (status === 'aborted') throw new Error(t('appAgent.stopped'));
       if (status === 'error') throw new Error(error || 'agent run failed');
-      return content.trim() || t('appAgent.completed');
+      return formatA2ACompletionText(content.trim()) || t('appAgent.completed');
     } finally {
       stopReporting();
     }
