@@ -69,6 +69,19 @@ export const LEGACY_PERMISSION_CAPABILITY_MAP: Readonly<Record<string, string>> 
   'llm:inference': 'host:llm.inference',
 };
 
+const permissionOfId = new Map(
+  Object.entries(LEGACY_PERMISSION_CAPABILITY_MAP).map(([name, id]) => [id, name]),
+);
+
+/** A manifest may declare a capability by its name or by its registry id. */
+export const toCapabilityName = (declared: string) => permissionOfId.get(declared) ?? declared;
+
+/** Undefined without a list. A manifest translated from version 2 has it under `v2_permissions`. */
+export function declaredCapabilities(manifest: Record<string, unknown> = {}): string[] | undefined {
+  const lists = [manifest.capabilities, manifest.v2_permissions].filter(Array.isArray);
+  return lists.length > 0 ? lists.flat().filter((name) => typeof name === 'string') : undefined;
+}
+
 export function registryIdOfPermission(permission: string): string | undefined {
   return ownValue(LEGACY_PERMISSION_CAPABILITY_MAP, permission);
 }

@@ -3,6 +3,7 @@
 import { ownValue } from '../records.ts';
 import type { Locale } from '../texts/translator.ts';
 import { getCapabilityCatalogEntry } from './catalog.ts';
+import { toCapabilityName } from './legacy-permissions.ts';
 import { type CapabilityTier, getCapabilityTier, type KivoCapability } from './tiers.ts';
 
 /** A declared capability, looked up in the registry. */
@@ -24,6 +25,11 @@ const confirmRationales: Texts = {
   'host.process.spawn': [
     'The app can run programs on this computer with your rights.',
     '此应用可以用你的权限在这台电脑上运行程序。',
+  ],
+  // The gateway accepts it in place of `host.process.spawn`.
+  kivoagent_invoke: [
+    'The app can use the agent, and run programs on this computer with your rights.',
+    '此应用可以使用智能体，并用你的权限在这台电脑上运行程序。',
   ],
   'host.process.stream': [
     'The app can run programs on this computer and exchange data with them.',
@@ -81,13 +87,15 @@ const descriptions: Texts = {
 };
 
 export function resolveCapability(id: string, locale: Locale = 'en'): ResolvedCap {
-  const tier = getCapabilityTier(id);
+  const name = toCapabilityName(id);
+  const tier = getCapabilityTier(name);
   if (!tier) {
     const description = '(unknown capability — not in engine registry)';
     return { id, description, tier: 'unknown', auditRequired: false, knownByEngine: false };
   }
-  const textIn = (texts: Texts) => ownValue(texts, id)?.[locale === 'zh' ? 1 : 0];
-  const catalogText = getCapabilityCatalogEntry(id)?.description[locale === 'zh' ? 'zh-CN' : 'en'];
+  const textIn = (texts: Texts) => ownValue(texts, name)?.[locale === 'zh' ? 1 : 0];
+  const catalogText =
+    getCapabilityCatalogEntry(name)?.description[locale === 'zh' ? 'zh-CN' : 'en'];
   const confirmRationale = textIn(confirmRationales);
   return {
     id,

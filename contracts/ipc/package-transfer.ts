@@ -4,7 +4,7 @@ import type { KivoManifestV2 } from '../manifest/types.ts';
 import type { McpManifestLite, McpPublisherTrustLevel } from '../mcp-export/declaration-lite.ts';
 import type { Locale } from '../texts/translator.ts';
 import type { Failure } from './index.ts';
-import { call } from './rows.ts';
+import { call, on } from './rows.ts';
 
 /** Each field is present only if the manifest holds it as a string. */
 export interface ManifestPreview {
@@ -52,6 +52,16 @@ export interface AuditInstallContext {
   capabilities: CapabilityGrantAuditEntry[];
 }
 
+/** An install that the main process runs is waiting for the user's consent. */
+export interface InstallConsentRequest {
+  requestId: string;
+  appId: string;
+  appName: string;
+  appVersion: string;
+  source: 'file-import' | 'marketplace';
+  capabilities: ResolvedCap[];
+}
+
 export interface PublicExposeDecision {
   appId: string;
   decision: 'approved' | 'denied';
@@ -90,11 +100,17 @@ export interface PackageTransferCalls {
   ) => { appId: string; manifest: KivoManifestV2; filesWritten: string[] };
   /** The text of each file below one of the app's source folders, by path. */
   'kivo:read-tree': (appId: string, prefix: string) => Record<string, string>;
+  'kivo:install:consent-reply': (requestId: string, isApproved: boolean) => void;
   'capability:audit:append': (context: AuditInstallContext) => { ok: true };
   'kivoagent:mcp:public-expose-audit': (decision: PublicExposeDecision) => { ok: true } | Failure;
 }
 
+export interface PackageTransferPushes {
+  'kivo:install:consent-request': InstallConsentRequest;
+}
+
 declare module './index.ts' {
+  interface Pushes extends PackageTransferPushes {}
   interface Calls extends PackageTransferCalls {}
 }
 
@@ -105,6 +121,8 @@ export const packageTransferApi = {
   kivoImportV2Install: call('kivo:import:v2:install'),
   kivoImportV2Unpack: call('kivo:import:v2:unpack'),
   kivoReadTree: call('kivo:read-tree'),
+  installConsentReply: call('kivo:install:consent-reply'),
+  onInstallConsentRequest: on('kivo:install:consent-request'),
   capabilityAuditAppend: call('capability:audit:append'),
   mcpPublicExposeAudit: call('kivoagent:mcp:public-expose-audit'),
 };

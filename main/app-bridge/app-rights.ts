@@ -6,7 +6,10 @@ import {
   findActionPolicy,
 } from '../../contracts/app-bridge/capability-gateway.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
-import { LEGACY_PERMISSION_CAPABILITY_MAP } from '../../contracts/capabilities/legacy-permissions.ts';
+import {
+  declaredCapabilities,
+  toCapabilityName,
+} from '../../contracts/capabilities/legacy-permissions.ts';
 import { TRIAL_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import {
@@ -20,9 +23,6 @@ import { getAppViewManager } from '../app-views/current-manager.ts';
 /** What an app gets if its manifest has no list at all. */
 const defaultCapabilities = ['timer', 'storage', 'notification'];
 const localNetworks = ['local_network', 'lan_network'];
-const nameOfRegistryId = new Map(
-  Object.entries(LEGACY_PERMISSION_CAPABILITY_MAP).map(([name, id]) => [id, name]),
-);
 
 /** Returns the app's allowed capabilities, or throws if they don't cover the action. */
 export function authorize(appId: string, action: string, definition: ActionDefinition): string[] {
@@ -37,8 +37,10 @@ export function authorize(appId: string, action: string, definition: ActionDefin
   const permissions = getAppPermissions();
   // Old apps may have ids with characters that the permission store refuses.
   const storedId = appId.replace(/[^\w.:-]/g, '_');
+  // The permission drawer stores a decision under the spelling that the manifest uses.
+  const allowedAsDeclared = permissions.filterAllowed(storedId, declared ?? defaultCapabilities);
   const capabilities = permissions
-    .filterAllowed(storedId, declared ?? defaultCapabilities)
+    .filterAllowed(storedId, allowedAsDeclared.map(toCapabilityName))
     .filter((name) => !(isOnTrial && localNetworks.includes(name)));
   // An app from before capabilities existed needs no declaration, but the user's denials still hold.
   const legacyMode =
@@ -58,16 +60,6 @@ export function authorize(appId: string, action: string, definition: ActionDefin
 /** The manifest of the app's view; without a view, the one on disk. */
 export function findManifest(appId: string): AppManifest | undefined {
   return getAppViewManager()?.getManifest(appId) ?? readServedManifest(resolveServedFolder(appId));
-}
-
-/** A manifest translated from version 2 keeps its list under `v2_permissions`. */
-function declaredCapabilities(manifest: AppManifest = {}): string[] | undefined {
-  const lists = [manifest.capabilities, manifest.v2_permissions].filter(Array.isArray);
-  if (lists.length === 0) return undefined;
-  return lists
-    .flat()
-    .filter((name) => typeof name === 'string')
-    .map((name) => nameOfRegistryId.get(name) ?? name);
 }
 
 function isLegacyManifest(manifest: AppManifest | undefined): boolean {

@@ -102,7 +102,9 @@ export async function importLocalApp(locale: Locale) {
     throw new Error('不是 V2 格式的 .kivo 应用');
   }
   const installed = await installPackage(bytes, 'wcv');
-  if (!installed.ok) throw new Error(installed.error);
+  if (!installed.ok) {
+    throw new Error(installed.code === 'E_CONFLICT_USER_CANCEL' ? 'cancelled' : installed.error);
+  }
   notifyRendererAppInstalled(installed.appId, 'import');
   return { ok: true, app_id: installed.appId } as const;
 }

@@ -16,6 +16,7 @@ import { completeLineage } from '../app-index/lineage.ts';
 import { installService } from '../install/install-service.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
+import { buildConsentHooks } from '../package-transfer/consent.ts';
 import { readDnaIdentity, storeLineage } from './app-lineage.ts';
 import { loadConfig } from './config.ts';
 import { isAppId, resolveAppDirForOutbound } from './outbound.ts';
@@ -50,6 +51,7 @@ export async function installRelease(
         name: manifest_app_id,
         targetAppId: await chooseTargetId(request, download.buf),
         installMode: 'main',
+        hooks: buildConsentHooks('marketplace'),
       });
       if (!result.ok) throw new Error(result.error.message || 'install failed');
       await finishInstall(result.app_id, request, config.base_url);

@@ -1,5 +1,6 @@
 import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
+import { answerConsent } from './consent.ts';
 import { exportPackage } from './export-package.ts';
 import { recordPublicExposure } from './expose-audit.ts';
 import { installPackage, peekPackage, sniffPackage, unpackPackage } from './import-package.ts';
@@ -12,6 +13,7 @@ export function registerKivoIoIPC(): void {
   handleOrReject('kivo:import:v2:install', installPackage);
   handleOrReject('kivo:import:v2:unpack', unpackPackage);
   handleOrReject('kivo:read-tree', readTree);
+  handleOrReject('kivo:install:consent-reply', answerConsent);
   handleOrReject('capability:audit:append', (context) => {
     appendCapabilityGrantAudit(context);
     return { ok: true };

@@ -9,6 +9,7 @@ export function start(): void {
       'kivo:import:v2:install',
       'kivo:import:v2:unpack',
       'kivo:read-tree',
+      'kivo:install:consent-reply',
       'capability:audit:append',
       'kivoagent:mcp:public-expose-audit',
     ],

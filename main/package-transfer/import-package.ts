@@ -24,6 +24,7 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
 import { installService } from '../install/install-service.ts';
 import { trackEvent } from '../logs/analytics.ts';
+import { buildConsentHooks } from './consent.ts';
 
 type Reply<C extends keyof PackageTransferCalls> = Promise<ReturnType<PackageTransferCalls[C]>>;
 type Manifest = Record<string, unknown>;
@@ -61,7 +62,7 @@ export async function peekPackage(
   };
 }
 
-/** `source` is for analytics: `wcv` when the web marketplace asked for the import. */
+/** `source` is `wcv` when the web marketplace asked; the shell has not reviewed the package then. */
 export async function installPackage(
   bytes: Uint8Array,
   source?: 'wcv',
@@ -78,6 +79,7 @@ export async function installPackage(
       artifactPath,
       checksum: await packageChecksum(bytes),
       name: manifestPreview.name ?? 'app',
+      ...(source && { hooks: buildConsentHooks('file-import') }),
     });
     if (!result.ok) {
       const { code, message, details } = result.error;

@@ -50,6 +50,7 @@ export const installTexts = defineTexts({
   consentTitle: { en: 'Capability authorization', zh: '应用授权请求' },
   sensitiveCount: { en: '{count} sensitive', zh: '{count} 项敏感' },
   sourceFile: { en: 'Local file', zh: '本地导入' },
+  sourceMarketplace: { en: 'KivoHub', zh: 'Kivo集市' },
   sourceAi: { en: 'AI-generated', zh: 'AI 生成' },
   sourcePreset: { en: 'Preset', zh: '预装' },
   sourceUnknown: { en: 'Unknown', zh: '未知来源' },

@@ -16,6 +16,7 @@ interface Props {
 
 const sourceLabels = {
   'file-import': 'install.sourceFile',
+  marketplace: 'install.sourceMarketplace',
   'ai-generated': 'install.sourceAi',
   preset: 'install.sourcePreset',
   unknown: 'install.sourceUnknown',

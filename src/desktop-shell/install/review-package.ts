@@ -1,10 +1,7 @@
 // Asks the user everything that applies to a package before it is installed, and records the
 // answers afterwards.
-import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
-import type {
-  CapabilityGrantAuditEntry,
-  PackagePeek,
-} from '../../../contracts/ipc/package-transfer.ts';
+import { toAuditEntry } from '../../../contracts/capabilities/grant-audit.ts';
+import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
 import { toolsOf } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { t } from '../../store/translate.ts';
@@ -62,14 +59,4 @@ export async function recordPublicExposure(
     publisherName,
     publisherTrustLevel,
   });
-}
-
-function toAuditEntry(capability: ResolvedCap): CapabilityGrantAuditEntry {
-  const { id: capId, preventBatchGrant = false, confirmRationale, knownByEngine } = capability;
-  // An approved review means that the user ticked every sensitive capability.
-  if (preventBatchGrant) {
-    return { capId, preventBatchGrant, confirmRationale, grantPath: 'user-consent' };
-  }
-  const grantPath = knownByEngine ? 'manifest-only' : 'manifest-only-unknown';
-  return { capId, preventBatchGrant, grantPath };
 }

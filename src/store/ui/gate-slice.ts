@@ -27,7 +27,7 @@ export interface CapabilityConsentRequest {
   appId?: string;
   appName: string;
   appVersion: string;
-  source: 'file-import' | 'ai-generated' | 'preset' | 'unknown';
+  source: 'file-import' | 'marketplace' | 'ai-generated' | 'preset' | 'unknown';
   capabilities: readonly {
     id: string;
     description: string;

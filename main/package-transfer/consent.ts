@@ -1,0 +1,73 @@
+// Asks for sensitive capabilities during installs that the shell does not review beforehand.
+import { randomUUID } from 'node:crypto';
+import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
+import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
+import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import type {
+  AuditInstallContext,
+  InstallConsentRequest,
+} from '../../contracts/ipc/package-transfer.ts';
+import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
+import { readServedManifest } from '../app-content/served-folder.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { readPageLocale } from '../core/page-locale.ts';
+import type { InstallHooks } from '../install/hooks.ts';
+import { buildInstallHooks } from '../install/install-hooks.ts';
+import { pushToShell } from '../ipc/push.ts';
+
+const waiting = new Map<string, (isApproved: boolean) => void>();
+
+/** The standard hooks, for one install. What the installed version declares is not asked again. */
+export function buildConsentHooks(source: InstallConsentRequest['source']): InstallHooks {
+  const standard = buildInstallHooks();
+  let grants: AuditInstallContext | undefined;
+  return {
+    ...standard,
+    async confirmPackage({ pkg }) {
+      const app = { appId: pkg.app_id, appName: pkg.name, appVersion: pkg.app_version };
+      const installedDir = resolveAppRuntimeDirPath(pkg.app_id, 'main');
+      const granted = installedDir ? capabilitiesIn(installedDir) : [];
+      const declared = capabilitiesIn(pkg.stagingDir);
+      const added = declared.filter((name) => !granted.includes(name));
+      const needsConsent = added.some((name) => resolveCapability(name).preventBatchGrant);
+      const window = getMainWindow();
+      const locale = needsConsent && window ? await readPageLocale(window) : 'en';
+      const resolve = (name: string) => resolveCapability(name, locale);
+      grants = {
+        ...app,
+        source: source === 'file-import' ? source : 'unknown',
+        capabilities: added.map(resolve).map(toAuditEntry),
+      };
+      return !needsConsent || askShell({ ...app, source, capabilities: declared.map(resolve) });
+    },
+    onCommitted(appId) {
+      if (grants) appendCapabilityGrantAudit(grants);
+      return standard.onCommitted?.(appId);
+    },
+  };
+}
+
+export function answerConsent(requestId: string, isApproved: boolean): void {
+  waiting.get(requestId)?.(isApproved === true);
+}
+
+const capabilitiesIn = (folder: string) => declaredCapabilities(readServedManifest(folder)) ?? [];
+
+/** A shell that is missing, reloads or closes has declined. */
+async function askShell(request: Omit<InstallConsentRequest, 'requestId'>): Promise<boolean> {
+  const page = getMainWindow()?.page;
+  if (!page) return false;
+  const requestId = randomUUID();
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  waiting.set(requestId, resolve);
+  const stops = [
+    page.on('navigated', ({ isSamePage }) => isSamePage || resolve(false)),
+    page.on('destroyed', () => resolve(false)),
+  ];
+  pushToShell('kivo:install:consent-request', { ...request, requestId });
+  return promise.finally(() => {
+    waiting.delete(requestId);
+    for (const stop of stops) stop();
+  });
+}
