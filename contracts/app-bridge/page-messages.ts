@@ -105,14 +105,3 @@ export interface PageMessages {
   'kivostrell:agent:invoke-tool': { invokeId: string; name: string; args: unknown };
   'kivostrell.agent': JsonRecord;
 }
-
-/** The events on the page's window, each with what its `detail` holds. */
-export const WINDOW_EVENTS = {
-  'kivostrell:init': 'The context, once the page has loaded. Also posted as a window message.',
-  'kivostrell:context': 'The context, whenever it is replaced.',
-  'kivostrell:locale': 'The language, "en" or "zh-CN", whenever it is set.',
-  'kivostrell:theme': 'The theme record, whenever it is set.',
-  'kivostrell:storage-init': "The app's key-value data, once the page has loaded.",
-  'kivostrell:event': '`{ event, data }` of WebSockets, wakes and processes.',
-  'kivo:agent:invoke-tool': '`{ name, args, resolve }` of a tool call by the agent.',
-} as const;

@@ -6,7 +6,6 @@ import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { z } from 'zod';
 import { BRIDGE_ACTIONS } from '../../contracts/app-bridge/actions.ts';
 import { findActionPolicy } from '../../contracts/app-bridge/capability-gateway.ts';
 import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
@@ -21,7 +20,7 @@ import type { Caller } from '../ipc/registry.ts';
 import { getSecretRoot, writeAppSecret } from '../secrets/app-secret-store.ts';
 import { BridgeDispatcher } from './dispatcher.ts';
 import { ACTION_FAMILIES } from './families.ts';
-import { type ActionFamily, defineFamily } from './family.ts';
+import type { ActionFamily } from './family.ts';
 
 vi.mock('../host-services/shell-script.ts', () => ({
   readShellLocale: async () => 'en',
@@ -116,17 +115,17 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
   const message = vi.fn(async () => ({ button: 1 }));
   setDesktop({ dialogs: { message } } as unknown as Desktop);
   onTestFinished(() => setDesktop(undefined));
-  const action = { description: '', payload: z.object({}), reply: z.object({}) };
-  const shellFamily = defineFamily({ 'shell.exec': action }, { 'shell.exec': () => ({}) });
   const manifest = { schema_version: undefined, format_version: 1 };
-  const { outcome } = startApp('old', manifest, [...inertFamilies, shellFamily]);
+  const { outcome } = startApp('old', manifest, inertFamilies);
+  const { invoke } = startApp('old', manifest);
+  const exec = () => invoke('shell.exec', { command: 'echo one && echo two' });
 
   expect(await outcome('fetch', validPayload)).toBe('served');
   expect(await outcome('host.network.fetch', validPayload)).toBe('PERMISSION_DENIED');
   getAppPermissions().set('old', 'network', false);
   expect(await outcome('fetch', validPayload)).toBe('PERMISSION_DENIED');
 
-  const both = await Promise.all([outcome('shell.exec'), outcome('shell.exec')]);
+  const both = (await Promise.all([exec(), exec()])).map(({ __error }) => __error);
   expect([...both, message.mock.calls.length]).toEqual([
     'PERMISSION_DENIED',
     'PERMISSION_DENIED',
@@ -134,7 +133,15 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
   ]);
   getAppPermissions().reset('old');
   message.mockResolvedValue({ button: 0 });
-  expect(await outcome('shell.exec')).toBe('served');
+  expect(await exec()).toMatchObject({ ok: true, stdout: 'one\ntwo\n' });
+});
+
+test('a capability that is declared by its registry id can be switched off under that id', async () => {
+  const capabilities = ['tool:legacy.network'];
+  const { outcome } = startApp('app.local.ids', { capabilities }, inertFamilies);
+  expect(await outcome('fetch', validPayload)).toBe('served');
+  getAppPermissions().set('app.local.ids', 'tool:legacy.network', false);
+  expect(await outcome('fetch', validPayload)).toBe('PERMISSION_DENIED');
 });
 
 test("an app with the shell's name doesn't get the shell's secrets", async () => {

@@ -3,12 +3,10 @@ import { parsePayload } from '../../contracts/app-bridge/actions.ts';
 import { isBrokerAction, toDeviceFailure } from '../../contracts/app-bridge/device-result.ts';
 import { BridgeError, type BridgeErrorReply } from '../../contracts/app-bridge/errors.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord, ownValue } from '../../contracts/records.ts';
+import { isRecord } from '../../contracts/records.ts';
 import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
-import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
-import { getMainWindow } from '../core/main-window.ts';
 import { RateLimit } from '../core/rate-limit.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
@@ -16,8 +14,6 @@ import { authorize } from './app-rights.ts';
 import type { ActionFamily, ServedAction } from './family.ts';
 import { removeTrialDataWhenGone } from './trial-data.ts';
 
-/** The gateway lets legacy apps through to these undeclared, so the user is asked first. */
-const consentOfAction: Readonly<Record<string, string>> = { 'shell.exec': 'kivoagent_invoke' };
 const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show'];
 /** The bridge script paces an app's calls; only slow ones can pile up this far. */
 const maxUnansweredCalls = 1024;
@@ -96,12 +92,8 @@ async function serve(
   if (namesAnotherApp(appId, given, payload)) {
     throw new BridgeError('PERMISSION_DENIED', 'An app can only act as itself');
   }
-  const consent = ownValue(consentOfAction, action);
   if (isUnattended(appId) && actionsThatPopUp.includes(action)) {
     throw new BridgeError('PERMISSION_DENIED', POP_UP_REFUSAL);
-  }
-  if (consent && !(await checkOrPromptWcvPermission(getMainWindow(), appId, consent))) {
-    throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${consent}`);
   }
   if (isPreinstallProbeAppId(appId)) removeTrialDataWhenGone(appId, frame);
   return served.handle(payload, { appId, capabilities, frame });

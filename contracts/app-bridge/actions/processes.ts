@@ -19,20 +19,27 @@ const launch = z.object({
 });
 const input = { data: z.string(), closeAfterWrite: z.boolean().optional() };
 
+const outcome = z.object({
+  ok: z.boolean(),
+  exitCode: z.number(),
+  stdout: z.string(),
+  stderr: z.string(),
+  timedOut: z.boolean(),
+  truncated: z.boolean(),
+});
+
 export type LaunchRequest = z.output<typeof launch>;
 
 export const processActions = {
   'host.process.spawn': {
     description: 'Runs a declared program to its end. `ok` is true for exit code 0.',
     payload: launch.extend({ timeout: milliseconds.optional() }),
-    reply: z.object({
-      ok: z.boolean(),
-      exitCode: z.number(),
-      stdout: z.string(),
-      stderr: z.string(),
-      timedOut: z.boolean(),
-      truncated: z.boolean(),
-    }),
+    reply: outcome,
+  },
+  'shell.exec': {
+    description: "For legacy apps: runs a command line in the system's shell, if the user agrees.",
+    payload: launch.omit({ args: true }).extend({ timeout: milliseconds.optional() }),
+    reply: outcome,
   },
   'host.process.runtime.ensure': {
     description: 'Downloads and verifies a declared program, unless it is there already.',

@@ -21,10 +21,10 @@ import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
 
 const defaultTimeoutMs = 120_000;
-const daemonCapability = 'host.process.daemon';
 
 export const processFamily = defineFamily(processActions, {
   'host.process.spawn': runProgram,
+  'shell.exec': runCommandLine,
   'host.process.runtime.ensure': ({ command, timeoutMs }, call) =>
     starting('host.process.runtime.ensure', command, call, async ({ app, processes }) => {
       const { resolveProgram } = await import('../../host-process/app-programs.ts');
@@ -74,6 +74,26 @@ function runProgram(request: ActionPayload<'host.process.spawn'>, call: BridgeCa
   });
 }
 
+/** The gateway lets legacy apps through to this undeclared, so the user is asked first. */
+async function runCommandLine(request: ActionPayload<'shell.exec'>, call: BridgeCall) {
+  await requireConsent(call.appId, 'host.process.spawn');
+  const shell =
+    process.platform === 'win32'
+      ? { command: 'cmd', args: ['/d', '/c', request.command] }
+      : { command: 'sh', args: ['-c', request.command] };
+  return runProgram({ ...request, ...shell }, call);
+}
+
+/** While a tool operates the app, only a stored decision counts. */
+async function requireConsent(appId: string, capability: string): Promise<void> {
+  const isAllowed = isUnattended(appId)
+    ? getAppPermissions().isAllowed(appId, capability, false)
+    : await checkOrPromptWcvPermission(getMainWindow(), appId, capability);
+  if (!isAllowed) {
+    throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${capability}`);
+  }
+}
+
 /** `onEvent` hears what the page is sent. */
 export function startStream(
   { stdin, ttlMs, ...request }: ActionPayload<'host.process.stream.spawn'>,
@@ -96,12 +116,7 @@ function startDaemon(request: ActionPayload<'host.process.daemon.spawn'>, call: 
   const { appId } = call;
   return starting('host.process.daemon.spawn', request.command, call, async (start) => {
     const { app, processes, prepareLaunch, send } = start;
-    const isAllowed = isUnattended(appId)
-      ? getAppPermissions().isAllowed(appId, daemonCapability, false)
-      : await checkOrPromptWcvPermission(getMainWindow(), appId, daemonCapability);
-    if (!isAllowed) {
-      throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${daemonCapability}`);
-    }
+    await requireConsent(appId, 'host.process.daemon');
     const launch = await prepareLaunch(app, request, { signal: processes.signal });
     const ready = (app.manifest as KivoManifestV2).process_lifecycle?.ready_condition;
     const daemon = await processes.startDaemon(`${appId}:${request.command}`, launch, send, ready);
