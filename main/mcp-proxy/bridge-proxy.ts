@@ -24,6 +24,8 @@ export async function findReadyView(appId: string): Promise<AppViewEntry | undef
       withContainerLock(appId, async () => readServedManifest(resolveServedFolder(appId)));
     if (!manager || !(manager.getViewEntry(appId) ?? (await hasFiles()))) return undefined;
     const entry = await manager.ensureAppLoaded(appId);
+    // Another publisher's branch under review must neither see nor answer the app's calls.
+    if (entry.dataId !== appId) return undefined;
     const waitMs = activityOf(entry).loadedAt + readyAfterLoadMs - Date.now();
     if (waitMs <= 0) return entry;
     await sleep(waitMs);

@@ -13,8 +13,9 @@ export async function materializeRuntimeApp(appId: string): Promise<boolean> {
   if (!views || isQuitting()) return false;
   if (!views.getViewEntry(appId) && !readServedManifest(resolveServedFolder(appId))) return false;
   // Also for an existing view: its page may still be loading.
-  const { page } = await views.ensureAppLoaded(appId);
-  return !page.isDestroyed;
+  const { page, dataId } = await views.ensureAppLoaded(appId);
+  // Another publisher's branch under review gets none of the app's wakes.
+  return !page.isDestroyed && dataId === appId;
 }
 
 export async function deliverWake(appId: string, wake: WakeEvent): Promise<boolean> {

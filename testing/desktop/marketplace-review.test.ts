@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { findAppPage, openApp } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
@@ -48,7 +50,37 @@ test("a branch under review runs without the app's data, and an outdated desktop
   await expect.poll(() => inApp(readData)).toEqual(['eve', null, null, null, null]);
   await inApp(writeData('trial'));
   expect(await inApp(readData)).toEqual(['eve', 'trial', 'trial', 'trial', null]);
+  const frame = JSON.stringify({ appId, html: '', headElements: '' });
+  const framing = desktop.shell.evaluate(`desktopAPI.appFrame.prepare(${frame})`);
+  await expect(framing).rejects.toThrow('APP_UNDER_REVIEW');
 
   await desktop.shell.evaluate(`desktopAPI.appBranch.switchMode('${appId}', 'branch')`);
   await expect.poll(() => inApp(readData)).toEqual(realData);
+});
+
+test('a release gets a sensitive capability only with consent, which later versions keep', async () => {
+  const market = await startMarketplace();
+  const token = await market.signIn('ada');
+  const capabilities = ['storage', 'tool:legacy.kivoagent_invoke'];
+  const publish = (version: string) => market.publish(token, { version, capabilities });
+  const release = await publish('1.0.0');
+  const desktop = await openDesktop({ env: market.env });
+  onTestFinished(async () => void (await desktop.close()));
+  const dialog = desktop.shell.getByRole('dialog', { name: 'Capability authorization' });
+  const installed = { ok: true, app_id: appId };
+
+  const declined = desktop.call('marketplaceInstall', release);
+  await dialog.getByText('run programs on this computer').waitFor();
+  await checkScreen(desktop, 'marketplace-consent');
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  expect(await declined).toMatchObject({ ok: false, error: 'the user declined the install' });
+  await dialog.waitFor({ state: 'detached' });
+
+  const approved = desktop.call('marketplaceInstall', release);
+  await dialog.getByRole('checkbox').click();
+  await dialog.getByRole('button', { name: 'Continue install' }).click();
+  expect(await approved).toEqual(installed);
+  expect(await desktop.call('marketplaceInstall', await publish('1.1.0'))).toEqual(installed);
+  const audit = readFileSync(join(desktop.userData, 'logs/capability-audit.jsonl'), 'utf8');
+  expect(audit.match(/(?<="grantPath":")[\w-]+/g)).toEqual(['manifest-only', 'user-consent']);
 });

@@ -5,6 +5,7 @@ import { createAdapter } from '../../../store/apps/app-adapter.ts';
 import { appIdOf, appNameOf, type KivoAppEntry } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { useReviewedApps } from '../../branch/reviewed-apps.ts';
 import { ErrorBoundary } from '../../ErrorBoundary.tsx';
 import { useLayoutT } from '../../layout-texts.ts';
 import { MainPanel } from '../../MainPanel.tsx';
@@ -19,8 +20,9 @@ const KivoWebView = lazy(async () => ({
 
 export default function DesktopLayoutV2() {
   const editingAppId = useUIStore((state) => state.editingAppId);
+  const isUnderReview = useReviewedApps();
   const renderApp = (app: KivoAppEntry) =>
-    appIdOf(app) === editingAppId || needsView(app) ? undefined : (
+    appIdOf(app) === editingAppId || isUnderReview[appIdOf(app)] || needsView(app) ? undefined : (
       <ErrorBoundary key={appIdOf(app)} label={appIdOf(app)}>
         <FramedApp app={app} />
       </ErrorBoundary>

@@ -4,6 +4,7 @@ import type { FamilyDetail } from '../../../store/marketplace-store.ts';
 import { t } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import type { BranchSession } from '../../branch/branch-session.ts';
+import { setUnderReview } from '../../branch/reviewed-apps.ts';
 import { nameOf } from '../native/family/family-facts.ts';
 import { currentReleaseForVariant } from './branch-choices.ts';
 
@@ -20,6 +21,7 @@ export async function reviewVariant(
   const { release_id: releaseId, artifact_sha256, version, manifest_app_id } = release;
 
   const load = async () => {
+    setUnderReview(appId, true);
     const prepared = await desktopAPI()?.marketplacePrepareBranchReview?.({
       app_id: appId,
       family_id: detail.family.family_id,
