@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { RegisteredTool, ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
+import { openOrReplace } from '../core/damaged-database.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 const schema = `
@@ -103,6 +104,11 @@ function open(): DatabaseSync {
   if (connection?.path === path) return connection.database;
   closeAppIndex();
   mkdirSync(dirname(path), { recursive: true });
+  connection = { path, database: openOrReplace(path, () => openFile(path)) };
+  return connection.database;
+}
+
+function openFile(path: string): DatabaseSync {
   const database = new DatabaseSync(path);
   try {
     database.exec(schema);
@@ -110,7 +116,6 @@ function open(): DatabaseSync {
     database.close();
     throw error;
   }
-  connection = { path, database };
   return database;
 }
 

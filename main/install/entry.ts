@@ -1,3 +1,7 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
+import { listShadowEntries } from '../app-index/shadow-registry.ts';
 import { listNames } from './file-tree.ts';
 import { getSwapsRoot, removeStaleStagingDirs } from './work-folders.ts';
 
@@ -10,6 +14,15 @@ export async function recoverInstalls(): Promise<void> {
     await removeStaleStagingDirs();
   } catch (error) {
     console.warn('[install] recovery failed:', error);
+  }
+}
+
+/** After the apps index was lost or damaged, the apps' own files still declare their tools. */
+export async function restoreToolRegistry(): Promise<void> {
+  if (listShadowEntries().length > 0) return;
+  const hasDeclaration = (appId: string) => existsSync(join(resolveAppDir(appId), '.kivoagent'));
+  for (const appId of (await listAppIds()).filter(hasDeclaration)) {
+    await (await import('./refresh-tools.ts')).refreshAppTools(appId);
   }
 }
 

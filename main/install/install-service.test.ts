@@ -16,13 +16,13 @@ import {
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
-import { loadAllAppIndex } from '../app-index/index-database.ts';
-import { getShadowEntry } from '../app-index/shadow-registry.ts';
+import { closeAppIndex, loadAllAppIndex } from '../app-index/index-database.ts';
+import { getShadowEntry, removeShadowEntry } from '../app-index/shadow-registry.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readRuntimeState, writeRuntimeState } from '../runtime/runtime-state-store.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { APP_MCP_SIDECAR } from './app-mcp.ts';
-import { recoverInstalls } from './entry.ts';
+import { recoverInstalls, restoreToolRegistry } from './entry.ts';
 import type { InstallHooks } from './hooks.ts';
 import { buildInstallHooks } from './install-hooks.ts';
 import { type InstallRequest, installService } from './install-service.ts';
@@ -92,6 +92,18 @@ test('a new package lands in the branch copy and is registered under its install
   expect(loadAllAppIndex()).toMatchObject([{ app_id: id, install_dir: branch, tools }]);
   expect(getShadowEntry(id)).toEqual(loadAllAppIndex()[0]);
   expect(readdirSync(stagingRoot)).toEqual([]);
+});
+
+test("a damaged apps index is replaced, and the apps' tools are registered again", async () => {
+  await useInstallFolders();
+  await install({ exports: [listNotes] });
+  closeAppIndex();
+  removeShadowEntry(appId);
+  writeFiles(getUserDataDir(), { 'apps-index.db': 'no database'.repeat(100) });
+
+  await restoreToolRegistry();
+  expect(loadAllAppIndex()).toMatchObject([{ tools: [{ tool_name: 'list_notes' }] }]);
+  expect(await install({ version: '2.0.0' })).toMatchObject({ ok: true });
 });
 
 test('both copies of a main install are rebranded, and a shipped sidecar is dropped', async () => {
@@ -322,13 +334,20 @@ test('state is migrated in a child process, and stays untouched if that fails', 
   expect(readFiles(getAppStateDir(appId))).toEqual({ log: '1>2 5>6 ' });
 
   const stateDir = getUserDataDir();
-  writeFiles(stateDir, { 'hang.js': 'export const onUpgrade = () => { for (;;); }' });
+  writeFiles(stateDir, {
+    'hang.js': 'export const onUpgrade = () => { for (;;); }',
+    'spy.js': 'export const onUpgrade = () => ({ reason: process.env.ANTHROPIC_API_KEY })',
+  });
   const versions = {
     prevVersion: '1',
     nextVersion: '2',
     prevSchemaVersion: 1,
     nextSchemaVersion: 2,
   };
+  vi.stubEnv('ANTHROPIC_API_KEY', 'the key');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const spying = runUpgradeHandler(join(stateDir, 'spy.js'), { ...versions, stateDir });
+  expect(await spying).toEqual({ migrated: false });
   const hanging = runUpgradeHandler(join(stateDir, 'hang.js'), { ...versions, stateDir }, 500);
   await expect(hanging).rejects.toThrow('timed out');
 });

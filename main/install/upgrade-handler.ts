@@ -5,6 +5,7 @@ import { extname, join, win32 } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { endTreeNow, startTree } from '@kivostrell/node-kit/process-tree';
+import { withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import { getBundledNodeSpawn } from './bundled-node.ts';
 
 export interface OnUpgradeContext {
@@ -65,7 +66,7 @@ export async function runUpgradeHandler(
   const request = JSON.stringify({ url: pathToFileURL(modulePath).href, context });
   const child = startTree(bin, ['--input-type=module', '--eval', runner, request], {
     cwd: context.stateDir,
-    env: { ...process.env, ...env },
+    env: { ...withoutModelKeys(process.env), ...env },
   });
   let output = '';
   child.stdin.end();

@@ -1,7 +1,8 @@
 // The program's one scheduler and admission. Each opens its database on first use, so that nothing
 // is ever registered or decided without it.
+import { join } from 'node:path';
+import { openOrReplace } from '../core/damaged-database.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { openOrReplace } from './damaged-database.ts';
 import { HardwareMetricsProvider } from './hardware-metrics-provider.ts';
 import { InferenceGateway } from './inference-gateway.ts';
 import { RecursionFuse } from './recursion-fuse.ts';
@@ -16,7 +17,7 @@ let jobs: { scheduler: RuntimeJobScheduler; store: RuntimeJobStore } | undefined
 let admission: ReturnType<typeof openAdmission> | undefined;
 
 export function getRuntimeJobScheduler(): RuntimeJobScheduler {
-  jobs ??= openOrReplace(getUserDataDir(), 'runtime-jobs.sqlite', openJobs);
+  jobs ??= openOrReplace(join(getUserDataDir(), 'runtime', 'runtime-jobs.sqlite'), openJobs);
   return jobs.scheduler;
 }
 
@@ -42,7 +43,10 @@ function openJobs() {
 
 function openAdmission() {
   const root = getUserDataDir();
-  const store = openOrReplace(root, 'runtime-records.sqlite', () => new RuntimeRecordStore(root));
+  const store = openOrReplace(
+    join(root, 'runtime', 'runtime-records.sqlite'),
+    () => new RuntimeRecordStore(root),
+  );
   const records = new RuntimeRecords(store);
   const fuse = new RecursionFuse(records);
   const hardware = new HardwareMetricsProvider();

@@ -1,24 +1,22 @@
 import { existsSync, renameSync } from 'node:fs';
-import { join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';
 
 /** SQLITE_ERROR (a foreign schema), SQLITE_CORRUPT and SQLITE_NOTADB; not a busy or full disk. */
 const damageCodes = [1, 11, 26];
 
 /** If `open` finds the file damaged, sets it aside and opens a new one. */
-export function openOrReplace<T>(userDataDir: string, fileName: string, open: () => T): T {
+export function openOrReplace<T>(file: string, open: () => T): T {
   try {
     return open();
   } catch (error) {
     const { errcode = 0 } = error as { errcode?: number };
     if (!damageCodes.includes(errcode & 0xff)) throw error;
-    const file = join(userDataDir, 'runtime', fileName);
     const aside = `${file}.damaged-${Date.now()}`;
     // The journal goes first: it must never meet the new file.
     for (const suffix of ['-wal', '-shm', '']) {
       if (existsSync(file + suffix)) renameSync(file + suffix, aside + suffix);
     }
-    console.warn(`[runtime] ${fileName} is damaged (${messageOf(error)}); moved to ${aside}`);
+    console.warn(`[database] ${file} is damaged (${messageOf(error)}); moved to ${aside}`);
     return open();
   }
 }
