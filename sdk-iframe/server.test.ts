@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { dirname, join } from 'node:path';
+import { runInNewContext } from 'node:vm';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { expect, test } from 'vitest';
 import type { RunEvent } from '../contracts/authoring/run-events.ts';
@@ -126,13 +127,24 @@ test('previews come from the workspace, then from installed copies, and from now
   });
 });
 
-test('a preview gets the shared libraries that its manifest names', async () => {
+test('a preview gets a stand-in bridge, and the shared libraries that its manifest names', async () => {
   const { url, config } = await startAuthoringServer();
   const manifest = { schema_version: 2, id: 'app.local.a', shared_libs: ['dayjs'] };
   put(join(config.draftsRoot, 'a/manifest.json'), JSON.stringify(manifest));
   put(join(config.draftsRoot, 'a/index.html'), '<html><head><script src="app.js"></script>');
   const get = (path: string) => send(url, 'GET', path, { host: `localhost:${new URL(url).port}` });
-  const [, firstScript = ''] = /src="(.*?)"/.exec((await get('/apps/a/')).body) ?? [];
+  const { body } = await get('/apps/a/');
+  const [, bridge] = /<script>(.*?)<\/script>/s.exec(body) ?? [];
+  const calls = `const { storage, db, http } = window.kivostrell;
+    Promise.all([storage.set('k', 1), storage.get('k'), db.query('SELECT 1'), http.fetch('/')])`;
+  const page = { window: {}, navigator, addEventListener() {} };
+  expect(await runInNewContext(`${bridge}; ${calls}`, page)).toMatchObject([
+    { ok: true },
+    { value: 1 },
+    { rows: [] },
+    { __error: 'PERMISSION_DENIED' },
+  ]);
+  const [, firstScript = ''] = /src="(.*?)"/.exec(body) ?? [];
   expect((await get(firstScript)).body).toContain('dayjs');
   expect((await get('/apps/.libs/..%2Fchat-page/index.html')).status).toBe(404);
 });

@@ -30,7 +30,7 @@ export function pageRoutes({ config, installedApps }: ServerContext): Hono {
       if (!file) return c.notFound();
       // The files change with every repair.
       c.header('Cache-Control', 'no-store');
-      const page = file.endsWith('.html') && (await addLibraries(file));
+      const page = file.endsWith('.html') && (await addHostScripts(file));
       return page ? c.html(page) : serveStatic({ path: file })(c, next);
     })
     .get(
@@ -45,11 +45,14 @@ export function pageRoutes({ config, installedApps }: ServerContext): Hono {
     );
 }
 
-/** The page with the shipped libraries that its manifest names; undefined if it names none. */
-async function addLibraries(file: string): Promise<string | undefined> {
-  const { resolved } = validateSharedLibs(readAppV2Manifest(dirname(file))?.shared_libs);
-  if (resolved.length === 0) return undefined;
+/** The page with a stand-in bridge and its manifest's libraries; undefined without a manifest. */
+async function addHostScripts(file: string): Promise<string | undefined> {
+  const manifest = readAppV2Manifest(dirname(file));
+  if (!manifest) return undefined;
+  const { resolved } = validateSharedLibs(manifest.shared_libs);
+  const { buildPreviewBridge } = await import('./preview-bridge.ts');
   const tags = generateSharedLibScriptTags(resolved.map(({ id }) => id)).join('');
   const html = await readFile(file, 'utf8');
-  return placeInHead(html, tags.replaceAll(sharedLibraryUrl(''), librariesPath));
+  const libraries = tags.replaceAll(sharedLibraryUrl(''), librariesPath);
+  return placeInHead(html, buildPreviewBridge() + libraries);
 }
