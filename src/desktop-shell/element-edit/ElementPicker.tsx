@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { setPendingHighlight } from '../../bridge/install-notice.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { injectScript } from '../../hooks/app-view-api.ts';
 import {
@@ -8,6 +9,7 @@ import {
   buildRemoveShimmerJS,
   buildShimmerJS,
 } from '../../page-scripts/edit-mode.ts';
+import { buildHighlightJS } from '../../page-scripts/render-animations.ts';
 import { onAppEvent, SDK_PREVIEW_RENDERED_EVENT } from '../../store/apps/app-events.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import type { BranchSession } from '../branch/branch-session.ts';
@@ -58,6 +60,7 @@ export function ElementPicker({ appId, session, onRequest, onExit }: ElementPick
     // Synchronously, because leaving edit mode removes every shimmer.
     flushSync(onExit);
     onRequest(message);
+    setPendingHighlight(appId, buildHighlightJS([picked.selector]));
     shimmerWhileAgentWorks(appId, session, picked.selector);
   };
   return <ElementEditBar element={picked} onSend={send} onClose={() => setPicked(undefined)} />;
