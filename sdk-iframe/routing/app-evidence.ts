@@ -37,8 +37,11 @@ function entriesOf(value: unknown): Record<string, unknown>[] {
   return Array.isArray(entries) ? entries.filter(isRecord) : [];
 }
 
-function entryText({ message, error, text, detail, data }: Record<string, unknown>): string {
-  const candidates = [message, error, text, detail, fieldsOf(data).message, fieldsOf(data).error];
+function entryText(entry: Record<string, unknown>): string {
+  const { message, error, text, detail } = entry;
+  // A runtime error is logged as a count with one sample.
+  const [data, sample] = [fieldsOf(entry.data), fieldsOf(entry.sample)];
+  const candidates = [message, error, text, detail, data.message, data.error, sample.message];
   return foldWhitespace(candidates.find(isText) ?? '');
 }
 
