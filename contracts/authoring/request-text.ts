@@ -3,8 +3,9 @@ import type { RouteIntentResult } from './run-request.ts';
 
 const forbidChangeWords =
   /不要改|别改|暂时不改|不用改|不修改|不动代码|不改代码|只定位|只分析|只诊断|只排查|只看一下|先给方案|给方案不改|先别动|先不动|只是想问|只问问|只想了解/;
+/** "Don't fix it yet" is no request for a fix; the model decides what it is. */
 const fixWords =
-  /修复|修一下|修好|修掉|改一下|改改|改正|帮我改|给我改|处理一下|解决一下|解决掉|搞定|[修改]\s*bug|\bfix\b/i;
+  /修复|修一下|修好|修掉|改一下|改改|改正|帮我改|给我改|处理一下|解决一下|解决掉|搞定|[修改]\s*bug|(?<!\b(?:don['’]?t|do not|no need to) )\bfix\b/i;
 const malfunctionWords =
   /报错|出错|错误|失败|异常|崩溃|闪退|卡住|白屏|没反应|不生效|打不开|不了|不能用|有问题|\b(?:bug|error|crash(?:es|ed)?|broken)\b/i;
 

@@ -87,6 +87,8 @@ test('the keyword classifier', () => {
     ['为什么下载不了，修复这个bug', 'edit_app', 0.9],
     ['先别改，只诊断一下', 'chat_only', 0.85],
     ['what does this prefix do?', 'chat_only', 0.7],
+    ['Fix the total', 'edit_app', 0.9],
+    ["Don't fix it yet: why is the total wrong?", 'chat_only', 0.7],
     ['对比 A 和 B，有什么优势', 'chat_only', 0.7],
     ['好的，开始', 'clarify', 0.66],
     ['帮我做一个 kivoapp 记账应用', 'create_app', 0.82],
