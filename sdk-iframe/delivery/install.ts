@@ -6,6 +6,7 @@ import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import {
   alignManifestIdentityForInstall,
   coerceManifestForInstall,
+  parseManifestErrorField,
 } from '../../contracts/authoring/manifest-coercion.ts';
 import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -40,7 +41,10 @@ export async function installWorkspace(target: DeliveryTarget): Promise<InstallR
     const mayCoerce = isAppFault && !pageFailure.test(error) && coercions < maxCoercions;
     const coercion = mayCoerce ? coerceManifestForInstall(cwd, error) : undefined;
     if (!coercion?.changed) return { ok: false, error, isAppFault };
-    target.say(`· ${coercion.note}`);
+    // The coercion's own notes exist only in Chinese.
+    const field = parseManifestErrorField(error)?.field;
+    const english = `The manifest field "${field}" could not be installed, so it was corrected or dropped`;
+    target.say(`· ${target.locale === 'zh' ? coercion.note : english}`);
   }
 }
 

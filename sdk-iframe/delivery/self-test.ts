@@ -4,10 +4,10 @@ import { judgeSelfTest, type Verdict } from './verdict.ts';
 
 /** Uses the installed app in a real view. Errors from before `since` belong to an older install. */
 export async function selfTestInstalledApp(
-  { server, installedAppId, runId, cwd, signal }: DeliveryTarget,
+  { server, installedAppId, runId, cwd, signal, locale }: DeliveryTarget,
   { functionalInput, since }: { functionalInput: string; since: string },
 ): Promise<Verdict> {
-  const evidence = await new DebugSandboxGates().collectVisualRuntimeEvidence({
+  const evidence = await new DebugSandboxGates({ locale }).collectVisualRuntimeEvidence({
     appId: installedAppId,
     appDataRoot: server.config.appDataRoot,
     runId,

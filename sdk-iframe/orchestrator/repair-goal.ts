@@ -34,7 +34,7 @@ const hints: [RegExp, (failure: string) => string][] = [
       '沙箱校验有严重问题：给占用保留名的顶层全局变量改名（连同所有引用），把外部脚本和样式内联。',
   ],
   [
-    /真实产物|静默失败|没有产生|核心操作|核心流程|product|artifact/i,
+    /真实产物|静默失败|没有产生|核心操作|核心流程|product|artifact|no output file/i,
     () =>
       '核心操作没有产生真实文件：按 .kivostrell-authoring-context.json 和平台文档，从获取数据一直查到用平台的写文件 API 写出结果。',
   ],

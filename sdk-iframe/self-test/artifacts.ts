@@ -6,6 +6,7 @@ import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { appFilesPath } from '../../contracts/package/app-id.ts';
 import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
 import { isOwnScript } from '../../contracts/review/with-scripts.ts';
+import type { SelfTestTranslator } from './texts.ts';
 
 export interface ArtifactPolicy {
   kind: 'media' | 'audio' | 'image' | 'document' | 'generic';
@@ -23,31 +24,19 @@ export interface ArtifactInfo {
 /** The files of a folder, by path. */
 export type ArtifactSnapshot = ReadonlyMap<string, FileFacts>;
 type FileFacts = { size: number; mtimeMs: number };
+type ArtifactLimits = Omit<ArtifactPolicy, 'label'>;
 
 const KIB = 1024;
-const genericPolicy: ArtifactPolicy = {
-  kind: 'generic',
-  defaultMinBytes: 1,
-  label: '非空输出文件',
-};
-const policies: [RegExp, ArtifactPolicy][] = [
+const genericPolicy: ArtifactLimits = { kind: 'generic', defaultMinBytes: 1 };
+const policies: [RegExp, ArtifactLimits][] = [
   [
     // Not the media queries of style sheets.
     /视频|抖音|裁剪|剪辑|转码|\b(?:video|(?<!@)media(?!\s*=)|mp4|webm|mov|m4v|mkv|ffmpeg|yt-dlp)\b/i,
-    { kind: 'media', defaultMinBytes: 100 * KIB, label: '>100KB 的媒体文件' },
+    { kind: 'media', defaultMinBytes: 100 * KIB },
   ],
-  [
-    /音频|朗读|\b(?:audio|mp3|m4a|wav)\b/i,
-    { kind: 'audio', defaultMinBytes: 16 * KIB, label: '>16KB 的音频文件' },
-  ],
-  [
-    /图片|照片|\b(?:image|png|jpe?g|gif|webp|svg)\b/i,
-    { kind: 'image', defaultMinBytes: 512, label: '>512B 的图片文件' },
-  ],
-  [
-    /压缩包|文档|\b(?:pdf|zip|archive)\b/i,
-    { kind: 'document', defaultMinBytes: KIB, label: '>1KB 的文档/归档文件' },
-  ],
+  [/音频|朗读|\b(?:audio|mp3|m4a|wav)\b/i, { kind: 'audio', defaultMinBytes: 16 * KIB }],
+  [/图片|照片|\b(?:image|png|jpe?g|gif|webp|svg)\b/i, { kind: 'image', defaultMinBytes: 512 }],
+  [/压缩包|文档|\b(?:pdf|zip|archive)\b/i, { kind: 'document', defaultMinBytes: KIB }],
 ];
 
 const textExtensions = /^\.(?:txt|md|json|csv|tsv|xml|html|srt|vtt|log)$/;
@@ -89,12 +78,14 @@ export function appWorksOnUserFiles(workspace: string): boolean {
 export async function inferArtifactPolicy(
   workspace: string,
   goal: string,
+  t: SelfTestTranslator,
 ): Promise<ArtifactPolicy> {
   const readStart = async (name: string) =>
     (await readFile(join(workspace, name), 'utf8').catch(() => '')).slice(0, 20_000);
   const files = await Promise.all(['manifest.json', 'handlers.json', 'index.html'].map(readStart));
   const text = [goal, ...files].join('\n');
-  return policies.find(([pattern]) => pattern.test(text))?.[1] ?? genericPolicy;
+  const policy = policies.find(([pattern]) => pattern.test(text))?.[1] ?? genericPolicy;
+  return { ...policy, label: t(`artifact.${policy.kind}`) };
 }
 
 export const appArtifactDir = (appsRoot: string, appId: string) =>

@@ -10,6 +10,7 @@ import type { BridgeCalls, BridgeRouteName } from '../../contracts/cli-bridge/ro
 import type { InteractionStep } from '../../contracts/cli-bridge/runtime.ts';
 import type { InspectResult } from '../../contracts/debug/inspect.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { appArtifactDir } from './artifacts.ts';
 import { formControlBlockers } from './control-blockers.ts';
 import { type FunctionalEvidence, runFunctionalTest } from './functional-test.ts';
@@ -17,6 +18,7 @@ import { buildNonMutatingSteps } from './interaction-plan.ts';
 import { sandboxInteractBlockers, summarizeSandboxInteract } from './interaction-summary.ts';
 import { missingCapabilityBlockers, runtimeErrorBlockers } from './log-blockers.ts';
 import { collectMatchingStrings, collectPendingStatusStrings } from './text-blockers.ts';
+import { createSelfTestTranslator, type SelfTestTranslator } from './texts.ts';
 import { inspectThemeContract, type ThemeContractReport } from './theme-contract.ts';
 import { buildVisualProbeScript, type VisualProbeSnapshot } from './visual-probe.ts';
 
@@ -33,6 +35,8 @@ export interface DebugSandboxGatesOptions {
   waitMs?: number;
   /** Without a functional input, still type into a field or click a button. */
   enableFinalActiveInteraction?: boolean;
+  /** The language of `functionalFailure`; Chinese by default. */
+  locale?: Locale;
 }
 
 export interface EvidenceRequest {
@@ -78,9 +82,11 @@ export interface VisualRuntimeEvidence extends FunctionalEvidence {
 export class DebugSandboxGates {
   readonly #options: DebugSandboxGatesOptions;
   readonly #waitMs: number;
+  readonly #t: SelfTestTranslator;
 
   constructor(options: DebugSandboxGatesOptions = {}) {
     this.#options = options;
+    this.#t = createSelfTestTranslator(options.locale ?? 'zh');
     this.#waitMs =
       options.waitMs ?? (Number(process.env.KIVOSTRELL_SELF_TEST_WAIT_MS) || DEFAULT_WAIT_MS);
   }
@@ -119,7 +125,7 @@ export class DebugSandboxGates {
     const inspect = await this.#call(request, 'debugInspect', { scopes: ['console', 'context'] });
     const { visibleText, consoleErrors } = readInspection(inspect);
     const functional =
-      describeDeadPage(visualProbe) ?? (await this.#interact(request, visualProbe));
+      describeDeadPage(visualProbe, this.#t) ?? (await this.#interact(request, visualProbe));
     // Last, so that they include what the interaction caused.
     const readLog = (type: 'runtime-errors' | 'feedback') =>
       this.#call(request, 'logs', { type, tail: LOG_TAIL, since: request.since });
@@ -187,6 +193,7 @@ export class DebugSandboxGates {
         artifactDir,
         controls,
         waitMs: this.#waitMs,
+        t: this.#t,
         interact,
       });
     }
@@ -224,20 +231,21 @@ function pageBlockers(snapshot: VisualProbeSnapshot): string[] {
 }
 
 /** The verdict on a page that there is no point in clicking through. */
-function describeDeadPage(probe: VisualProbe): FunctionalEvidence | undefined {
+function describeDeadPage(
+  probe: VisualProbe,
+  t: SelfTestTranslator,
+): FunctionalEvidence | undefined {
   const failed = { interaction: null, functionalRan: false, functionalSucceeded: false };
   if (probe.ok) {
     const isBlank = probe.isBlank && probe.viewport.width > 0 && probe.viewport.height > 0;
-    return isBlank
-      ? { ...failed, functionalFailure: '页面是空白的：没有显示任何文字、图片或控件。' }
-      : undefined;
+    return isBlank ? { ...failed, functionalFailure: t('failure.blank') } : undefined;
   }
   if (probe.status === 0) {
-    const functionalFailure = `无法连接桌面端，自测没有运行（${probe.error}）。`;
+    const functionalFailure = t('failure.noDesktop', { error: probe.error });
     return { ...failed, functionalFailure, functionalFailureCategory: 'desktop_unavailable' };
   }
   if (probe.status !== 503 && !probe.error.includes('timed out')) return undefined;
-  return { ...failed, functionalFailure: `页面没有响应，可能陷入了死循环（${probe.error}）。` };
+  return { ...failed, functionalFailure: t('failure.hung', { error: probe.error }) };
 }
 
 function readInspection(result: CliBridgeResult<DebugRecord>) {

@@ -17,6 +17,7 @@ import {
   type SandboxInteractionSummary,
   summarizeSandboxInteract,
 } from './interaction-summary.ts';
+import type { SelfTestTranslator } from './texts.ts';
 import type { VisualProbeControl } from './visual-probe.ts';
 
 export interface FunctionalEvidence {
@@ -38,6 +39,7 @@ export interface FunctionalTest {
   artifactDir: string;
   controls: VisualProbeControl[];
   waitMs: number;
+  t: SelfTestTranslator;
   interact(steps: InteractionStep[]): Promise<InteractionResult>;
 }
 
@@ -50,8 +52,8 @@ const externalResourceFailure = new RegExp(
 );
 
 export async function runFunctionalTest(test: FunctionalTest): Promise<FunctionalEvidence> {
-  const { goal, workspace, artifactDir, controls, waitMs } = test;
-  const policy = await inferArtifactPolicy(workspace, goal);
+  const { goal, workspace, artifactDir, controls, waitMs, t } = test;
+  const policy = await inferArtifactPolicy(workspace, goal, t);
   const before = await snapshotArtifacts(artifactDir);
   const steps = buildFunctionalSteps(controls, extractExampleInput(goal), waitMs);
   const result = await test.interact(steps);
@@ -67,10 +69,10 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   });
   const lacksOutput = !artifact && !needsFile && appExpectsFileOutput(workspace);
   const reasons = [
-    !interaction.ok && `真实交互没有完成（${interaction.error}）`,
-    /E_TIMEOUT|timed out/.test(interaction.error ?? '') && '页面在交互后没有响应，可能陷入了死循环',
-    marker && `页面显示了失败信息「${marker}」`,
-    lacksOutput && `核心操作之后没有出现符合预期的真实产物文件（${policy.label}）`,
+    !interaction.ok && t('failure.unfinished', { error: `${interaction.error}` }),
+    /E_TIMEOUT|timed out/.test(interaction.error ?? '') && t('failure.hungAfterUse'),
+    marker && t('failure.shownByPage', { marker }),
+    lacksOutput && t('failure.noOutput', { label: policy.label }),
   ].filter(Boolean);
 
   const evidence: FunctionalEvidence = {
@@ -84,7 +86,10 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
     }),
   };
   if (reasons.length === 0) return evidence;
-  evidence.functionalFailure = `${reasons.join('；')}。真实交互后页面状态摘要：${interaction.visibleText}`;
+  evidence.functionalFailure = t('failure.withPageText', {
+    reasons: reasons.join(t('failure.separator')),
+    text: interaction.visibleText,
+  });
   if (result.status === 0) evidence.functionalFailureCategory = 'desktop_unavailable';
   else if (externalResourceFailure.test(readText)) {
     evidence.functionalFailureCategory = 'external_resource_method_failure';

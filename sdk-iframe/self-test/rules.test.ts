@@ -58,10 +58,12 @@ test('without a desktop the app neither passes nor takes the blame', async () =>
     functionalInput: 'goal',
   };
   const gates = new DebugSandboxGates({
+    locale: 'en',
     callBridge: async () => ({ ok: false, status: 0, json: null, error: 'ECONNREFUSED' }),
   });
   expect(await gates.collectVisualRuntimeEvidence(request)).toMatchObject({
     functionalSucceeded: false,
+    functionalFailure: expect.stringMatching(/^The desktop could not be reached.*ECONNREFUSED/),
     functionalFailureCategory: 'desktop_unavailable',
   });
 });

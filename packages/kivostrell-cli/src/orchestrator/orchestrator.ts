@@ -44,13 +44,14 @@ const texts = defineTexts({
 
 export async function orchestrate(orchestration: Orchestration): Promise<AuthoringRunResult> {
   const { run, task, writesSpec, input, emit } = orchestration;
-  const narrator = new Narrator(emit, localeOf(task.goal));
+  const locale = localeOf(task.goal);
+  const narrator = new Narrator(emit, locale);
   const agent = await startAgent(run, task.sources);
   const conversation = new Conversation(agent, narrator.onMessage);
   emit({ kind: 'subagent_spawned', subtaskId: SUBTASK_ID });
   try {
     let before = hashFiles(run.dir);
-    conversation.say(buildFirstMessage(run, task, writesSpec));
+    conversation.say(buildFirstMessage(run, task, writesSpec, locale));
     if (input) onJsonLines(input, (line) => takeInterjection(conversation, line));
     if (writesSpec) {
       await conversation.settle();

@@ -1,4 +1,5 @@
 import type { TextBlock } from '@kivostrell/coding-agent/messages';
+import type { Locale } from '../../../../contracts/texts/translator.ts';
 import { renderAppGuides } from '../guides.ts';
 import type { SourceReference } from '../workflow/context-files.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
@@ -29,6 +30,10 @@ const instructions: Record<Task['kind'], string> = {
   fix: 'Do the following by editing the files, with the smallest change that works. A diagnosis without an edit is a failure. Do not ask questions or remove features.',
 };
 
+/** A repair goal is the server's text, so it does not show the user's language. */
+const repairLanguage = (locale: Locale) =>
+  `The desktop wrote this request, not the user. Write to the user in ${locale === 'zh' ? 'Simplified Chinese' : 'English'}, and keep the app's texts in the language that they have.`;
+
 export const specInstruction =
   'In this turn write only spec/requirements.md, spec/design.md and spec/tasks.md, and sum them up. The build follows in the next turn.';
 
@@ -36,12 +41,18 @@ export const buildFromSpecInstruction =
   'Now carry out spec/tasks.md. Where the user has amended the plan, update the three documents first.';
 
 /** The guides come first and never vary, so that providers can cache them. */
-export function buildFirstMessage(run: WorkflowRun, task: Task, writesSpec: boolean): TextBlock[] {
+export function buildFirstMessage(
+  run: WorkflowRun,
+  task: Task,
+  writesSpec: boolean,
+  locale: Locale,
+): TextBlock[] {
   const references = task.sources.map(
     (source) => `- ${'path' in source ? source.path : source.ref}`,
   );
   const request = [
     `# Task\n\nThe app id is ${run.installId}. ${instructions[task.kind]}`,
+    task.kind === 'fix' && repairLanguage(locale),
     writesSpec && specInstruction,
     `<request>\n${task.goal}\n</request>`,
     references.length > 0 &&
