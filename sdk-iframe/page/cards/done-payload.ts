@@ -3,7 +3,7 @@ import { isText } from '../../../contracts/records.ts';
 import { cardsOf, userTexts } from '../items.ts';
 import { editsExistingApp, getState } from '../state.ts';
 import { t } from '../texts/catalog.ts';
-import { DONE_FEEDBACKS } from '../transcript/cards/handoff-cards.tsx';
+import { doneFeedbacks } from '../transcript/cards/handoff-cards.tsx';
 import type { Fields } from '../transcript/store/messages.ts';
 
 const maxTitleLength = 18;
@@ -34,7 +34,7 @@ const knownKinds = [
 const anyKind = { firstStep: '打开看看', features: ['主要页面', '核心操作', '本机保存'] };
 
 const kindOf = (text: string) => knownKinds.find(({ words }) => words.test(text));
-const looksLikeFeedback = (text: string) => DONE_FEEDBACKS.some((one) => text.includes(one));
+const looksLikeFeedback = (text: string) => doneFeedbacks().some((one) => text.includes(one));
 
 /** Empty for an id, a placeholder or a feedback chip. */
 export function normalizeAppTitle(value: unknown): string {
@@ -63,6 +63,6 @@ export function inferDoneCardPayload(): Fields {
     readyText: t(editsExistingApp() ? 'cards.doneTitle' : 'cards.statusDone'),
     tip: t('cards.doneTip'),
     features,
-    followups: DONE_FEEDBACKS,
+    followups: doneFeedbacks(),
   };
 }

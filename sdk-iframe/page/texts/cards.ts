@@ -81,6 +81,7 @@ export const cardTexts = defineTexts({
   fallbackTitle: { en: 'Switching to a safer approach', zh: '我换个更稳的方式继续做' },
   fallbackLead: { en: 'That approach ran into trouble, but ', zh: '这条路卡了一下，' },
   fallbackKept: { en: 'everything that you confirmed is kept', zh: '你刚才确认过的内容我都保留着' },
+  fullStop: { en: '.', zh: '。' },
   contextLead: { en: 'You selected', zh: '你选中了' },
 
   planTitle: { en: 'Plan', zh: '执行方案' },

@@ -1,5 +1,9 @@
 // Every text of the authoring chat page. A plain string is the same in every locale.
-import { createTranslator, type Locale } from '../../../contracts/texts/translator.ts';
+import {
+  createTranslator,
+  type Locale,
+  type PlainKeyOf,
+} from '../../../contracts/texts/translator.ts';
 import { cardTexts } from './cards.ts';
 import { chatTexts } from './chat.ts';
 import { planTexts } from './plans.ts';
@@ -14,8 +18,11 @@ const catalog = {
   transcript: transcriptTexts,
 };
 
+export type TextKey = PlainKeyOf<typeof catalog>;
+
 let locale: Locale = 'zh';
 
+/** The host names the locale after the modules have loaded, so constants hold keys, not texts. */
 export const t = createTranslator(catalog, () => locale);
 
 export const getLocale = () => locale;

@@ -4,19 +4,19 @@ import { List, X } from 'lucide-react';
 import { type KeyboardEvent, use, useState } from 'react';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
 import { ownValue } from '../../../../contracts/records.ts';
-import { t } from '../../texts/catalog.ts';
+import { type TextKey, t } from '../../texts/catalog.ts';
 import type { Fields } from '../store/messages.ts';
 import { ActionContext } from './contexts.ts';
 import { type CardProps, listOf, recordsOf } from './payload.ts';
 import { Header, Pill, type Tone } from './pieces.tsx';
 
-type Semantic = [label: string, tone: Tone];
+type Semantic = [label: TextKey, tone: Tone];
 
-const append: Semantic = [t('cards.pendingAppend'), 'info'];
+const append: Semantic = ['cards.pendingAppend', 'info'];
 const semantics: Record<string, Semantic> = {
-  correct: [t('cards.pendingCorrect'), 'warning'],
-  urgent: [t('cards.pendingUrgent'), 'danger'],
-  credential: [t('cards.pendingCredential'), 'accent'],
+  correct: ['cards.pendingCorrect', 'warning'],
+  urgent: ['cards.pendingUrgent', 'danger'],
+  credential: ['cards.pendingCredential', 'accent'],
 };
 
 export function PendingCard({ cardId, payload }: CardProps) {
@@ -57,7 +57,7 @@ function PendingItem({ item, index, ...ids }: PendingItemProps) {
   return (
     <li className="flex items-center gap-1.5 text-[13px]">
       <span className="text-xs text-muted">{index + 1}</span>
-      <Pill tone={tone}>{label}</Pill>
+      <Pill tone={tone}>{t(label)}</Pill>
       {mode === 'editing' ? (
         <InlineEdit initialText={String(item.text ?? '')} onEnd={endEdit} />
       ) : (

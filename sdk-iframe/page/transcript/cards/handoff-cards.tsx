@@ -20,7 +20,7 @@ import {
   Title,
 } from './pieces.tsx';
 
-export const DONE_FEEDBACKS = [
+export const doneFeedbacks = () => [
   t('cards.feedbackUgly'),
   t('cards.feedbackMessy'),
   t('cards.feedbackBroken'),
@@ -50,7 +50,7 @@ export function DoneCard({ runId, payload }: CardProps) {
         isChecked
       />
       <Actions>
-        {DONE_FEEDBACKS.map((text) => (
+        {doneFeedbacks().map((text) => (
           <FollowupButton
             key={text}
             size="sm"

@@ -4,19 +4,19 @@ import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import { Children, type ReactNode, use } from 'react';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
 import { ownValue } from '../../../../contracts/records.ts';
-import { t } from '../../texts/catalog.ts';
+import { type TextKey, t } from '../../texts/catalog.ts';
 import { ActionContext } from './contexts.ts';
 
 export type Tone = 'accent' | 'info' | 'success' | 'warning' | 'danger' | 'neutral';
 
 const pulsingDot = <span className="status-dot motion-safe:animate-pulse" />;
-const badges: Record<string, [label: string, tone: Tone, marker: ReactNode]> = {
-  working: [t('cards.statusWorking'), 'info', pulsingDot],
-  headsup: [t('cards.statusHeadsUp'), 'warning', <span key="dot" className="status-dot" />],
-  ask: [t('cards.statusAsk'), 'accent', pulsingDot],
-  done: [t('cards.statusDone'), 'success', <Check key="check" className="size-3" />],
-  finalizing: [t('cards.statusFinalizing'), 'success', pulsingDot],
-  fallback: [t('cards.statusFallback'), 'neutral', pulsingDot],
+const badges: Record<string, [label: TextKey, tone: Tone, marker: ReactNode]> = {
+  working: ['cards.statusWorking', 'info', pulsingDot],
+  headsup: ['cards.statusHeadsUp', 'warning', <span key="dot" className="status-dot" />],
+  ask: ['cards.statusAsk', 'accent', pulsingDot],
+  done: ['cards.statusDone', 'success', <Check key="check" className="size-3" />],
+  finalizing: ['cards.statusFinalizing', 'success', pulsingDot],
+  fallback: ['cards.statusFallback', 'neutral', pulsingDot],
 };
 
 export function Pill({ tone = 'neutral', children }: { tone?: Tone; children: ReactNode }) {
@@ -53,7 +53,7 @@ export function Header({ icon: Icon, tone, name, subtitle, status }: HeaderProps
       {label && (
         <Pill tone={badgeTone}>
           {marker}
-          {label}
+          {t(label)}
         </Pill>
       )}
     </div>

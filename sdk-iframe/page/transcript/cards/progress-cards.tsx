@@ -142,7 +142,8 @@ export function FallbackCard({ payload }: CardProps) {
       ) : (
         <p className="text-muted">
           {t('cards.fallbackLead')}
-          <strong className="font-medium text-primary">{t('cards.fallbackKept')}</strong>。
+          <strong className="font-medium text-primary">{t('cards.fallbackKept')}</strong>
+          {t('cards.fullStop')}
         </p>
       )}
       {steps.length > 0 && <StepTrack steps={steps} />}

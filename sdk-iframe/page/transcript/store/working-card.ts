@@ -1,5 +1,5 @@
 // Derives the state of a run's working card from the agent's tool calls.
-import { t } from '../../texts/catalog.ts';
+import { type TextKey, t } from '../../texts/catalog.ts';
 import type { ToolUse } from './messages.ts';
 
 export interface Step {
@@ -14,18 +14,18 @@ interface Stage {
   isDelivered: boolean;
 }
 
-export const WORKING_STEPS = [
-  t('cards.stepRequirement'),
-  t('cards.stepDesign'),
-  t('cards.stepBuild'),
-  t('cards.stepTest'),
-  t('cards.stepInstall'),
+export const WORKING_STEPS: TextKey[] = [
+  'cards.stepRequirement',
+  'cards.stepDesign',
+  'cards.stepBuild',
+  'cards.stepTest',
+  'cards.stepInstall',
 ];
 
 export function workingSteps(index: number, isStepDone: boolean): Step[] {
   const current = isStepDone ? 'done' : 'active';
-  return WORKING_STEPS.map((label, at) => ({
-    label,
+  return WORKING_STEPS.map((key, at) => ({
+    label: t(key),
     state: at === index ? current : at < index ? 'done' : 'pending',
   }));
 }
