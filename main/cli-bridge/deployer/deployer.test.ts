@@ -67,6 +67,12 @@ posixTest(
     setDefaultCACertificates([registry.cert]);
     const install = (token = issueConfirmation().token) => installAgent(token, () => {});
 
+    vi.stubEnv('KIVOSTRELL_AGENT_SOURCES', join(home, 'absent.json'));
+    expect(await install()).toEqual({
+      ok: false,
+      error: expect.stringContaining('this build has no download source'),
+    });
+
     const refusals = {
       tampered: 'integrity mismatch',
       foreign: 'refused redirect host: foreign.invalid',
