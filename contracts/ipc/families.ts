@@ -10,6 +10,7 @@ export { appFrameApi } from './app-frame.ts';
 export { appPermissionsApi } from './app-permissions.ts';
 export { appProbeApi } from './app-probe.ts';
 export { appToolsApi } from './app-tools.ts';
+export { appUpdateApi } from './app-update.ts';
 export { appViewApi } from './app-view.ts';
 export { appWindowApi } from './app-window.ts';
 export { appsIndexApi } from './apps-index.ts';
