@@ -127,8 +127,10 @@ const sources = {
     vi.stubEnv('KIVOSTRELL_MARKETPLACE_URL', market.url);
     const token = await market.signIn('ada');
     await installRelease(await market.publish(token));
-    return (version: string, changelog: string) =>
-      market.publish(token, { version }, { changelog });
+    return async (version: string, changelog: string) => {
+      const { release_id } = await market.publish(token, { version }, { changelog });
+      return { release_id };
+    };
   },
 };
 
@@ -142,7 +144,7 @@ test.each(Object.entries(sources))('an app follows %s and keeps its edits', asyn
   expect(await poll()).toEqual([]);
 
   writeFiles(resolveAppDir(appId), { 'index.html': 'my edit' });
-  const published = await release('1.2.0', 'x'.repeat(900));
+  const changedSource = await release('1.2.0', 'x'.repeat(900));
   await poll();
   expect(await openApp('更新')).toMatchObject([
     {
@@ -159,7 +161,7 @@ test.each(Object.entries(sources))('an app follows %s and keeps its edits', asyn
   });
   expect(subscriptions.read(appId)).toMatchObject({
     installed_version: '1.2.0',
-    update_source: published ? { release_id: published.release_id } : {},
+    update_source: changedSource ?? {},
   });
   expect(await openApp('更新')).toEqual([]);
   expect(Object.keys(readFiles(join(userData, '.kivostrell/update-staging')))).toEqual([]);
@@ -230,11 +232,18 @@ test('a failed update says why and leaves every app as it was', async () => {
   await importApp({ update_source: githubSource });
   await importApp({ id: 'app.local.bank' });
   const before = readFiles(join(userData, 'apps'));
-  const cases: [object, string | number | undefined, RegExp][] = [
+  const unchecked = { artifact_sha256: undefined };
+  const greedy = packageOf('1.1.0', {
+    capabilities: ['host.process.spawn'],
+    binaries: [{ name: 'git', source: 'system' }],
+  });
+  const cases: [object, string | Buffer | number | undefined, RegExp][] = [
     [{}, 404, /^download failed: HTTP 404 Not Found/],
     [{}, '', /^download failed: downloaded artifact is empty/],
     [{}, 'tampered', /^sha256 mismatch: expected [0-9A-F]{64}, got [0-9a-f]{64}/],
-    [{ artifact_sha256: undefined }, 'no package', /^install pipeline rejected: E_VALIDATION/],
+    [unchecked, 'no package', /^install pipeline rejected: E_VALIDATION/],
+    // There is no shell here that could approve the new capability.
+    [unchecked, greedy, /^install pipeline rejected: E_CONFLICT_USER_CANCEL/],
     [{ id: 'app.local.bank' }, undefined, /another installed app/],
     [{ id: 'Bank' }, undefined, /another installed app/],
   ];

@@ -15,6 +15,7 @@ import { readLineage } from '../install/package-record.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
+import { buildConsentHooks } from '../package-transfer/consent.ts';
 import { chooseStagedPath, stagePackage } from './stage-package.ts';
 import {
   deleteAppUpdateState,
@@ -80,6 +81,7 @@ async function install(
       name: app_id,
       targetAppId: chooseTargetId(params, source),
       sessionId: `update-${app_id}-${Date.now()}`,
+      hooks: buildConsentHooks(source.type === 'marketplace' ? 'marketplace' : 'file-import'),
     })
     .catch((error) => {
       throw new Error(`install threw: ${messageOf(error)}`);

@@ -3,6 +3,7 @@ import type { AppThemeData } from '../../../contracts/ipc/app-view.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { getIosSemanticColors } from '../../../contracts/theme/colors.ts';
 import { type DesktopTheme, THEME_ACCENT } from '../../../contracts/theme/shell/index.ts';
+import { desktopAPI } from '../../desktop-api.ts';
 import { type KivoAppManifest, toEngineLocale } from '../../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, onAppEvent } from '../../store/apps/app-events.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -24,6 +25,11 @@ type PreparedPage = { address: string; loadId: string } | { error: unknown };
 export function KivoWebView({ html, manifest, theme }: KivoWebViewProps) {
   const t = useLayoutT();
   const page = usePreparedPage(html, manifest);
+  // The main process offers updates by itself only for apps that open in a view.
+  useEffect(
+    () => void desktopAPI()?.appUpdateCheckOnLaunch?.({ app_id: manifest.id }),
+    [manifest.id],
+  );
   if (!page) {
     return (
       <p role="status" className="m-auto text-muted">

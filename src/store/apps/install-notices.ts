@@ -1,5 +1,6 @@
 // Takes in the apps that the main process installs or updates outside the shell's own actions.
 import type { AppInstalledNotice } from '../../../contracts/ipc/app-files.ts';
+import type { Pushes } from '../../../contracts/ipc/index.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { normalizeInstalledDraftAppId } from '../../../contracts/package/draft-app-id.ts';
 import { desktopAPI } from '../../desktop-api.ts';
@@ -32,6 +33,16 @@ export function startAppRegistry(): void {
   );
   desktopAPI()?.onMcpAppInstalled?.(({ app_id }) => void refreshAppFromDisk(app_id));
   desktopAPI()?.kivoagentOnAppInstalled?.(({ appId }) => void refreshAppFromDisk(appId));
+  desktopAPI()?.onAppUpdateInstalled?.((notice) => void takeInUpdate(notice));
+}
+
+/** The user has asked for this version, so it counts as seen. */
+async function takeInUpdate({ app_id, version }: Pushes['app-update:installed']): Promise<void> {
+  const { refreshAppFromDisk, getApp, setAppViewedVersion } = useAppStore.getState();
+  if (!(await refreshAppFromDisk(app_id))) return;
+  const updatedAt = getApp(app_id)?.updatedAt;
+  if (updatedAt) setAppViewedVersion(app_id, updatedAt);
+  console.log(`[app-update] refreshed ${app_id} from disk after install (version=${version})`);
 }
 
 export async function handleInstallNotice(notice: AppInstalledNotice): Promise<void> {

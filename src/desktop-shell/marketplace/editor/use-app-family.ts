@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { desktopAPI } from '../../../desktop-api.ts';
 import { askMarketplace, readFamily } from '../../../store/marketplace-store.ts';
 import type { AppFamily } from './branch-choices.ts';
 
@@ -28,10 +29,14 @@ export function useAppFamily(appId: string) {
     window.addEventListener('focus', refresh, { signal: closed.signal });
     document.addEventListener('visibilitychange', refresh, { signal: closed.signal });
     const timer = setInterval(refresh, REFRESH_INTERVAL_MS);
+    const unsubscribe = desktopAPI()?.onAppUpdateAvailable?.((updates) => {
+      if (updates.some((one) => one.app_id === appId || one.marketplace_release_id)) void refresh();
+    });
     return () => {
       closed.abort();
       clearInterval(timer);
+      unsubscribe?.();
     };
-  }, [familyId]);
+  }, [appId, familyId]);
   return { lineage, detail, readLineage };
 }

@@ -1,0 +1,97 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { findAppPage } from '../app-views.ts';
+import { checkScreen } from '../check-screen.ts';
+import { startModelServer } from '../model-server.ts';
+import { sampleAppId as appId, sampleFiles, writeFiles, zipOf } from '../sample-package.ts';
+import { openScriptedChat } from '../scripted-chat.ts';
+
+const pageOf = (title: string) => `<!doctype html><title>${title}</title><h1>${title}</h1>`;
+const writeData = `(async () => {
+  localStorage.note = 'local';
+  await kivostrell.invoke('storage.set', { key: 'note', value: 'stored' });
+  await kivostrell.invoke('db.exec', { sql: 'CREATE TABLE notes (x)' });
+})()`;
+const readData = `(async () => [
+  document.title,
+  localStorage.note,
+  (await kivostrell.invoke('storage.get', { key: 'note' })).value,
+  JSON.stringify(await kivostrell.invoke('db.query', { sql: 'SELECT name FROM sqlite_master' })).includes('notes'),
+])()`;
+
+test('opening an app offers its update, which keeps its data and unmerged edits', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'app-releases-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const release = (version: string) => {
+    const update_source = { type: 'directory', path: folder };
+    const manifest = { version, update_source, capabilities: ['storage', 'database'] };
+    const files = sampleFiles(manifest, { 'index.html': pageOf(`Version ${version}`) });
+    writeFiles(folder, { ...files, 'app.kivo': zipOf(files), 'changelog.md': '- Faster search' });
+  };
+  release('1.0.0');
+  const model = await startModelServer({ turns: [] });
+  onTestFinished(model.close);
+  const desktop = await openScriptedChat(model, undefined, { KIVOSTRELL_PRESETS_DIR: folder });
+  onTestFinished(async () => void (await desktop.close()));
+
+  const { shell, frame } = desktop;
+  const box = frame.getByRole('dialog');
+  const inApp = async (script: string) => (await findAppPage(desktop, appId)).evaluate(script);
+  const expectData = (title: string) =>
+    expect.poll(() => inApp(readData)).toEqual([title, 'local', 'stored', true]);
+  const reopenApp = async () => {
+    await shell.getByRole('button', { name: 'Settings', exact: true }).click();
+    await shell.locator(`[data-app="${appId}"]`).click();
+  };
+  const reloadBranch = async () => {
+    for (const mode of ['main', 'branch']) {
+      await shell.evaluate(`desktopAPI.appBranch.switchMode('${appId}', '${mode}')`);
+    }
+  };
+  const findUpdate = (remote_version: string) =>
+    expect
+      .poll(() => desktop.call('appUpdateCheckNow'))
+      .toMatchObject({ updates: [{ remote_version }] });
+  const dismiss = async (text: string, key: string) => {
+    await box.getByText(text, { exact: true }).waitFor();
+    await frame.keyboard.press(key);
+    await box.getByText(text, { exact: true }).waitFor({ state: 'detached' });
+  };
+
+  await reopenApp();
+  await inApp(writeData);
+  release('1.1.0');
+  await findUpdate('1.1.0');
+  // Neither the poll nor a reload interrupts the user.
+  await inApp('window.isOldPage = true');
+  await reloadBranch();
+  await expect.poll(() => inApp('window.isOldPage ?? false')).toBe(false);
+  await expectData('Version 1.0.0');
+  expect(await box.count()).toBe(0);
+
+  await reopenApp();
+  await box.getByText('- Faster search').waitFor();
+  await checkScreen(desktop, 'app-update-offer');
+  await dismiss('Sample 有新版本', 'Escape');
+  await reopenApp();
+  await box.getByRole('button', { name: '更新' }).click();
+  await dismiss('已更新到 1.1.0', 'Enter');
+  await expectData('Version 1.1.0');
+
+  const branchPage = join(desktop.userData, 'apps', appId, 'branch/index.html');
+  writeFileSync(branchPage, pageOf('My edit'));
+  await reloadBranch();
+  await expectData('My edit');
+  release('1.2.0');
+  await findUpdate('1.2.0');
+  await reopenApp();
+  await dismiss('Sample 有新版本', 'Enter');
+  await dismiss('已更新到 1.2.0', 'Enter');
+  await expectData('Version 1.2.0');
+  await checkScreen(desktop, 'app-update-done');
+  await reopenApp();
+  await expectData('Version 1.2.0');
+  expect(readFileSync(branchPage, 'utf8')).toBe(pageOf('My edit'));
+});
