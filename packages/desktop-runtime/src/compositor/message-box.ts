@@ -72,6 +72,8 @@ export function showMessageBox(
       answer(defaultButton);
     });
     dialog.showModal();
+    // A long text scrolls, which must also work by keyboard.
+    if (words.scrollHeight > words.clientHeight) words.tabIndex = 0;
     if (field) field.select();
     else (row.children[defaultButton] as HTMLElement | undefined)?.focus();
   });
