@@ -2,9 +2,12 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Desktop, type Page, startDesktop } from '@kivostrell/desktop-runtime';
+import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { buildRuntimeBindings } from '../../contracts/shared-libs/runtime-bindings.ts';
+import { normalizeCapabilities } from '../app-views/app-manifest.ts';
+import { isPermitted } from '../app-views/permissions.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { handleAppContentRequest, serveAppContent } from './app-content.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
@@ -35,8 +38,12 @@ beforeAll(async () => {
   const secret = write(other, 'secret.js', 'window.stolen = 1');
   symlinkSync(secret, join(getUserDataDir(), 'apps', notes, 'branch', 'link.js'));
 
+  const browserPath = join(getUserDataDir(), 'browser');
+  const script = `#!/bin/sh\nexec "${findBrowser()}" --use-fake-device-for-media-stream "$@"`;
+  writeFileSync(browserPath, script, { mode: 0o755 });
   desktop = startDesktop({
     name: 'Test',
+    browserPath,
     profileFolder: join(getUserDataDir(), 'profile'),
     schemes: APP_CONTENT_SCHEMES,
     headless: true,
@@ -136,4 +143,26 @@ test('a large file is streamed, whole or in ranges', async () => {
     `fetch('film.mp4').then((r) => r.arrayBuffer()).then((b) => b.byteLength)`,
   );
   expect(fetched).toBe(size);
+});
+
+test('an app gets the camera and the microphone separately, as it declares them', async () => {
+  const appId = 'app.local.recorder';
+  const cases: [declared: string[], file: string, granted: string[]][] = [
+    [[], 'index.html', []],
+    [['microphone'], 'index.html', ['audio']],
+    [['camera'], 'second.html', ['video']],
+    [['camera', 'microphone'], 'index.html', ['audio', 'video']],
+    // A document without the policy header could open every device.
+    [['microphone'], 'drawing.svg', []],
+  ];
+  for (const [declared, file, granted] of cases) {
+    write(appId, 'manifest.json', JSON.stringify({ schema_version: 2, capabilities: declared }));
+    write(appId, file, '<svg xmlns="http://www.w3.org/2000/svg"/>');
+    const entry = { appId, capabilities: normalizeCapabilities(declared) };
+    desktop.defaultSession.handlePermissions((request) => isPermitted(request, entry));
+    await page.load(`kivostrell://apps/${appId}/${file}`);
+    const opened = await page.run(`Promise.all(['audio', 'video'].map((kind) =>
+      navigator.mediaDevices.getUserMedia({ [kind]: true }).then(() => [kind], () => [])))`);
+    expect((opened as string[][]).flat(), `${declared} ${file}`).toEqual(granted);
+  }
 });

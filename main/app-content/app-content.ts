@@ -16,6 +16,7 @@ import {
 } from './component-overlays.ts';
 import { contentTypeOf, findFileInside, pageContentTypes, serveFile } from './files.ts';
 import { findLoadedPage } from './loaded-pages.ts';
+import { buildMediaPolicyHeader } from './media-policy.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 import { readServedManifest, resolveServedFolder } from './served-folder.ts';
 
@@ -71,9 +72,11 @@ async function serveAppFile(
 ): Promise<Response> {
   const folder = source.resolveFolder(appId);
   const file = await findFileInside(folder, path);
+  const isPage = /\.html?$/i.test(path.join('/'));
+  const headers = { ...appHeaders, ...(isPage && buildMediaPolicyHeader(appId, folder)) };
   if (path.join('/') !== 'index.html') {
     const found = file ?? (await findComponentFile(folder, path));
-    return found ? serveFile(found, request, appHeaders) : refuse(404);
+    return found ? serveFile(found, request, headers) : refuse(404);
   }
   const html = source.findPage?.(appId) ?? (file && (await readFile(file, 'utf8')));
   if (html === undefined) return refuse(404);
@@ -81,7 +84,7 @@ async function serveAppFile(
   const { assembleAppHtml } = await import('./app-page.ts');
   return new Response(await assembleAppHtml(html, folder, source.hostElements), {
     headers: {
-      ...appHeaders,
+      ...headers,
       'content-type': 'text/html; charset=utf-8',
       'cache-control': 'no-cache',
     },

@@ -1,28 +1,32 @@
 import type { PermissionRequest } from '@kivostrell/desktop-runtime/interface';
 import type { KivoCapability } from '../../contracts/capabilities/tiers.ts';
-import { ownValue } from '../../contracts/records.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { isAddressOfApp } from '../app-content/address.ts';
 import type { AppViewEntry } from './view-entry.ts';
 
-const requiredCapabilities: Readonly<Record<string, KivoCapability>> = {
-  media: 'media_capture',
-  'display-capture': 'media_capture',
-  microphone: 'microphone',
-  camera: 'camera',
-};
-
 /** Decides the browser's permission requests in the default session. `entry` is the asking view. */
 export function isPermitted(
-  { permission, url }: Pick<PermissionRequest, 'permission' | 'url'>,
+  { permission, url, devices = [] }: Omit<PermissionRequest, 'page'>,
   entry: Pick<AppViewEntry, 'appId' | 'capabilities'> | undefined,
 ): boolean {
   // Any web page may write to the clipboard after a click.
   if (permission === 'clipboard-write') return true;
   // Frames from other sites don't inherit the app's capabilities.
   if (!entry || !isAddressOfApp(entry.appId, url)) return false;
-  const capability = ownValue(requiredCapabilities, permission);
-  if (!capability || !entry.capabilities.includes(capability)) return false;
   // The user may have switched a declared capability off.
-  return getAppPermissions().isAllowed(entry.appId, capability, true);
+  const has = (capability: KivoCapability) =>
+    entry.capabilities.includes(capability) &&
+    getAppPermissions().isAllowed(entry.appId, capability);
+  switch (permission) {
+    case 'media':
+      if (has('media_capture')) return true;
+      // Other apps are served with a policy that excludes the devices they may not use.
+      return devices.length > 0 && devices.every((one) => one !== 'display-capture' && has(one));
+    case 'display-capture':
+      return has('media_capture');
+    case 'geolocation':
+      return has('location');
+    default:
+      return false;
+  }
 }

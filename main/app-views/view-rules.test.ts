@@ -32,12 +32,14 @@ test("media needs a declared capability, the app's own page, and no veto by the 
   const capabilities = normalizeCapabilities(['media_capture', 'unknown', 7, 'media_capture']);
   expect(capabilities).toEqual(['media_capture']);
   const entry = { appId: 'app.local.cam', capabilities };
+  const located = { ...entry, capabilities: normalizeCapabilities(['location']) };
   const media = { permission: 'media', url: 'kivostrell://apps/app.local.cam/index.html' };
   expect(isPermitted(media, entry)).toBe(true);
   expect(isPermitted(media, undefined)).toBe(false);
   expect(isPermitted(media, { ...entry, capabilities: [] })).toBe(false);
   expect(isPermitted({ ...media, url: 'https://apps/app.local.cam/x' }, entry)).toBe(false);
   expect(isPermitted({ ...media, permission: 'geolocation' }, entry)).toBe(false);
+  expect(isPermitted({ ...media, permission: 'geolocation' }, located)).toBe(true);
   getAppPermissions().set(entry.appId, 'media_capture', false);
   expect(isPermitted(media, entry)).toBe(false);
 });

@@ -32,7 +32,12 @@ export function createShellWindow(): DesktopWindow {
     minWidth: 760,
     minHeight: 520,
     hasTitleStrip: true,
-    page: { bridges: [buildShellBridge()], background: getWindowTheme().surface },
+    page: {
+      bridges: [buildShellBridge()],
+      background: getWindowTheme().surface,
+      // There the browser's own dialog takes Enter and a double click for Cancel.
+      usesOwnFileDialog: process.platform === 'linux',
+    },
   });
   setMainWindow(window);
   attachListeners(window);

@@ -180,8 +180,7 @@ test('without a relay the dialog says how to set one, and files still travel', a
   await shell.getByText('Could not receive the app (server not ready)').waitFor();
   expect(await shell.getByRole('textbox', { name: 'Receive code' }).inputValue()).toBe('123456');
   await checkScreen('receive');
-  const picking = shell.waitForEvent('filechooser');
+  await desktop.answer('open-dialog', [join(desktop.home, 'timer.kivo')]);
   await button('Open a .kivo file…').click();
-  await (await picking).setFiles(join(desktop.home, 'timer.kivo'));
   await dialog(/Install|Timer/).waitFor();
 });

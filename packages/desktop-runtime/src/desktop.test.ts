@@ -227,6 +227,12 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   await rows.getByText('b.png').dblclick();
   expect(await opened).toEqual([join(files, 'b.png')]);
 
+  const typed = desktop.dialogs.open({ defaultPath: files });
+  await rows.getByText('a.txt').waitFor();
+  await surface().getByLabel('Folder', { exact: true }).fill(join(files, 'a.txt'));
+  await surface().keyboard.press('Enter');
+  expect(await typed).toEqual([join(files, 'a.txt')]);
+
   const saved = desktop.dialogs.save({ defaultPath: join(files, 'a.txt') });
   await surface().getByLabel('File name').press('Enter');
   await surface().getByRole('button', { name: 'Replace' }).click();
@@ -238,6 +244,29 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
     surface: 'open-dialog',
     options: { kind: 'folder' },
   });
+});
+
+test('a file input can use our file dialog', async () => {
+  const page = desktop.createHiddenPage({ usesOwnFileDialog: true });
+  await page.load('kivostrell://shell/index.html');
+  const pick = `new Promise((resolve) => {
+    const input = Object.assign(document.createElement('input'), { type: 'file', accept: '.txt' });
+    input.onchange = () => resolve(input.files[0].text());
+    input.oncancel = () => resolve('cancelled');
+    input.click();
+  })`;
+  for (const [paths, result] of [
+    [[join(files, 'a.txt')], 'a.txt'],
+    [[], 'cancelled'],
+  ] as [string[], string][]) {
+    await remote.answer('open-dialog', paths);
+    expect(await page.run(pick, { asUser: true })).toBe(result);
+  }
+  expect((await remote.asked()).at(-1)?.options).toMatchObject({
+    kind: 'file',
+    filters: [{ extensions: ['txt'] }, { extensions: ['*'] }],
+  });
+  page.destroy();
 });
 
 test('views lie where they are put, the last one on top, and screenshots show them so', async () => {

@@ -312,10 +312,12 @@ class RunningDesktop
     { id, request, permission, url }: Extract<Notice, { type: 'permission' }>,
   ): Promise<void> {
     const page = this.findPage(id);
+    const devices = permission === 'media' ? await page?.mediaDevices() : undefined;
     const isAllowed =
-      (await page?.session.decidePermission(
-        toPermissionRequest(page, permission, url, this.schemes),
-      )) ?? false;
+      (await page?.session.decidePermission({
+        ...toPermissionRequest(page, permission, url, this.schemes),
+        devices,
+      })) ?? false;
     compositor.run({ do: 'answer-permission', request, isAllowed });
   }
 

@@ -299,6 +299,8 @@ export interface PageOptions {
   reportsNetwork?: boolean;
   /** Otherwise web pages of one site share a process, and hang or crash together. Starts slower. */
   hasOwnProcess?: boolean;
+  /** File inputs open `dialogs.open`. The page then cannot use `showOpenFilePicker` and its kin. */
+  usesOwnFileDialog?: boolean;
 }
 
 /** A script that runs before the page's own, in a world that the page cannot reach. */
@@ -592,7 +594,11 @@ export interface PermissionRequest {
   permission: string;
   /** The page's address, or the origin of the sub-frame that asks if that differs. */
   url: string;
+  /** For `media`: what a grant may open, which is all that the page's permissions policy allows. */
+  devices?: readonly MediaDevice[];
 }
+
+export type MediaDevice = 'camera' | 'microphone' | 'display-capture';
 
 export interface DownloadEvents {
   progress: { receivedBytes: number; totalBytes: number };

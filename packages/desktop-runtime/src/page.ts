@@ -7,7 +7,9 @@ import type { Compositor } from './compositor/compositor.ts';
 import type {
   Bridge,
   CaptureOptions,
+  Dialogs,
   Frame,
+  MediaDevice,
   MessageReceiver,
   Page,
   PageDebugger,
@@ -29,6 +31,7 @@ import { callSource, pageScripts } from './messages/page-script.ts';
 import { TopFrame } from './messages/top-frame.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
 import { PageDialogs } from './page-dialogs.ts';
+import { serveFileInputs } from './page-file-inputs.ts';
 import { watchForHangs } from './page-hangs.ts';
 import { PageKeys } from './page-keys.ts';
 import { PageLoads } from './page-loads.ts';
@@ -36,6 +39,7 @@ import { watchNetwork } from './page-network.ts';
 import { findProcessId } from './page-process.ts';
 import { PageRequests } from './page-requests.ts';
 import { type PageState, readPageState, restorePageState } from './page-state.ts';
+import { readMediaDevices } from './permissions.ts';
 import { readMemory } from './processes.ts';
 import type { PartitionSession } from './session.ts';
 import { toInputCommands } from './synthetic-input.ts';
@@ -45,6 +49,7 @@ import { withTimeout } from './timeout.ts';
 export interface PageHost {
   schemes: readonly Scheme[];
   receiver: MessageReceiver;
+  dialogs: Dialogs;
   /** Keyed by the token with which a page's frames identify themselves. */
   pagesByToken: Map<string, DesktopPage>;
   entryUrl(address: string, partition: string): string;
@@ -603,6 +608,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       attach: (sessionId) => this.#host.attach(sessionId),
       onProtocol: (one) => {
         this.#requests.watch(one);
+        if (this.#options.usesOwnFileDialog) serveFileInputs(one, this.#host.dialogs);
         const { userAgentOverride } = this.session;
         if (userAgentOverride) one.post('Emulation.setUserAgentOverride', userAgentOverride);
       },
@@ -632,6 +638,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** Frames of this page, for events that only name a frame. */
   hasFrame(frameId: string): boolean {
     return this.#frameIds.has(frameId) || this.#current?.targetId === frameId;
+  }
+
+  mediaDevices(): Promise<readonly MediaDevice[]> {
+    return readMediaDevices(this.#current);
   }
 
   applyUserAgent(): void {

@@ -207,8 +207,11 @@ export function showFileDialog(
     up.addEventListener('click', goUp);
     filterField.addEventListener('change', render);
     nameField.addEventListener('input', updateAcceptButton);
-    pathField.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter') go(pathField.value);
+    pathField.addEventListener('keydown', async (event) => {
+      if (event.key !== 'Enter') return;
+      await go(pathField.value);
+      // The whole path of a file was typed.
+      if (!isSave && folder?.selected && find(folder.selected)) choose();
     });
     nameField.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter') return;

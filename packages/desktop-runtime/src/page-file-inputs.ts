@@ -1,0 +1,44 @@
+import type { Params, ProtocolSession } from './browser/protocol.ts';
+import type { Dialogs, FileFilter } from './interface.ts';
+
+/** Shows our file dialog, instead of the browser's, for a click on `<input type="file">`. */
+export function serveFileInputs(protocol: ProtocolSession, dialogs: Dialogs): void {
+  protocol.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+    if (backendNodeId === undefined) return;
+    fillInput(protocol, backendNodeId, dialogs).catch((error) =>
+      console.warn('[desktop-runtime] a file input could not be filled:', error),
+    );
+  });
+  protocol.post('Page.setInterceptFileChooserDialog', { enabled: true });
+}
+
+async function fillInput(protocol: ProtocolSession, backendNodeId: number, dialogs: Dialogs) {
+  // The handle keeps an input that is not in the document alive while the dialog is open.
+  const { objectId } = (await protocol.send('DOM.resolveNode', { backendNodeId })).object;
+  const evaluate = (expression: string): Promise<Params> =>
+    protocol.send('Runtime.callFunctionOn', {
+      objectId,
+      functionDeclaration: `function () { return ${expression} }`,
+      returnByValue: true,
+    });
+  try {
+    const { result } = await evaluate('[this.accept, this.multiple, this.webkitdirectory]');
+    const [accept, isMultiple, isFolder] = result.value;
+    const kind = isFolder ? 'folder' : isMultiple ? 'files' : 'file';
+    const files = await dialogs.open({ kind, filters: toFilters(String(accept)) });
+    if (files.length > 0) await protocol.send('DOM.setFileInputFiles', { objectId, files });
+    else await evaluate("this.dispatchEvent(new Event('cancel', { bubbles: true }))");
+  } finally {
+    protocol.post('Runtime.releaseObject', { objectId });
+  }
+}
+
+/** Filters know only extensions, so a list with a media type in it shows every file. */
+function toFilters(accept: string): FileFilter[] {
+  const entries = accept.split(',').map((entry) => entry.trim());
+  if (!entries.every((entry) => entry.startsWith('.'))) return [];
+  return [
+    { name: `*${entries.join(', *')}`, extensions: entries.map((entry) => entry.slice(1)) },
+    { name: '*', extensions: ['*'] },
+  ];
+}
