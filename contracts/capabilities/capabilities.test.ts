@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { resolveLocalizedString } from '../locales.ts';
 import { CAPABILITY_CATALOG, getCapabilityCatalogEntry } from './catalog.ts';
 import { resolveCapabilityGrantState } from './grants.ts';
-import { LEGACY_PERMISSION_CAPABILITY_MAP, registryIdOfPermission } from './legacy-permissions.ts';
+import { LEGACY_PERMISSION_CAPABILITY_MAP } from './legacy-permissions.ts';
 import { getCapabilityTier } from './tiers.ts';
 
 test('every capability named in another table has a tier, or apps would lose it', () => {
@@ -20,10 +20,9 @@ test('a prototype property name is not a capability', () => {
     expect([
       getCapabilityTier(name),
       getCapabilityCatalogEntry(name),
-      registryIdOfPermission(name),
       resolveCapabilityGrantState({ app: {} }, name, name),
       resolveCapabilityGrantState({ app: {} }, 'app', name),
-    ]).toEqual([undefined, undefined, undefined, 'prompt', 'prompt']);
+    ]).toEqual([undefined, undefined, 'prompt', 'prompt']);
   }
 });
 

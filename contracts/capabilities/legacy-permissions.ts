@@ -1,5 +1,3 @@
-import { ownValue } from '../records.ts';
-
 /** Maps legacy permission names to their ids in the capability registry. */
 export const LEGACY_PERMISSION_CAPABILITY_MAP: Readonly<Record<string, string>> = {
   ui: 'tool:legacy.ui',
@@ -80,8 +78,4 @@ export const toCapabilityName = (declared: string) => permissionOfId.get(declare
 export function declaredCapabilities(manifest: Record<string, unknown> = {}): string[] | undefined {
   const lists = [manifest.capabilities, manifest.v2_permissions].filter(Array.isArray);
   return lists.length > 0 ? lists.flat().filter((name) => typeof name === 'string') : undefined;
-}
-
-export function registryIdOfPermission(permission: string): string | undefined {
-  return ownValue(LEGACY_PERMISSION_CAPABILITY_MAP, permission);
 }
