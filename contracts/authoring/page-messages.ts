@@ -42,6 +42,13 @@ export interface PageInitConfig extends RoutingCallConfig {
   locale?: Locale;
 }
 
+/** A message as the host has extended it for the agent. */
+export interface PreparedPrompt {
+  prompt: string;
+  /** Folders that the agent may read besides the message's attachments. */
+  localPaths?: string[];
+}
+
 /** From the host to the page. */
 export type AuthoringPageMessage =
   /** Opens the channel. It may be repeated at any time, and never disturbs a run. */
@@ -57,7 +64,7 @@ export type AuthoringPageMessage =
   | { type: 'runtime_mode_denied'; mode: 'sdk' }
   | { type: 'pick-directory-result'; requestId: string; result: PickedDirectory | null }
   /** With `error` the run does not start, and the page shows the text. */
-  | { type: 'prepare_prompt_result'; requestId: string; prompt?: string; error?: string }
+  | ({ type: 'prepare_prompt_result'; requestId: string; error?: string } & Partial<PreparedPrompt>)
   /** These two may come before the run's end; the page remembers them until then. */
   | { type: 'host_app_ready'; runId?: string; appId?: string }
   | { type: 'host_app_ready_timeout'; runId?: string; appId?: string }

@@ -73,7 +73,8 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
       received.push(structuredClone(message));
       if (message.type !== 'prepare_prompt') return;
       const error = message.prompt.includes('冲突') ? 'The branch is locked.' : undefined;
-      setTimeout(() => post({ ...message, type: 'prepare_prompt_result', error }), 50);
+      const localPaths = message.prompt.includes('标题') ? ['/incoming'] : [];
+      setTimeout(() => post({ ...message, type: 'prepare_prompt_result', localPaths, error }), 50);
     },
   };
   const stored = new Map<string, string>();
@@ -154,7 +155,9 @@ test('quick messages make one run; those that it refuses run after it, also afte
   const page = await openPage();
   const prompts = () => page.server.starts.map(({ prompt }) => prompt);
   await page.send('把标题改成红色', '再大一点', '再粗一点');
-  expect(prompts()).toEqual(['把标题改成红色']);
+  expect(page.server.starts).toMatchObject([
+    { prompt: '把标题改成红色', localPaths: ['/incoming'] },
+  ]);
   expect(page.items().at(-1)).toContain('已把你的新消息排队');
   await page.server.emit(delivered);
   page.post({ type: 'abort' });

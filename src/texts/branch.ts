@@ -68,7 +68,11 @@ export const branchTexts = defineTexts({
   ignoreBusy: { en: 'Ignoring incoming branch...', zh: '正在忽略待合并分支...' },
   ignoreDone: { en: 'Incoming branch ignored', zh: '已忽略该待合并分支' },
   ignoreFailed: { en: 'Switch failed: {reason}', zh: '切换失败：{reason}' },
-  aiMergeRequest: { en: 'Confirm merge: merge this branch.', zh: '确认合并：请合并该分支。' },
+  // The word for "fix" makes the chat page start an edit without asking a model what is meant.
+  aiMergeRequest: {
+    en: 'Confirm merge: merge this branch and fix any conflicts.',
+    zh: '确认合并：请合并该分支并修复冲突。',
+  },
   mainDirRule: {
     en: 'Main app directory, do not write: {mainDir}',
     zh: '主应用目录(禁止写入): {mainDir}',
@@ -79,6 +83,7 @@ export const branchTexts = defineTexts({
 The selected incoming network branch is "{label}".
 Read-only incoming branch directory: {incomingDir}
 Local author branch directory, the only write target: {branchDir}
+Your working directory is a copy of that branch and replaces it afterwards, so read and change the branch there.
 {main}
 Default flow: only compare code/behavior differences and conflicts between the incoming branch and the local author branch. Do not modify files.
 Summarize added/changed features, potential conflicts, merge risks, and recommendations, then end by asking the author whether to confirm the merge.
@@ -88,6 +93,7 @@ When actually merging, modify only branch, never main. If files conflict, read b
 用户当前选择了待合并网络分支「{label}」。
 候选分支只读目录: {incomingDir}
 本地作者分支目录(唯一写入目标): {branchDir}
+你的工作目录就是该分支的副本，完成后会写回该分支，请在工作目录里读取和修改。
 {main}
 默认流程: 先只对比候选分支与本地作者分支的代码/功能差异和冲突，不要修改任何文件。
 请给出新增/变更功能、潜在冲突、合并风险和建议，并在回复最后询问作者是否确认合并。

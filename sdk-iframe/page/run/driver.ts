@@ -47,14 +47,14 @@ export async function submitJob(job: Job): Promise<void> {
   if (runtimeMode === 'cli' && !job.plan) return runCliPrompt(job);
   closeDeliveredRun({ hasSuccessor: true });
   const isCurrent = watchConversation();
-  const prompt = isEmbedded && editsExistingApp() ? await prepareInHost(job.prompt) : job.prompt;
-  if (prompt === undefined || !isCurrent()) return postToHost({ type: 'chat_done' });
+  const prepared = isEmbedded && editsExistingApp() ? await prepareInHost(job) : job;
+  if (!prepared || !isCurrent()) return postToHost({ type: 'chat_done' });
   // An `init` may have resumed a run meanwhile.
   if (getState().run) return submitJob(job);
   foldEarlierCards();
   // The prefix tells the main process not to merge what the run installs.
   const started = beginRun(createId('create-run'), { isResumed: false, lastSeq: 0 });
-  void finishRun(started, followNewRun(started, buildRunRequest(started, { ...job, prompt })));
+  void finishRun(started, followNewRun(started, buildRunRequest(started, prepared)));
 }
 
 function runCliPrompt(job: Job): void {
@@ -80,14 +80,17 @@ export function stopRun(): void {
 }
 
 /** The host switches to the branch copy and adds what the agent must know of it. */
-async function prepareInHost(prompt: string): Promise<string | undefined> {
+async function prepareInHost(job: Job): Promise<Job | undefined> {
   const requestId = createId('prepare');
   const answer = await askHost<'prepare_prompt_result'>(
     requestId,
-    { type: 'prepare_prompt', requestId, prompt },
+    { type: 'prepare_prompt', requestId, prompt: job.prompt },
     prepareTimeoutMs,
   );
-  if (answer && !answer.error) return answer.prompt || prompt;
+  if (answer && !answer.error) {
+    const localPaths = [...(answer.localPaths ?? []), ...job.localPaths];
+    return { ...job, prompt: answer.prompt || job.prompt, localPaths };
+  }
   addNotice(answer?.error ?? t('chat.prepareTimedOut'), 'error');
   return undefined;
 }

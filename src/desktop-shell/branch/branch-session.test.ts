@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { bugfixIntentGuard } from '../../../contracts/authoring/request-text.ts';
 import { MemoryStorage } from '../../../testing/memory-storage.ts';
+import { branchTexts } from '../../texts/branch.ts';
 import { BranchSession } from './branch-session.ts';
 import { readIgnoredIncomingBranchKeys } from './incoming-review.ts';
 
@@ -30,13 +32,21 @@ test('messages carry the merge context until the review is merged or ignored', a
   };
   session.setReview({ ...review, releaseId: '1' });
   session.endRun(false);
-  expect(await session.preparePrompt('Compare')).toMatch(
-    /^Compare\n\n\[KivoStrell.*\/in\n.*\/b\n/s,
-  );
+  expect(await session.preparePrompt('Compare')).toEqual({
+    prompt: expect.stringMatching(/^Compare\n\n\[KivoStrell.*\/in\n.*\/b\n/s),
+    localPaths: ['/in'],
+  });
   session.endRun(true);
-  expect(await session.preparePrompt('Next')).toBe('Next');
+  expect(await session.preparePrompt('Next')).toEqual({ prompt: 'Next' });
 
   session.setReview({ ...review, releaseId: '2' });
   await session.perform('ignore');
   expect(readIgnoredIncomingBranchKeys('notes')).toEqual(['v:1', 'v:2']);
 });
+
+test.each(['en', 'zh'] as const)(
+  'the AI Merge request is always taken as an edit (%s)',
+  (locale) => {
+    expect(bugfixIntentGuard(branchTexts.aiMergeRequest[locale], true)?.intent).toBe('edit_app');
+  },
+);

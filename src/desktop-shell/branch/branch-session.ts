@@ -1,5 +1,6 @@
 // The state of an app's two copies while its editor is open, and the operations on them.
 import { createStore } from 'zustand';
+import type { PreparedPrompt } from '../../../contracts/authoring/page-messages.ts';
 import type { AppBranchState, AppMode } from '../../../contracts/ipc/branch.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
@@ -17,6 +18,7 @@ import {
   withMergeContext,
   writeIgnoredIncomingBranchKeys,
 } from './incoming-review.ts';
+import { setUnderReview } from './reviewed-apps.ts';
 
 export type BranchOperation = 'merge' | 'discard' | 'ignore';
 
@@ -115,7 +117,7 @@ export class BranchSession {
   }
 
   /** Shows the branch copy, which the run is about to change. Throws if that is refused. */
-  async preparePrompt(prompt: string): Promise<string> {
+  async preparePrompt(prompt: string): Promise<PreparedPrompt> {
     await this.#show('branch');
     await this.refresh();
     return withMergeContext(prompt, this.state.getState().review);
@@ -180,6 +182,7 @@ export class BranchSession {
     if (reply && 'clearedIncomingPreview' in reply && reply.clearedIncomingPreview) {
       await useAppStore.getState().refreshAppFromDisk(this.#appId);
     }
+    setUnderReview(this.#appId, false);
   }
 
   #run(name: BranchOperation | 'switch', work: () => Promise<void>): Promise<void> {

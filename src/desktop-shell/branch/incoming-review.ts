@@ -1,4 +1,5 @@
 // The review of another variant's release, which the agent can merge into the branch copy.
+import type { PreparedPrompt } from '../../../contracts/authoring/page-messages.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isText } from '../../../contracts/records.ts';
 import { t } from '../../store/translate.ts';
@@ -28,9 +29,17 @@ export function readIgnoredIncomingBranchKeys(appId: string): string[] {
 export const writeIgnoredIncomingBranchKeys = (appId: string, keys: readonly string[]) =>
   writePreference(storageKeyOf(appId), JSON.stringify(keys));
 
-export function withMergeContext(prompt: string, review: IncomingBranchReview | undefined): string {
-  if (!review?.incomingDir || !review.branchDir) return prompt;
+/**
+ * The agent is confined to its workspace, a copy of the branch, so the other two folders go along
+ * as references.
+ */
+export function withMergeContext(
+  prompt: string,
+  review: IncomingBranchReview | undefined,
+): PreparedPrompt {
+  if (!review?.incomingDir || !review.branchDir) return { prompt };
   const { label, incomingDir, branchDir, mainDir } = review;
   const main = mainDir ? t('branch.mainDirRule', { mainDir }) : t('branch.mainRule');
-  return `${prompt}\n\n${t('branch.mergeContext', { label, incomingDir, branchDir, main })}`;
+  const context = t('branch.mergeContext', { label, incomingDir, branchDir, main });
+  return { prompt: `${prompt}\n\n${context}`, localPaths: [incomingDir, mainDir].filter(Boolean) };
 }

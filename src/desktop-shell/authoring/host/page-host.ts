@@ -3,6 +3,7 @@ import { createStore } from 'zustand';
 import type {
   AuthoringPageMessage,
   PageInitConfig,
+  PreparedPrompt,
   RunEndMessage,
   SdkIframeMessage,
   WithNonce,
@@ -45,7 +46,7 @@ export interface PageHostOptions {
   /** Fixed for the host's life, because an edit must never be run as a creation. */
   existingApp: boolean;
   /** Runs before each run on an installed app, and may extend the prompt. Throws to refuse. */
-  preparePrompt?(prompt: string): Promise<string>;
+  preparePrompt?(prompt: string): Promise<PreparedPrompt>;
   onBusy?(): void;
   /** Follows every `onBusy`. */
   onSettled?(outcome: ChatOutcome): void;
@@ -260,7 +261,7 @@ export class PageHost {
   async #preparePrompt({ requestId, prompt }: { requestId: string; prompt: string }) {
     const reply = { type: 'prepare_prompt_result', requestId } as const;
     try {
-      this.#post({ ...reply, prompt: (await this.#options.preparePrompt?.(prompt)) ?? prompt });
+      this.#post({ ...reply, prompt, ...(await this.#options.preparePrompt?.(prompt)) });
     } catch (error) {
       console.warn('[SdkIframeChat] before-send hook failed:', messageOf(error));
       this.#post({ ...reply, error: messageOf(error) });
