@@ -46,6 +46,7 @@ import * as share from './share/entry.ts';
 import * as shellWindow from './shell-window/entry.ts';
 import * as silentRender from './silent-render/entry.ts';
 import * as updates from './updates/entry.ts';
+import * as wechat from './wechat/entry.ts';
 
 /** The slots that a row's `stop` can name: disposed in this order on quit, in parallel for an update. */
 export const shutdownOrder = [
@@ -90,10 +91,9 @@ export const loadSteps: readonly Row[] = [
   { name: 'MCP proxy', start: mcpProxy.start, stop: 'mcp' },
   { name: 'agent schedules', start: agentSchedules.start },
   { name: 'old agent uploads', start: engineBridge.removeOldUploads, inBackground: true },
-  { name: 'IM tools' },
   { name: 'SDK agent host', start: agentHost.start },
   { name: 'Feishu/Lark bridge', start: feishu.start, stop: 'feishu' },
-  { name: 'WeChat bridge', stop: 'wechat' },
+  { name: 'WeChat bridge', start: wechat.start, stop: 'wechat' },
   { name: 'app logs and feature flags', start: logs.startAppLogs, stop: 'logFlush' },
   { name: 'app health', start: logs.startAppHealth, stop: 'healthFlush' },
   { name: 'debug auto-trigger', start: debug.startAutoTrigger },
@@ -147,6 +147,7 @@ export const readySteps: readonly Row[] = [
   { name: 'wait for the window to show', start: shellWindow.untilShown },
   { name: 'shared libraries', start: hostServices.loadSharedLibraries, inBackground: true },
   { name: 'interrupted app creations', start: appLifecycle.recoverCreations, inBackground: true },
+  { name: 'tools of a lost apps index', start: install.restoreToolRegistry, inBackground: true },
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'scheduled jobs', start: runtime.startJobRunner, stop: 'jobRunner', inBackground: true },
   { name: 'notify bridge', start: runtime.startNotifyBridge, inBackground: true },

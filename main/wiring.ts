@@ -32,6 +32,7 @@ import { engineBridgePorts } from './engine-bridge/ports.ts';
 import * as feishu from './feishu/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
+import { imToolRouters } from './im-tools/entry.ts';
 import { removeArchive } from './install/entry.ts';
 import { marketplacePorts } from './marketplace/ports.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
@@ -93,6 +94,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'authoring records', run: removeAppRecords },
       { name: 'replaced versions', run: removeArchive },
       { name: 'device grants', run: device.revokeDeviceGrants },
+      { name: 'push bindings', run: feishu.revokePushBindings },
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription', run: subscriptions.remove },
       { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
@@ -129,6 +131,6 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       agentSchedules.createEngineGuards,
     ],
     onPushWaiting: agentSchedules.replayPushes,
-    toolRouters: [],
+    toolRouters: imToolRouters,
   });
 }

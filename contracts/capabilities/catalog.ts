@@ -122,6 +122,15 @@ export const CAPABILITY_CATALOG: Readonly<Record<string, CapabilityCatalogEntry>
     },
     icon: 'book-open',
   },
+  'connector.feishu.team_context': {
+    title: { en: 'Feishu/Lark Bot Instructions', 'zh-CN': '飞书/Lark 机器人指令' },
+    description: {
+      en: 'Set the instructions of the agent that answers your Feishu/Lark bot. That agent runs commands on this computer without asking.',
+      'zh-CN':
+        '设置应答飞书/Lark 机器人的 Agent 所遵循的指令。该 Agent 会在这台电脑上直接执行命令，不再询问。',
+    },
+    icon: 'sparkles',
+  },
 };
 
 export function getCapabilityCatalogEntry(capability: string): CapabilityCatalogEntry | undefined {

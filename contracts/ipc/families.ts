@@ -37,3 +37,4 @@ export { shareApi } from './share.ts';
 export { shellWindowApi } from './shell-window.ts';
 export { silentRenderApi } from './silent-render.ts';
 export { uploadsApi } from './uploads.ts';
+export { wechatApi } from './wechat.ts';

@@ -1,16 +1,31 @@
 // Asks the user at run time before an app uses a capability that a declaration alone doesn't grant.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { getCapabilityCatalogEntry } from '../../contracts/capabilities/catalog.ts';
-import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
+import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import type { SupportedLocale } from '../../contracts/locales.ts';
+import {
+  createTranslator,
+  defineTexts,
+  type Translator,
+} from '../../contracts/texts/translator.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
 import { getAppPermissions } from './permission-store.ts';
+import { isUnattended } from './unattended.ts';
 
 const consentTexts = defineTexts({
   question: { en: 'Allow “{app}” to use “{title}”?', zh: '允许“{app}”使用“{title}”吗？' },
   remembered: {
     en: "You can change this later in the app's permissions.",
     zh: '之后可以在应用权限中更改。',
+  },
+  bindBot: {
+    en: 'Let “{app}” connect a Feishu/Lark bot?',
+    zh: '允许“{app}”绑定飞书/Lark 机器人吗？',
+  },
+  bindBotDetail: {
+    en: 'Whoever scanned its QR code can then run commands on this computer and read your files. Allow it only if you have just scanned the code yourself.\n\nThe bot {bot} replaces any bot that is connected now.',
+    zh: '扫描其二维码的人将能在这台电脑上执行命令、读取你的文件。只有刚才是你本人扫码时才应允许。\n\n机器人 {bot} 将取代当前已绑定的机器人。',
   },
   allow: { en: 'Allow', zh: '允许' },
   deny: { en: "Don't Allow", zh: '不允许' },
@@ -27,25 +42,55 @@ export async function checkOrPromptWcvPermission(
   const permissions = getAppPermissions();
   if (permissions.isAllowed(appId, capability, false)) return true;
   if (!permissions.isAllowed(appId, capability, true)) return false;
-  const key = `${appId} ${capability}`;
-  const answer =
-    openPrompts.get(key) ??
-    prompt(window, appId, capability)
-      .then((isAllowed) => permissions.set(appId, capability, isAllowed).granted)
-      .finally(() => openPrompts.delete(key));
+  return askOnce(`${appId} ${capability}`, async () => {
+    const isAllowed = await prompt(window, (t, locale) => {
+      const known = getCapabilityCatalogEntry(capability);
+      const listed = resolveCapability(capability, locale === 'en' ? 'en' : 'zh');
+      const title = known?.title[locale] ?? capability;
+      const explanation = known?.description[locale] ?? listed.confirmRationale;
+      return {
+        message: t('consent.question', { app: appId, title }),
+        detail: [explanation, t('consent.remembered')].filter(Boolean).join('\n\n'),
+      };
+    });
+    return permissions.set(appId, capability, isAllowed).granted;
+  });
+}
+
+/** Asks for each bot anew: a stored answer would let the app swap in a stranger's bot later. */
+export async function confirmBotBinding(
+  window: DesktopWindow | undefined,
+  appId: string,
+  bot: string,
+): Promise<boolean> {
+  if (isUnattended(appId)) return false;
+  return askOnce(`${appId} bot ${bot}`, () =>
+    prompt(window, (t) => ({
+      message: t('consent.bindBot', { app: appId }),
+      detail: t('consent.bindBotDetail', { bot }),
+    })),
+  );
+}
+
+/** Callers that ask while the prompt is open share its answer. */
+function askOnce(key: string, ask: () => Promise<boolean>): Promise<boolean> {
+  const answer = openPrompts.get(key) ?? ask().finally(() => openPrompts.delete(key));
   openPrompts.set(key, answer);
   return answer;
 }
 
-async function prompt(window: DesktopWindow | undefined, appId: string, capability: string) {
+type Describe = (
+  t: Translator<{ consent: typeof consentTexts }>,
+  locale: SupportedLocale,
+) => { message: string; detail: string };
+
+async function prompt(window: DesktopWindow | undefined, describe: Describe) {
   const locale = await readShellLocale();
   const t = createTranslator({ consent: consentTexts }, () => (locale === 'en' ? 'en' : 'zh'));
-  const known = getCapabilityCatalogEntry(capability);
   const { button } = await getDesktop().dialogs.message(
     {
       type: 'question',
-      message: t('consent.question', { app: appId, title: known?.title[locale] ?? capability }),
-      detail: [known?.description[locale], t('consent.remembered')].filter(Boolean).join('\n\n'),
+      ...describe(t, locale),
       buttons: [t('consent.allow'), t('consent.deny')],
       defaultButton: 1,
     },

@@ -1,5 +1,4 @@
 // What the program keeps of a bot: its config file, its secrets and its service addresses.
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type {
@@ -8,9 +7,10 @@ import type {
   FeishuSavedConfig,
   FeishuSecretKey,
 } from '../../contracts/ipc/feishu.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isText } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { toSecureOrigin } from '../core/service-addresses.ts';
+import { readJsonFile } from '../im/json-file.ts';
 import {
   deleteAppSecret,
   getSecretRoot,
@@ -43,15 +43,7 @@ export const toDomain = (value: unknown, otherwise: FeishuQrDomain = 'feishu'): 
 export const getFeishuFile = (name: string) => join(getUserDataDir(), 'feishu-bridge', name);
 export const getOwnerCacheFile = () => getFeishuFile('owners.json');
 
-/** Undefined if the file is missing or holds no JSON object. */
-export function readFeishuFile(name: string): Record<string, unknown> | undefined {
-  try {
-    const content: unknown = JSON.parse(readFileSync(getFeishuFile(name), 'utf8'));
-    return isRecord(content) ? content : undefined;
-  } catch {
-    return undefined;
-  }
-}
+export const readFeishuFile = (name: string) => readJsonFile(getFeishuFile(name));
 
 export function readFeishuConfig(): FeishuSavedConfig | null {
   const { accountId, appId, domain, enabled, updatedAt } = readFeishuFile('config.json') ?? {};

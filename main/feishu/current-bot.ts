@@ -4,9 +4,9 @@ import { FEISHU_CAPABILITIES } from '../../contracts/app-bridge/capability-gatew
 import type { FeishuRuntimeConfig, FeishuStatus } from '../../contracts/ipc/feishu.ts';
 import { isOneOf } from '../../contracts/records.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
-import { findDesktop } from '../core/desktop.ts';
 import { setFeishuToolRouter } from '../engine-bridge/engine-bridge.ts';
 import { getBridgeContext } from '../im/bridge-context.ts';
+import { followSleep } from '../im/power.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { readSavedRuntime } from './config.ts';
 import { type LarkRestClient, makeLarkClient } from './lark/client.ts';
@@ -28,13 +28,7 @@ export function getFeishuSupervisor(): FeishuSupervisor {
     onEvent: (event) => pushToShell('feishu:event', event),
     onRuntimeChanged: syncToolRouter,
   });
-  const power = findDesktop()?.power;
-  power?.on('suspend', () => created.suspend());
-  power?.on('resume', () => {
-    // Sleep is often noticed only afterwards, and the socket is half open all the same.
-    created.suspend();
-    void created.resume();
-  });
+  followSleep(created);
   supervisor = created;
   return created;
 }

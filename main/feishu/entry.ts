@@ -3,7 +3,15 @@ import { lazy } from '../core/lazy.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
 
-const bot = lazy(() => import('./current-bot.ts'));
+/** Registers the push channel, and takes over the clicks on its confirmation cards. */
+export const outbound = lazy(async () =>
+  (await import('./outbound/register.ts')).registerFeishuOutboundChannel(),
+);
+
+const bot = lazy(async () => {
+  await outbound.load();
+  return import('./current-bot.ts');
+});
 
 /** Undefined until the shell or an app has used the bot. Loads nothing. */
 export const findFeishuSupervisor = () => bot.current?.findFeishuSupervisor();
@@ -22,6 +30,9 @@ export const connector = lazy(async () => {
   await bot.load();
   return import('./connector/operations.ts');
 });
+
+/** A later app with the same id must not inherit the chats' consent. */
+export const revokePushBindings = async (appId: string) => (await outbound.load()).revokeApp(appId);
 
 /** An app that waits for messages would lose its claim if it were hibernated. */
 export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({

@@ -58,9 +58,10 @@ export async function beginQrRegistration(domain: unknown): Promise<FeishuQrBegi
   };
 }
 
-/** Makes one request, and never rejects. */
+/** Makes one request. Nothing is kept of a new bot that `confirm` refuses. */
 export async function pollQrRegistration(
   request: FeishuQrPollRequest,
+  confirm?: (botAppId: string) => Promise<boolean>,
 ): Promise<FeishuQrPollResult> {
   const requested = toDomain(request.domain);
   const pollDomain = toDomain(request.pollDomain, requested);
@@ -80,6 +81,9 @@ export async function pollQrRegistration(
     return { ...pending, pollDomain: 'lark' };
   }
   if (appId && appSecret) {
+    if (confirm && !(await confirm(appId))) {
+      return { ok: false, status: 'denied', error: 'the user did not allow this bot', domain };
+    }
     const openId = user?.open_id;
     // A new bot may lack the scope for looking its owner up.
     if (openId) rememberAppOwner(appId, openId, getOwnerCacheFile());

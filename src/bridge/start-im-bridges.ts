@@ -3,7 +3,8 @@ import { desktopAPI } from '../desktop-api.ts';
 /** Connects the bots that the user has enabled. They need the engine, so call it after its start. */
 export async function startImBridges(): Promise<void> {
   // The settings page shows why a bot is not connected.
-  await startFeishu().catch(() => {});
+  // Feishu's start lasts as long as its first attempt, so WeChat doesn't wait for it.
+  await Promise.allSettled([startFeishu(), desktopAPI()?.wechat?.autoStart?.()]);
 }
 
 async function startFeishu(): Promise<void> {

@@ -27,6 +27,7 @@ import { errorCardTexts } from './error-card.ts';
 import { externalToolTexts } from './external-tools.ts';
 import { feedbackTexts } from './feedback.ts';
 import { gateTexts } from './gates.ts';
+import { imTexts } from './im.ts';
 import { installTexts } from './install.ts';
 import { marketAccountTexts } from './market-account.ts';
 import { marketBrowseTexts, marketServiceTexts } from './market-browse.ts';
@@ -82,6 +83,7 @@ export const catalog = {
   externalTools: externalToolTexts,
   feedback: feedbackTexts,
   gates: gateTexts,
+  im: imTexts,
   install: installTexts,
   mainChatTask: mainChatTaskTexts,
   marketAccount: marketAccountTexts,

@@ -1,19 +1,16 @@
 // The real desktop, engine and SDK, against a fake platform and a scripted model.
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { openApp, writeApp } from '../app-views.ts';
+import { CLOCK_JUMP } from '../clock-jump.ts';
+import { findFilesWith } from '../find-files-with.ts';
 import { type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
 import { FEISHU_BOT, FEISHU_TOKEN, OWNER, startFeishu } from '../services/feishu.ts';
 
 const APP_ID = 'app.local.team';
-
-/** The desktop detects sleep by a jump of the clock. This makes SIGUSR2 cause one. */
-const CLOCK_JUMP = `--import=data:text/javascript,${encodeURIComponent(
-  'process.on("SIGUSR2", () => { const { now } = Date; Date.now = () => now() + 60000; })',
-)}`;
 
 const callIn = (page: Page, member: string, ...args: unknown[]) =>
   page.evaluate(`${member}(...${JSON.stringify(args)})`);
@@ -134,11 +131,7 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   expect([feishu.shown().length, model.requests.length]).toEqual([7, 9]);
 
   await desktop.close({ keepsHome: true });
-  const files = readdirSync(desktop.home, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name));
-  const hasSecret = (content: string | Buffer) =>
-    content.includes(FEISHU_BOT.appSecret) || content.includes(FEISHU_TOKEN);
-  expect(files.filter((file) => hasSecret(readFileSync(file)))).toEqual([]);
-  expect(hasSecret(firstOutput + desktop.output())).toBe(false);
+  const secrets = [FEISHU_BOT.appSecret, FEISHU_TOKEN];
+  expect(findFilesWith(secrets, desktop.home)).toEqual([]);
+  expect(firstOutput + desktop.output()).not.toMatch(new RegExp(secrets.join('|')));
 }, 240_000);

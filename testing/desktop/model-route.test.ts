@@ -1,10 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { findFilesWith } from '../find-files-with.ts';
 import { type ModelProtocol, type ModelServer, startModelServer } from '../model-server.ts';
 
 const protocols: ModelProtocol[] = ['anthropic', 'openai-chat', 'openai-responses'];
@@ -73,16 +72,6 @@ async function ask(page: Page, text: string): Promise<void> {
 }
 
 /** Everything that the desktop has left on the disk. */
-function findFilesWith(texts: string[], folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((file) => {
-      const bytes = readFileSync(file);
-      return texts.some((text) => bytes.includes(text));
-    });
-}
-
 test('a route in each protocol is set up by keyboard, works after a restart, and leaks no key', async () => {
   desktop = await openDesktop();
   for (const protocol of protocols) {

@@ -42,7 +42,7 @@ export const feishuActions = {
     { domain: text },
   ),
   'connectors.feishu.auth.pollQrBinding': action(
-    "Call it every `intervalSec` while `status` is 'pending'.",
+    "Call it every `intervalSec` while `status` is 'pending'. The user must confirm the new bot.",
     { deviceCode: text, domain: text, pollDomain: text, intervalSec: number },
   ),
   'connectors.feishu.im.sendMessage': action('Sends markdown or a card to a chat or a user.', {

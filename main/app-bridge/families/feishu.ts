@@ -1,7 +1,11 @@
 import { feishuActions } from '../../../contracts/app-bridge/actions/feishu.ts';
+import { FEISHU_CAPABILITIES } from '../../../contracts/app-bridge/capability-gateway.ts';
+import { confirmBotBinding } from '../../app-access/consent.ts';
+import { getMainWindow } from '../../core/main-window.ts';
 import { connector } from '../../feishu/entry.ts';
 import { authorize } from '../app-rights.ts';
 import { defineFamily } from '../family.ts';
+import { requireConsent } from '../require-consent.ts';
 
 const SUBSCRIBE = 'connectors.feishu.events.subscribe';
 
@@ -12,8 +16,10 @@ export const feishuFamily = defineFamily(feishuActions, {
   'connectors.feishu.auth.autoStart': async () => (await load()).autoStartFeishuConnector(),
   'connectors.feishu.auth.beginQrBinding': async (input) =>
     (await load()).beginFeishuConnectorQr(input),
-  'connectors.feishu.auth.pollQrBinding': async (input) =>
-    (await load()).pollFeishuConnectorQr(input),
+  'connectors.feishu.auth.pollQrBinding': async (input, { appId }) =>
+    (await load()).pollFeishuConnectorQr(input, (bot) =>
+      confirmBotBinding(getMainWindow(), appId, bot),
+    ),
   'connectors.feishu.im.sendMessage': async (input) =>
     (await load()).sendFeishuConnectorMessage(input),
   'connectors.feishu.im.sendToOwner': async (input) =>
@@ -45,8 +51,11 @@ export const feishuFamily = defineFamily(feishuActions, {
     (await load()).probeFeishuConnectorCapabilities(input),
   'connectors.feishu.capabilityProbe': async (input) =>
     (await load()).probeFeishuConnectorCapabilities(input),
-  'connectors.feishu.teamConfigSave': async ({ config }) =>
-    (await load()).saveFeishuTeamConfig(config),
+  'connectors.feishu.teamConfigSave': async ({ config }, { appId }) => {
+    // A team config instructs the bot's runs, which execute commands unasked.
+    await requireConsent(appId, FEISHU_CAPABILITIES.team);
+    return (await load()).saveFeishuTeamConfig(config);
+  },
   'connectors.feishu.teamConfigLoad': async () => (await load()).loadFeishuTeamConfig(),
   [SUBSCRIBE]: async (input, { appId, frame }) =>
     (await load()).registerFeishuEventClaim(appId, {

@@ -5,11 +5,7 @@ import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import type { StreamEvent } from '../../../contracts/app-bridge/page-messages.ts';
 import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { checkOrPromptWcvPermission } from '../../app-access/consent.ts';
-import { getAppPermissions } from '../../app-access/permission-store.ts';
-import { isUnattended } from '../../app-access/unattended.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
-import { getMainWindow } from '../../core/main-window.ts';
 import { AppProcesses, type SendEvent, STOP_GRACE_MS } from '../../host-process/app-processes.ts';
 import {
   endAppProcesses,
@@ -19,6 +15,7 @@ import {
 import { ProgramError } from '../../host-process/program-error.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
+import { requireConsent } from '../require-consent.ts';
 
 const defaultTimeoutMs = 120_000;
 
@@ -82,16 +79,6 @@ async function runCommandLine(request: ActionPayload<'shell.exec'>, call: Bridge
       ? { command: 'cmd', args: ['/d', '/c', request.command] }
       : { command: 'sh', args: ['-c', request.command] };
   return runProgram({ ...request, ...shell }, call);
-}
-
-/** While a tool operates the app, only a stored decision counts. */
-async function requireConsent(appId: string, capability: string): Promise<void> {
-  const isAllowed = isUnattended(appId)
-    ? getAppPermissions().isAllowed(appId, capability, false)
-    : await checkOrPromptWcvPermission(getMainWindow(), appId, capability);
-  if (!isAllowed) {
-    throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${capability}`);
-  }
 }
 
 /** `onEvent` hears what the page is sent. */

@@ -30,9 +30,15 @@ export const beginFeishuConnectorQr = async ({ domain }: FeishuInput<'auth.begin
   ...(await beginQrRegistration(domain).catch(toFailure)),
 });
 
-/** Stores the new bot here, so that the app never sees its secret. */
-export async function pollFeishuConnectorQr(input: FeishuInput<'auth.pollQrBinding'>) {
-  const result = await pollQrRegistration(input);
+/**
+ * Stores the new bot here, so that the app never sees its secret. The user has to `confirm` it:
+ * the app may have shown the code to anyone, and the bot's owner can run commands.
+ */
+export async function pollFeishuConnectorQr(
+  input: FeishuInput<'auth.pollQrBinding'>,
+  confirm: (botAppId: string) => Promise<boolean>,
+) {
+  const result = await pollQrRegistration(input, confirm);
   if (result.status !== 'success') return result;
   const { appSecret, ...bot } = result;
   try {

@@ -183,7 +183,7 @@ test('a QR registration follows the service’s answers, and keeps the new secre
       { status: 'error', error: 'Why' },
     ],
   ];
-  const poll = () => connector.pollFeishuConnectorQr({ deviceCode: 'device-1' });
+  const poll = () => connector.pollFeishuConnectorQr({ deviceCode: 'device-1' }, async () => true);
   for (const [answer, result] of cases) {
     feishu.stub(/registration/, answer, { status: 'error' in answer ? 400 : 200, times: 1 });
     expect(await poll()).toMatchObject(result);

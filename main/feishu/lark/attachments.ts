@@ -1,9 +1,5 @@
 // Downloads the files of inbound messages to where the agent can open them.
-import { randomUUID } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
-import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
-import { getRunDir } from '../../engine-bridge/engine-folders.ts';
+import { saveInboundFile } from '../../im/inbound-files.ts';
 import { type Download, type LarkRestClient, segment } from './client.ts';
 
 export interface Attachment {
@@ -12,9 +8,6 @@ export interface Attachment {
   type: 'image' | 'file';
   name?: string | undefined;
 }
-
-/** With four bytes per character, still below the file systems' limit of 255 bytes. */
-const MAX_STEM_LENGTH = 50;
 
 /** Runs at most `limit` tasks at once; the others wait in order. */
 export function createAsyncLimiter(limit: number) {
@@ -44,18 +37,8 @@ export const saveAttachment = (client: LarkRestClient, attachment: Attachment) =
       await client.download(url, { type }),
     );
     const subtype = /^(?:image|audio|video)\/(\w+)/.exec(contentType ?? '')?.[1];
-    const folder = join(getRunDir('desktop:feishu'), 'uploads', 'inbound');
-    const path = join(folder, uniqueName(name || fileName || `${type}.${subtype ?? 'bin'}`));
-    await mkdir(folder, { recursive: true });
-    await writeFile(path, buffer, { flag: 'wx' });
-    return path;
+    return saveInboundFile('feishu', name || fileName || `${type}.${subtype ?? 'bin'}`, buffer);
   });
-
-function uniqueName(given: string): string {
-  const extension = /^\.\w{1,10}$/.exec(extname(given))?.[0] ?? '';
-  const stem = [...sanitizeFileName(given.slice(0, given.length - extension.length))];
-  return `${randomUUID().slice(0, 8)}-${stem.slice(0, MAX_STEM_LENGTH).join('')}${extension}`;
-}
 
 function extractBufferFromResponse({ data, headers }: Download) {
   if (!Buffer.isBuffer(data)) throw new Error('unrecognised resource response');

@@ -43,6 +43,7 @@ const shellCards: Record<string, ComponentType<CardProps>> = {
   UPDATE_DIFF: lazy(() => import('./renderers/UpdateDiffCard.tsx')),
   KIVO_BUG_REPORT: feedbackCard('FeedbackPreviewBubble'),
   KIVO_FEEDBACK_SENT: feedbackCard('FeedbackSentBubble'),
+  IM_TIPS: lazy(() => import('./renderers/ImTipsBubble.tsx')),
   SETUP_APIKEY_DONE: setupCard('SetupApiKeyDoneBubble'),
   SETUP_CONFIGURING: setupCard('SetupConfiguringBubble'),
   SETUP_INSTALL: setupCard('SetupInstallBubble'),

@@ -19,7 +19,7 @@ function startEngineAfterOnboarding(): void {
     ui.setOnboardingPhase('working');
   }
   if (useUIStore.getState().onboardingPhase !== 'working') return;
-  void startEngine().then((hasStarted) => hasStarted && startImBridges());
+  void startEngine().then((hasStarted) => (hasStarted ? startImBridges() : undefined));
 }
 
 function connectToAgentBus(): void {

@@ -19,8 +19,10 @@ import { useDeviceStore } from '../../store/device-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useCopy } from '../chat/use-copy.ts';
+import { BotRow } from '../im/BotRow.tsx';
 import { UpdateRows } from '../updates/UpdateRows.tsx';
 import { ChoicePills } from './ChoicePills.tsx';
+import { FeedbackRow } from './FeedbackRow.tsx';
 import { LayoutRow } from './LayoutRow.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
 
@@ -80,6 +82,9 @@ export function SettingsPage() {
           />
         </SettingsRow>
         <LayoutRow />
+        <BotRow kind="feishu" />
+        <BotRow kind="wechat" />
+        <FeedbackRow />
         <DeviceRow />
         <SettingsRow
           icon={Smartphone}

@@ -1,0 +1,51 @@
+// The card with which a chat agrees to an app's pushes, and the click on it.
+import type { BindingKey } from '@kivostrell/kivoagent/types';
+import { parseJson } from '../../../contracts/markers/grammar.ts';
+import { isRecord, isText } from '../../../contracts/records.ts';
+
+export interface ParsedBindingAction {
+  nonce: string;
+  operatorOpenId: string;
+  chatId: string;
+}
+
+const BINDING_CONFIRM_ACTION = 'kivostrell.push-binding.confirm';
+const MAX_NAME_LENGTH = 60;
+
+const recordOf = (value: unknown) => (isRecord(value) ? value : {});
+
+export function buildBindingConfirmationCard(key: BindingKey, nonce: string, appName = '') {
+  // The app chooses its name, which must not add links or mentions to the card.
+  const name =
+    appName
+      .replace(/[*<>[\]\s]+/g, ' ')
+      .trim()
+      .slice(0, MAX_NAME_LENGTH) || '应用';
+  const content = `**${name}** 想向本会话主动推送消息，点击确认订阅。`;
+  const { appId, platformUserId, chatId } = key;
+  const button = {
+    tag: 'button',
+    text: { tag: 'plain_text', content: '确认订阅' },
+    type: 'primary',
+    value: { action: BINDING_CONFIRM_ACTION, nonce, appId, platformUserId, chatId },
+  };
+  return {
+    config: { wide_screen_mode: true, update_multi: true },
+    elements: [
+      { tag: 'div', text: { tag: 'lark_md', content } },
+      { tag: 'hr' },
+      { tag: 'action', actions: [button] },
+    ],
+  };
+}
+
+/** Who clicked, and where, comes from the platform's envelope and never from the button's value. */
+export function parseBindingCardAction(event: unknown): ParsedBindingAction | null {
+  const { action, operator, open_chat_id, context } = recordOf(event);
+  const given = recordOf(action).value;
+  const { action: marker, nonce } = recordOf(typeof given === 'string' ? parseJson(given) : given);
+  const operatorOpenId = recordOf(operator).open_id;
+  const chatId = open_chat_id || recordOf(context).open_chat_id;
+  if (marker !== BINDING_CONFIRM_ACTION || !isText(nonce)) return null;
+  return isText(operatorOpenId) && isText(chatId) ? { nonce, operatorOpenId, chatId } : null;
+}

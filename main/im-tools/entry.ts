@@ -1,0 +1,25 @@
+import type { ToolRouter } from '@kivostrell/kivoagent';
+import { lazy } from '../core/lazy.ts';
+import { findFeishuSupervisor } from '../feishu/entry.ts';
+import { findWechatSupervisor } from '../wechat/entry.ts';
+
+const hasConnectedBot = () =>
+  [findWechatSupervisor(), findFeishuSupervisor()].some((bot) => bot?.status.state === 'connected');
+
+/** Loads nothing for a user who connects no bot. */
+function whileConnected(create: () => Promise<ToolRouter>): ToolRouter {
+  const { load } = lazy(create);
+  return {
+    listTools: async (context) => (hasConnectedBot() ? (await load()).listTools(context) : []),
+    invokeTool: async (context) => (await load()).invokeTool(context),
+  };
+}
+
+/** For main/wiring.ts. */
+export const imToolRouters = [
+  whileConnected(async () => {
+    const { createMainChatImToolRouter } = await import('./main-chat-tools.ts');
+    return createMainChatImToolRouter((await import('./bots.ts')).bots);
+  }),
+  whileConnected(async () => (await import('./push-tool.ts')).pushToolRouter),
+];

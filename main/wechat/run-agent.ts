@@ -1,0 +1,71 @@
+// Runs the agent for one message and collects its answer: WeChat cannot edit what was sent.
+import { createHash } from 'node:crypto';
+import { messageOf } from '../../contracts/message-of.ts';
+import type { ImBridgeContext } from '../im/bridge-context.ts';
+import type { WechatInboundMessage } from './inbound.ts';
+
+export interface WechatBridgeContext extends ImBridgeContext {
+  idleTimeoutMs?: number;
+}
+
+/** A live run sends a heartbeat every 15 s, also during a long command. */
+const DEFAULT_IDLE_TIMEOUT_MS = 180_000;
+const UNFINISHED_NOTICE = '（任务尚未完成，回复「继续」可以接着做）';
+
+export const getWechatSessionId = ({ accountId, chatId }: WechatInboundMessage['ctx']) =>
+  `wechat-${createHash('sha256')
+    .update(JSON.stringify([accountId, chatId]))
+    .digest('hex')}`;
+
+/** Resolves to the reply, or to undefined if the run was cancelled. Never rejects. */
+export async function runAgent(
+  context: WechatBridgeContext,
+  { userText, ctx }: WechatInboundMessage,
+  cancellation: AbortSignal,
+): Promise<string | undefined> {
+  const { idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = context;
+  const idle = new AbortController();
+  const watchdog = setTimeout(() => {
+    console.warn(`[wechat-bridge] idle timeout after ${idleTimeoutMs}ms — aborting run`);
+    idle.abort();
+  }, idleTimeoutMs);
+  const signal = AbortSignal.any([cancellation, idle.signal]);
+  const sessionId = getWechatSessionId(ctx);
+  let answer = '';
+  let notice: string | undefined;
+  try {
+    const events = context.engine.run({
+      message: userText,
+      appId: context.kivoAppId,
+      op: 'chat',
+      appDir: context.appDir,
+      workspaceDir: context.workspaceDir,
+      sessionId,
+      runContext: { source: 'wechat', sessionId, accountId: ctx.accountId, chatId: ctx.chatId },
+      signal,
+    });
+    for await (const event of events) {
+      // Read an aborted run to its end, so that the chat's next run finds the session free.
+      if (signal.aborted) continue;
+      watchdog.refresh();
+      if (event.type === 'delta') answer += event.text;
+      if (event.type === 'error') {
+        notice = [`[error] ${event.error}`, event.recoveryHint].filter(Boolean).join('\n');
+      }
+      if (event.type !== 'run_ended') continue;
+      if (event.reason === 'aborted') return undefined;
+      answer = event.finalText || answer;
+      notice = event.reason === 'completed' ? undefined : (notice ?? UNFINISHED_NOTICE);
+      break;
+    }
+  } catch (error) {
+    notice = `[error] ${messageOf(error)}`;
+  } finally {
+    clearTimeout(watchdog);
+  }
+  if (cancellation.aborted) return undefined;
+  if (idle.signal.aborted) {
+    notice = `（任务长时间无响应，已自动中止${answer ? '' : '。可重新发送消息再试一次'}）`;
+  }
+  return [answer, notice].filter(Boolean).join('\n\n');
+}

@@ -1,0 +1,95 @@
+// Sends texts and files to a chat, strictly one after the other.
+import { randomUUID } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
+import { messageOf } from '../../contracts/message-of.ts';
+import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../im/outbound-files.ts';
+import * as wire from './wire.ts';
+
+export interface Recipient {
+  runtime: wire.WechatLogin;
+  to: string;
+  contextToken?: string | undefined;
+}
+
+const EMPTY_ANSWER = '(空响应)';
+
+const MEDIA_KINDS = {
+  image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
+  video: { mediaType: wire.WECHAT_MEDIA_VIDEO, type: wire.WECHAT_ITEM_VIDEO },
+  file: { mediaType: wire.WECHAT_MEDIA_FILE, type: wire.WECHAT_ITEM_FILE },
+};
+
+/** Sends an answer and the files that it names. A notice replaces a file that fails. */
+export async function sendWechatReply(recipient: Recipient, answer: string): Promise<void> {
+  const { text, files } = parseKivoAgentOutbound(answer);
+  if (text || files.length === 0) await sendWechatText(recipient, text);
+  for (const file of files) {
+    await sendWechatMediaFile(recipient, file).catch((error) => {
+      console.warn('[wechat-bridge] media send failed:', messageOf(error));
+      const notice = `[文件发送失败: ${nameOf(file)}]\n${file.filePath}\n${messageOf(error)}`;
+      return sendWechatText(recipient, notice);
+    });
+  }
+}
+
+export async function sendWechatText(recipient: Recipient, text: string): Promise<void> {
+  for (const chunk of chunkTextByBytes(text || EMPTY_ANSWER, wire.TEXT_CHUNK_LIMIT_BYTES)) {
+    await sendItem(recipient, { type: wire.WECHAT_ITEM_TEXT, text_item: { text: chunk } });
+  }
+}
+
+/** Never splits a character, and cuts after a line break where one is near. */
+function* chunkTextByBytes(text: string, limit: number): Generator<string> {
+  const scratch = new Uint8Array(limit);
+  for (let rest = text; rest; ) {
+    const { read } = new TextEncoder().encodeInto(rest, scratch);
+    const lineEnd = rest.lastIndexOf('\n', read - 1) + 1;
+    const end = read < rest.length && lineEnd > read / 2 ? lineEnd : read;
+    yield rest.slice(0, end);
+    rest = rest.slice(end);
+  }
+}
+
+async function sendWechatMediaFile(recipient: Recipient, file: ParsedOutboundFile): Promise<void> {
+  const { filePath } = file;
+  const found = await stat(filePath).catch(() => undefined);
+  if (!found?.isFile()) throw new Error(`file not found: ${filePath}`);
+  if (found.size > wire.MAX_MEDIA_BYTES) throw new Error('the file is larger than 100 MB');
+  const kind = resolveWechatMediaKind(filePath);
+  const { mediaType, type } = MEDIA_KINDS[kind];
+  const upload = { to: recipient.to, content: await readFile(filePath), mediaType };
+  const uploaded = await wire.uploadWechatMedia(recipient.runtime, upload);
+  const media = {
+    encrypt_query_param: uploaded.downloadEncryptedQueryParam,
+    aes_key: btoa(uploaded.aeskey),
+    encrypt_type: 1,
+  };
+  const fields = {
+    image: { mid_size: uploaded.fileSizeCiphertext },
+    video: { video_size: uploaded.fileSizeCiphertext },
+    file: { file_name: sanitizeFileName(nameOf(file)), len: String(uploaded.fileSize) },
+  }[kind];
+  await sendItem(recipient, { type, [`${kind}_item`]: { media, ...fields } });
+}
+
+function resolveWechatMediaKind(path: string): keyof typeof MEDIA_KINDS {
+  if (/\.(png|jpe?g|gif|bmp|webp)$/i.test(path)) return 'image';
+  return /\.(mp4|m4v|mov)$/i.test(path) ? 'video' : 'file';
+}
+
+const nameOf = (file: ParsedOutboundFile) => file.fileName || basename(file.filePath);
+
+const sendItem = ({ runtime, to, contextToken }: Recipient, item: object) =>
+  wire.apiPostJson(runtime, 'sendmessage', {
+    msg: {
+      from_user_id: '',
+      to_user_id: to,
+      client_id: randomUUID(),
+      message_type: wire.WECHAT_MESSAGE_FROM_BOT,
+      message_state: 2,
+      item_list: [item],
+      ...(contextToken && { context_token: contextToken }),
+    },
+  });

@@ -1,0 +1,184 @@
+// The login and the supervisor against the fake service. The engine echoes its messages.
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type FakeWechat, useWechat } from '../../testing/services/wechat.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { deleteWechatToken, readSyncBuf } from './config.ts';
+import { beginWechatQr, pollWechatQr } from './qr-login.ts';
+import { WechatSupervisor } from './supervisor.ts';
+
+let folder: string;
+let wechat: FakeWechat;
+let supervisor: WechatSupervisor;
+let states: string[];
+let runs: RunRequest[];
+let idleTimeoutMs: number;
+/** A run for "wait" lasts until this resolves; one for "stall" until it is aborted. */
+let release: PromiseWithResolvers<void>;
+
+async function* run(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
+  const { message, signal } = request;
+  runs.push(request);
+  if (message === 'throw') throw new Error('no model');
+  if (message === 'wait') await release.promise;
+  yield { type: 'delta', text: 'Half' };
+  if (message === 'stall') await new Promise((done) => signal?.addEventListener('abort', done));
+  signal?.throwIfAborted();
+  const hasFailed = message === 'refuse';
+  if (hasFailed) yield { type: 'error', error: 'bad key', recoveryHint: 'Fix it' } as never;
+  yield {
+    type: 'run_ended',
+    reason: hasFailed ? 'error' : 'completed',
+    finalText: message,
+  } as never;
+}
+
+async function logIn(fields = {}) {
+  wechat.qr = { status: 'confirmed', ...fields };
+  await pollWechatQr((await beginWechatQr()).sessionKey);
+  return supervisor.start();
+}
+
+const untilShown = (...texts: unknown[]) => expect.poll(wechat.shown).toEqual(texts);
+const untilReceived = (count: number) =>
+  expect.poll(() => supervisor.recentMessages.length).toBe(count);
+
+beforeEach(async () => {
+  folder = await useTemporaryUserData();
+  vi.stubEnv('HOME', folder);
+  wechat = await useWechat();
+  [states, runs, release, idleTimeoutMs] = [[], [], Promise.withResolvers(), 600_000];
+  const context = { engine: { run }, kivoAppId: 'id', appDir: '', workspaceDir: '' };
+  supervisor = new WechatSupervisor({
+    getBridgeContext: () => ({ ...context, idleTimeoutMs }),
+    onStatus: ({ state }) => states.push(state),
+    firstReconnectDelayMs: 10,
+  });
+  onTestFinished(() => supervisor.stop());
+});
+
+test('failed polls keep running and queued messages, and each is answered once', async () => {
+  await logIn();
+  const again = wechat.deliver('wait');
+  wechat.deliver('second');
+  await untilReceived(2);
+  wechat.fail('getupdates', 2);
+  again();
+  wechat.deliver('third');
+  await untilReceived(4);
+  expect([states.filter((state) => state === 'reconnecting').length, runs.length]).toEqual([2, 1]);
+  release.resolve();
+  await untilShown('wait', 'second', 'third');
+  expect(wechat.sent.map((one) => one.context_token)).toEqual([
+    'context-0',
+    'context-1',
+    'context-3',
+  ]);
+});
+
+test('sleep cancels the messages before it, and the next one waits for the ending run', async () => {
+  await logIn();
+  wechat.deliver('wait');
+  wechat.deliver('skipped');
+  await untilReceived(2);
+  supervisor.suspend();
+  wechat.deliver('after');
+  supervisor.resume();
+  await untilReceived(3);
+  expect(runs.map(({ signal }) => signal?.aborted)).toEqual([true]);
+  release.resolve();
+  await untilShown('after');
+  expect(runs).toHaveLength(2);
+});
+
+test('a failure, an empty answer and a silent run are all reported in the chat', async () => {
+  await logIn();
+  wechat.fail('sendmessage');
+  for (const text of ['unsent', 'throw', 'refuse', '<!--KIVOAGENT_FILE:{}-->'])
+    wechat.deliver(text);
+  const replies = ['[error] system busy', '[error] no model', 'refuse\n\n[error] bad key\nFix it'];
+  await untilShown(...replies, '(空响应)');
+  idleTimeoutMs = 20;
+  expect(supervisor.start()).toMatchObject({ skipped: 'already-running' });
+  wechat.deliver('stall');
+  await untilShown(...replies, '(空响应)', 'Half\n\n（任务长时间无响应，已自动中止）');
+});
+
+test('a long answer is cut between characters, and files travel encrypted both ways', async () => {
+  await logIn();
+  const long = '汉😀'.repeat(1200);
+  wechat.deliver(long);
+  await expect.poll(() => wechat.shown().join('')).toBe(long);
+  expect(wechat.shown().map((text) => text.isWellFormed())).toEqual([true, true, true]);
+  expect(new Set(wechat.sent.splice(0).map((one) => one.client_id)).size).toBe(3);
+
+  const [note, image, missing] = ['a.txt', 'b.png', 'c.pdf'].map((name) => join(folder, name));
+  for (const path of [note, image]) writeFileSync(path ?? '', 'bytes');
+  wechat.deliver([note, missing, image].map((path) => `file: ${path}`).join('\n'));
+  const notice = `[文件发送失败: c.pdf]\n${missing}\nfile not found: ${missing}`;
+  await untilShown('a.txt: bytes', notice, 'image: bytes');
+  expect(wechat.sent.map((one) => one.item_list[0])).toMatchObject([
+    { file_item: { len: '5' } },
+    { type: 1 },
+    { image_item: { mid_size: 16 } },
+  ]);
+
+  wechat.deliver({ file_item: { file_name: '../../x.txt', media: wechat.storeMedia('inbound') } });
+  wechat.deliver({ image_item: { media: { encrypt_query_param: 'gone', aes_key: 'a' } } });
+  await expect.poll(() => runs.at(-1)?.message).toContain('The image could not be downloaded');
+  const path = /path: "(.*)"/.exec(String(runs.at(-2)?.message))?.[1] ?? '';
+  expect(path).toMatch(/wechat-bridge.apps.default.uploads.inbound.\w+-x\.txt$/);
+  expect(readFileSync(path, 'utf8')).toBe('inbound');
+});
+
+test('a login without an owner hears nobody, and a stop or a missing token prevents the auto-start', async () => {
+  expect(supervisor.start()).toMatchObject({ error: 'wechat credentials missing, scan QR first' });
+  wechat.deliver('first');
+  expect(await logIn({ ilink_user_id: '' })).toEqual({ ok: true, state: 'error' });
+  await logIn();
+  await untilShown('first');
+  expect(readSyncBuf('bot-im-bot')).toBe('1');
+
+  supervisor.stop({ persistDisabled: false });
+  expect(supervisor.autoStart()).toEqual({ ok: true, state: 'connected' });
+  supervisor.stop();
+  expect(supervisor.autoStart()).toMatchObject({ skipped: 'disabled' });
+  await logIn();
+  supervisor.stop({ persistDisabled: false });
+  deleteWechatToken();
+  expect(supervisor.autoStart()).toEqual({ ok: false, error: 'wechat token missing' });
+});
+
+test('a new login to the running account replaces its token', async () => {
+  await logIn();
+  wechat.deliver('first');
+  await untilShown('first');
+  await logIn();
+  wechat.deliver('second');
+  await untilShown('first', 'second');
+});
+
+test('a QR poll maps the service’s statuses, and ends its session only when the login is over', async () => {
+  const gone = { error: 'QR session not found' };
+  const cases: [answer: FakeWechat['qr'], result: object, afterwards: object][] = [
+    [{ status: 'scaned' }, { status: 'pending', scanned: true }, { status: 'success' }],
+    [{ status: 'odd' }, { error: 'unexpected QR status: odd' }, { status: 'success' }],
+    [{ status: 'expired' }, { status: 'expired' }, gone],
+    [{ status: 'confirmed', bot_token: '' }, { status: 'error' }, gone],
+    // Nothing answers at the new host, which counts as waiting.
+    [
+      { status: 'scaned_but_redirect', redirect_host: '127.0.0.1:9' },
+      { scanned: true },
+      { status: 'pending' },
+    ],
+  ];
+  for (const [answer, result, afterwards] of cases) {
+    const { sessionKey } = await beginWechatQr();
+    wechat.qr = answer;
+    expect(await pollWechatQr(sessionKey), answer.status).toMatchObject(result);
+    wechat.qr = { status: 'confirmed' };
+    expect(await pollWechatQr(sessionKey), answer.status).toMatchObject(afterwards);
+  }
+});

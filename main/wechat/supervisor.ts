@@ -1,0 +1,205 @@
+// Keeps one bot connected to the agent: polls, reconnects after a failure, and follows system sleep.
+import type { Failure } from '../../contracts/ipc/index.ts';
+import type { WechatStartResult, WechatStatus } from '../../contracts/ipc/wechat.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import {
+  readWechatConfig,
+  readWechatToken,
+  resolveRuntimeFromDisk,
+  setWechatConfigEnabled,
+  type WechatRuntimeConfig,
+} from './config.ts';
+import { pollLoop, type WechatInboundMessage } from './inbound.ts';
+import { WechatMessageQueue } from './message-queue.ts';
+import { runAgent, type WechatBridgeContext } from './run-agent.ts';
+import { sendWechatReply, sendWechatText } from './sender.ts';
+import { LoginExpiredError } from './wire.ts';
+
+export type WechatRecentMessage = WechatInboundMessage['ctx'] & {
+  platform: 'wechat';
+  messageId: string;
+  text: string;
+  ts: number;
+};
+
+export interface SupervisorOptions {
+  /** Throws while the agent engine is not running. */
+  getBridgeContext(): WechatBridgeContext;
+  onStatus(status: WechatStatus): void;
+  firstReconnectDelayMs?: number;
+}
+
+/** Lasts from a start until a stop or a change of account. */
+interface Session {
+  runtime: WechatRuntimeConfig;
+  context: WechatBridgeContext;
+  recentMessages: WechatRecentMessage[];
+}
+
+const WECHAT_RECENT_MESSAGE_LIMIT = 200;
+const WECHAT_RECENT_MESSAGE_TEXT_LIMIT = 4000;
+const MAX_RECONNECT_DELAY_MS = 60_000;
+
+export class WechatSupervisor {
+  readonly #options: SupervisorOptions;
+  readonly #queue = new WechatMessageQueue((message, signal) => this.#answer(message, signal));
+  #status: WechatStatus = { state: 'idle' };
+  #session: Session | undefined;
+  /** Ends the poll loop and cancels its messages. A failed poll leaves them alone. */
+  #work = new AbortController();
+  /** Failed polls since the service last answered. */
+  #attempt = 0;
+  #reconnectTimer: NodeJS.Timeout | undefined;
+
+  constructor(options: SupervisorOptions) {
+    this.#options = options;
+  }
+
+  get status(): WechatStatus {
+    return this.#status;
+  }
+
+  get accountId(): string | undefined {
+    return this.#session?.runtime.accountId;
+  }
+
+  /** Oldest first. */
+  get recentMessages(): readonly WechatRecentMessage[] {
+    return this.#session?.recentMessages ?? [];
+  }
+
+  /** Starts the saved login, in place of any other. */
+  start(): WechatStartResult | Failure {
+    const context = this.#options.getBridgeContext();
+    const runtime = resolveRuntimeFromDisk();
+    if (!runtime) return { ok: false, error: 'wechat credentials missing, scan QR first' };
+    setWechatConfigEnabled(true);
+    const { state } = this.#status;
+    if (this.#session && isSameAccount(this.#session.runtime, runtime)) {
+      Object.assign(this.#session, { runtime, context });
+      if (this.#isActive) return { ok: true, state, skipped: 'already-running' };
+    } else {
+      this.#teardown();
+      this.#session = { runtime, context, recentMessages: [] };
+    }
+    if (state !== 'suspended') this.#connectAfresh();
+    return { ok: true, state: this.#status.state };
+  }
+
+  autoStart(): WechatStartResult | Failure {
+    const { state } = this.#status;
+    if (this.#isActive) return { ok: true, state, skipped: 'already-running' };
+    if (!readWechatConfig()?.enabled) return { ok: true, state, skipped: 'disabled' };
+    return readWechatToken() ? this.start() : { ok: false, error: 'wechat token missing' };
+  }
+
+  /** Unless `persistDisabled` is false, the bot stays off after a restart. */
+  stop({ persistDisabled = true } = {}): void {
+    this.#teardown();
+    this.#session = undefined;
+    this.#setStatus({ state: 'stopped' });
+    if (persistDisabled) setWechatConfigEnabled(false);
+  }
+
+  suspend(): void {
+    if (!this.#session) return;
+    this.#teardown();
+    this.#setStatus({ state: 'suspended', attempt: this.#attempt });
+  }
+
+  resume(): void {
+    if (this.#status.state === 'suspended') this.#connectAfresh();
+  }
+
+  /** Sends plain text: a file marker in it uploads nothing. */
+  async sendText(chatId: string, text: string, contextToken: string | undefined): Promise<void> {
+    if (!this.#session) throw new Error('微信未连接，请先在设置里扫码并启动微信机器人。');
+    await sendWechatText({ runtime: this.#session.runtime, to: chatId, contextToken }, text);
+  }
+
+  get #isActive(): boolean {
+    return !['idle', 'stopped', 'error'].includes(this.#status.state);
+  }
+
+  #connectAfresh(): void {
+    this.#attempt = 0;
+    this.#connect();
+  }
+
+  #connect(): void {
+    const session = this.#session;
+    if (!session?.runtime.userId) {
+      const error = 'the owner of the wechat bot is unknown, please scan QR again';
+      console.warn(`[wechat-bridge] ${error}`);
+      this.#setStatus({ state: 'error', error });
+      return;
+    }
+    const { signal } = this.#work;
+    this.#setStatus({ state: 'connecting', attempt: this.#attempt });
+    let polledWith = session.runtime;
+    pollLoop({
+      signal,
+      getRuntime: () => (polledWith = session.runtime),
+      onAnswered: () => (this.#attempt = 0),
+      onMessage: (message) => {
+        remember(session.recentMessages, message);
+        this.#queue.enqueue(message, signal);
+      },
+    }).catch((error) => {
+      if (signal.aborted) return;
+      console.warn('[wechat-bridge] poll failed:', messageOf(error));
+      // A new login expires the old token while its poll is still out.
+      const isCurrent = polledWith.botToken === session.runtime.botToken;
+      if (error instanceof LoginExpiredError && isCurrent) {
+        this.#setStatus({ state: 'error', error: error.message });
+      } else {
+        this.#scheduleReconnect();
+      }
+    });
+    this.#setStatus({ state: 'connected' });
+  }
+
+  /** Network failures are retried forever: a laptop may be offline for days. */
+  #scheduleReconnect(): void {
+    const { firstReconnectDelayMs = 1000 } = this.#options;
+    const delayMs = Math.min(firstReconnectDelayMs * 2 ** this.#attempt, MAX_RECONNECT_DELAY_MS);
+    this.#reconnectTimer = setTimeout(() => this.#connect(), delayMs);
+    this.#setStatus({ state: 'reconnecting', attempt: ++this.#attempt });
+  }
+
+  #teardown(): void {
+    clearTimeout(this.#reconnectTimer);
+    this.#work.abort();
+    this.#work = new AbortController();
+  }
+
+  async #answer(message: WechatInboundMessage, signal: AbortSignal): Promise<void> {
+    const session = this.#session;
+    const answer = session && (await runAgent(session.context, message, signal));
+    if (!session || answer === undefined) return;
+    const { chatId: to, contextToken } = message.ctx;
+    const recipient = { runtime: session.runtime, to, contextToken };
+    await sendWechatReply(recipient, answer)
+      .catch((error) => sendWechatText(recipient, `[error] ${messageOf(error)}`))
+      .catch((error) => console.error('[wechat-bridge] error reply failed:', messageOf(error)));
+  }
+
+  #setStatus(status: WechatStatus): void {
+    this.#status = status;
+    this.#options.onStatus(status);
+  }
+}
+
+const isSameAccount = (one: WechatRuntimeConfig, other: WechatRuntimeConfig) =>
+  one.accountId === other.accountId && one.baseUrl === other.baseUrl;
+
+function remember(ring: WechatRecentMessage[], message: WechatInboundMessage): void {
+  ring.push({
+    platform: 'wechat',
+    messageId: message.wechatMessageId,
+    ...message.ctx,
+    text: message.userText.slice(0, WECHAT_RECENT_MESSAGE_TEXT_LIMIT),
+    ts: Date.now(),
+  });
+  if (ring.length > WECHAT_RECENT_MESSAGE_LIMIT) ring.shift();
+}
