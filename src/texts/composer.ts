@@ -13,7 +13,10 @@ export const composerTexts = defineTexts({
   answerStyle: { en: 'Answers', zh: '回答方式' },
   plainAnswers: { en: 'Answers in plain words', zh: '用通俗的话回答' },
   technicalAnswers: { en: 'Answers with the technical side', zh: '回答包含技术细节' },
-  createAppCommand: { en: 'Create an app', zh: '创建一个应用' },
+  createAppCommand: {
+    en: 'Create an KivoApp; follow with the app description',
+    zh: '创建 KivoApp，后面跟应用描述',
+  },
   newSessionCommand: {
     en: 'Start a new session (optional title)',
     zh: '开始新会话（可带可选标题）',

@@ -14,16 +14,16 @@ export interface SlashCommandSpec {
 
 export const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
   {
-    name: 'new',
-    pattern: '/new [title]',
-    hasArgs: false,
-    description: 'composer.newSessionCommand',
-  },
-  {
     name: 'kivoapp',
     pattern: '/kivoapp <prompt>',
     hasArgs: true,
     description: 'composer.createAppCommand',
+  },
+  {
+    name: 'new',
+    pattern: '/new [title]',
+    hasArgs: false,
+    description: 'composer.newSessionCommand',
   },
 ];
 

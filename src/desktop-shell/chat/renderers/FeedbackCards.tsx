@@ -2,6 +2,7 @@
 import { Button } from '@kivostrell/ui';
 import { Check, ClipboardList } from 'lucide-react';
 import { useState } from 'react';
+import { ownValue } from '../../../../contracts/records.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { submitFeedback } from '../../../feedback/agent-feedback.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
@@ -11,6 +12,14 @@ import type { CardProps } from '../cards.ts';
 const severityColors: Record<string, string> = {
   blocker: 'text-danger-text',
   degraded: 'text-warn-text',
+};
+const issueLabels: Record<string, string> = {
+  capability_not_implemented: 'Capability Gap',
+  spec_gap: 'Spec Gap',
+  toolkit_gap: 'Toolkit Gap',
+  validation_too_strict: 'Validation Issue',
+  client_rendering_bug: 'Rendering Bug',
+  api_inconsistency: 'API Issue',
 };
 const detailFields = [
   'attempted',
@@ -29,6 +38,7 @@ export function FeedbackPreviewBubble({ data: id }: CardProps) {
   const hasService = Boolean(desktopAPI()?.feedbackServiceUrl);
   const isSending = status === 'sending';
   const severity = String(feedback.severity);
+  const issueType = String(feedback.issue_type);
   const details = detailFields.map((field) => feedback[field]).filter(Boolean);
   const submit = async () => {
     setStatus('sending');
@@ -45,7 +55,7 @@ export function FeedbackPreviewBubble({ data: id }: CardProps) {
           {severity.toUpperCase()}
         </span>
         <span className="notice-category bg-fill text-muted">
-          {String(feedback.issue_type).replaceAll('_', ' ')}
+          {ownValue(issueLabels, issueType) ?? issueType}
         </span>
       </div>
       <RedactedText text={feedback.user_request} />
