@@ -131,12 +131,13 @@ test('the feedback page sends the text, the screenshots and the key of the logs'
 test('without service addresses the screens say so and offer nothing to send', async () => {
   await desktop.close();
   desktop = await openDesktop();
-  await button('Feedback').click();
+  await button('Settings').click();
+  await button(/^Send Feedback/).click();
   await see('No feedback service is set');
   expect(await button('Continue').count()).toBe(0);
   expect(await desktop.call('uploadFeedbackLogs')).toMatchObject({ code: 'E_NO_SERVICE' });
   await desktop.shell.keyboard.press('Escape');
-  await button('Settings').click();
+  await checkScreen(desktop, 'feedback-row');
   await button(/^Model Settings/i).click();
   await desktop.shell.getByRole('tab', { name: 'Free Trial' }).click();
   await see('No official service is set');
