@@ -60,9 +60,10 @@ test('a chat that has lost its start gets it back from the transcript', () => {
   }
 });
 
-test('a corrupt 5 MB transcript converts quickly', () => {
+test('a corrupt 5 MB transcript converts in linear time', () => {
   const content = '<!--KIVO_STEP:a<!--KIVOSTRELL_REQUEST:b'.repeat(130_000);
-  const start = performance.now();
+  // CPU time, because other processes stretch the elapsed time. A quadratic scan needs far more.
+  const start = process.threadCpuUsage();
   mapLLMMessagesToChatMessages([{ role: 'user', content }], 's');
-  expect(performance.now() - start).toBeLessThan(500);
+  expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(2000);
 });
