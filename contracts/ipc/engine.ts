@@ -52,6 +52,8 @@ export type ChatRunKind = 'request' | 'resume' | 'repair';
 
 export interface KivoAgentRunRequest {
   kind?: ChatRunKind;
+  /** No pane shows the run, so it must not wait for the user. */
+  isUnattended?: boolean;
   message: string | DesktopLLMContentBlock[];
   /** `main-chat` for the main chat. */
   appId: string;

@@ -147,6 +147,16 @@ test('the main chat works in its own folder, which is not an app', async () => {
   expect(existsSync(resolveAppDir('main-chat'))).toBe(false);
 });
 
+test('an unattended run cannot stop to ask, for an approval or with a question', async () => {
+  const risky = { name: 'terminal', input: { command: 'rm -rf ../no-such-folder' } };
+  const question = { name: 'ask_user', input: { question: 'Which colour?' } };
+  turns = [{ tools: [risky] }, { tools: [question] }, { text: 'Decided alone.' }];
+  const request = { message: 'Fix it', appId, op: 'debug', locale: 'en', isUnattended: true };
+  await call('kivoagent:run', request);
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('did not allow this command');
+  expect(events.at(-1)).toMatchObject({ reason: 'completed', finalText: 'Decided alone.' });
+});
+
 test('the main chat creates and changes apps, and an abort rolls that back too', async () => {
   const id = 'app.local.app-shopping';
   const page = join(resolveAppDir(id), 'index.html');

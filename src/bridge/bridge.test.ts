@@ -229,6 +229,7 @@ test('repairs of one app go out together before queued runs, twice at most', asy
     appId: 'app.a',
     op: 'debug',
     routeAgentId: `edit:app.a:${main}`,
+    isUnattended: true,
   });
   expect(requests[1]?.message).toMatch(/"skill":"kivostrell-debug"}-->\nfirst\n\nsecond$/);
   emit(requests[1], ended('fixed'));
@@ -297,6 +298,22 @@ test('a build that leaves no app behind can be tried again', async () => {
     await new Promise((resolve) => setTimeout(resolve));
     expect(useUIStore.getState().activeGate?.id, text).toBe(id);
   }
+});
+
+const step = '<!--KIVO_STEP:{"appId":"app.f","status":"received"}-->';
+test.each([
+  ['Your timer app is ready!', 'read_file', true],
+  ['我已经为你创建了番茄钟应用。', 'read_docs', true],
+  [`${step}Done.`, 'exec', true],
+  ["I've updated the list in your app.", 'a2a_delegate', false],
+  ['An app is a folder with a page.', 'read_docs', false],
+])('"%s" after %s and without files: notice=%s', async (text, name, hasNotice) => {
+  await sendMessage('A timer, please', main);
+  const tool = { toolCallId: 't', name, input: {}, summary: '' };
+  emit(requests[0], { type: 'tool_start', ...tool }, { type: 'tool_end', ...tool });
+  emit(requests[0], { type: 'delta', text }, ended(text));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  expect(texts().at(-1)?.includes('did not create or change any app')).toBe(hasNotice);
 });
 
 test('chats that stream at the same time do not mix', async () => {

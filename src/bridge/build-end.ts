@@ -5,10 +5,12 @@ import { desktopAPI } from '../desktop-api.ts';
 import { failureOf, readAppFile, toJsonFile } from '../store/apps/app-files.ts';
 import { useAppStore } from '../store/apps/app-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { abandonRepair, handleKivoAgentAppReady, isDeliveryRepair } from './app-ready.ts';
 import { displayNameOf, findInstalledApp } from './delivery/build-tracking.ts';
+import { claimsFinishedApp } from './delivery/completion-claim.ts';
 import { runs } from './run-dispatch.ts';
 import { type CurrentRun, isBuildRun, type PendingRun } from './run-types.ts';
 
@@ -36,9 +38,16 @@ export async function endBuild(
     await handleKivoAgentAppReady(run, appId, marker ?? {});
     hasDelivered = true;
   }
-  if (!hasDelivered && !isWaiting && run.build.session) {
-    useBuildProgress.getState().clearSession('kivoagent');
-  }
+  if (!hasDelivered && !isWaiting) endWithoutApp(run, ended.finalText);
+}
+
+/** Says so if the run began an app, or claims to have finished one without having done anything. */
+function endWithoutApp({ build, agentId }: CurrentRun, finalText: string): void {
+  const hasBegun = build.session !== undefined;
+  if (hasBegun) useBuildProgress.getState().clearSession('kivoagent');
+  if (!hasBegun && (build.hasActed || !claimsFinishedApp(finalText))) return;
+  const notice = { role: 'assistant' as const, content: t('bridge.noAppChanged') };
+  useChatStore.getState().addMessage(agentId, notice);
 }
 
 /** For a run that broke off. */

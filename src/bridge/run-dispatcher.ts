@@ -331,7 +331,7 @@ function withoutMessage({ runId, appId, op, agentId, source }: PendingRun): Pend
 }
 
 function requestRun(run: PendingRun) {
-  const { runId, message, appId, op, agentId, runContext, isResume } = run;
+  const { runId, message, appId, op, agentId, source, runContext, isResume } = run;
   desktopAPI()
     ?.trackEvent?.('agent_run', {
       appId: appId.slice(0, 64),
@@ -345,6 +345,7 @@ function requestRun(run: PendingRun) {
     op,
     ...(isResume && { kind: 'resume' }),
     ...(isDeliveryRepair(run) && { kind: 'repair' }),
+    ...(source === 'feedback' && { isUnattended: true }),
     routeAgentId: agentId,
     runId,
     locale: useUIStore.getState().locale,

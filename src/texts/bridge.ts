@@ -54,6 +54,10 @@ export const bridgeTexts = defineTexts({
     en: '⚠️ {count} attached image(s) could not be read and were not sent.',
     zh: '⚠️ {count} 张图片无法读取，未发送。',
   },
+  noAppChanged: {
+    en: '⚠️ This reply did not create or change any app. If you expected it to, please ask again.',
+    zh: '⚠️ 本次回复没有创建或修改任何应用。如与预期不符，请再说一次。',
+  },
   repairingApp: {
     en: 'The check found a problem in the app. Repairing it now.',
     zh: '检查发现应用有问题，正在修复。',

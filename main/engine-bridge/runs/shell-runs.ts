@@ -89,7 +89,7 @@ async function run(
   try {
     for await (const event of runWithUndo(
       engine,
-      { ...request, op, runId, canConfirm: true },
+      { ...request, op, runId, canConfirm: !request.isUnattended },
       stop,
       request.kind ?? 'request',
     )) {

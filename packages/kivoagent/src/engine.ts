@@ -151,7 +151,7 @@ class Engine implements KivoAgentEngine {
         route,
         model: createModel(route, this.#limits),
         instructions: await systemInstructions({ ...request, op: work }, this.#host.systemPrompt),
-        tools: await toolsFor(this.#host, this.#installedApps, context),
+        tools: await toolsFor(this.#host, this.#installedApps, context, request.isUnattended),
         transcript,
         limits: this.#limits,
         note,

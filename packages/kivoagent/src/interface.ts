@@ -62,6 +62,8 @@ export interface RunRequest {
   locale?: string;
   /** A user can answer this run's gates. Otherwise anything that needs approval is refused. */
   canConfirm?: boolean;
+  /** Nobody follows the run, so it gets no tools that ask a question. */
+  isUnattended?: boolean;
   /**
    * For scheduled runs, which cannot ask for approval: the app tools that may write. The others may
    * only read.

@@ -19,6 +19,15 @@ import type { PendingRun } from '../run-types.ts';
 import type { ReadyMarker } from './apply-patch.ts';
 
 const WRITING_TOOLS = ['write_file', 'edit_file', 'delete_file'];
+const READING_TOOLS = [
+  'read_file',
+  'list_files',
+  'search_files',
+  'read_docs',
+  'check_syntax',
+  'app_list',
+  'memory_search',
+];
 
 const phaseOfEngine: Partial<Record<OpPhase, BuildPhase>> = {
   reading: 'exploring',
@@ -52,6 +61,8 @@ const interruptedDeliveries = new Map<string, string[]>();
 export class BuildTracking {
   /** The apps to install when the run completes, each with its last ready marker. */
   readonly deliveries = new Map<string, ReadyMarker | undefined>();
+  /** A tool has succeeded that may have changed something, in an app or elsewhere. */
+  hasActed = false;
   readonly #run: PendingRun;
   readonly #appIds: Set<string>;
   /** The app that each writing tool call is aimed at. */
@@ -106,6 +117,7 @@ export class BuildTracking {
     }
     this.#activity.pushSignal({ runId, activity: signalOfEvent[event.type] ?? event.type });
     if (event.type === 'tool_end' && !event.isError) {
+      this.hasActed ||= !READING_TOOLS.includes(event.name);
       const appId = this.#writes.get(event.toolCallId);
       if (appId && !this.deliveries.has(appId)) this.deliveries.set(appId, undefined);
     }

@@ -35,6 +35,7 @@ export async function toolsFor(
   host: EngineOptions,
   installedApps: InstalledAppTools,
   context: ToolRouterContext,
+  isUnattended = false,
 ): Promise<Map<string, EngineTool>> {
   // `app-chat` requests come from the app's page, so they only get that app's tools.
   const isAppChat = context.op === 'app-chat';
@@ -54,6 +55,7 @@ export async function toolsFor(
     const { name } = tool.definition;
     if (!tools.has(name)) tools.set(name, tool);
   }
+  if (isUnattended) for (const { definition } of askTools) tools.delete(definition.name);
   return tools;
 }
 
