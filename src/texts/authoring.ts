@@ -14,6 +14,10 @@ export const authoringTexts = defineTexts({
   },
   retry: { en: 'Try again', zh: '重试' },
   couldNotContinue: { en: 'The app builder could not continue.', zh: '创建助手暂时没能继续。' },
+  modelRefused: {
+    en: '{model} declined this request. Reword it, or choose another model.',
+    zh: '{model} 拒绝了这个请求。请换个说法，或选择其他模型。',
+  },
   sidecarFailed: {
     en: 'The protocol proxy could not start: {reason}',
     zh: 'protocol-proxy sidecar 启动失败: {reason}',

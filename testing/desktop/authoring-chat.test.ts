@@ -200,7 +200,7 @@ test('a picked element reaches the agent together with the request', async () =>
   agentTurns = editPage('<h1>Second', '<h1>Picked');
   const first = agentRequests().length;
   await shell.getByRole('tab', { name: 'Branch' }).click();
-  await shell.locator('[data-view-slot] [role=status]').waitFor({ state: 'detached' });
+  await expect.poll(() => shell.locator('[data-view-slot] [role=status]').count()).toBe(0);
   await button('Pick an element to change').click();
   const app = await findAppPage(desktop, counterId);
   await app.locator('#__qv_edit_overlay__').waitFor();
@@ -298,6 +298,18 @@ test('an edit survives a reload of the shell and a switch to another app', async
   expect(await chat().getByText('把标题改成 Resumed').count()).toBe(1);
 });
 
+test('an edit that ends behind a collapsed chat leaves an unread mark', async () => {
+  const run = holdRun(editPage('<h1>Resumed', '<h1>Collapsed'));
+  await sendEdit('把标题改成 Collapsed');
+  await run.untilHeld();
+  await button('Collapse editor').click();
+  run.finish();
+  const mark = shell.getByRole('img', { name: 'Unread messages' });
+  await mark.click();
+  await mark.waitFor({ state: 'detached' });
+  await button('Collapse editor').waitFor();
+});
+
 test('a refused key ends the creation with its reason, and never shows the key', async () => {
   agentTurns = [{ status: 401, error: `invalid api key ${apiKey}` }];
   await startCreation('做一个抽签器');
@@ -349,4 +361,10 @@ test("an outside agent reaches the user's own route through a sidecar, with an a
   const request = agentRequests()[first];
   expect(request).toMatchObject({ protocol: 'openai-chat', body: { model: 'own-model' } });
   expect(JSON.stringify(request?.body)).toContain('brief');
+});
+
+test("a refusal behind the outside agent's sidecar is shown", async () => {
+  agentTurns = [{ events: [{ choices: [{ delta: { refusal: 'No.' }, finish_reason: 'stop' }] }] }];
+  await sendEdit('把标题改成 Refused');
+  await shell.getByRole('alert').getByText('own-model declined this request').waitFor();
 });

@@ -1,4 +1,6 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { useChatStore } from '../../store/chat/chat-store.ts';
+import { editChatAgentId } from '../../store/chat/message.ts';
 import type { BranchSession } from '../branch/branch-session.ts';
 import { AuthoringChat } from './AuthoringChat.tsx';
 import { PageHost } from './host/page-host.ts';
@@ -22,5 +24,13 @@ export function AppEditChat({ appId, branch, hidden }: AppEditChatProps) {
         onSettled: ({ kind }) => branch.endRun(kind === 'delivered'),
       }),
   );
+  useEffect(() => {
+    const { markUnread, clearUnread } = useChatStore.getState();
+    const bucket = editChatAgentId(appId);
+    if (!hidden) return clearUnread(bucket);
+    return host.state.subscribe(({ isBusy }, before) => {
+      if (before.isBusy && !isBusy) markUnread(bucket);
+    });
+  }, [appId, host, hidden]);
   return <AuthoringChat host={host} hidden={hidden} />;
 }

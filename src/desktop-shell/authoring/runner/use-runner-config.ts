@@ -1,7 +1,11 @@
 import { useEffect, useState } from 'react';
 import type { AgentKind } from '../../../../contracts/authoring/server-routes.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
-import { startSidecar, stopSidecar } from '../../../model-config/provider-clients.ts';
+import {
+  onSidecarRefusal,
+  startSidecar,
+  stopSidecar,
+} from '../../../model-config/provider-clients.ts';
 import { t } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { ensureClaudeCodeCliAvailable } from './agent-availability.ts';
@@ -16,6 +20,7 @@ import { loadCreateRoute } from './load-create-route.ts';
 interface Runner {
   config?: CreateRunnerConfig;
   error?: string;
+  sidecarId?: string;
 }
 
 /** Holds a sidecar while the agent needs one. The route stays as it is during a run. */
@@ -32,7 +37,21 @@ export function useRunnerConfig(agent: AgentKind | undefined, isBusy: boolean): 
       opening.then(async ({ sidecarId }) => sidecarId && stopSidecar(sidecarId)).catch(() => {});
     };
   }, [route, agent]);
-  return runner;
+  const refusal = useRefusal(runner.sidecarId, isBusy);
+  return refusal ? { ...runner, error: refusal } : runner;
+}
+
+/** Says that the model has declined a request of this chat, until its next run begins. */
+function useRefusal(sidecarId: string | undefined, isBusy: boolean): string | undefined {
+  const [refusal, setRefusal] = useState<string>();
+  useEffect(() => {
+    if (!sidecarId || !isBusy) return;
+    setRefusal(undefined);
+    return onSidecarRefusal(({ sidecarId: refusedAt, model }) => {
+      if (refusedAt === sidecarId) setRefusal(t('authoring.modelRefused', { model }));
+    });
+  }, [sidecarId, isBusy]);
+  return sidecarId && refusal;
 }
 
 function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean): CreateRoute | undefined {
@@ -53,10 +72,7 @@ function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean): CreateRo
   return route;
 }
 
-async function openRunner(
-  route: CreateRoute,
-  agent: AgentKind,
-): Promise<Runner & { sidecarId?: string }> {
+async function openRunner(route: CreateRoute, agent: AgentKind): Promise<Runner> {
   if (agent === 'outside' && !(await ensureClaudeCodeCliAvailable())) {
     return { error: t('authoring.notStarted') };
   }
