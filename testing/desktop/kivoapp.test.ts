@@ -140,6 +140,14 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   expect(pageOf(`${editDir}`)).toContain('By the main chat');
 });
 
+test('a working page that misses the first time limit of the probe gets a second one', async () => {
+  const dir = join(desktop.home, 'slow');
+  await json('create', 'prepare', '--app-id', 'slow', '--dir', dir);
+  writePage(dir, 'Slow', 'const end = Date.now() + 3500; while (Date.now() < end);');
+  const { code, stderr } = await kivoapp('deliver', '--dir', dir, '--dry-run');
+  expect(code, stderr).toBe(0);
+});
+
 test('the official MCP client lists and calls the tools', async () => {
   const { dir, appId } = await deliverNewApp('tools');
   writePage(dir, 'Not delivered yet');
