@@ -1,9 +1,13 @@
 // Which proxy a URL goes through. The browser offers no way to ask it, so this reads the same
-// sources: the proxy variables if any is set, else the system's manual settings. Auto-config
-// scripts are not run.
+// sources: the proxy variables if any is set, else the system's settings.
 import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
 import { BlockList, isIP } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { askProxyScript } from './proxy-script.ts';
 
 /** Proxies as `[scheme://]host:port`. `other` serves a protocol that has none of its own. */
 export interface ProxySettings {
@@ -11,12 +15,16 @@ export interface ProxySettings {
   https?: string | undefined;
   other?: string | undefined;
   bypass: string[];
+  /** The URL of an auto-config script. The other settings apply only if it gives no answer. */
+  script?: string | undefined;
 }
 
 /** In PAC syntax. Settings that cannot be read mean a direct connection. */
 export async function resolveProxy(url: string): Promise<string> {
   const settings = readEnvironment(process.env) ?? (await readSystem().catch(() => undefined));
-  return chooseProxy(settings, new URL(url));
+  const target = new URL(url);
+  const answer = settings?.script && (await askProxyScript(settings.script, target));
+  return answer || chooseProxy(settings, target);
 }
 
 export function chooseProxy(settings: ProxySettings | undefined, url: URL): string {
@@ -55,8 +63,9 @@ function isInRange(host: string, range: string): boolean {
 export function readEnvironment(env: NodeJS.ProcessEnv): ProxySettings | undefined {
   const read = (name: string) => env[name] || env[name.toUpperCase()];
   const [http, https, other] = [read('http_proxy'), read('https_proxy'), read('all_proxy')];
-  if (!http && !https && !other) return undefined;
-  return { http, https, other: other ?? http, bypass: splitRules(read('no_proxy')) };
+  const script = read('auto_proxy');
+  if (!http && !https && !other && !script) return undefined;
+  return { http, https, other: other ?? http, bypass: splitRules(read('no_proxy')), script };
 }
 
 async function readSystem(): Promise<ProxySettings | undefined> {
@@ -65,7 +74,12 @@ async function readSystem(): Promise<ProxySettings | undefined> {
     const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
     return parseRegistry(await run('reg', 'query', key));
   }
-  if (!process.env.XDG_CURRENT_DESKTOP) return undefined;
+  const { XDG_CURRENT_DESKTOP: desktop, XDG_CONFIG_HOME: configHome } = process.env;
+  if (!desktop) return undefined;
+  if (desktop.split(':').includes('KDE')) {
+    const file = join(configHome || join(homedir(), '.config'), 'kioslaverc');
+    return parseKdeConfig(await readFile(file, 'utf8'));
+  }
   return parseGsettings(await run('gsettings', 'list-recursively', 'org.gnome.system.proxy'));
 }
 
@@ -78,29 +92,60 @@ export function parseScutil(output: string): ProxySettings {
   const exceptions = /ExceptionsList : <array> \{([^}]*)/.exec(output)?.[1];
   const bypass = splitRules(exceptions?.replace(/\d+ : /g, ''));
   if (read('ExcludeSimpleHostnames') === '1') bypass.push('<local>');
-  return { http: proxy('HTTP'), https: proxy('HTTPS'), other: proxy('SOCKS', 'socks5'), bypass };
+  const script =
+    read('ProxyAutoConfigEnable') === '1' ? read('ProxyAutoConfigURLString') : undefined;
+  return {
+    http: proxy('HTTP'),
+    https: proxy('HTTPS'),
+    other: proxy('SOCKS', 'socks5'),
+    bypass,
+    script,
+  };
 }
 
-export function parseRegistry(output: string): ProxySettings | undefined {
+export function parseRegistry(output: string): ProxySettings {
   const read = (key: string) => new RegExp(`^\\s*${key} +REG_\\w+ +(\\S.*)`, 'm').exec(output)?.[1];
-  if (Number(read('ProxyEnable')) !== 1) return undefined;
-  const server = read('ProxyServer') ?? '';
+  const script = read('AutoConfigURL');
+  const server = (Number(read('ProxyEnable')) === 1 && read('ProxyServer')) || '';
   const bypass = splitRules(read('ProxyOverride'));
-  if (!server.includes('=')) return { other: server, bypass };
+  if (!server.includes('=')) return { other: server, bypass, script };
   const { http, https, socks } = Object.fromEntries(
     splitRules(server).map((one) => one.split('=')),
   );
-  return { http, https, other: socks && `socks5://${socks}`, bypass };
+  return { http, https, other: socks && `socks5://${socks}`, bypass, script };
 }
 
 export function parseGsettings(output: string): ProxySettings | undefined {
   const read = (key: string) =>
     new RegExp(`^\\S*${key} (.*)$`, 'm').exec(output)?.[1]?.replace(/^@as|^\[|\]$|'/g, '');
+  if (read('proxy mode') === 'auto') return scriptOnly(read('proxy autoconfig-url'));
   if (read('proxy mode') !== 'manual') return undefined;
   const proxy = (kind: string, scheme = 'http') =>
     read(`${kind} host`) && `${scheme}://${read(`${kind} host`)}:${read(`${kind} port`)}`;
   const bypass = splitRules(read('proxy ignore-hosts'));
   return { http: proxy('http'), https: proxy('https'), other: proxy('socks', 'socks5'), bypass };
+}
+
+export function parseKdeConfig(text: string): ProxySettings | undefined {
+  const read = (key: string) => new RegExp(`^${key}(?:\\[\\$\\w+\\])?=(.*)`, 'm').exec(text)?.[1];
+  if (read('ProxyType') === '2') return scriptOnly(read('Proxy Config Script'));
+  // "Only these hosts" cannot be expressed as a list of exceptions.
+  if (read('ProxyType') !== '1' || read('ReversedException') === 'true') return undefined;
+  // A space separates host and port.
+  const proxy = (kind: string) => read(`${kind}Proxy`)?.trim().replace(' ', ':');
+  const socks = proxy('socks')?.replace(/^\w+:\/\//, '');
+  const bypass = splitRules(read('NoProxyFor'));
+  return {
+    http: proxy('http'),
+    https: proxy('https'),
+    other: socks && `socks5://${socks}`,
+    bypass,
+  };
+}
+
+/** Linux desktops also take a path for the script. */
+function scriptOnly(address = ''): ProxySettings {
+  return { script: address.startsWith('/') ? pathToFileURL(address).href : address, bypass: [] };
 }
 
 const splitRules = (list = '') => list.split(/[\s,;]+/).filter(Boolean);
