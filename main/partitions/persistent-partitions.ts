@@ -58,15 +58,6 @@ export function createPersistentPartition(partitionId: string): PersistentPartit
   return partition;
 }
 
-export function lookupPersistentPartition(partitionId: string): PersistentPartition | null {
-  return partitions.get(PERSISTENT_PREFIX + partitionId) ?? null;
-}
-
-/** The partition strings, in creation order. */
-export function listPersistentPartitions(): string[] {
-  return [...partitions.keys()];
-}
-
 /** Web sites share the partition with the app's own page, but must not read any app's files. */
 function serveToAppsOnly(request: Request): Response | Promise<Response> {
   const isFromWeb = request.headers.get('sec-fetch-site') === 'cross-site';

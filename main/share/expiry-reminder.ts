@@ -1,6 +1,6 @@
 // Reminds the user, once per expiry, an hour before a share ends.
 import type { ShareRegistration } from '../../contracts/ipc/share.ts';
-import { isText } from '../../contracts/records.ts';
+import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { findDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { readPageLocale } from '../core/page-locale.ts';
@@ -63,9 +63,10 @@ export function remindOfExpiry({ appId, shortcode, expiresAt }: ShareRegistratio
 async function notify(appId: string): Promise<void> {
   const window = getMainWindow();
   const locale = window ? await readPageLocale(window) : 'en';
-  const { name } = readSharedManifest(appId);
+  const names = readSharedManifest(appId).name;
+  const name = resolveLocalizedString(names, locale === 'zh' ? 'zh-CN' : 'en') || appId;
   const onClick = () => void showMainWindow().catch(() => {});
-  findDesktop()?.notify({ ...texts[locale](isText(name) ? name : appId), onClick });
+  findDesktop()?.notify({ ...texts[locale](name), onClick });
 }
 
 async function showMainWindow(): Promise<void> {
