@@ -51,7 +51,7 @@ export default function FeishuConfigDialog({ onClose }: { onClose(): void }) {
       <Tabs label={t('im.mode')} tabs={modes} value={mode} onChange={(next) => setMode(next)}>
         <TabPanel value="scan" className="mt-3">
           <QrLogin
-            hint={t('im.feishuScan')}
+            kind="feishu"
             flow={createQrFlow(form.domain)}
             onLoggedIn={() => action.run('start', startRegistered)}
           />

@@ -2,18 +2,21 @@ import { Button } from '@kivostrell/ui';
 import { QrCode as QrIcon } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useT } from '../../store/translate.ts';
+import type { ImKind } from '../../store/ui/navigation-slice.ts';
 import { QRCodeSVG } from '../qr-code/QRCodeSVG.tsx';
+import { isActive, useBots } from './bots.ts';
 import { type QrCode, type QrFlow, type QrState, runQrLogin } from './qr-login.ts';
 
 interface QrLoginProps<Code extends QrCode> {
-  hint: string;
+  kind: ImKind;
   flow: QrFlow<Code>;
   onLoggedIn(): void;
 }
 
-export function QrLogin<Code extends QrCode>({ hint, flow, onLoggedIn }: QrLoginProps<Code>) {
+export function QrLogin<Code extends QrCode>({ kind, flow, onLoggedIn }: QrLoginProps<Code>) {
   const t = useT();
   const [state, setState] = useState<QrState>({ kind: 'idle' });
+  const isRunning = useBots((bots) => isActive(bots[kind].status));
   const latest = useRef<AbortController>(undefined);
   useEffect(() => () => latest.current?.abort(), []);
 
@@ -26,7 +29,7 @@ export function QrLogin<Code extends QrCode>({ hint, flow, onLoggedIn }: QrLogin
   const code = state.kind === 'waiting' ? state.code : undefined;
   return (
     <div className="flex flex-col items-center gap-3 rounded-xl border border-line p-4 text-center">
-      <p className="text-muted">{hint}</p>
+      <p className="text-muted">{t(`im.${kind}Scan`)}</p>
       {code && (
         // Scanners need dark modules on a light ground, in either theme.
         <div className="rounded-lg bg-on-color p-4">
@@ -36,7 +39,9 @@ export function QrLogin<Code extends QrCode>({ hint, flow, onLoggedIn }: QrLogin
       {code?.userCode && <p>{t('im.qrUserCode', { code: code.userCode })}</p>}
       <div role="status" className="wrap-anywhere empty:sr-only">
         {code && <p className="text-muted">{t(code.scanned ? 'im.qrScanned' : 'im.qrWaiting')}</p>}
-        {state.kind === 'success' && <p className="text-done-text">{t('im.qrSuccess')}</p>}
+        {state.kind === 'success' && isRunning && (
+          <p className="text-done-text">{t('im.qrSuccess')}</p>
+        )}
         {state.kind === 'fail' && <p className="text-danger-text">{state.error}</p>}
       </div>
       <Button icon={QrIcon} isBusy={state.kind === 'generating'} onClick={begin}>

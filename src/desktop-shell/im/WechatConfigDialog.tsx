@@ -48,11 +48,7 @@ export default function WechatConfigDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       extraButton={logOutButton}
     >
-      <QrLogin
-        hint={t('im.wechatScan')}
-        flow={flow}
-        onLoggedIn={() => action.run('start', start)}
-      />
+      <QrLogin kind="wechat" flow={flow} onLoggedIn={() => action.run('start', start)} />
     </BotDialog>
   );
 }
