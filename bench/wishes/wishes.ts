@@ -34,7 +34,10 @@ export async function until(page: Page, condition: string): Promise<void> {
 async function enter(page: Page, label: string, text: string): Promise<void> {
   const field = page.getByLabel(label, { exact: true });
   await field.click();
-  await field.fill(text);
+  // The click's change of focus takes a few milliseconds, which only a script can outrun.
+  const deadline = Date.now() + 2000;
+  do await field.fill(text);
+  while ((await field.inputValue()) !== text && Date.now() < deadline);
 }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();

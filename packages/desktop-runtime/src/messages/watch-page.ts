@@ -25,6 +25,10 @@ export function watchPage(notice: Notify, keys: typeof watchKeys): (rules: KeyRu
   };
   addEventListener('contextmenu', () => addEventListener('contextmenu', ask), true);
   if (window === top) {
+    // A page that believes it has the keyboard does not ask for it when it is clicked.
+    const reportPress = (event: Event) =>
+      event.isTrusted && document.hasFocus() && notice('press', undefined);
+    addEventListener('pointerdown', reportPress, true);
     watchTitle();
     watchLanguage();
   }
