@@ -33,7 +33,7 @@ const preview = defineTexts({
   confirmTitle: { en: 'Confirm the app preview', zh: '确认应用预览' },
   none: { en: 'No preview image was made.', zh: '没有生成应用预览图。' },
   noneDetail: {
-    en: 'You can choose a PNG, JPG or WebP image. The server removes its metadata.',
+    en: 'You can choose a PNG, JPG or WebP image. The server re-encodes it and removes its metadata.',
     zh: '你可以手动选择一张 PNG、JPG 或 WebP 图片，服务器会重新编码并去除元数据。',
   },
   manual: {
@@ -41,7 +41,7 @@ const preview = defineTexts({
     zh: '将使用你选择的图片展示在Kivo集市详情页。',
   },
   manualDetail: {
-    en: 'The server removes the image’s metadata.',
+    en: 'The server re-encodes the image and removes its metadata.',
     zh: '服务器会重新编码图片并去除元数据。',
   },
   auto: {

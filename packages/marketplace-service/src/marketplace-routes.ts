@@ -6,6 +6,7 @@ import type { Artifacts } from './artifacts.ts';
 import type { Catalog } from './catalog.ts';
 import { ApiError, notFound, readBody } from './errors.ts';
 import { serveFile } from './files.ts';
+import { reencodeImage } from './images.ts';
 import { servePreviewFile } from './preview.ts';
 import { decisionRequest, digest, releaseRequest } from './publish-requests.ts';
 import type { Publishing } from './publishing.ts';
@@ -105,6 +106,9 @@ export function publisherRoutes(market: Marketplace, publicUrl: string | undefin
   routes.post('/releases', async (c) => {
     const publisherId = publisherOf(c);
     const request = await readBody(c, releaseRequest);
+    const { publish_context: context } = request;
+    // Before the draft is stored, so that the original never reaches the disk.
+    context.preview_image_data_url &&= await reencodeImage(context.preview_image_data_url);
     const { release_id, upload_key } = publishing.createDraft(request, publisherId);
     const { version, artifact_sha256, manifest_app_id } = request;
     const base = publicUrl ?? new URL(c.req.url).origin;

@@ -12,7 +12,7 @@ import {
 import type { Artifacts } from './artifacts.ts';
 import type { Database } from './database.ts';
 import { ApiError, notFound } from './errors.ts';
-import { readCleanImage } from './images.ts';
+import { readDataUrl } from './images.ts';
 import { ID_RE, type ReleaseRequest } from './publish-requests.ts';
 
 interface Family {
@@ -202,8 +202,9 @@ export class Publishing {
       // From the package, not from what its publisher says about it.
       capabilities: JSON.stringify(manifest.capabilities ?? []),
     });
-    const image = readCleanImage(preview_image_data_url);
-    if (image) this.#db.insert('images', { release_id, ...image });
+    if (preview_image_data_url) {
+      this.#db.insert('images', { release_id, ...readDataUrl(preview_image_data_url) });
+    }
     const setCurrent = 'UPDATE variants SET current_release_id = ? WHERE variant_id = ?';
     this.#db.run(setCurrent, release_id, variant_id);
     // Only the family's creator sets how it is shown, and lists it again by publishing.

@@ -1,6 +1,8 @@
+import { PNG } from 'pngjs';
 import { expect, test } from 'vitest';
 import { startMarketplace } from '../../../testing/marketplace-service.ts';
 import { sha256 } from '../../../testing/sample-package.ts';
+import { reencodeImage } from './images.ts';
 import { startMarketplaceService } from './service.ts';
 
 const api = '/api/marketplace';
@@ -118,7 +120,7 @@ test.for([
     'image/webp',
     'UklGRnYAAABXRUJQVlA4WAoAAAAIAAAAAwAAAwAAVlA4IEgAAABwAwCdASoEAAQAAgA0JagCdGuA/gGEAfwD2/7sA/QAGBrNsAAA/vneRWKf/+oYInZ3//y2zOa5f/9xn/v2/lRBeDPvV53dgABFWElGCAAAAEdQUy1ob21l',
   ],
-])('a screenshot of type %s is served without its metadata', async ([type, base64 = '']) => {
+])('a screenshot of type %s is re-encoded, without its metadata', async ([type, base64 = '']) => {
   const { url, request, signIn, publish } = await startMarketplace();
   const preview_image_data_url = `data:${type};base64,${base64}`;
   const { release_id } = await publish(await signIn('ada'), {}, { preview_image_data_url });
@@ -126,5 +128,17 @@ test.for([
   const image = await fetch(url + release.preview_image_path);
   expect(image.headers.get('content-type')).toBe(type);
   expect(atob(base64)).toContain('GPS-home');
-  expect(await image.text()).not.toContain('GPS-home');
+  const served = Buffer.from(await image.arrayBuffer());
+  expect(served.toString('latin1')).not.toContain('GPS-home');
+  await expect(
+    reencodeImage(`data:${type};base64,${served.toString('base64')}`),
+  ).resolves.toContain(type);
+});
+
+test('an image that cannot be decoded, or has too many pixels, is refused', async () => {
+  const huge = PNG.sync.write(new PNG({ width: 5001, height: 5000 }), { filterType: 0 });
+  for (const bytes of [huge, huge.subarray(0, 60), Buffer.from('<svg onload="alert(1)"/>')]) {
+    const dataUrl = `data:image/png;base64,${bytes.toString('base64')}`;
+    await expect(reencodeImage(dataUrl)).rejects.toThrow('must be a still PNG, JPEG or WebP');
+  }
 });
