@@ -1,5 +1,6 @@
 // The fixed texts that a planned run shows to the user or pushes to its agent.
 import { messageOf } from '../../contracts/message-of.ts';
+import { HOST_DELIVERY_PROGRESS, TOOL_REMINDER_HEADING } from '../supervision/texts.ts';
 
 export const texts = {
   planNotFound: '找不到要修改的方案，请重新生成方案。',
@@ -18,7 +19,7 @@ export const texts = {
   retryExhausted: (missingGates: readonly string[]) =>
     `应用收尾反复没有推进，server 仍没看到必要的 delivery gates：${missingGates.join(', ')}。当前创建已停止；你可以再发一次，我会从现有工作区继续完成。`,
   recoveringContext: '正在整理上下文继续处理',
-  installing: '正在安装应用并自测',
+  installing: HOST_DELIVERY_PROGRESS,
   updating: '正在更新应用并自测',
   installMissing:
     '应用没有出现在当前客户端的应用库里，本次安装没有完成。请重启 KivoStrell 后重试。',
@@ -28,19 +29,16 @@ export const texts = {
     `应用已安装，但与已批准的方案不符：${blockers.slice(0, 3).join('；')}`,
 };
 
-const INTERNAL_REMINDER =
-  '【内部系统提醒，不是用户消息；不要输出任何用户可见 card 或文字，下一步必须直接调用工具】';
-
 export const agentTexts = {
   writeTheApp: [
-    INTERNAL_REMINDER,
+    TOOL_REMINDER_HEADING,
     '宿主不会生成兜底应用，也不会交付未按用户需求改过的模板。当前 root index.html 仍未写入真实用户需求，delivery gates 仍未通过。',
     '必须基于 User request 修改 root index.html、manifest.json 和 icons/icon.svg；不要从系统示例、历史应用或模板中推断产品类型。',
     '如果本 Claude CLI session 尚未 Read root index.html，先 Read root index.html 一次满足覆盖保护；随后必须立刻 Write/Edit root index.html。写完后停止本轮，宿主会自动安装和自测。',
   ].join('\n'),
   nothingWritten: 'No app file was changed for the request. Write the files with your tools now.',
   compacted: (summary: string) =>
-    `${INTERNAL_REMINDER}\n上下文刚被压缩。必须保留 appId、runId、workspace、安装目标和当前用户目标。\n${summary}`,
+    `${TOOL_REMINDER_HEADING}\n上下文刚被压缩。必须保留 appId、runId、workspace、安装目标和当前用户目标。\n${summary}`,
   continuation: (summary: string, task: string) =>
     `上一个会话的上下文已满，这是它的续跑。工作区里已写好的文件都还在：先查看它们，再完成剩下的工作。\n\n${summary}\n\n${task}`,
 };

@@ -1,5 +1,7 @@
 // The three sources of a plan, best first: the model's JSON, its prose, and the request alone.
+
 import { MAX_PLAN_STEPS, type PlannerPayload } from '../../contracts/authoring/plan.ts';
+import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { isRecord } from '../../contracts/records.ts';
 import {
   inferPlannerCapabilityPlanFromText,
@@ -14,8 +16,6 @@ import { FALLBACK_PLAN } from './texts.ts';
 
 export const hasSteps = (value: unknown): boolean =>
   isRecord(value) && Array.isArray(value.steps) && value.steps.some(Boolean);
-
-export const singleLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 export function normalizePlannerPayloadCandidate(
   candidate: unknown,
@@ -39,7 +39,7 @@ export function plannerPayloadFromModelPlanText(
   text: string,
   { prompt }: PlanRequest,
 ): PlannerPayload {
-  const summary = singleLine(text);
+  const summary = foldWhitespace(text);
   if (!summary) throw new Error('planner_empty_text');
   const json = findJson(text);
   if (json !== undefined) return isRecord(json) ? json : {};
@@ -70,7 +70,7 @@ export function fallbackPlannerPayloadFromPrompt({
   reason = 'planner_fallback',
 }: PlanRequest & { reason?: string }): PlannerPayload {
   const { titles, steps, summary, emptyRequest, risks } = FALLBACK_PLAN;
-  const request = singleLine(prompt).slice(0, 360);
+  const request = foldWhitespace(prompt).slice(0, 360);
   const [sentence = ''] = request.replace(/^https?:\/\/\S+\s*/i, '').split(/[。！？.!?]/);
   const capabilityPlan = inferPlannerCapabilityPlanFromText(prompt);
   const names = capabilityPlan.manifestCapabilities;

@@ -1,5 +1,7 @@
 // Has a read-only agent propose the plan of a request, before anything is written.
+
 import { PLAN_READ_TOOLS, type PlannerPayload } from '../../contracts/authoring/plan.ts';
+import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { SdkClaudeCodeExecutor } from '../executor/executor.ts';
 import { PRODUCT_MCP_TOOLS } from '../executor/sdk-options.ts';
@@ -10,7 +12,6 @@ import {
   fallbackPlannerPayloadFromPrompt,
   normalizePlannerPayloadCandidate,
   plannerPayloadFromModelPlanText,
-  singleLine,
 } from './payload.ts';
 import { PlannerError, type PlannerStreamChunk, runPlanQuery } from './plan-query.ts';
 import {
@@ -61,7 +62,7 @@ export async function runAuthoringPlanOnlyPlanner(
     const repaired = await ask(buildJsonRepairPrompt(input.prompt, answer), attemptLabel);
     const { plan } = parsePlan(repaired, input);
     if (plan) return plan;
-    const excerpt = singleLine(answer).slice(0, 800);
+    const excerpt = foldWhitespace(answer).slice(0, 800);
     console.warn(`[planner] JSON parse failed after repair: ${first.error}; text=${excerpt}`);
     return plannerPayloadFromModelPlanText(`${answer}\n${repaired}`, input);
   } catch (error) {
