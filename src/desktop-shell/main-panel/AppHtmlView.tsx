@@ -40,6 +40,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
   const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
   const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
   const canPick = isVisible && editor.state === 'shown' && !isOnMain;
+  const isReadOnly = editor.state === 'shown' && isOnMain;
   const [isPicking, setIsPicking] = useState(false);
   if (isPicking && !canPick) setIsPicking(false);
   useEffect(() => {
@@ -49,7 +50,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
 
   return (
     <>
-      <AppToolbar app={app} onClose={onClose}>
+      <AppToolbar app={app} isPageCovered={isReadOnly} onClose={onClose}>
         {canPick && (
           <PickElementButton isPicking={isPicking} onClick={() => setIsPicking(!isPicking)} />
         )}
@@ -75,7 +76,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
           isVisible={isVisible}
           appAgentFabLabel={agent?.state === 'collapsed' ? t('appAgent.open') : undefined}
         >
-          {editor.state === 'shown' && isOnMain && <MainAppReadOnlyOverlay />}
+          {isReadOnly && <MainAppReadOnlyOverlay />}
           {isPicking && (
             <ElementPicker
               appId={appId}

@@ -15,12 +15,14 @@ import { KivoAppInfoPanel } from '../app-info/KivoAppInfoPanel.tsx';
 
 interface AppToolbarProps {
   app: KivoAppEntry;
+  /** The shell covers the app's page, so a card in that page could be neither read nor closed. */
+  isPageCovered?: boolean;
   onClose(): void;
   /** The buttons of side panels and modes; they stand before those that every app has. */
   children: ReactNode;
 }
 
-export function AppToolbar({ app, onClose, children }: AppToolbarProps) {
+export function AppToolbar({ app, isPageCovered, onClose, children }: AppToolbarProps) {
   const t = useT();
   const locale = useUIStore((state) => state.locale);
   const [showsDetails, setShowsDetails] = useState(false);
@@ -48,7 +50,7 @@ export function AppToolbar({ app, onClose, children }: AppToolbarProps) {
       <IconButton
         icon={Info}
         label={t('appPanel.about')}
-        onClick={() => toggleAboutCard(app)}
+        onClick={() => (isPageCovered ? setShowsDetails(true) : toggleAboutCard(app))}
         // The card is in the app's page, which gets no keys while this button has the focus.
         onKeyDown={({ key }) => key === 'Escape' && injectScript(appIdOf(app), CLOSE_ABOUT_CARD_JS)}
       />

@@ -31,7 +31,11 @@ export function SessionList({ className }: { className?: string }) {
   const archivedSessions = all.archivedSessions.filter(matchesQuery);
   const isLong = all.sessions.length + all.archivedSessions.length > maxRowsWithoutSearch;
   const isChatShown = useUIStore(
-    (state) => !state.selectedKivoId && !state.settingsOpen && !state.kivoAgentSettingsOpen,
+    (state) =>
+      !state.selectedKivoId &&
+      !state.settingsOpen &&
+      !state.kivoAgentSettingsOpen &&
+      !state.marketplaceOpen,
   );
   const isAgentWaiting = useIsAgentWaiting();
   const [focusedId, setFocusedId] = useState<string | null>(null);
