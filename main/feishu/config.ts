@@ -8,9 +8,9 @@ import type {
   FeishuSecretKey,
 } from '../../contracts/ipc/feishu.ts';
 import { isText } from '../../contracts/records.ts';
+import { readJsonObject } from '../core/json-file.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { toSecureOrigin } from '../core/service-addresses.ts';
-import { readJsonFile } from '../im/json-file.ts';
 import {
   deleteAppSecret,
   getSecretRoot,
@@ -43,7 +43,7 @@ export const toDomain = (value: unknown, otherwise: FeishuQrDomain = 'feishu'): 
 export const getFeishuFile = (name: string) => join(getUserDataDir(), 'feishu-bridge', name);
 export const getOwnerCacheFile = () => getFeishuFile('owners.json');
 
-export const readFeishuFile = (name: string) => readJsonFile(getFeishuFile(name));
+export const readFeishuFile = (name: string) => readJsonObject(getFeishuFile(name));
 
 export function readFeishuConfig(): FeishuSavedConfig | null {
   const { accountId, appId, domain, enabled, updatedAt } = readFeishuFile('config.json') ?? {};

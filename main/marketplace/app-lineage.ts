@@ -6,7 +6,7 @@ import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { type LineageMeta, lineageOf } from '../../contracts/package/lineage.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { writeLineage } from '../app-index/lineage.ts';
-import { readJsonObject } from './files.ts';
+import { readJsonObject } from '../core/json-file.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
 
 /** The manifest's lineage. Older apps keep the two ids in `dna.json`. */

@@ -11,6 +11,7 @@ import {
   normalizeMarketplaceBaseUrl,
 } from '../../contracts/marketplace/marketplace-url.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { readJsonObject } from '../core/json-file.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import {
   deleteAppSecret,
@@ -18,7 +19,7 @@ import {
   readAppSecret,
   writeAppSecret,
 } from '../secrets/app-secret-store.ts';
-import { marketplaceFile, readJsonObject, writeMarketplaceFile } from './files.ts';
+import { marketplaceFile, writeMarketplaceFile } from './files.ts';
 import { jsonRequest, marketFetch } from './market-fetch.ts';
 
 export interface MarketplaceConfig {

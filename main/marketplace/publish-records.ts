@@ -5,7 +5,8 @@ import type { PublishRecord } from '../../contracts/ipc/marketplace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { ownValue } from '../../contracts/records.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
-import { marketplaceFile, readJsonObject, writeMarketplaceFile } from './files.ts';
+import { readJsonObject } from '../core/json-file.ts';
+import { marketplaceFile, writeMarketplaceFile } from './files.ts';
 import { readOutboundManifest, resolveAppDirForOutbound, statOutboundPage } from './outbound.ts';
 
 /** What the next changelog is drafted from. */

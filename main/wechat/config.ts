@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type { WechatConfig } from '../../contracts/ipc/wechat.ts';
 import { isText } from '../../contracts/records.ts';
+import { readJsonObject } from '../core/json-file.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { readJsonFile } from '../im/json-file.ts';
 import {
   deleteAppSecret,
   getSecretRoot,
@@ -26,7 +26,8 @@ const getSyncFile = (accountId: string) => getFile(`sync-${normalizeAccountId(ac
 export const normalizeAccountId = (botId: string) => botId.replace(/[^\w-]/g, '-');
 
 export function readWechatConfig(): WechatConfig | null {
-  const { accountId, botId, baseUrl, userId, enabled } = readJsonFile(getFile('config.json')) ?? {};
+  const { accountId, botId, baseUrl, userId, enabled } =
+    readJsonObject(getFile('config.json')) ?? {};
   if (!isText(accountId) || !isText(botId) || !isText(baseUrl)) return null;
   return {
     accountId,
@@ -63,7 +64,7 @@ export function resolveRuntimeFromDisk(): WechatRuntimeConfig | undefined {
 }
 
 export function readSyncBuf(accountId: string): string {
-  const buffer = readJsonFile(getSyncFile(accountId))?.get_updates_buf;
+  const buffer = readJsonObject(getSyncFile(accountId))?.get_updates_buf;
   return isText(buffer) ? buffer : '';
 }
 
