@@ -32,7 +32,7 @@ const trace = (category: string, status: string, detail: object) => ({
 test('only what an app declares in its structure satisfies its plan', () => {
   const required = { required: true };
   const capabilityPlan = {
-    manifestCapabilities: ['fs.appWrite', 'host.network.fetch'],
+    manifestCapabilities: ['host.network.fetch'],
     dependencies: ['ffmpeg.wasm', 'lodash'],
     sharedLibs: ['three'],
     ...{ python: required, daemon: required, hostProcess: required },
@@ -41,6 +41,8 @@ test('only what an app declares in its structure satisfies its plan', () => {
     ...{ runId: 'r', appId: 'a', op: 'create' as const, prompt: '' },
     plannerPayload: { steps: ['a'], capabilityPlan },
   });
+  // A new plan drops this name, but a stored one may hold it.
+  plan.capabilityPlan.manifestCapabilities.push('fs.appWrite');
   const declaring = fill({
     'manifest.json': '{',
     'kivo.json': {
