@@ -59,7 +59,10 @@ export interface InstallConsentRequest {
   appName: string;
   appVersion: string;
   source: 'file-import' | 'marketplace';
-  capabilities: ResolvedCap[];
+  /** Present if the package adds a sensitive capability. */
+  capabilities?: ResolvedCap[];
+  /** Present if it adds an MCP provider or tool. */
+  mcp?: McpManifestLite;
 }
 
 export interface PublicExposeDecision {

@@ -1,4 +1,5 @@
-// Asks for sensitive capabilities during installs that the shell does not review beforehand.
+// Asks for sensitive capabilities and MCP tools during installs that the shell does not review
+// beforehand.
 import { randomUUID } from 'node:crypto';
 import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
@@ -7,6 +8,7 @@ import type {
   AuditInstallContext,
   InstallConsentRequest,
 } from '../../contracts/ipc/package-transfer.ts';
+import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
 import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
@@ -39,7 +41,15 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
         source: source === 'file-import' ? source : 'unknown',
         capabilities: added.map(resolve).map(toAuditEntry),
       };
-      return !needsConsent || askShell({ ...app, source, capabilities: declared.map(resolve) });
+      const approvedTools = installedDir ? mcpOffersIn(installedDir) : [];
+      const addsTools = mcpOffersIn(pkg.stagingDir).some((offer) => !approvedTools.includes(offer));
+      if (!needsConsent && !addsTools) return true;
+      return askShell({
+        ...app,
+        source,
+        ...(needsConsent && { capabilities: declared.map(resolve) }),
+        ...(addsTools && { mcp: mcpIn(pkg.stagingDir) }),
+      });
     },
     onCommitted(appId) {
       if (grants) appendCapabilityGrantAudit(grants);
@@ -53,6 +63,18 @@ export function answerConsent(requestId: string, isApproved: boolean): void {
 }
 
 const capabilitiesIn = (folder: string) => declaredCapabilities(readServedManifest(folder)) ?? [];
+const mcpIn = (folder: string) => readMcpManifestLite(readServedManifest(folder) ?? {});
+
+/** One key per provider and tool. A tool that changes its kind or its audience counts as new. */
+function mcpOffersIn(folder: string): string[] {
+  const { internalProvides, publicProvides } = mcpIn(folder);
+  return [...internalProvides, ...publicProvides].flatMap(({ name, expose_to, expose }) => [
+    JSON.stringify([expose_to, name]),
+    ...(expose.tools ?? []).map((tool) =>
+      JSON.stringify([expose_to, name, tool.name, tool.kind ?? 'read']),
+    ),
+  ]);
+}
 
 /** A shell that is missing, reloads or closes has declined. */
 async function askShell(request: Omit<InstallConsentRequest, 'requestId'>): Promise<boolean> {

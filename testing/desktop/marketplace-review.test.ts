@@ -58,11 +58,12 @@ test("a branch under review runs without the app's data, and an outdated desktop
   await expect.poll(() => inApp(readData)).toEqual(realData);
 });
 
-test('a release gets a sensitive capability only with consent, which later versions keep', async () => {
+test('a release gets a sensitive capability or an MCP tool only with consent, which later versions keep', async () => {
   const market = await startMarketplace();
   const token = await market.signIn('ada');
   const capabilities = ['storage', 'tool:legacy.kivoagent_invoke'];
-  const publish = (version: string) => market.publish(token, { version, capabilities });
+  const publish = (version: string, more = {}) =>
+    market.publish(token, { version, capabilities, ...more });
   const release = await publish('1.0.0');
   const desktop = await openDesktop({ env: market.env });
   onTestFinished(async () => void (await desktop.close()));
@@ -83,4 +84,28 @@ test('a release gets a sensitive capability only with consent, which later versi
   expect(await desktop.call('marketplaceInstall', await publish('1.1.0'))).toEqual(installed);
   const audit = readFileSync(join(desktop.userData, 'logs/capability-audit.jsonl'), 'utf8');
   expect(audit.match(/(?<="grantPath":")[\w-]+/g)).toEqual(['manifest-only', 'user-consent']);
+
+  const approval = desktop.shell.getByRole('dialog', { name: 'MCP capability approval' });
+  const withTool = (kind: string) => ({
+    capabilities: [...capabilities, 'mcp'],
+    exports: [{ name: 'tidyNotes', description: 'Tidies the notes', kind }],
+  });
+  const reading = await publish('1.2.0', withTool('read'));
+  const accepted = desktop.call('marketplaceInstall', reading);
+  await approval.getByText('tidyNotes').waitFor();
+  await approval.getByRole('button', { name: 'Approve & continue' }).click();
+  expect(await accepted).toEqual(installed);
+  const same = await publish('1.3.0', withTool('read'));
+  expect(await desktop.call('marketplaceInstall', same)).toEqual(installed);
+
+  const denied = desktop.call('marketplaceInstall', await publish('1.4.0', withTool('exec')));
+  await approval.getByText('tidyNotes').waitFor();
+  await checkScreen(desktop, 'marketplace-mcp-approval');
+  await approval.getByRole('button', { name: 'Deny & cancel install' }).click();
+  expect(await denied).toMatchObject({ ok: false, error: 'the user declined the install' });
+  const manifest = readFileSync(
+    join(desktop.userData, 'apps', appId, 'main/manifest.json'),
+    'utf8',
+  );
+  expect(JSON.parse(manifest).version).toBe('1.3.0');
 });
