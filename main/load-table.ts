@@ -153,6 +153,7 @@ export const readySteps: readonly Row[] = [
   { name: 'notify bridge', start: runtime.startNotifyBridge, inBackground: true },
   { name: 'orphan MCP servers', start: mcpProxy.continueOrphanedServers, inBackground: true },
   { name: 'orphan staging folders', start: ephemeral.removeOrphanSessions, inBackground: true },
+  { name: 'expired debug runs', start: debug.removeExpiredRuns, inBackground: true },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
   {
     name: 'unused runtimes and tools',

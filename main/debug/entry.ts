@@ -19,6 +19,10 @@ export function start(): void {
   registerOnFirstUse(['debug'], async () => (await channels.load()).registerDebugIPC());
 }
 
+export async function removeExpiredRuns(): Promise<void> {
+  (await import('./runs.ts')).pruneExpiredRuns();
+}
+
 export function startAutoTrigger(): Disposer {
   const log = getLogFacade();
   const trigger = new DebugTrigger(log.getRepairQueue(), (payload) => {

@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, utimesSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
@@ -12,10 +13,13 @@ import type {
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, startModelServer } from '../model-server.ts';
+import { writeFiles } from '../sample-package.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
 
 let model: ModelServer;
 let desktop: OpenDesktop;
+const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
+const earlierRun = (ageDays: number) => join(home, `.kivostrell/app-data/runs/run-aged-${ageDays}`);
 
 beforeAll(async () => {
   model = await startModelServer({
@@ -24,7 +28,12 @@ beforeAll(async () => {
       { text: 'It is broken.' },
     ],
   });
-  desktop = await openScriptedChat(model);
+  for (const ageDays of [6, 8]) {
+    writeFiles(earlierRun(ageDays), { 'baseline.json': '{}' });
+    const time = new Date(Date.now() - ageDays * 86_400_000);
+    utimesSync(join(earlierRun(ageDays), 'baseline.json'), time, time);
+  }
+  desktop = await openScriptedChat(model, home);
 });
 
 afterAll(async () => {
@@ -326,4 +335,9 @@ test('the presets pass a check', async () => {
   } finally {
     await seeded.close();
   }
+});
+
+test('a start removes the runs that are older than a week', async () => {
+  await expect.poll(() => existsSync(earlierRun(8))).toBe(false);
+  expect(existsSync(earlierRun(6))).toBe(true);
 });
