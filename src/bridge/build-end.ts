@@ -9,10 +9,14 @@ import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { abandonRepair, handleKivoAgentAppReady, isDeliveryRepair } from './app-ready.ts';
+import type { ReadyMarker } from './delivery/apply-patch.ts';
 import { displayNameOf, findInstalledApp } from './delivery/build-tracking.ts';
 import { claimsFinishedApp } from './delivery/completion-claim.ts';
 import { runs } from './run-dispatch.ts';
 import { type CurrentRun, isBuildRun, type PendingRun } from './run-types.ts';
+
+/** Apps that a run wrote before it stopped to ask a question. A later run delivers them. */
+const postponedApps = new Set<string>();
 
 export async function endBuild(
   run: CurrentRun,
@@ -32,13 +36,22 @@ export async function endBuild(
   for (const [appId, marker] of deliveries) {
     // The user may have pressed Stop meanwhile.
     if (runs.isAbandoned(run.runId)) return;
+    if (!marker && isWaiting) postponedApps.add(appId);
     if (!marker && (isWaiting || !(await recoverBuild(run, appId)))) continue;
+    const wasPostponed = postponedApps.delete(appId);
+    if (marker && !wasPostponed && announcesNoChange(run, appId, marker)) continue;
     // A message in the main chat concerns whichever apps its run delivers.
     if (run.source === 'chat' && appId !== run.appId) runs.feedback.resetRounds(appId);
     await handleKivoAgentAppReady(run, appId, marker ?? {});
     hasDelivered = true;
   }
   if (!hasDelivered && !isWaiting) endWithoutApp(run, ended.finalText);
+}
+
+/** Only in the chat: a repair's marker also reports its outcome, so it is always taken. */
+function announcesNoChange(run: CurrentRun, appId: string, marker: ReadyMarker): boolean {
+  if (run.source !== 'chat' || marker.editPatch) return false;
+  return findInstalledApp(appId) !== undefined && !run.build.mayHaveChanged(appId);
 }
 
 /** Says so if the run began an app, or claims to have finished one without having done anything. */

@@ -117,6 +117,10 @@ test('a sentence makes an app that keeps its data, and a second one changes one 
     { text: 'Done.' },
   );
   await shown('Tally', 'button').toBe('Total 1');
+
+  // A marker alone is no update.
+  await ask('Make it faster', { text: ready('Tally') });
+  await chat().getByText('did not create or change any app').waitFor();
 });
 
 test('a stopped or failed run installs nothing and leaves the earlier version running', async () => {

@@ -67,6 +67,10 @@ export class BuildTracking {
   readonly #appIds: Set<string>;
   /** The app that each writing tool call is aimed at. */
   readonly #writes = new Map<string, string>();
+  /** The apps that this run, or the one that it resumes, has written. */
+  readonly #changedApps = new Set<string>();
+  /** A tool has succeeded whose effects cannot be attributed to one app. */
+  #hasUnknownEffects = false;
   readonly #activity = new RunActivityTracker();
 
   constructor(run: PendingRun) {
@@ -74,7 +78,7 @@ export class BuildTracking {
     this.#appIds = new Set([run.appId]);
     this.#activity.startRun(run.runId);
     const resumed = run.isResume ? interruptedDeliveries.get(run.appId) : undefined;
-    for (const appId of resumed ?? []) this.deliveries.set(appId, undefined);
+    for (const appId of resumed ?? []) this.#noteChange(appId);
     // A build that asked a question goes on in the next run of its chat.
     const waiting = progress().sessions.kivoagent;
     // Confirming its plan has already moved it to `coding`.
@@ -90,6 +94,10 @@ export class BuildTracking {
     return session && isInProgress(session) && this.#appIds.has(session.appId)
       ? session
       : undefined;
+  }
+
+  mayHaveChanged(appId: string): boolean {
+    return this.#hasUnknownEffects || this.#changedApps.has(appId);
   }
 
   /** A run that resumes this one delivers its apps, also those that it does not touch again. */
@@ -117,15 +125,22 @@ export class BuildTracking {
     }
     this.#activity.pushSignal({ runId, activity: signalOfEvent[event.type] ?? event.type });
     if (event.type === 'tool_end' && !event.isError) {
-      this.hasActed ||= !READING_TOOLS.includes(event.name);
+      const isReading = READING_TOOLS.includes(event.name);
+      this.hasActed ||= !isReading;
       const appId = this.#writes.get(event.toolCallId);
-      if (appId && !this.deliveries.has(appId)) this.deliveries.set(appId, undefined);
+      if (appId) this.#noteChange(appId);
+      else this.#hasUnknownEffects ||= !isReading;
     }
     if (event.type !== 'tool_start') return;
     if (WRITING_TOOLS.includes(event.name)) this.#noteWrite(event.toolCallId, event.input);
     if (this.session) {
       progress().addToolActivity('kivoagent', event.name, extractToolDetail(event.input));
     }
+  }
+
+  #noteChange(appId: string): void {
+    this.#changedApps.add(appId);
+    if (!this.deliveries.has(appId)) this.deliveries.set(appId, undefined);
   }
 
   #noteWrite(toolCallId: string, input: unknown): void {
