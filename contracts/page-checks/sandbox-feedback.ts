@@ -9,17 +9,12 @@ const KEEP_METADATA =
 export function buildSandboxFeedbackMessage(appId: string, violations: Violation[]): string {
   return `${feedbackMarker(appId, 'sandbox_violations', formatViolationSummary(violations))}
 
-## 🛑 CRITICAL: This is a compliance-fix task — delegate to a Fixer sub-agent
+## 🛑 CRITICAL: This is a compliance-fix task
 
-You MUST call \`spawn_agent\` with the "fixer-prompt.md" template. Do NOT call \`edit_file\` or \`write_file\` on index.html yourself: as the orchestrator, you coordinate.
-
-The fixer sub-agent will:
+Do it yourself, as the "fixer-prompt.md" pattern describes:
 1. Read the violations listed below.
 2. Apply the smallest possible edits (no layout, color or design changes).
-3. Return a STATUS line with the result.
-4. Then you re-validate and emit \`KIVO_APP_READY\`.
-
-Why: inline edits by the orchestrator have produced very long, costly runs that still left violations. Fixer sub-agents are cheaper, faster and scoped.
+3. Re-validate and emit \`KIVO_APP_READY\`.
 
 ---
 
