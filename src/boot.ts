@@ -23,7 +23,11 @@ const deferredSteps: (() => unknown)[] = [
   () => globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ && startMainChat(),
   startBackgroundAgents,
   watchDesktopUpdate,
+  warmEditChat,
 ];
+
+/** Long enough for the first paint and the start-up requests to be over. */
+const WARM_UP_DELAY_MS = 3000;
 
 let hasStarted = false;
 
@@ -35,6 +39,11 @@ export function startShell(): void {
   setTimeout(() => {
     for (const step of deferredSteps) step();
   });
+}
+
+function warmEditChat(): void {
+  const load = () => import('./desktop-shell/authoring/AppEditChat.tsx').catch(console.warn);
+  setTimeout(() => requestIdleCallback(load), WARM_UP_DELAY_MS);
 }
 
 function resetZoom(): void {
