@@ -14,16 +14,20 @@ export interface AppPermissionEntry {
 }
 
 export interface AppPermissionCalls {
-  'app-permissions:list': (request: {
-    appId: string;
-    declaredCapabilities?: DeclaredAppPermission[];
-  }) => { ok: true; permissions: AppPermissionEntry[] };
-  'app-permissions:set': (request: { appId: string; capability: string; granted: boolean }) => {
+  'app-permissions:list': (
+    appId: string,
+    declaredCapabilities?: DeclaredAppPermission[],
+  ) => { ok: true; permissions: AppPermissionEntry[] };
+  'app-permissions:set': (
+    appId: string,
+    capability: string,
+    granted: boolean,
+  ) => {
     ok: true;
     permission: AppPermissionEntry;
   };
   /** Without a capability, all of the app's decisions are removed. */
-  'app-permissions:reset': (request: { appId: string; capability?: string }) => { ok: true };
+  'app-permissions:reset': (appId: string, capability?: string) => { ok: true };
 }
 
 declare module './index.ts' {
@@ -31,9 +35,7 @@ declare module './index.ts' {
 }
 
 export const appPermissionsApi = {
-  appPermissions: {
-    list: call('app-permissions:list'),
-    set: call('app-permissions:set'),
-    reset: call('app-permissions:reset'),
-  },
+  appPermissionsList: call('app-permissions:list'),
+  appPermissionsSet: call('app-permissions:set'),
+  appPermissionsReset: call('app-permissions:reset'),
 };

@@ -150,8 +150,7 @@ test('an app uses the clipboard, pickers, outside folders, the network and the m
 });
 
 test('switching a capability off takes effect at once', async () => {
-  const request = JSON.stringify({ appId, capability: 'clipboard', granted: false });
-  await shell(`desktopAPI.appPermissions.set(${request})`);
+  await shell(`desktopAPI.appPermissionsSet('${appId}', 'clipboard', false)`);
   expect(await page.evaluate(() => kivostrell.clipboard.read())).toEqual({
     __error: 'PERMISSION_DENIED',
     message: 'clipboard capability required',

@@ -10,8 +10,6 @@ import {
 } from '../../store/apps/app-events.ts';
 import { declaredPermissions, permissionRows } from './permission-rules.ts';
 
-const permissionsAPI = () => desktopAPI()?.appPermissions;
-
 /** An app's permissions as the main process holds them. Every user of the hook sees each change. */
 export function usePermissions(manifest: KivoAppManifest) {
   const appId = manifest.id;
@@ -22,8 +20,8 @@ export function usePermissions(manifest: KivoAppManifest) {
   const reload = useCallback(async () => {
     const request = ++lastRequest.current;
     try {
-      const declaredCapabilities = declaredPermissions(manifest);
-      const reply = await permissionsAPI()?.list?.({ appId: manifest.id, declaredCapabilities });
+      const declared = declaredPermissions(manifest);
+      const reply = await desktopAPI()?.appPermissionsList?.(manifest.id, declared);
       if (!reply?.ok) throw new Error('load permissions failed');
       if (request === lastRequest.current) setEntries(reply.permissions);
     } catch (failure) {
@@ -45,7 +43,7 @@ export function usePermissions(manifest: KivoAppManifest) {
       ),
     );
     try {
-      const reply = await permissionsAPI()?.set?.({ appId, capability, granted });
+      const reply = await desktopAPI()?.appPermissionsSet?.(appId, capability, granted);
       if (!reply?.ok) throw new Error('update permission failed');
       dispatchAppEvent(APP_PERMISSIONS_CHANGED_EVENT, appId, { capability, granted });
       return true;
@@ -59,7 +57,7 @@ export function usePermissions(manifest: KivoAppManifest) {
   async function resetAll(): Promise<void> {
     setError(undefined);
     try {
-      await permissionsAPI()?.reset?.({ appId });
+      await desktopAPI()?.appPermissionsReset?.(appId);
       dispatchAppEvent(APP_PERMISSIONS_CHANGED_EVENT, appId);
     } catch (failure) {
       setError(messageOf(failure));
