@@ -15,6 +15,9 @@ const create = new RegExp(`${make}.*${object}`);
 const directCreate = new RegExp(`(?:^|(?:帮我|请|直接|现在|马上|开始|给我).*)${make}.*${object}`);
 const strongEdit =
   /(?:把|帮我|请|直接|给我|将|让).*(?:改|调整|换|删除|去掉|加|优化|美化|修复|变成|设置|设定)|改成|换成|调成|删掉|去掉|加一个|加上|添加|修复|修一下|改一下|改改|改正/;
+/** Only as a command at the start, since most of these words also occur in questions. */
+const englishEdit =
+  /^(?:(?:please|now|also|(?:can|could) you),? )*(?:add|change|make|remove|delete|replace|rename|move|set|update|adjust|improve|hide)\b/i;
 const negated =
   /(?:不要|别|不用|不需要|先不|暂时不|not|don't).*(?:创建|新建|做|生成|开发|build|create|make|generate|develop)/;
 const appIdea = new RegExp(
@@ -59,7 +62,8 @@ export function fallbackRouteIntent(
   if (confirmsIdea || (create.test(text) && !isQuestion && !asksAdvice)) {
     return result('clarify', 0.66, createClarificationReply);
   }
-  if (strongEdit.test(text)) return result('edit_app', isQuestion ? 0.72 : 0.78);
+  const isEnglishEdit = existingApp && englishEdit.test(normalizeRouteIntentUserText(prompt));
+  if (strongEdit.test(text) || isEnglishEdit) return result('edit_app', isQuestion ? 0.72 : 0.78);
   if (!isQuestion) return result('clarify', 0.45);
   const reply = '这是个问题，我不会直接修改应用。你想让我改的话，直接说要改成什么样。';
   return result('chat_only', 0.7, reply);
