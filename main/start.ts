@@ -5,8 +5,10 @@ import { browserLaunch } from './browser.ts';
 import { getAppVersion } from './core/app-version.ts';
 import { bootLog, getBootLogPath, installQuitTracing } from './core/boot-diagnostics.ts';
 import { setDesktop } from './core/desktop.ts';
+import { readDebugRelay } from './core/developer-instance.ts';
 import { Lifecycle } from './core/lifecycle.ts';
 import { isPackaged } from './core/packaged.ts';
+import { getUserDataDir } from './core/paths.ts';
 import { createShutdown } from './core/shutdown.ts';
 import { callerOf } from './ipc/callers.ts';
 import { dispatchCall, dispatchSend } from './ipc/registry.ts';
@@ -19,6 +21,7 @@ const desktop = startDesktop({
   icon: fileURLToPath(new URL('../resources/icon.png', import.meta.url)),
   theme: getWindowTheme(),
   testRelayFile: process.env.KIVOSTRELL_TEST_RELAY || undefined,
+  debugRelay: readDebugRelay(getUserDataDir()),
   messages: {
     call: (frame, channel, args) => dispatchCall(callerOf(frame), channel, args),
     send: (frame, channel, args) => dispatchSend(callerOf(frame), channel, args),

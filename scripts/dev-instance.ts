@@ -1,5 +1,6 @@
 // Lets a runner find a development instance through its manifest, and prove that it talks to it.
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
+import { debuggerFileOf } from '../contracts/debug/debugger-file.ts';
 import { messageOf } from '../contracts/message-of.ts';
 
 export interface RemoteDevManifest {
@@ -59,8 +60,8 @@ export function resolveCdpConfig({ envNames = [], env = process.env }: Lookup) {
       .map(Number)
       .find((one) => Number.isInteger(one) && one > 0);
     const url = manifest.urls?.cdp || (port && `http://127.0.0.1:${port}`);
-    if (url) return { source: 'manifest', manifest, cdpBase: withoutSlash(url) };
-    const path = env.KIVOSTRELL_INSTANCE_MANIFEST;
+    const path = env.KIVOSTRELL_INSTANCE_MANIFEST ?? '';
+    if (url) return { source: 'manifest', manifest, cdpBase: withSecret(withoutSlash(url), path) };
     throw new Error(`Remote-dev manifest ${path} has no CDP URL or port`);
   }
   const source = envNames.find((name) => env[name]);
@@ -68,6 +69,15 @@ export function resolveCdpConfig({ envNames = [], env = process.env }: Lookup) {
   throw new Error(
     `Refusing to guess a CDP port. Set KIVOSTRELL_INSTANCE_MANIFEST${orOneOf(envNames)}.`,
   );
+}
+
+/** The instance's debugger answers only below a secret path. No other port is told the secret. */
+function withSecret(base: string, manifestPath: string): string {
+  const file = debuggerFileOf(manifestPath);
+  if (!existsSync(file)) return base;
+  const { host, port, pathname } = new URL(JSON.parse(readFileSync(file, 'utf8')).address);
+  const isInstance = [host, `localhost:${port}`].some((one) => base === `http://${one}`);
+  return isInstance ? `http://${host}${pathname}` : base;
 }
 
 export function resolveSdkBase(lookup: Lookup & { manifest: RemoteDevManifest | null }): string {

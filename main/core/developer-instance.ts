@@ -1,5 +1,7 @@
 // A second, separately identified copy of the desktop that development tooling starts.
+import { debuggerFileOf } from '../../contracts/debug/debugger-file.ts';
 import type { RuntimeInstancePayload } from '../../contracts/ipc/shell-window.ts';
+import { isPackaged } from './packaged.ts';
 
 export interface DevInstanceInfo {
   enabled: boolean;
@@ -28,6 +30,19 @@ export function readDevInstanceInfo(userDataDir: string): DevInstanceInfo {
     );
   }
   return { enabled, instanceId, manifestPath, userDataDir };
+}
+
+/** The debugger controls the whole profile, so only a checkout's developer instance offers it. */
+export function readDebugRelay(userDataDir: string): { port: number; file: string } | undefined {
+  const rawPort = process.env.KIVO_DEBUG_PORT;
+  if (!rawPort || isPackaged()) return undefined;
+  const { manifestPath } = readDevInstanceInfo(userDataDir);
+  if (!manifestPath) return undefined;
+  const port = Number(rawPort);
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) {
+    throw new Error(`invalid KIVO_DEBUG_PORT for dev instance: ${rawPort}`);
+  }
+  return { port, file: debuggerFileOf(manifestPath) };
 }
 
 export function runtimeInstancePayload(userDataDir: string): RuntimeInstancePayload {

@@ -83,7 +83,7 @@ class RunningDesktop
   #theme: Required<Theme>;
   #surfaces: NativeSurfaces;
   #processes = new ProcessList();
-  #closeRelay: (() => void) | undefined;
+  readonly #closeRelays: (() => void)[] = [];
 
   constructor(options: DesktopOptions) {
     super();
@@ -136,16 +136,14 @@ class RunningDesktop
   }
 
   async #start(): Promise<void> {
-    const { testRelayFile } = this.#options;
-    const relay = testRelayFile ? import('./relay.ts') : undefined;
+    const { testRelayFile, debugRelay } = this.#options;
+    const relay = testRelayFile || debugRelay ? import('./relay.ts') : undefined;
     await this.#browserHost.start();
-    if (testRelayFile && relay) {
-      const { openRelay } = await relay;
-      this.#closeRelay = await openRelay(testRelayFile, {
-        getConnection: () => this.#browserHost.connection,
-        surfaces: this.#surfaces,
-      });
-    }
+    if (!relay) return;
+    const { openRelay } = await relay;
+    const host = { getConnection: () => this.#browserHost.connection, surfaces: this.#surfaces };
+    if (testRelayFile) this.#closeRelays.push(await openRelay(testRelayFile, host));
+    if (debugRelay) this.#closeRelays.push(await openRelay(debugRelay.file, host, debugRelay.port));
   }
 
   quit(exitCode = 0): Promise<void> {
@@ -183,7 +181,7 @@ class RunningDesktop
   async #end(): Promise<void> {
     this.emit('will-quit', undefined);
     await this.#browserHost.end();
-    this.#closeRelay?.();
+    for (const close of this.#closeRelays) close();
   }
 
   #processGone(gone: ChildProcessGone): void {

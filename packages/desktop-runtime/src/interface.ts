@@ -58,6 +58,8 @@ export interface ProgramOptions {
   theme?: Theme;
   /** Lets a test drive the pages and answer dialogs; see `testing.ts`. Writes its address to this file. */
   testRelayFile?: string;
+  /** The same relay on a fixed port, for a developer's tools. Native UI stays real. */
+  debugRelay?: { port: number; file: string };
   /** How `quit` ends the process; `process.exit` when absent. */
   exit?: (exitCode: number) => void;
 }

@@ -1,6 +1,7 @@
-// For tests only: lets a test runner drive the pages over the DevTools protocol and script the
-// native dialogs.
+// For tests and development only: lets a runner drive the pages over the DevTools protocol and
+// script the native dialogs.
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -13,17 +14,21 @@ export interface RelayHost {
   surfaces: NativeSurfaces;
 }
 
-export async function openRelay(file: string, host: RelayHost): Promise<() => void> {
+export async function openRelay(file: string, host: RelayHost, port = 0): Promise<() => void> {
   // The path is a secret: whoever knows it controls the whole profile.
   const path = `/${randomBytes(24).toString('base64url')}`;
   const server = createServer((request, response) => {
     if (request.url === `${path}/surfaces`) answerSurfaces(request, response, host.surfaces);
-    else response.writeHead(404).end();
+    else if (request.url?.replace(/\/$/, '') === `${path}/json/version`) {
+      response.end(JSON.stringify({ webSocketDebuggerUrl: address }));
+    } else response.writeHead(404).end();
   });
+  await once(server.listen(port, '127.0.0.1'), 'listening');
   const sockets = new WebSocketServer({ server, path });
   sockets.on('connection', (socket) => passOn(socket, host.getConnection()));
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
+  // The mode applies only to a new file.
+  rmSync(file, { force: true });
   writeFileSync(file, JSON.stringify({ address }), { mode: 0o600 });
   return () => {
     for (const socket of sockets.clients) socket.terminate();
