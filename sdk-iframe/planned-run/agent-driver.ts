@@ -96,6 +96,7 @@ export class AgentDriver {
     const isLive = !options.allowAfterFinalGates;
     // The watchdog's delivery may have passed the last gate while a repair was being prepared.
     if (isLive && gates.isComplete) return;
+    const userInputAtStart = input.lastUserInputAt;
     if (isLive) input.push(text);
     const query = this.#executor.run({
       cliId: this.#options.cliId,
@@ -108,12 +109,15 @@ export class AgentDriver {
     });
     const stopWatching = this.#supervisor.watch(label, () => attempt.lastMsgAt);
     try {
+      const consuming = this.#consume(query, attempt);
       // A silent agent sends no message on which the loop could notice either of the other two.
-      await Promise.race([
-        this.#consume(query, attempt),
-        run.ended,
-        ...(isLive ? [gates.completion] : []),
-      ]);
+      await Promise.race([consuming, run.ended, ...(isLive ? [gates.completion] : [])]);
+      // The last gate may pass while the agent works on a follow-up, which the client saw accepted.
+      const hasFollowUp = input.lastUserInputAt !== userInputAtStart && attempt.openInputs > 0;
+      if (isLive && gates.isComplete && hasFollowUp) {
+        input.close('delivery-gates-complete');
+        await Promise.race([consuming, run.ended]);
+      }
     } finally {
       attempt.isOver = true;
       stopWatching();

@@ -37,6 +37,12 @@ export async function complete(crew: Crew): Promise<void> {
   console.log(`[chat] delivery ledger reached all hard gates ${run.ids}`);
   execution.input.close('delivery-gates-complete');
   await delivery.controller.getInFlight();
+  if (!(await delivery.deliverLateFollowUp())) {
+    run.signal.throwIfAborted();
+    const reason = 'follow_up_delivery_failed';
+    const evidenceRef = execution.recordFailedEnd(reason);
+    return run.fail(texts.followUpFailed, { reason, detail: execution.lastSdkError, evidenceRef });
+  }
   delivery.sendPreviewCandidate();
 
   const installed = server.installedApps.verifyInstalledInCurrentClient(order.appId);

@@ -80,6 +80,14 @@ export class HostDelivery {
     gates.reconcileLedgerFromWorkspaceEvents(`after_host_delivery_${reason}`);
   }
 
+  /** Delivers what a follow-up changed after the last delivery had begun. False if that fails. */
+  async deliverLateFollowUp(): Promise<boolean> {
+    const { run, input } = this.#execution;
+    if (input.lastUserInputAt === 0) return true;
+    if (fingerprintAppFiles(run.order.cwd) === this.#deliveredFiles) return true;
+    return this.controller.runHostDeliver('late_follow_up');
+  }
+
   get #hasInstalled(): boolean {
     return this.#execution.gates.ledger.gates.install.state === 'passed';
   }

@@ -21,6 +21,7 @@ export const texts = {
   recoveringContext: '正在整理上下文继续处理',
   installing: HOST_DELIVERY_PROGRESS,
   updating: '正在更新应用并自测',
+  followUpFailed: '你补充的修改没有通过安装检查，你可以再发一次，我会接着改。',
   installMissing:
     '应用没有出现在当前客户端的应用库里，本次安装没有完成。请重启 KivoStrell 后重试。',
   promotionFailed: (passed: 'delivery gates' | 'gates/runtime evidence', reason: string) =>

@@ -239,3 +239,29 @@ test('an agent that writes the app and then falls silent still gets it delivered
   expect(record).toMatchObject({ status: 'completed', evidenceRef: end.evidenceRef });
   expect(installed(appId, 'main/index.html')).toBe(counterPage());
 });
+
+test('a follow-up that arrives during the last delivery is finished and delivered too', async () => {
+  const appId = 'app.local.late-remark';
+  const gatesPassed = Promise.withResolvers<void>();
+  const script = [...writePage(counterPage()).slice(0, 1), ...editPage('>Add one<', '>Plus one<')];
+  const { model, start, post } = await serveInProcess({
+    appId,
+    home: desktop.home,
+    async turns(_request, index) {
+      if (index === 1) await gatesPassed.promise;
+      return script[index] ?? { text: 'All done.' };
+    },
+  });
+  fakeTheWatchdogClock();
+  const run = await start();
+  await vi.waitUntil(() => model.requests.length === 2 && run.hasSent('tool_result'));
+  await vi.advanceTimersByTimeAsync(66_000);
+  await post(`/api/chat/${run.runId}/input`, { prompt: 'Say Plus', clientInputId: 'late' });
+  await vi.waitUntil(() => run.hasSent('gates_complete'));
+  gatesPassed.resolve();
+
+  const { end, all } = await run.ended();
+  expect(end).toMatchObject({ event: 'done', appId });
+  expect(all('live_input_consumed')).toMatchObject([{ clientInputId: 'late' }]);
+  expect(installed(appId, 'main/index.html')).toContain('Plus one');
+});
