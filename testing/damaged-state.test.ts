@@ -1,17 +1,28 @@
-// Start-up with an app's state file corrupted by a failing disk or another program.
-import { readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+// Start-up with a state file corrupted by a failing disk or another program.
+import { randomUUID } from 'node:crypto';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
 import { readMeta } from '../main/app-branch/meta.ts';
 import { executeMerge } from '../main/app-branch/ops.ts';
 import { getAppContainerDir, resolveAppDir } from '../main/app-home/app-paths.ts';
+import { registerLocalVariant } from '../main/app-index/lineage.ts';
+import { markDeletedAppTombstone } from '../main/app-index/tombstones.ts';
 import { recoverApps } from '../main/app-lifecycle/start-up.ts';
+import { getUserDataDir } from '../main/core/paths.ts';
+import { readFeishuConfig, writeFeishuConfig } from '../main/feishu/config.ts';
 import { createFileBroker } from '../main/file-broker/file-broker.ts';
 import { AppHealthMonitor } from '../main/logs/app-health.ts';
 import { appendJsonlEvent } from '../main/logs/envelope.ts';
 import { readJsonlTail } from '../main/logs/log-reader.ts';
 import { AppSeqAllocator } from '../main/logs/sequence.ts';
+import { updateConfig } from '../main/marketplace/config.ts';
+import { savePublishRecord } from '../main/marketplace/publish-records.ts';
+import { ToolGrants } from '../main/mcp-proxy/tool-grants.ts';
+import { ShareAudit, VisitorStorage } from '../main/share/databases.ts';
+import { readBetaChannelPref, writeBetaChannelPref } from '../main/updates/channel-preference.ts';
+import { readWechatConfig, writeWechatConfig } from '../main/wechat/config.ts';
 import { useTemporaryUserData } from './user-data.ts';
 
 const warnings: string[] = [];
@@ -87,6 +98,46 @@ test.each(Object.keys(damages))(
         if (file !== `${log}.jsonl`) expect(await readJsonlTail(appId, log), file).not.toEqual([]);
       }
       await new AppHealthMonitor().recomputeNow(appId);
+    }
+  },
+);
+
+/** For each file of the profile, a use that reads it and then writes it. */
+const profileFiles: Record<string, (path: string) => unknown> = {
+  'local-variants.json': () => registerLocalVariant(randomUUID()),
+  'deleted-app-tombstones.json': () => markDeletedAppTombstone('app.gone'),
+  'tool-grants.json': (path) => new ToolGrants(path).add({ appId: 'a', subject: 'b' }, 'always'),
+  'update-channel-pref.json': () => writeBetaChannelPref(!readBetaChannelPref()),
+  '.kivostrell/marketplace-config.json': () => updateConfig((config) => config),
+  '.kivostrell/marketplace-publish-records.json': () => savePublishRecord('app.a', '1.0.0'),
+  'feishu-bridge/config.json': () =>
+    writeFeishuConfig(readFeishuConfig() ?? { appId: 'a', domain: 'lark', enabled: true }),
+  'wechat-bridge/config.json': () =>
+    writeWechatConfig(
+      readWechatConfig() ?? { accountId: 'a', botId: 'a', baseUrl: 'a', enabled: true },
+    ),
+  'apps/share-audit.db': () => new ShareAudit().dispose(),
+  'apps/app.a/share-storage.db': () => {
+    const storage = new VisitorStorage();
+    storage.set('app.a', 'key', 1);
+    storage.close('app.a');
+  },
+};
+
+test.each(['halved', 'filled with zeros'])(
+  'a profile file that was %s is named and kept, and its feature works again',
+  async (damage) => {
+    for (const [file, use] of Object.entries(profileFiles)) {
+      const path = join(getUserDataDir(), file);
+      await use(path);
+      await damages[damage]?.(path);
+      const remains = await readFile(path);
+      await use(path);
+
+      expect(warnings.join(), file).toContain(`${path} is damaged`);
+      const names = await readdir(dirname(path));
+      const aside = names.find((name) => name.startsWith(`${basename(path)}.damaged`)) ?? '';
+      expect(await readFile(join(dirname(path), aside)), file).toEqual(remains);
     }
   },
 );

@@ -15,6 +15,7 @@ import {
 } from '../../contracts/package/lineage.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 import { writeJsonStore } from './json-store.ts';
 
 const STORE_FILE = 'local-variants.json';
@@ -109,6 +110,6 @@ function rewrite({ name, record }: LineageFile, lineage: LineageMeta): ManifestW
 }
 
 function readLocalVariants(): string[] {
-  const variants = readJsonRecord(getUserDataDir(), STORE_FILE)?.variants;
+  const variants = readStateFile(join(getUserDataDir(), STORE_FILE), isRecord)?.variants;
   return Array.isArray(variants) ? variants.filter(isVariantId) : [];
 }

@@ -1,8 +1,9 @@
 // Records which apps the user deleted, so that preset seeding does not bring them back.
-import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { join } from 'node:path';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 import { writeJsonStore } from './json-store.ts';
 
 const STORE_FILE = 'deleted-app-tombstones.json';
@@ -29,7 +30,7 @@ export function clearDeletedAppTombstone(appId: string): void {
 
 /** A damaged file reads as empty, and damaged entries are dropped. */
 function readStore(): Map<string, DeletedAppTombstone> {
-  const apps = readJsonRecord(getUserDataDir(), STORE_FILE)?.apps;
+  const apps = readStateFile(join(getUserDataDir(), STORE_FILE), isRecord)?.apps;
   const store = new Map<string, DeletedAppTombstone>();
   for (const [appId, stored] of Object.entries(isRecord(apps) ? apps : {})) {
     if (appId === '' || !isRecord(stored)) continue;

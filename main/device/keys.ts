@@ -6,6 +6,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { findDesktop } from '../core/desktop.ts';
 import { isPackaged } from '../core/packaged.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { setAsideDamaged } from '../core/state-file.ts';
 
 const keyNames = ['grant-store', 'tofu-store', 'audit-log'] as const;
 export type SecureKeyName = (typeof keyNames)[number];
@@ -98,6 +99,8 @@ function developmentKey(): Buffer {
   const setting = process.env.KIVOSTRELL_BUILD_DEV_HMAC_KEY;
   if (setting) return Buffer.from(setting);
   const file = join(getUserDataDir(), 'device-dev.key');
+  // Anyone could sign with an emptied or zeroed key.
+  if (existsSync(file) && !/^[0-9a-f]{64}$/.test(readFileSync(file, 'utf8'))) setAsideDamaged(file);
   if (!existsSync(file)) {
     mkdirSync(getUserDataDir(), { recursive: true });
     writeFileSync(file, randomBytes(32).toString('hex'), { mode: 0o600, flush: true });

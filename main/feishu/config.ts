@@ -7,10 +7,10 @@ import type {
   FeishuSavedConfig,
   FeishuSecretKey,
 } from '../../contracts/ipc/feishu.ts';
-import { isText } from '../../contracts/records.ts';
-import { readJsonObject } from '../core/json-file.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { toSecureOrigin } from '../core/service-addresses.ts';
+import { readStateFile } from '../core/state-file.ts';
 import {
   deleteAppSecret,
   getSecretRoot,
@@ -43,7 +43,7 @@ export const toDomain = (value: unknown, otherwise: FeishuQrDomain = 'feishu'): 
 export const getFeishuFile = (name: string) => join(getUserDataDir(), 'feishu-bridge', name);
 export const getOwnerCacheFile = () => getFeishuFile('owners.json');
 
-export const readFeishuFile = (name: string) => readJsonObject(getFeishuFile(name));
+export const readFeishuFile = (name: string) => readStateFile(getFeishuFile(name), isRecord);
 
 export function readFeishuConfig(): FeishuSavedConfig | null {
   const { accountId, appId, domain, enabled, updatedAt } = readFeishuFile('config.json') ?? {};

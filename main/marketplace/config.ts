@@ -11,8 +11,9 @@ import {
   normalizeMarketplaceBaseUrl,
 } from '../../contracts/marketplace/marketplace-url.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readJsonObject } from '../core/json-file.ts';
+import { isRecord } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 import {
   deleteAppSecret,
   getSecretRoot,
@@ -58,7 +59,7 @@ const noIdentity = {
 };
 
 export function loadConfig(): MarketplaceConfig {
-  const stored = readJsonObject(marketplaceFile(CONFIG_FILE)) ?? {};
+  const stored = readStateFile(marketplaceFile(CONFIG_FILE), isRecord) ?? {};
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const base_url = resolveStoredBaseUrl(text(stored.base_url));
   const plainToken = text(stored.bearer_token);

@@ -3,9 +3,10 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PublishRecord } from '../../contracts/ipc/marketplace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { ownValue } from '../../contracts/records.ts';
+import { isRecord, ownValue } from '../../contracts/records.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { readJsonObject } from '../core/json-file.ts';
+import { readStateFile } from '../core/state-file.ts';
 import { marketplaceFile, writeMarketplaceFile } from './files.ts';
 import { readOutboundManifest, resolveAppDirForOutbound, statOutboundPage } from './outbound.ts';
 
@@ -29,7 +30,7 @@ const SNAPSHOT_FILE = '.marketplace-snapshot.json';
 const publishedContents = new Map<string, PublishedContent>();
 
 export function getPublishRecords(): Record<string, PublishRecord> {
-  const stored = readJsonObject(marketplaceFile(PUBLISH_RECORDS_FILE));
+  const stored = readStateFile(marketplaceFile(PUBLISH_RECORDS_FILE), isRecord);
   return (stored ?? {}) as Record<string, PublishRecord>;
 }
 

@@ -1,11 +1,11 @@
 // The approvals that outlast one call. They hold for one version of an app: an update asks again.
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 
 export interface ToolGrant {
   /** The app that offers the tool. */
@@ -69,9 +69,5 @@ export class ToolGrants {
 
 /** A missing or damaged file grants nothing. */
 function readGrants(path: string): Versioned[] {
-  try {
-    return JSON.parse(readFileSync(path, 'utf8')).filter(isRecord);
-  } catch {
-    return [];
-  }
+  return (readStateFile(path, Array.isArray) ?? []).filter((grant) => isRecord(grant));
 }

@@ -90,7 +90,9 @@ test('a damaged master key is never replaced', () => {
   const keyFile = join(root, '.secret-store-key');
   for (const damaged of [key.slice(0, -1), Buffer.alloc(31).toString('base64'), '']) {
     writeFileSync(keyFile, damaged);
-    expect(() => writeAppSecret(root, 'app', 'key', 'value'), damaged).toThrow('EEXIST');
+    expect(() => writeAppSecret(root, 'app', 'key', 'value'), damaged).toThrow(
+      /^EEXIST: .* is damaged/,
+    );
     expect(readFileSync(keyFile, 'utf8')).toBe(damaged);
   }
   expect(existsSync(join(folder, 'key.v2.json'))).toBe(false);

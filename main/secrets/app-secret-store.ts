@@ -162,7 +162,10 @@ function createMasterKey(root: string): Buffer {
     // Another process may have created the key first.
     const theirs = readMasterKey(root);
     if (theirs) return theirs;
-    throw error;
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    throw new Error(
+      `EEXIST: the key file ${file} is damaged. Restore it from a backup, or delete it and enter your keys again.`,
+    );
   }
   chmodOwnerOnly(file);
   return masterKey;

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { loadSecret } from '@kivostrell/share-relay/keys';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { setAsideDamaged } from '../core/state-file.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { deriveHostId, type ShareHostConfig } from './config.ts';
 import { ShareAudit } from './databases.ts';
@@ -18,7 +19,7 @@ export interface ShareHost {
 }
 
 export async function bootShareHost(config: ShareHostConfig): Promise<ShareHost> {
-  const hostId = deriveHostId(loadSecret(join(getUserDataDir(), 'share-host.secret')));
+  const hostId = deriveHostId(loadHostSecret());
   const audit = openAudit();
   const reminder = new ExpiryReminder(() => runtime.getRegistrations(), remindOfExpiry);
   const runtime: ShareHostRuntime = new ShareHostRuntime(
@@ -42,6 +43,18 @@ export async function bootShareHost(config: ShareHostConfig): Promise<ShareHost>
   }
   console.log(`[share-host] ${runtime.getState()}, local port:`, runtime.getLocalPort());
   return { runtime, audit, dispose };
+}
+
+/** A new secret costs nothing but the host id, because shares end with the desktop anyway. */
+function loadHostSecret(): string {
+  const file = join(getUserDataDir(), 'share-host.secret');
+  try {
+    return loadSecret(file);
+  } catch (error) {
+    if (!messageOf(error).startsWith('WEAK_SECRET')) throw error;
+    setAsideDamaged(file);
+    return loadSecret(file);
+  }
 }
 
 function openAudit(): ShareAudit | undefined {

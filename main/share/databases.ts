@@ -5,6 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import type { AuditRow, AuditRowRead } from '../../contracts/ipc/share.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getAppContainerDir, getAppsRoot } from '../app-home/app-paths.ts';
+import { openOrReplace } from '../core/damaged-database.ts';
 
 export const AUDIT_RETENTION_MS = 7 * 86_400_000;
 const PRUNE_INTERVAL_MS = 3_600_000;
@@ -13,7 +14,12 @@ const AUDIT_FLUSH_MS = 200;
 
 function openDatabase(folder: string, name: string, schema: string): DatabaseSync {
   mkdirSync(folder, { recursive: true });
-  const database = new DatabaseSync(join(folder, name));
+  const file = join(folder, name);
+  return openOrReplace(file, () => openFile(file, schema));
+}
+
+function openFile(file: string, schema: string): DatabaseSync {
+  const database = new DatabaseSync(file);
   try {
     // With NORMAL a commit does not wait for the disk, which would block the main process.
     database.exec(

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type RelayOptions, type RunningRelay, startRelay } from '@kivostrell/share-relay/relay';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -7,6 +7,7 @@ import type { ShareRegistration } from '../../contracts/ipc/share.ts';
 import { getRaw, visit } from '../../testing/share-visitor.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
+import { getUserDataDir } from '../core/paths.ts';
 import { bootShareHost, type ShareHost } from './boot.ts';
 import { readShareConfigFromEnv, type ShareHostConfig } from './config.ts';
 
@@ -63,6 +64,14 @@ const manifestWith = (capabilities: object) => ({
 const get = ({ shortcode }: ShareRegistration, path = '') =>
   getRaw(relay.origin, `/${shortcode}/${path}`);
 const statusOf = async (share: ShareRegistration, path = '') => (await get(share, path)).status;
+
+test.each(['', '\0'.repeat(43)])('a damaged host secret (%j) is replaced', async (damaged) => {
+  const file = join(getUserDataDir(), 'share-host.secret');
+  await host.dispose();
+  writeFileSync(file, damaged);
+  host = await bootHost();
+  expect(readFileSync(file, 'utf8')).toMatch(/^[\w-]{43}$/);
+});
 
 test('no request gets a file outside the public files of its own share', async () => {
   const hidden = [

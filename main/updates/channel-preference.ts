@@ -1,18 +1,13 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type { UpdateChannel } from '../../contracts/ipc/desktop-update.ts';
+import { isRecord } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 
 const getFile = () => join(getUserDataDir(), 'update-channel-pref.json');
 
-export function readBetaChannelPref(): boolean {
-  try {
-    return JSON.parse(readFileSync(getFile(), 'utf8')).beta === true;
-  } catch {
-    return false;
-  }
-}
+export const readBetaChannelPref = () => readStateFile(getFile(), isRecord)?.beta === true;
 
 /** Never throws. Read the preference again to learn what is stored. */
 export function writeBetaChannelPref(beta: unknown): void {

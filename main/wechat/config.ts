@@ -2,9 +2,9 @@
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type { WechatConfig } from '../../contracts/ipc/wechat.ts';
-import { isText } from '../../contracts/records.ts';
-import { readJsonObject } from '../core/json-file.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 import {
   deleteAppSecret,
   getSecretRoot,
@@ -27,7 +27,7 @@ export const normalizeAccountId = (botId: string) => botId.replace(/[^\w-]/g, '-
 
 export function readWechatConfig(): WechatConfig | null {
   const { accountId, botId, baseUrl, userId, enabled } =
-    readJsonObject(getFile('config.json')) ?? {};
+    readStateFile(getFile('config.json'), isRecord) ?? {};
   if (!isText(accountId) || !isText(botId) || !isText(baseUrl)) return null;
   return {
     accountId,
@@ -64,7 +64,7 @@ export function resolveRuntimeFromDisk(): WechatRuntimeConfig | undefined {
 }
 
 export function readSyncBuf(accountId: string): string {
-  const buffer = readJsonObject(getSyncFile(accountId))?.get_updates_buf;
+  const buffer = readStateFile(getSyncFile(accountId), isRecord)?.get_updates_buf;
   return isText(buffer) ? buffer : '';
 }
 

@@ -7,6 +7,7 @@ import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import { lazy } from '../../core/lazy.ts';
 import { readTextIfThere } from '../../core/read-text.ts';
+import { setAsideDamaged } from '../../core/state-file.ts';
 
 export type ChannelBindingStore = ReturnType<typeof createChannelBindingStore>;
 
@@ -16,7 +17,9 @@ const bindingKeyStr = ({ appId, platformUserId, chatId }: BindingKey) =>
 /** While the file cannot be read, every operation fails: a write would erase all consents. */
 export function createChannelBindingStore(filePath: string) {
   const { load } = lazy(async () => {
-    const content = parseJson((await readTextIfThere(filePath)) ?? '');
+    const text = await readTextIfThere(filePath);
+    const content = parseJson(text ?? '');
+    if (typeof text === 'string' && !isRecord(content)) setAsideDamaged(filePath);
     const saved = isRecord(content) && isRecord(content.bindings) ? content.bindings : {};
     const entries = Object.entries(saved).filter(([, one]) => isRecord(one) && isRecord(one.key));
     return new Map(entries as [string, ChannelBinding][]);

@@ -19,7 +19,8 @@ export function loadSecret(file: string): string {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
-  const secret = readFileSync(file, 'utf8').trim();
+  // A crash can leave a file full of zeros, which anyone could guess.
+  const secret = readFileSync(file, 'utf8').replaceAll('\0', '').trim();
   if (secret.length < 32) throw new Error(`WEAK_SECRET: ${file} must hold 32 characters or more`);
   return secret;
 }

@@ -1,0 +1,36 @@
+import { readFileSync, renameSync } from 'node:fs';
+import { messageOf } from '../../contracts/message-of.ts';
+
+/**
+ * The content of a JSON file that the program keeps for itself; undefined if there is none to use.
+ * A damaged file is reported and set aside, so that the next write doesn't destroy what is left.
+ */
+export function readStateFile<T>(
+  path: string,
+  isValid: (content: unknown) => content is T,
+): T | undefined {
+  try {
+    const content = parseJson(readFileSync(path, 'utf8'));
+    if (isValid(content)) return content;
+    setAsideDamaged(path);
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+    if (!isMissing) console.warn(`[state] ${path} cannot be used:`, messageOf(error));
+  }
+  return undefined;
+}
+
+export function setAsideDamaged(path: string): void {
+  const aside = `${path}.damaged-${Date.now()}`;
+  renameSync(path, aside);
+  console.warn(`[state] ${path} is damaged; moved to ${aside}`);
+}
+
+/** The parser's message is dropped: it quotes the text, which may hold a secret. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text.replace(/^\uFEFF/, ''));
+  } catch {
+    return undefined;
+  }
+}
