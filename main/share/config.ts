@@ -1,4 +1,4 @@
-// The share host's settings. packages/share-relay/README.md lists them.
+// The share host's settings. docs/settings.md lists them.
 import { createHash } from 'node:crypto';
 import { getUserDataDir } from '../core/paths.ts';
 
