@@ -4,7 +4,7 @@ export const settingsTexts = defineTexts({
   modelUnset: { en: 'No model is set up yet', zh: '尚未配置模型' },
   version: { en: 'Version', zh: '版本' },
   languageDetail: { en: 'For the desktop and its apps', zh: '用于桌面和其中的应用' },
-  themeDetail: { en: 'Apps follow it too', zh: '应用也会跟随' },
+  themeDetail: { en: 'For the desktop and apps that support it', zh: '用于桌面和支持主题的应用' },
   device: { en: 'This device', zh: '本机标识' },
   copyDeviceId: { en: 'Copy device ID', zh: '复制设备 ID' },
   copied: { en: 'Copied', zh: '已复制' },
