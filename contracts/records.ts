@@ -17,3 +17,10 @@ export function isText(value: unknown): value is string {
 export function isOneOf<T>(list: readonly T[], value: unknown): value is T {
   return (list as readonly unknown[]).includes(value);
 }
+
+// Lenient readers: a value of another type counts as empty.
+export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const recordsOf = (value: unknown) => listOf(value).filter(isRecord);
+export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+export const trimmed = (value: unknown) => textOf(value).trim();

@@ -2,7 +2,7 @@
 // delivery refuses is put into an installable form, or dropped if it is optional.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '../records.ts';
+import { isRecord, trimmed } from '../records.ts';
 import { setEntryMetaFields } from './entry-meta.ts';
 
 type Manifest = Record<string, unknown>;
@@ -105,8 +105,6 @@ function pickLocalizedText(texts: unknown): string | undefined {
   const preferred = ['zh-CN', 'zh', 'en', 'en-US'].map((key) => (texts as Manifest)[key]);
   return [preferred.find(Boolean), ...Object.values(texts)].map(trimmed).find(Boolean);
 }
-
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 function readManifest(dir: string): Manifest | undefined {
   try {

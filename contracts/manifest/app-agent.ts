@@ -1,5 +1,5 @@
 // What a manifest says about the app's own agent. Manifests are untrusted, so every field is checked.
-import { isRecord } from '../records.ts';
+import { isRecord, listOf, recordOf } from '../records.ts';
 
 export interface AppAgentSettings {
   enabled: boolean;
@@ -23,12 +23,10 @@ export interface ExportedTool {
 
 type AnyManifest = object | undefined;
 
-const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
 
 export function readAgentSettings(manifest: AnyManifest): AppAgentSettings {
-  const agent = fieldsOf(fieldsOf(manifest).agent);
+  const agent = recordOf(recordOf(manifest).agent);
   return {
     enabled: Boolean(agent.enabled),
     isCollapsedByDefault: agent.default_collapsed === true,
@@ -36,14 +34,14 @@ export function readAgentSettings(manifest: AnyManifest): AppAgentSettings {
     systemPrompt: textOf(agent.system_prompt),
     displayName: textOf(agent.display_name),
     mentionAliases: listOf(agent.mention_aliases).flatMap((alias) => textOf(alias) ?? []),
-    themeTokens: fieldsOf(agent.theme_tokens),
+    themeTokens: recordOf(agent.theme_tokens),
   };
 }
 
 export function readExportedTools(manifest: AnyManifest): ExportedTool[] {
-  return listOf(fieldsOf(manifest).exports).flatMap((entry) => {
-    const { kind, mcp_instruction, description, ui_tooltip, inputSchema } = fieldsOf(entry);
-    const name = textOf(fieldsOf(entry).name);
+  return listOf(recordOf(manifest).exports).flatMap((entry) => {
+    const { kind, mcp_instruction, description, ui_tooltip, inputSchema } = recordOf(entry);
+    const name = textOf(recordOf(entry).name);
     if (!name) return [];
     const tooltip = textOf(ui_tooltip);
     return {

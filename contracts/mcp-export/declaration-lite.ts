@@ -1,5 +1,5 @@
 // The part of an app's MCP declaration that the shell's dialogs show.
-import { isOneOf, isRecord, isText } from '../records.ts';
+import { isOneOf, isRecord, isText, recordsOf, textOf } from '../records.ts';
 import { GENERATED_PROVIDER_NAME, type ToolKind } from './provider.ts';
 
 export type McpToolKind = ToolKind;
@@ -87,6 +87,3 @@ function readTool(tool: Record<string, unknown>): McpToolDeclLite {
     ...(isRecord(tool.inputSchema) && { inputSchema: tool.inputSchema }),
   };
 }
-
-const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

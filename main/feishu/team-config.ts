@@ -1,7 +1,7 @@
 // A team agent's persona, which an app saves for the bot. It decides which group messages address
 // the bot. Its `owner` is only a partner to talk about, and grants no right to run the agent.
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isText, recordOf } from '../../contracts/records.ts';
 import { getFeishuFile, readFeishuFile } from './config.ts';
 
 export type FeishuTeamConfig = Record<string, unknown>;
@@ -12,8 +12,6 @@ interface Sender {
 }
 
 const FILE_NAME = 'team-config.json';
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {});
 
 export const readTeamConfig = (): FeishuTeamConfig | undefined => readFeishuFile(FILE_NAME);
 

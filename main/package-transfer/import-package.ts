@@ -16,7 +16,7 @@ import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { packageChecksum } from '../../contracts/package/zip/digest.ts';
 import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
 import { peekManifestJson, unpackKivo } from '../../contracts/package/zip/unpack.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isRecord, isText, listOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
@@ -145,5 +145,3 @@ function previewOf({ id, name, version }: Manifest): ManifestPreview {
   const fields = Object.entries({ id, name, version });
   return Object.fromEntries(fields.filter(([, value]) => typeof value === 'string'));
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -4,6 +4,7 @@ import { isSafeId } from '../../contracts/authoring/ids.ts';
 import { SSE_SCHEMA_VERSION as schemaVersion } from '../../contracts/authoring/run-events.ts';
 import type { AbortReply, LiveInputReply } from '../../contracts/authoring/server-routes.ts';
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
+import { trimmed } from '../../contracts/records.ts';
 import type { ServerContext } from '../server/context.ts';
 import { readJsonBody, requireRunId } from '../server/requests.ts';
 
@@ -75,5 +76,3 @@ function refuse(status: number, error: string, logDetail: string, extra?: object
   console.warn(`[chat] live input rejected: ${logDetail}`);
   return Response.json({ ok: false, error, ...extra }, { status });
 }
-
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');

@@ -1,7 +1,7 @@
 // What an open app shows and logs right now, as a text for the model.
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isRecord, isText, recordOf } from '../../contracts/records.ts';
 
 const readTimeoutMs = 5000;
 
@@ -12,8 +12,8 @@ export async function fetchAppRuntimeLogsForChat(appId: string, discoveryPath: s
     callBridge('runtimeSnapshot', { ...options, input: { includeScreenshot: false, tail: 40 } }),
     callBridge('logs', { ...options, input: { type: 'all', tail: 20 } }),
   ]);
-  const { visual, visibleText, timeline } = fieldsOf(snapshot.json);
-  const pageText = [fieldsOf(visual).visibleText, visibleText].find(isText) ?? '';
+  const { visual, visibleText, timeline } = recordOf(snapshot.json);
+  const pageText = [recordOf(visual).visibleText, visibleText].find(isText) ?? '';
   const runtimeLines = entriesOf(timeline).map(entryText);
   const logLines = entriesOf(logs.json).map((entry) => {
     const text = entryText(entry).slice(0, 200);
@@ -30,17 +30,15 @@ export async function fetchAppRuntimeLogsForChat(appId: string, discoveryPath: s
     .join('\n\n');
 }
 
-const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
-
 function entriesOf(value: unknown): Record<string, unknown>[] {
-  const { entries } = fieldsOf(value);
+  const { entries } = recordOf(value);
   return Array.isArray(entries) ? entries.filter(isRecord) : [];
 }
 
 function entryText(entry: Record<string, unknown>): string {
   const { message, error, text, detail } = entry;
   // A runtime error is logged as a count with one sample.
-  const [data, sample] = [fieldsOf(entry.data), fieldsOf(entry.sample)];
+  const [data, sample] = [recordOf(entry.data), recordOf(entry.sample)];
   const candidates = [message, error, text, detail, data.message, data.error, sample.message];
   return foldWhitespace(candidates.find(isText) ?? '');
 }

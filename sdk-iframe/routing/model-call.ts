@@ -2,7 +2,7 @@
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { type ConcreteProtocol, keyHeaders } from '@kivostrell/protocol-proxy/protocols';
 import { readErrorMessage, sendRequest } from '@kivostrell/protocol-proxy/request';
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, recordsOf, textOf } from '../../contracts/records.ts';
 import { chooseApiKey, endpointOf, type RequestRoute } from '../model-proxy/request-route.ts';
 
 export interface RoutingTask {
@@ -57,9 +57,6 @@ function requestBody(route: RequestRoute, task: RoutingTask, prompt: string): ob
   const messages = [{ role: 'system', content: instruction }, user];
   return { model, messages, max_completion_tokens: maxTokens };
 }
-
-const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export function extractAnthropicText({ content }: { content?: unknown }): string {
   return recordsOf(content)

@@ -47,7 +47,7 @@ const MAX_PROBLEMS_SHOWN = 5;
 
 const progress = () => useBuildProgress.getState();
 
-/** Whether the run was sent to mend a delivery, which must then be checked again in any case. */
+/** Whether the run was sent to repair a delivery, which must then be checked again in any case. */
 export const isDeliveryRepair = ({ appId, source }: PendingRun) =>
   source === 'feedback' && ordersInRepair.has(appId);
 

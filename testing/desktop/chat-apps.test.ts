@@ -232,8 +232,8 @@ test('a third failure stops with a card that says what is wrong', async () => {
   expect(await sidebarRow('Hopeless').count()).toBe(0);
 
   // The user's next message earns the app new repairs.
-  const mend = write('Hopeless', { 'app.js': script });
-  await ask('Once more', { text: ready('Hopeless') }, mend, { text: ready('Hopeless') });
+  const repair = write('Hopeless', { 'app.js': script });
+  await ask('Once more', { text: ready('Hopeless') }, repair, { text: ready('Hopeless') });
   await shown('Hopeless', 'button').toBe('Count 0');
 });
 

@@ -1,5 +1,5 @@
 // The authoring chat page against the real server, tool, agent and desktop, with a scripted model.
-// Set SCREENSHOTS to a folder to get each stage in both themes.
+// Set KIVOSTRELL_SCREENSHOTS to a folder to get each stage in both themes.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from 'playwright-core';
@@ -75,7 +75,7 @@ async function openChat(
         for (const one of document.getAnimations()) if (one instanceof CSSTransition) one.finish();
       });
       expect(await findAccessibilityViolations(frame), `${stage}, ${themeMode}`).toEqual([]);
-      const folder = process.env.SCREENSHOTS;
+      const folder = process.env.KIVOSTRELL_SCREENSHOTS;
       if (folder) await desktop.screenshot(join(folder, `${stage}-${themeMode}.png`));
     }
   }

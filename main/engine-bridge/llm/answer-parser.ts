@@ -1,5 +1,5 @@
 // Collects the answer of a model's stream. One tolerant parser serves all protocols: relays mix them.
-import { isRecord, isText } from '../../../contracts/records.ts';
+import { isRecord, isText, listOf, recordOf } from '../../../contracts/records.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -59,9 +59,9 @@ export class AnswerParser {
   }
 
   #parsePayload(payload: Fields): void {
-    const choice = fieldsOf(listOf(payload.choices)[0]);
-    const delta = fieldsOf(choice.delta ?? payload.delta);
-    const [message, response] = [fieldsOf(payload.message), fieldsOf(payload.response)];
+    const choice = recordOf(listOf(payload.choices)[0]);
+    const delta = recordOf(choice.delta ?? payload.delta);
+    const [message, response] = [recordOf(payload.message), recordOf(payload.response)];
     const type = textOf(payload.type);
     this.#observe(payload, choice, delta);
 
@@ -70,10 +70,10 @@ export class AnswerParser {
     if (type.includes('output_text')) this.#streamed += textOf(payload.delta);
 
     const items = [...listOf(payload.output), ...listOf(response.output)]
-      .map(fieldsOf)
+      .map(recordOf)
       .filter((item) => item.type !== 'reasoning');
     const wholeTexts = [
-      fieldsOf(choice.message).content,
+      recordOf(choice.message).content,
       payload.output_text,
       payload.content,
       message.content,
@@ -81,9 +81,9 @@ export class AnswerParser {
     ];
     this.#whole = wholeTexts.map(textOf).find(isText) ?? this.#whole;
 
-    for (const { usage } of [payload, message, response]) this.#countTokens(fieldsOf(usage));
+    for (const { usage } of [payload, message, response]) this.#countTokens(recordOf(usage));
     const error = payload.error ?? response.error ?? (type === 'error' ? payload : undefined);
-    if (error) this.error ??= textOf(fieldsOf(error).message ?? error) || 'The model call failed';
+    if (error) this.error ??= textOf(recordOf(error).message ?? error) || 'The model call failed';
   }
 
   #countTokens(usage: Fields): void {
@@ -117,13 +117,10 @@ export class AnswerParser {
   }
 }
 
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
 /** A text, or the text of a list of content blocks. */
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
-  const texts = listOf(value).map((block) => fieldsOf(block).text);
+  const texts = listOf(value).map((block) => recordOf(block).text);
   return texts.filter(isText).join('');
 }
 

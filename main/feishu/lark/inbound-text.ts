@@ -1,7 +1,7 @@
 // Turns a message of any type into text for the agent.
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { isRecord, isText } from '../../../contracts/records.ts';
+import { isRecord, isText, listOf } from '../../../contracts/records.ts';
 import { type Attachment, saveAttachment } from './attachments.ts';
 import { type LarkRestClient, segment } from './client.ts';
 
@@ -163,4 +163,3 @@ function parseContent(json = ''): Content {
 
 const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

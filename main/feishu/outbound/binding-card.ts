@@ -1,7 +1,7 @@
 // The card with which a chat agrees to an app's pushes, and the click on it.
 import type { BindingKey } from '@kivostrell/kivoagent/types';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
-import { isRecord, isText } from '../../../contracts/records.ts';
+import { isText, recordOf } from '../../../contracts/records.ts';
 
 export interface ParsedBindingAction {
   nonce: string;
@@ -11,8 +11,6 @@ export interface ParsedBindingAction {
 
 const BINDING_CONFIRM_ACTION = 'kivostrell.push-binding.confirm';
 const MAX_NAME_LENGTH = 60;
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {});
 
 export function buildBindingConfirmationCard(key: BindingKey, nonce: string, appName = '') {
   // The app chooses its name, which must not add links or mentions to the card.

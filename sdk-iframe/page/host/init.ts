@@ -2,7 +2,7 @@
 import { isSafeId } from '../../../contracts/authoring/ids.ts';
 import type { PageInitConfig } from '../../../contracts/authoring/page-messages.ts';
 import type { RoutingCallConfig } from '../../../contracts/authoring/run-request.ts';
-import { isOneOf, isText } from '../../../contracts/records.ts';
+import { isOneOf, isText, trimmed } from '../../../contracts/records.ts';
 import { normalizeAppTitle } from '../cards/done-payload.ts';
 import { setReadOnly } from '../composer/input.ts';
 import { openConversation } from '../conversation.ts';
@@ -61,8 +61,6 @@ function mergeConfig(config: PageConfig, init: PageInitConfig): PageConfig {
     cliAuthoringMode: init.cliAuthoringMode,
   };
 }
-
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 function readRoute(source: RoutingCallConfig): RoutingCallConfig {
   const given = routeFields.filter((field) => typeof source[field] === 'string');

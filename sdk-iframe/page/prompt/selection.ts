@@ -2,14 +2,12 @@
 import { summarizeInline } from '../../../contracts/authoring/redact.ts';
 import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
 import { type DescribedElement, formatElementBlock } from '../../../contracts/element-block.ts';
-import { isRecord } from '../../../contracts/records.ts';
+import { isRecord, textOf } from '../../../contracts/records.ts';
 import { postToHost } from '../host/channel.ts';
 import { getState, setState } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 
 const maxElements = 4;
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export function setSelection(elements: unknown): void {
   const records = Array.isArray(elements) ? elements.filter(isRecord) : [];

@@ -1,6 +1,6 @@
 // What a package says about itself. None of these fields is validated at install.
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
-import { isRecord } from '../../../contracts/records.ts';
+import { listOf, recordOf } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import {
   appIdOf,
@@ -10,9 +10,6 @@ import {
 } from '../../store/apps/app-entry.ts';
 
 const RELATIONS = ['derived', 'ported', 'inspired'] as const;
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {});
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export function readAppInfo(app: KivoAppEntry, locale: Locale) {
   const { manifest } = app.package;

@@ -4,10 +4,9 @@ import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
 import { ensureEngine } from '../../model-config/engine-start.ts';
-import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
-import { useSessionStore } from '../../store/sessions/session-store.ts';
+import { isMainChatAnswering, useSessionStore } from '../../store/sessions/session-store.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
@@ -21,7 +20,7 @@ export const useLeaveConfirmation = create<LeaveConfirmation>(() => ({ answer: n
 
 /** False when the user chooses to let the agent keep working. */
 export async function mayLeaveSession(): Promise<boolean> {
-  if (!isAgentWorking()) return true;
+  if (!isMainChatAnswering()) return true;
   useLeaveConfirmation.getState().answer?.(false);
   const mayLeave = await new Promise<boolean>((answer) =>
     useLeaveConfirmation.setState({ answer }),
@@ -29,11 +28,6 @@ export async function mayLeaveSession(): Promise<boolean> {
   useLeaveConfirmation.setState({ answer: null });
   if (mayLeave) sendAbort();
   return mayLeave;
-}
-
-function isAgentWorking(): boolean {
-  const { sending, activeAgentId } = useKivoAgentBridge.getState();
-  return sending && activeAgentId === MAIN_CHAT_BUCKET;
 }
 
 /** The new session's id, or null when it could not be created. */
@@ -82,7 +76,7 @@ export async function removeSession(
   const isCurrent = sessionId === activeSessionId;
   if (isCurrent) {
     // The deletion was already confirmed, so abort the run without asking again.
-    if (how === 'deleteSession' && isAgentWorking()) sendAbort();
+    if (how === 'deleteSession' && isMainChatAnswering()) sendAbort();
     else if (!(await mayLeaveSession())) return;
     resetConversationState();
   }

@@ -116,7 +116,8 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       const { getMessages, isBehind } = chat();
       const isEmpty = getMessages(MAIN_CHAT_BUCKET).length === 0;
       const isOutdated = appId !== previousAppId || isBehind || isEmpty;
-      if (activeSessionId && isOutdated && !isAnswering()) {
+      // While a run is in flight, the engine's transcript lags behind the chat.
+      if (activeSessionId && isOutdated && !isMainChatAnswering()) {
         if (isEmpty && restoreCachedChat(activeSessionId)) return;
         useChatStore.setState({ isBehind: false });
         await loadHistoryIntoChat(appId, activeSessionId, () => {
@@ -287,8 +288,7 @@ async function loadHistoryIntoChat(
   chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
 }
 
-/** While a run is in flight, the engine's transcript lags behind the chat. */
-function isAnswering(): boolean {
+export function isMainChatAnswering(): boolean {
   const { sending, activeAgentId } = useKivoAgentBridge.getState();
   return sending && activeAgentId === MAIN_CHAT_BUCKET;
 }

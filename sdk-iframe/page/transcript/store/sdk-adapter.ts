@@ -1,6 +1,6 @@
 // Turns the messages of a coding agent's output into transcript events. An outside agent may send
 // any shape, so nothing is assumed about a field.
-import { isRecord, isText } from '../../../../contracts/records.ts';
+import { isText, recordOf, textOf } from '../../../../contracts/records.ts';
 import { t } from '../../texts/catalog.ts';
 import { hasCardOpener } from './card-blocks.ts';
 import { type Fields, messageId, type SystemSeverity, type WorkStatus } from './messages.ts';
@@ -162,6 +162,4 @@ function startTool(block: Fields, state: AdapterState) {
   return { type: 'tool_use_started', id, toolName, input: recordOf(block.input) } as const;
 }
 
-const recordOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.map(recordOf) : []);
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
