@@ -1,0 +1,152 @@
+// With every subsystem in use: no key is left where others can read it, and no port serves a stranger.
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { request as httpRequest } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import { join, relative } from 'node:path';
+import { gunzipSync } from 'node:zlib';
+import { unzipSync } from 'fflate';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { findFilesWith } from '../find-files-with.ts';
+import { CHAT_APP, callApi, DIARY_APP, fillProfile, startServices } from '../full-profile.ts';
+
+describe.runIf(process.platform === 'linux')('in a full profile', () => {
+  let services: Awaited<ReturnType<typeof startServices>>;
+  let desktop: OpenDesktop;
+  let argumentsWhileBuilding = '';
+
+  const processes = () => descendantsOf(desktop.program.pid ?? 0);
+  const commandLines = () => processes().map(({ args }) => args);
+
+  beforeAll(async () => {
+    services = await startServices();
+    desktop = await openDesktop({ env: services.env });
+    await fillProfile(desktop, services, () => {
+      argumentsWhileBuilding = commandLines().join('\n');
+    });
+  });
+  afterAll(async () => {
+    await desktop?.close();
+    await services?.close();
+  });
+
+  test('every port is on loopback and refuses a stranger', async () => {
+    const route = { upstreamBaseUrl: services.model.url, upstreamApiKey: services.keys.model };
+    await callApi(desktop, 'protocolProxy.startSidecar', { ...route, target: 'openai-chat' });
+    const readPort = (file: string) =>
+      JSON.parse(readFileSync(join(desktop.userData, file), 'utf8')).port;
+    const listeners = listenersOf(processes().map(({ pid }) => pid));
+    const authoringPort = readPort('sdk-iframe-port.json');
+    expect(listeners.map(({ port }) => port)).toEqual(
+      expect.arrayContaining([authoringPort, readPort('cli-bridge.json')]),
+    );
+
+    const routes = [
+      ...['GET /', 'GET /api/health', 'GET /api/v1/apps', `GET /${CHAT_APP}/index.html`],
+      ...['POST /notify', 'POST /v1/messages', 'POST /api/orchestrator-create'],
+    ];
+    const strangers = [{}, { origin: 'https://evil.example' }, { host: 'evil.example' }];
+    const served: string[] = [];
+    for (const { address, port } of listeners) {
+      expect(address, `the address of port ${port}`).toBe('0100007F');
+      // The authoring server has no token: it only keeps web pages out.
+      for (const headers of port === authoringPort ? strangers.slice(1) : strangers) {
+        for (const route of routes) {
+          const status = await statusOf(port, route, headers);
+          if (![401, 403, 404].includes(status)) {
+            served.push(`${port} ${route} ${JSON.stringify(headers)}: ${status}`);
+          }
+        }
+      }
+    }
+    expect(served).toEqual([]);
+  });
+
+  test('no key is on disk, in a log, a bundle, a package, a prompt or a command line', async () => {
+    const filesOf = async (packing: string) => {
+      const bytes = await desktop.shell.evaluate<number[]>(`${packing}.then((one) => [...one])`);
+      return Buffer.concat(Object.values(unzipSync(Uint8Array.from(bytes))));
+    };
+    await callApi(desktop, 'uploadFeedbackLogs');
+    const preparing = `desktopAPI.marketplacePreparePackage('${CHAT_APP}')`;
+    const places = {
+      'feedback bundle': gunzipSync(services.feedback.bundles[0] ?? ''),
+      'exported package': await filesOf(`desktopAPI.kivoExportV2('${DIARY_APP}')`),
+      'published package': await filesOf(`${preparing}.then(({ bytes }) => bytes)`),
+      'command lines': argumentsWhileBuilding + commandLines(),
+      prompts: JSON.stringify(services.model.requests.map(({ body }) => body)),
+      'web storage': await desktop.shell.evaluate<string>('JSON.stringify(localStorage)'),
+      terminal: desktop.output(),
+    };
+    expect(argumentsWhileBuilding).toContain('authoring run');
+    // The browser writes its storage when it closes.
+    await desktop.close({ keepsHome: true });
+
+    const leaks = Object.entries(services.keys).flatMap(([name, key]) => {
+      const forms = encodingsOf(key);
+      const files = findFilesWith(forms, desktop.home).map((file) => relative(desktop.home, file));
+      const others = Object.entries(places)
+        .filter(([, content]) => forms.some((form) => content.includes(form)))
+        .map(([place]) => place);
+      return [...files, ...others].map((place) => `${name}: ${place}`);
+    });
+    expect(leaks).toEqual([]);
+  });
+});
+
+/** Plain, URL-encoded, UTF-16, and base64 at each of its three alignments. */
+function encodingsOf(key: string): string[] {
+  const inBase64 = [0, 1, 2].flatMap((skipped) =>
+    (['base64', 'base64url'] as const).map((encoding) =>
+      Buffer.from(key.slice(skipped)).toString(encoding).slice(0, -4),
+    ),
+  );
+  return [key, encodeURIComponent(key), [...key].join('\0'), ...inBase64];
+}
+
+/** The process itself comes first. */
+function descendantsOf(root: number): { pid: number; args: string }[] {
+  const table = execFileSync('ps', ['-Awwo', 'pid=,ppid=,args='], { encoding: 'utf8' });
+  const rows = Array.from(table.matchAll(/^ *(\d+) +(\d+) (.*)$/gm), ([, pid, parent, args]) => ({
+    pid: Number(pid),
+    parent: Number(parent),
+    args: args ?? '',
+  }));
+  const tree = rows.filter(({ pid }) => pid === root);
+  for (const { pid } of tree) tree.push(...rows.filter(({ parent }) => parent === pid));
+  return tree;
+}
+
+/** The TCP sockets on which these processes listen. Addresses are in the kernel's hex notation. */
+function listenersOf(pids: number[]): { address: string; port: number }[] {
+  const orNone = <T>(read: () => T[]) => {
+    try {
+      return read();
+    } catch {
+      return []; // It has ended or closed meanwhile.
+    }
+  };
+  const descriptors = pids.flatMap((pid) =>
+    orNone(() => readdirSync(`/proc/${pid}/fd`)).flatMap((fd) =>
+      orNone(() => [readlinkSync(`/proc/${pid}/fd/${fd}`)]),
+    ),
+  );
+  return ['tcp', 'tcp6']
+    .flatMap((table) => orNone(() => readFileSync(`/proc/net/${table}`, 'utf8').split('\n')))
+    .map((line) => line.trim().split(/[\s:]+/))
+    .filter((row) => row[5] === '0A' && descriptors.includes(`socket:[${row[13]}]`))
+    .map(([, address = '', port = '']) => ({ address, port: Number.parseInt(port, 16) }));
+}
+
+/** Over HTTP, or over HTTPS if the port does not speak that. */
+async function statusOf(port: number, route: string, headers: object): Promise<number> {
+  const [method, path] = route.split(' ');
+  const options = { host: '127.0.0.1', port, method, path, headers: { ...headers }, agent: false };
+  const [response] = await once(httpRequest(options).end(), 'response').catch(() =>
+    once(httpsRequest({ ...options, rejectUnauthorized: false }).end(), 'response'),
+  );
+  response.destroy();
+  return response.statusCode;
+}
