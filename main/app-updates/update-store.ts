@@ -171,7 +171,11 @@ function changeRecords(userDataDir: string, change: (apps: Records) => void): vo
   if (JSON.stringify(apps) === before) return;
   const folder = join(userDataDir, SUBDIR);
   const path = join(folder, STORE_FILE);
-  if (isDamaged) copyFileSync(path, `${path}.damaged-${Date.now()}`);
+  if (isDamaged) {
+    const aside = `${path}.damaged-${Date.now()}`;
+    copyFileSync(path, aside);
+    console.warn(`[app-updates] ${path} is damaged; kept as ${aside}`);
+  }
   writeJsonStore(folder, STORE_FILE, { schema_version: 1, apps });
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, truncateSync } from 'node:fs';
+import { existsSync, globSync, mkdtempSync, rmSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -85,6 +85,15 @@ test('a database above its quota takes no more changes', async () => {
   await expect(databases.exec('big', 'DROP TABLE t')).rejects.toThrow(
     /^Database size exceeds 500MB quota$/,
   );
+});
+
+test('a damaged database is set aside, and its app can save again', async () => {
+  await databases.exec('torn', 'CREATE TABLE t (x)');
+  await databases.close('torn');
+  const path = getPersistentAppDbPath('torn');
+  truncateSync(path, 4096);
+  await databases.exec('torn', 'CREATE TABLE t (x)');
+  expect(globSync(`${path}.damaged-*`)).not.toEqual([]);
 });
 
 test('an endless statement is killed with its transaction, and holds up no other app', async () => {

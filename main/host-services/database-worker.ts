@@ -7,6 +7,7 @@ import type { QueriedRows } from '../../contracts/ipc/host-services.ts';
 import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { skipSqlBlanks } from '../../contracts/sql-text.ts';
+import { openOrReplace } from '../core/damaged-database.ts';
 
 export interface Statement {
   kind: 'query' | 'exec';
@@ -75,7 +76,7 @@ function exec(sql: string, values: SQLInputValue[]): { changes: number; lastInse
 }
 
 function prepare(sql: string): StatementSync {
-  database ??= open();
+  database ??= openOrReplace(path, open);
   const statement = database.prepare(sql);
   // SQLite would run the first statement and silently ignore the rest.
   if (skipSqlBlanks(sql, statement.sourceSQL.length) < sql.length) {
@@ -89,10 +90,15 @@ function open(): DatabaseSync {
   mkdirSync(dirname(path), { recursive: true });
   // The timeout covers a predecessor that is still closing.
   const opened = new DatabaseSync(path, { timeout: 5000 });
-  const pageBytes = Number(opened.prepare('PRAGMA page_size').get()?.page_size);
-  opened.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON');
-  opened.exec(`PRAGMA max_page_count = ${Math.floor(DB_MAX_QUOTA_BYTES / pageBytes)}`);
-  return opened;
+  try {
+    const pageBytes = Number(opened.prepare('PRAGMA page_size').get()?.page_size);
+    opened.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON');
+    opened.exec(`PRAGMA max_page_count = ${Math.floor(DB_MAX_QUOTA_BYTES / pageBytes)}`);
+    return opened;
+  } catch (error) {
+    opened.close();
+    throw error;
+  }
 }
 
 /** Bytes travel to a page as a list of numbers. */

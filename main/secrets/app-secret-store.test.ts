@@ -85,6 +85,13 @@ test('a tampered envelope reads as null, even next to a legacy plain-text file',
   expect(warnings[0]).toMatch(/^\[app-secret-store\] decrypt failed for app\/key: /);
 });
 
+test('a damaged envelope reads as null and is named; a missing one is not', () => {
+  writeAppSecret(root, 'app', 'key', 'secret');
+  writeFileSync(join(folder, 'key.v2.json'), '');
+  expect(['key', 'unset'].map((key) => readAppSecret(root, 'app', key))).toEqual([null, null]);
+  expect(warnings).toEqual(['[app-secret-store] cannot read app/key: its file is damaged']);
+});
+
 test('a damaged master key is never replaced', () => {
   const key = Buffer.alloc(32, 7).toString('base64');
   const keyFile = join(root, '.secret-store-key');

@@ -50,7 +50,13 @@ export function writeAppSecret(root: string, appId: string, key: string, value: 
 /** Null when there is none or it can't be decrypted. Never fails. */
 export function readAppSecret(root: string, appId: string, key: string): string | null {
   const envelope = readEnvelope(fileOf(root, appId, key, 'v2.json'));
-  if (!envelope) return readPlainSecret(root, appId, key);
+  if (!envelope) {
+    const plain = readPlainSecret(root, appId, key);
+    if (plain === null && hasAppSecret(root, appId, key)) {
+      warn(`cannot read ${appId}/${key}`, 'its file is damaged');
+    }
+    return plain;
+  }
   try {
     return decrypt(envelope, getMasterKey(root));
   } catch (error) {
