@@ -121,6 +121,9 @@ test('the branch is compared with main, merged and discarded', async () => {
   await shell.getByText('Main app is the merged stable preview').waitFor();
   await expect.poll(pageOnTop).toBe('shell');
   await expectAccessible();
+  // The About card would lie under that notice, so the details dialog opens instead.
+  await button('About this app').click();
+  await shell.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
 
   await editBranch('Second');
   await tab('Main').click();
@@ -137,6 +140,17 @@ test('the branch is compared with main, merged and discarded', async () => {
   expect(readFileSync(indexOf('branch'), 'utf8')).toBe(pageOf('Second'));
   expect(await button('Discard').isDisabled()).toBe(true);
   await button('Publish').waitFor();
+});
+
+test('an app whose branch copy is damaged comes back from its stable copy', async () => {
+  const { home } = desktop;
+  await desktop.close({ keepsHome: true });
+  writeFileSync(join(indexOf('branch'), '../manifest.json'), '');
+  desktop = await openScriptedChat(model, home);
+  shell = desktop.shell;
+  await appRow().getByText('Corrupted').click();
+  await button('Restore stable version').click();
+  await appRow().getByText('Corrupted').waitFor({ state: 'detached' });
 });
 
 test('a corrupted app says why, and can be deleted', async () => {

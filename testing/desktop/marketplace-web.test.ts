@@ -217,6 +217,8 @@ async function installAndOpen(desktop: OpenDesktop, page: Page) {
   await button(desktop.shell, 'Settings').click();
   await expectShownViews(desktop, 0);
   await button(desktop.shell, 'KivoHub').click();
+  const selectedRows = desktop.shell.locator('nav [aria-current=page]');
+  await expect.poll(() => selectedRows.allInnerTexts()).toEqual(['KivoHub']);
   await expectShownViews(desktop, 1);
 }
 
