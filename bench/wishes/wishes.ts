@@ -30,14 +30,20 @@ export async function until(page: Page, condition: string): Promise<void> {
   }
 }
 
-/** Keys go to the page that has the window's focus, so a user clicks the field first. */
+/** Keys go to the view that has the keyboard. A real click moves it there; a debugger's may not. */
 async function enter(page: Page, label: string, text: string): Promise<void> {
   const field = page.getByLabel(label, { exact: true });
-  await field.click();
-  // The click's change of focus takes a few milliseconds, which only a script can outrun.
-  const deadline = Date.now() + 2000;
-  do await field.fill(text);
-  while ((await field.inputValue()) !== text && Date.now() < deadline);
+  const pages = page.context().pages();
+  const frame = pages.find((one) => one.url().startsWith('isolated-app:'));
+  const view = frame?.locator('controlledframe[data-state=shown]').last();
+  const deadline = Date.now() + WAIT_TIMEOUT_MS;
+  do {
+    if (Date.now() > deadline) throw new Error(`"${label}" takes no text`);
+    await view?.blur();
+    await view?.focus();
+    await field.click();
+    await field.fill(text);
+  } while ((await field.inputValue()) !== text);
 }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();

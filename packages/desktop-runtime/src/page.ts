@@ -552,7 +552,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   handleFrameNotice(frame: PageFrame, { kind, detail }: FrameNotice): void {
     if (kind === 'focus') this.#noteFocus(frame, detail);
-    else if (kind === 'press') this.#compositor?.run({ do: 'note-press', id: this.id });
     else if (kind === 'key') this.emit('key', detail);
     else if (kind === 'accelerator') {
       const shortcut = this.#keys.findShortcut(detail);

@@ -258,17 +258,6 @@ test('a parked view takes screenshots and input, and the keyboard stays with the
   await expect.poll(() => frame.locator('controlledframe:visible').count()).toBe(1);
 });
 
-test('the first click into a view gives it the keyboard', async () => {
-  await frame.mouse.click(20, 10);
-  const { page } = await openApp('a');
-  await diagonal(200).toEqual([RED]);
-  await frame.mouse.click(120, 110);
-  await expect
-    .poll(() => frame.keyboard.type('a').then(() => page.run('field.value')))
-    .toContain('a');
-  await window.page.run("field.value = ''");
-});
-
 test('a hidden view gives up the focus, and Tab does not enter it', async () => {
   const [hidden, parked] = [await openApp('a'), await openApp('b', { isShown: false })];
   parked.park();

@@ -39,8 +39,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   let focusLoan: { borrower: ViewElement; owner: HTMLElement | null } | undefined;
   /** A click from one view into another moves the keyboard but leaves `activeElement` as it was. */
   let reportedFocus: ViewElement | undefined;
-  /** A page that was loaded or hidden since its last click may wrongly believe it has the keyboard. */
-  const unclickedViews = new WeakSet<ViewElement>();
   const find = (selector: string) => document.querySelector(selector) as HTMLElement;
   const stage = find('#stage');
   const root = document.documentElement;
@@ -84,11 +82,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   }
   addEventListener('pointerdown', correctActiveElement, { capture: true });
 
-  function focusOnFirstClick(view: ViewElement): void {
-    if (view.dataset.state !== 'shown' || focusLoan || !unclickedViews.delete(view)) return;
-    if (view !== document.activeElement || view !== focusedElement()) moveFocus(view);
-  }
-
   function place(view: ViewElement, placement: Placement): void {
     const { bounds, state, layer, background = '', clipPath = '' } = placement;
     const { style } = view;
@@ -103,7 +96,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     }
     view.dataset.state = state;
     view.toggleAttribute('data-interactive', placement.isInteractive === true);
-    if (state !== 'shown') unclickedViews.add(view);
     const pointerEvents = placement.isLocked ? 'none' : '';
     Object.assign(style, { zIndex: String(layer), background, clipPath, pointerEvents });
     updateInert(view);
@@ -199,7 +191,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     on('loadcommit', () => {
       // A new window gives the keyboard focus to no page.
       if (view === windowPage && document.activeElement === document.body) view.focus();
-      if (view !== windowPage) unclickedViews.add(view);
     });
     on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
     // Otherwise all views of a site share one zoom level, which is also persisted.
@@ -326,8 +317,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       case 'note-focus':
         reportedFocus = view;
         return;
-      case 'note-press':
-        return focusOnFirstClick(view);
       case 'borrow-focus':
         return borrowFocus(view);
       case 'reload':

@@ -10,7 +10,6 @@ import type {
 
 export type FrameNotice =
   | { kind: 'focus'; detail: boolean }
-  | { kind: 'press'; detail: undefined }
   | { kind: 'key'; detail: KeyInput }
   | { kind: 'accelerator'; detail: number }
   | { kind: 'context-menu'; detail: ContextMenuRequest }

@@ -25,13 +25,6 @@ export function watchPage(notice: Notify, keys: typeof watchKeys): (rules: KeyRu
   };
   addEventListener('contextmenu', () => addEventListener('contextmenu', ask), true);
   if (window === top) {
-    // A page that believes it has the keyboard does not ask for it when it is clicked.
-    // A select is exempt, because moving the focus would close the list that it has just opened.
-    const reportPress = (event: Event) => {
-      const opensList = event.composedPath().some((node) => node instanceof HTMLSelectElement);
-      if (event.isTrusted && document.hasFocus() && !opensList) notice('press', undefined);
-    };
-    addEventListener('pointerdown', reportPress, true);
     watchTitle();
     watchLanguage();
   }
