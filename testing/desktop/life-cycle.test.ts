@@ -48,6 +48,20 @@ test('a closed window ends the program, and opens in the same place with the nex
   await third.close();
 });
 
+test("stored data outlasts the loss of the browser's list of installed apps", async () => {
+  const first = await openDesktop();
+  await first.shell.evaluate("localStorage.note = 'kept'");
+  await first.close({ keepsHome: true });
+  rmSync(join(first.userData, 'web-profile/Default/Sync Data'), { recursive: true });
+
+  const failing = startProgram(first.home);
+  await once(failing.program, 'close');
+  expect(failing.output()).toContain('Start the program again to repair it');
+  const repaired = await openDesktop({ home: first.home });
+  onTestFinished(async () => void (await repaired.close()));
+  expect(await repaired.shell.evaluate('localStorage.note')).toBe('kept');
+});
+
 test('two simultaneous starts open a single window', async () => {
   const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));

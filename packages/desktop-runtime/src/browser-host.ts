@@ -1,5 +1,5 @@
 // Owns the browser process that hosts the windows, and the two servers that it loads from.
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { BrowserExit, BrowserProcess } from './browser/browser-process.ts';
 import { NewTargets } from './browser/new-targets.ts';
 import type { Connection, ProtocolSession } from './browser/protocol.ts';
@@ -7,6 +7,7 @@ import type { Command } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import { findCompositor } from './compositor/install.ts';
 import { respondForSite } from './compositor/site.ts';
+import { adoptStorage, listStorageFolders } from './compositor/storage.ts';
 import { StartFailure } from './failure.ts';
 import type { ChildProcessGone, Rectangle } from './interface.ts';
 import type { Launch } from './launch.ts';
@@ -93,9 +94,10 @@ export class BrowserHost {
 
   /**
    * Looks up the compositor's app id: on the first start, or when the file that stores it is lost.
+   * If the browser has lost the compositor too, installs it again and carries the storage over.
    */
   async #findSite(): Promise<string> {
-    const { isFresh, siteIdFile } = this.#launch;
+    const { isFresh, siteIdFile, options } = this.#launch;
     const find = async (isNew: boolean, timeoutMs: number) => {
       await this.#browser?.answered;
       return findCompositor(this.connection, isNew, timeoutMs);
@@ -103,8 +105,15 @@ export class BrowserHost {
     let found = await find(isFresh, isFresh ? 30_000 : 3000);
     if (!found && !isFresh) {
       await this.#browser?.end();
+      const earlier = listStorageFolders(options.profileFolder);
       this.#browser = await this.#startAnother(true);
       found = await find(true, 30_000);
+      if (found && earlier.length > 0) {
+        await this.#browser.end();
+        adoptStorage(options.profileFolder, found, earlier);
+        console.warn('[desktop-runtime] the browser profile was damaged and has been repaired');
+        this.#browser = await this.#startAnother(false);
+      }
     }
     if (!found) {
       const reason = 'The browser could not install the window compositor.';
@@ -133,7 +142,13 @@ export class BrowserHost {
       () => browser.send('Target.createTarget', params),
       10_000,
       () => running.browser.connection.isClosed,
-    );
+    ).catch((cause) => {
+      if (running.hasWindow || running.browser.connection.isClosed) throw cause;
+      // The browser no longer knows the compositor. Without its id, the next start installs it.
+      rmSync(this.#launch.siteIdFile, { force: true });
+      const reason = 'The browser profile is damaged. Start the program again to repair it.';
+      throw new Error(reason, { cause });
+    });
     if (!running.hasWindow) {
       running.hasWindow = true;
       await this.#options.onFirstWindow(browser);
