@@ -23,6 +23,11 @@ export const appPanelTexts = defineTexts({
     en: 'Import the app again to repair it, or delete it.',
     zh: '可以重新导入应用来修复，也可以将其删除。',
   },
+  restoreAdvice: {
+    en: 'Restore its stable version, which discards unmerged edits, or import the app again.',
+    zh: '可以恢复稳定版本（未合并的修改将被丢弃），也可以重新导入应用。',
+  },
+  restoreStable: { en: 'Restore stable version', zh: '恢复稳定版本' },
   checkAgain: { en: 'Check again', zh: '重新检查' },
   stillCorrupted: { en: 'The app is still corrupted.', zh: '应用仍处于损坏状态。' },
   deleteApp: { en: 'Delete app', zh: '删除应用' },
