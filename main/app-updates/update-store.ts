@@ -42,7 +42,10 @@ const UNCHECKED = {
 /** Never throws: a file that is missing, unreadable or damaged reads as empty. */
 export function loadStore(userDataDir: string): AppUpdateStore {
   try {
-    return { schema_version: 1, apps: readRecords(userDataDir).apps };
+    const { apps, isDamaged } = readRecords(userDataDir);
+    if (isDamaged)
+      console.warn(`[app-updates] ${STORE_FILE} is damaged; subscriptions are missing`);
+    return { schema_version: 1, apps };
   } catch {
     return { schema_version: 1, apps: Object.create(null) };
   }
@@ -171,11 +174,7 @@ function changeRecords(userDataDir: string, change: (apps: Records) => void): vo
   if (JSON.stringify(apps) === before) return;
   const folder = join(userDataDir, SUBDIR);
   const path = join(folder, STORE_FILE);
-  if (isDamaged) {
-    const aside = `${path}.damaged-${Date.now()}`;
-    copyFileSync(path, aside);
-    console.warn(`[app-updates] ${path} is damaged; kept as ${aside}`);
-  }
+  if (isDamaged) copyFileSync(path, `${path}.damaged-${Date.now()}`);
   writeJsonStore(folder, STORE_FILE, { schema_version: 1, apps });
 }
 

@@ -69,5 +69,6 @@ export class ToolGrants {
 
 /** A missing or damaged file grants nothing. */
 function readGrants(path: string): Versioned[] {
-  return (readStateFile(path, Array.isArray) ?? []).filter((grant) => isRecord(grant));
+  const stored: Versioned[] = readStateFile(path, Array.isArray) ?? [];
+  return stored.filter((grant) => isRecord(grant));
 }
