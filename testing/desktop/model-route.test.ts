@@ -126,6 +126,8 @@ test('a refused switch leaves the old model answering, and a deleted one is gone
 
   await button('Switch the model: openai-responses-model').click();
   await button(/· openai-chat-model/).click();
+  // The trigger names the new model before the list closes; a click on it then would close it.
+  await button('Model settings').waitFor({ state: 'detached' });
   await button('Switch the model: openai-chat-model').click();
   await button('Model settings').click();
   await button(/^Delete .*openai-chat-model/).click();
