@@ -8,22 +8,31 @@ export interface RuntimeInstancePayload {
   user_data_dir: string;
 }
 
+/** A state file that could not be used. The permissions file stays in place and denies everything. */
+export type DamagedFile =
+  | { kind: 'set-aside'; path: string; copyPath: string }
+  | { kind: 'permissions-denied'; path: string };
+
 export interface ShellWindowCalls {
   /** Answers whether the level was applied. */
   'kivostrell:zoom-init': (level: number) => boolean;
   'get-system-theme': () => 'dark' | 'light';
   'runtime-instance:get': () => RuntimeInstancePayload;
+  /** Those that the user has not dismissed yet. */
+  'damaged-files:list': () => DamagedFile[];
 }
 
 export interface ShellWindowSends {
   /** Applies the page's theme to the window chrome. */
   'kivostrell:set-window-theme': (mode: 'dark' | 'light') => void;
   'kivostrell:quit': () => void;
+  'damaged-files:dismiss': (paths: string[]) => void;
 }
 
 export interface ShellWindowPushes {
   'kivostrell:zoom-level': number;
   'theme-changed': 'dark' | 'light';
+  'damaged-files:changed': DamagedFile[];
 }
 
 declare module './index.ts' {
@@ -41,5 +50,8 @@ export const shellWindowApi = {
   onZoomLevel: on('kivostrell:zoom-level'),
   getRuntimeInstance: call('runtime-instance:get'),
   setWindowTheme: send('kivostrell:set-window-theme'),
+  listDamagedFiles: call('damaged-files:list'),
+  onDamagedFiles: on('damaged-files:changed'),
+  dismissDamagedFiles: send('damaged-files:dismiss'),
   quit: send('kivostrell:quit'),
 };

@@ -7,7 +7,9 @@ import type {
 } from '../../contracts/ipc/app-permissions.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { reportDamagedFile } from '../core/damage-reports.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { setAsideDamaged } from '../core/state-file.ts';
 
 interface PermissionRecord {
   decision: 'granted' | 'denied';
@@ -84,7 +86,10 @@ export class AppPermissionService {
     try {
       return this.#load().get(appId) ?? new Map();
     } catch (error) {
-      if (!this.#hasWarned) console.warn('[app-permissions] denying everything:', messageOf(error));
+      if (!this.#hasWarned) {
+        console.warn('[app-permissions] denying everything:', messageOf(error));
+        reportDamagedFile({ kind: 'permissions-denied', path: this.#file });
+      }
       this.#hasWarned = true;
       return undefined;
     }
@@ -107,7 +112,7 @@ export class AppPermissionService {
     } catch (error) {
       // A read error may pass, and then the decisions are still there.
       if (!(error instanceof SyntaxError)) throw error;
-      renameSync(this.#file, `${this.#file}.damaged-${Date.now()}`);
+      setAsideDamaged(this.#file);
       return this.#load();
     }
   }

@@ -7,6 +7,7 @@ import { normalizeMarketplaceBaseUrl } from '../../contracts/marketplace/marketp
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { writeJsonStore } from '../app-index/json-store.ts';
+import { reportDamagedFile } from '../core/damage-reports.ts';
 import { parseUpdateSource, readManifests } from './manifests.ts';
 
 const SUBDIR = '.kivostrell';
@@ -174,7 +175,11 @@ function changeRecords(userDataDir: string, change: (apps: Records) => void): vo
   if (JSON.stringify(apps) === before) return;
   const folder = join(userDataDir, SUBDIR);
   const path = join(folder, STORE_FILE);
-  if (isDamaged) copyFileSync(path, `${path}.damaged-${Date.now()}`);
+  if (isDamaged) {
+    const copyPath = `${path}.damaged-${Date.now()}`;
+    copyFileSync(path, copyPath);
+    reportDamagedFile({ kind: 'set-aside', path, copyPath });
+  }
   writeJsonStore(folder, STORE_FILE, { schema_version: 1, apps });
 }
 

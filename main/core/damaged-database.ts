@@ -1,5 +1,6 @@
 import { existsSync, renameSync } from 'node:fs';
 import { messageOf } from '../../contracts/message-of.ts';
+import { reportDamagedFile } from './damage-reports.ts';
 
 /** SQLITE_ERROR (a foreign schema), SQLITE_CORRUPT and SQLITE_NOTADB; not a busy or full disk. */
 const damageCodes = [1, 11, 26];
@@ -17,6 +18,7 @@ export function openOrReplace<T>(file: string, open: () => T): T {
       if (existsSync(file + suffix)) renameSync(file + suffix, aside + suffix);
     }
     console.warn(`[database] ${file} is damaged (${messageOf(error)}); moved to ${aside}`);
+    reportDamagedFile({ kind: 'set-aside', path: file, copyPath: aside });
     return open();
   }
 }

@@ -1,5 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs';
 import { messageOf } from '../../contracts/message-of.ts';
+import { reportDamagedFile } from './damage-reports.ts';
 
 /**
  * The content of a JSON file that the program keeps for itself; undefined if there is none to use.
@@ -24,6 +25,7 @@ export function setAsideDamaged(path: string): void {
   const aside = `${path}.damaged-${Date.now()}`;
   renameSync(path, aside);
   console.warn(`[state] ${path} is damaged; moved to ${aside}`);
+  reportDamagedFile({ kind: 'set-aside', path, copyPath: aside });
 }
 
 /** The parser's message is dropped: it quotes the text, which may hold a secret. */

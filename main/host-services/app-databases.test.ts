@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
+import { listDamagedFiles } from '../core/damage-reports.ts';
 import { AppDatabases, getPersistentAppDbPath } from './app-databases.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'app-databases-'));
@@ -93,7 +94,8 @@ test('a damaged database is set aside, and its app can save again', async () => 
   const path = getPersistentAppDbPath('torn');
   truncateSync(path, 4096);
   await databases.exec('torn', 'CREATE TABLE t (x)');
-  expect(globSync(`${path}.damaged-*`)).not.toEqual([]);
+  const [copyPath] = globSync(`${path}.damaged-*[0-9]`);
+  expect(listDamagedFiles()).toEqual([{ kind: 'set-aside', path, copyPath }]);
 });
 
 test('an endless statement is killed with its transaction, and holds up no other app', async () => {

@@ -1,6 +1,8 @@
 // One open database. `node:sqlite` is synchronous and can't be interrupted, so statements run in a
 // child process that is killed when one of them takes too long.
 import { type ChildProcess, fork } from 'node:child_process';
+import type { DamagedFile } from '../../contracts/ipc/shell-window.ts';
+import { reportDamagedFile } from '../core/damage-reports.ts';
 import type { Statement, StatementOutcome } from './database-worker.ts';
 
 interface Pending {
@@ -30,7 +32,10 @@ export class DatabaseProcess {
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
-    this.#child.on('message', (outcome: StatementOutcome) => this.#finish(outcome));
+    this.#child.on('message', (message: StatementOutcome | DamagedFile) => {
+      if ('kind' in message) reportDamagedFile(message);
+      else this.#finish(message);
+    });
     this.exited = new Promise((resolve) => {
       const onGone = () => {
         this.#stop(new Error('The database process ended unexpectedly'));

@@ -7,6 +7,7 @@ import type { QueriedRows } from '../../contracts/ipc/host-services.ts';
 import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { skipSqlBlanks } from '../../contracts/sql-text.ts';
+import { onDamagedFile } from '../core/damage-reports.ts';
 import { openOrReplace } from '../core/damaged-database.ts';
 
 export interface Statement {
@@ -28,6 +29,8 @@ const SQLITE_FULL = 13;
 
 const [, , path = ''] = process.argv;
 let database: DatabaseSync | undefined;
+
+onDamagedFile((report) => process.send?.(report));
 
 process.on('message', (statement: Statement) => {
   const outcome = attempt(statement);

@@ -1,6 +1,8 @@
+import { dismissDamagedFiles, listDamagedFiles, onDamagedFile } from '../core/damage-reports.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { runtimeInstancePayload } from '../core/developer-instance.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { pushToShell } from '../ipc/push.ts';
 import { handleOrReject, receive } from '../ipc/registry.ts';
 import { initializeZoom } from './shell-zoom.ts';
 import { setWindowTheme } from './window-theme.ts';
@@ -11,4 +13,7 @@ export function registerShellIPC(): void {
   handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
   receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());
+  handleOrReject('damaged-files:list', listDamagedFiles);
+  receive('damaged-files:dismiss', (_page, paths) => dismissDamagedFiles(paths));
+  onDamagedFile(() => pushToShell('damaged-files:changed', listDamagedFiles()));
 }

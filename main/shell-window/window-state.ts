@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { DesktopWindow, Rectangle } from '@kivostrell/desktop-runtime/interface';
+import { reportDamagedFile } from '../core/damage-reports.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 export interface WindowState {
@@ -27,6 +28,7 @@ export function readWindowState(): WindowState | undefined {
     );
     try {
       renameSync(file, `${file}.damaged`);
+      reportDamagedFile({ kind: 'set-aside', path: file, copyPath: `${file}.damaged` });
     } catch {
       // A file that cannot be moved is simply left alone.
     }

@@ -7,6 +7,7 @@ import { useT } from '../store/translate.ts';
 import { PersistentDraftOverlay } from './authoring/PersistentDraftOverlay.tsx';
 import { ChatView } from './chat/ChatView.tsx';
 import { focusComposer, isComposerFocused } from './chat/composer/focus.ts';
+import { DamagedFilesNotice } from './DamagedFilesNotice.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { AgentWorkspace } from './main-panel/AgentWorkspace.tsx';
 import { CorruptedAppPane } from './main-panel/CorruptedAppPane.tsx';
@@ -39,6 +40,7 @@ export function MainPanel({ renderApp }: MainPanelProps) {
   return (
     <main className="flex min-h-0 min-w-0 flex-1 flex-col">
       <StorageNotice />
+      <DamagedFilesNotice />
       <div className="relative flex min-h-0 flex-1 flex-col">
         <MainChat isShown={view.kind === 'chat'} />
         <Suspense>

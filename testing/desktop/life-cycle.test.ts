@@ -1,9 +1,10 @@
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { checkScreen } from '../check-screen.ts';
 import {
   endProgram,
   findRelay,
@@ -42,9 +43,23 @@ test('a closed window ends the program, and opens in the same place with the nex
   await second.close({ keepsHome: true });
 
   writeFileSync(stateFile, '{"bounds":');
+  mkdirSync(join(first.userData, '.kivostrell'), { recursive: true });
+  writeFileSync(join(first.userData, '.kivostrell', 'app-permissions.json'), '');
   const third = await openDesktop({ home: first.home });
   expect(third.output()).toContain('window-state.json.damaged');
   expect(readFileSync(`${stateFile}.damaged`, 'utf8')).toBe('{"bounds":');
+  await third.shell.getByText(`A copy is kept at ${stateFile}.damaged`).waitFor();
+
+  // Damage found while the shell is open joins the notice.
+  const permissionsFile = join(third.userData, '.kivostrell', 'app-permissions.json');
+  await third.call('appPermissionsList', 'demo');
+  await third.shell.getByText(`The file is still at ${permissionsFile}`).waitFor();
+  await checkScreen(third, 'damaged-files');
+  await third.call('appPermissionsSet', 'demo', 'network', false);
+  await third.shell.getByText(`A copy is kept at ${permissionsFile}.damaged-`).waitFor();
+  expect(await third.shell.getByText('no permissions for now').count()).toBe(0);
+  await third.shell.getByRole('button', { name: 'Got it' }).click();
+  await expect.poll(() => third.call('listDamagedFiles')).toEqual([]);
   await third.close();
 });
 

@@ -1,0 +1,45 @@
+import { Button } from '@kivostrell/ui';
+import { useEffect, useState } from 'react';
+import type { DamagedFile } from '../../contracts/ipc/shell-window.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { useT } from '../store/translate.ts';
+
+/** Names the state files that were found damaged, until the user dismisses the notice. */
+export function DamagedFilesNotice() {
+  const t = useT();
+  const [files, setFiles] = useState<DamagedFile[]>([]);
+  useEffect(() => {
+    desktopAPI()?.listDamagedFiles?.().then(setFiles, console.warn);
+    return desktopAPI()?.onDamagedFiles?.(setFiles);
+  }, []);
+  if (files.length === 0) return null;
+
+  function dismiss() {
+    desktopAPI()?.dismissDamagedFiles?.(files.map(({ path }) => path));
+    setFiles([]);
+  }
+
+  function describe(file: DamagedFile): string {
+    if (file.kind === 'permissions-denied')
+      return t('shell.permissionsDenied', { path: file.path });
+    const name = file.path.split(/[\\/]/).at(-1) ?? '';
+    return t('shell.fileSetAside', { name, copy: file.copyPath });
+  }
+
+  return (
+    <div
+      role="alert"
+      className="flex items-center gap-4 border-b border-line bg-raised px-6 py-3 text-sm"
+    >
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list must scroll by keyboard */}
+      <ul tabIndex={0} className="max-h-40 min-w-0 flex-1 select-text space-y-2 overflow-y-auto">
+        {files.map((file) => (
+          <li key={file.path} className="wrap-anywhere">
+            {describe(file)}
+          </li>
+        ))}
+      </ul>
+      <Button onClick={dismiss}>{t('shell.acknowledge')}</Button>
+    </div>
+  );
+}
