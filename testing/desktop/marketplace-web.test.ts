@@ -96,6 +96,25 @@ test('a user accepts the terms, sets a service, signs in, publishes, installs an
   expect(await desktop.call('marketplaceWcvIsActive')).toEqual({ active: false });
 });
 
+test('an installed preset can be opened from its page, which describes its permissions', async () => {
+  const [market, desktop] = await Promise.all([
+    startMarketplace({ seedDir: 'resources/presets' }),
+    start({ KIVOSTRELL_PRESETS_DIR: '' }),
+  ]);
+  for (const name of ['Browser', 'Notes']) await sees(desktop.shell, name);
+  await acceptTerms(desktop, 'dark');
+  const page = await setService(desktop, market);
+  for (const name of [/Browser/, /Notes/]) {
+    await link(page, 'Discover').click();
+    await page.getByRole('link', { name }).click();
+    await button(page, 'Open').waitFor();
+  }
+  await sees(page, 'Keep its own database');
+  await checkPage(desktop, page, 'preset');
+  await desktop.call('marketplaceWcvSendLocale', 'zh');
+  await sees(page, '使用自己的数据库');
+});
+
 async function acceptTerms(desktop: OpenDesktop, theme: string) {
   const { shell } = desktop;
   await button(shell, 'KivoHub').click();

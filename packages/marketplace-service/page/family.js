@@ -1,7 +1,9 @@
 // One app with its branches, each of which can be installed.
 import { action, h, heading, muted, statusLine, tile } from './dom.js';
 import { addressOf, bridge, orThrow, request } from './service.js';
-import { t } from './texts.js';
+import { currentLocale, t } from './texts.js';
+
+const PRESET_PUBLISHER = 'KivoStrell';
 
 export async function familyPage(encodedId) {
   const [{ family, variants }, installed = []] = await Promise.all([
@@ -12,6 +14,8 @@ export async function familyPage(encodedId) {
   const branches = await Promise.all(
     variants.toSorted((a, b) => isRoot(b) - isRoot(a)).map(withReleases),
   );
+  const preset = await findInstalledPreset(family, branches[0], installed);
+  const copies = preset ? [...installed, preset] : installed;
   const imagePath = branches[0]?.releases[0]?.preview_image_path;
   const title = h('div', {}, heading(family.title), muted(t('by', family.created_by_name)));
   return [
@@ -20,7 +24,7 @@ export async function familyPage(encodedId) {
     !bridge && muted(t('needsDesktop')),
     branches
       .filter(({ releases }) => releases.length > 0)
-      .map((branch) => branchCard(family, branch, installed)),
+      .map((branch) => branchCard(family, branch, copies)),
     imagePath &&
       h('img', {
         class: 'screenshot',
@@ -30,13 +34,36 @@ export async function familyPage(encodedId) {
   ];
 }
 
-const withReleases = ({ variant_id }) =>
-  request(`/api/marketplace/variants/${encodeURIComponent(variant_id)}/releases`);
+async function withReleases({ variant_id }) {
+  const branch = await request(
+    `/api/marketplace/variants/${encodeURIComponent(variant_id)}/releases`,
+  );
+  const names = branch.releases[0]?.capability_summary ?? [];
+  const query = new URLSearchParams([
+    ['locale', currentLocale()],
+    ...names.map((name) => ['name', name]),
+  ]);
+  const permissions = await request(`/market/permissions?${query}`).catch(() => names);
+  return { ...branch, permissions };
+}
 
-function branchCard(family, { variant, releases }, installed) {
+/** A preset came with the desktop, so it follows no variant and is recognized by its app id. */
+async function findInstalledPreset(family, root, installed) {
+  const latest = root?.releases[0];
+  if (!bridge || !latest || family.created_by_name !== PRESET_PUBLISHER) return undefined;
+  const ids = [latest.manifest_app_id, `app.local.${latest.manifest_app_id}`];
+  if (installed.some(({ app_id }) => ids.includes(app_id))) return undefined;
+  const apps = await bridge.listPublishableApps({ include_app_ids: ids });
+  const app = apps.find(({ id }) => ids.includes(id));
+  if (!app) return undefined;
+  const isCurrent = app.version.localeCompare(latest.version, 'en', { numeric: true }) >= 0;
+  const release_id = isCurrent ? latest.release_id : undefined;
+  return { app_id: app.id, variant_id: root.variant.variant_id, release_id };
+}
+
+function branchCard(family, { variant, releases, permissions }, installed) {
   const [latest] = releases;
   const kind = variant.variant_id === family.root_variant_id ? 'original' : 'branch';
-  const permissions = latest.capability_summary?.join(', ');
   const copy = installed.find(({ variant_id }) => variant_id === variant.variant_id);
   const control = bridge && installControl(family, variant, latest, copy);
   const title = h('h2', {}, t(kind, variant.author_name));
@@ -53,7 +80,13 @@ function branchCard(family, { variant, releases }, installed) {
     ),
     control?.feedback,
     latest.changelog && h('p', { class: 'lines' }, latest.changelog),
-    muted(permissions ? t('permissions', permissions) : t('noPermissions')),
+    muted(t(permissions.length > 0 ? 'permissions' : 'noPermissions')),
+    permissions.length > 0 &&
+      h(
+        'ul',
+        {},
+        permissions.map((text) => h('li', {}, text)),
+      ),
     releases.length > 1 &&
       h('details', {}, h('summary', {}, t('history')), h('ul', {}, releases.map(historyRow))),
   );

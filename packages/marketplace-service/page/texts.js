@@ -21,7 +21,7 @@ const texts = {
   original: ['Original by {0}', '{0} 的原版'],
   branch: ['Branch by {0}', '{0} 的分支'],
   screenshot: ['Screenshot of {0}', '{0} 的截图'],
-  permissions: ['Permissions: {0}', '权限：{0}'],
+  permissions: ['Permissions', '权限'],
   noPermissions: ['Asks for no permissions', '不申请任何权限'],
   history: ['Version history', '版本历史'],
   install: ['Install', '安装'],

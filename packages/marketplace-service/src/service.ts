@@ -8,6 +8,7 @@ import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { z } from 'zod';
+import { resolveCapability } from '../../../contracts/capabilities/registry.ts';
 import { Accounts } from './accounts.ts';
 import { Artifacts } from './artifacts.ts';
 import { authRoutes, type LoginOptions } from './auth-routes.ts';
@@ -125,6 +126,15 @@ function createApp(market: Marketplace, db: Database, options: ServiceOptions): 
 
   app.get('/', (c) => c.redirect('market/'));
   app.get('/market', (c) => c.redirect(`market/${new URL(c.req.url).search}`));
+  // The page describes permissions in the words of the desktop's install dialog.
+  app.get('/market/permissions', (c) => {
+    const locale = c.req.query('locale') === 'zh' ? 'zh' : 'en';
+    const describe = (name: string) => {
+      const { knownByEngine, description, confirmRationale } = resolveCapability(name, locale);
+      return (knownByEngine && (description || confirmRationale)) || name;
+    };
+    return c.json((c.req.queries('name') ?? []).map(describe));
+  });
   app.get('/market/*', (c) => {
     const path = c.req.path.slice('/market/'.length) || 'index.html';
     return serveFile(pageDir, path, { 'content-security-policy': pagePolicy });
