@@ -34,7 +34,7 @@ export interface UpdateState {
 
 export type UpdateCheckReply =
   | { ok: true; hasUpdate: boolean; currentVersion: string; remoteVersion?: string }
-  | (Failure & { dev?: true });
+  | (Failure & { dev?: true; noFeed?: true });
 
 export type UpdateChannel = 'latest' | 'beta';
 

@@ -2,7 +2,11 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DownloadedUpdate, UpdateClient } from '@kivostrell/desktop-runtime/updates/client';
+import {
+  type DownloadedUpdate,
+  NoFeedError,
+  type UpdateClient,
+} from '@kivostrell/desktop-runtime/updates/client';
 import type { UpdateInfo } from '@kivostrell/desktop-runtime/updates/feed';
 import type { UpdateCheckReply, UpdateState } from '../../contracts/ipc/desktop-update.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -108,6 +112,7 @@ export class UpdateController {
         remoteVersion: version,
       };
     } catch (error) {
+      if (error instanceof NoFeedError) return { ok: false, error: error.message, noFeed: true };
       return { ok: false, error: messageOf(error) };
     } finally {
       clearTimeout(timer);

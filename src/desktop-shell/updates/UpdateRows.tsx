@@ -97,6 +97,7 @@ function describeCheck(check: Check, t: Translate): Message {
   if (typeof check === 'string') return { text: '' };
   if (!check.ok) {
     if (check.dev) return { text: t('updates.skippedInDev') };
+    if (check.noFeed) return { text: t('updates.noFeed'), isError: true };
     const error = check.error || t('updates.unknownError');
     return { text: t('updates.checkFailed', { error }), isError: true };
   }

@@ -9,21 +9,32 @@ const draftLabel = /^(?:未完成|unfinished)\s*[:：]\s*/i;
 export function normalizeScannedAppForStore(scanned: ScannedAppEntry): KivoAppEntry {
   const { appId, status, installedAt, updatedAt } = scanned;
   const { manifest, prompt = emptyPrompt(), ...rest } = scanned.package as Partial<KivoAppPackage>;
-  // A v2 manifest's name is a plain string, so its translations stand in a field of their own.
-  const translations = manifest?.localized_name;
-  const stored = isRecord(translations) ? { en: manifest?.name, ...translations } : manifest?.name;
+  // A v2 manifest's texts are plain strings, so their translations stand in fields of their own.
+  const stored = withTranslations(manifest?.name, manifest?.localized_name);
+  const description = withTranslations(manifest?.description, manifest?.localized_description);
   const name = customNames.get(appId) ?? cleanName(stored, appId);
   return {
     package: {
       ...rest,
       // The folder name wins over the id that the manifest claims.
-      manifest: { ...manifest, id: appId, name, version: manifest?.version ?? '1.0.0' },
+      manifest: {
+        ...manifest,
+        id: appId,
+        name,
+        ...(description && { description }),
+        version: manifest?.version ?? '1.0.0',
+      },
       prompt,
     },
     status,
     installedAt,
     updatedAt,
   };
+}
+
+function withTranslations(text: AppName | undefined, translations: unknown) {
+  if (typeof text === 'object' || !isRecord(translations)) return text;
+  return { en: text, ...translations } as AppName;
 }
 
 function cleanName(name: unknown, appId: string): AppName {
