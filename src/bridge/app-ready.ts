@@ -10,7 +10,6 @@ import { useAppStore } from '../store/apps/app-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
-import { isPageOpen } from '../store/ui/navigation-slice.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import {
   applyMarkerPatch,
@@ -141,12 +140,12 @@ async function register({ appId, change }: Order, check: DeliveryCheck): Promise
   return app;
 }
 
-/** Opens the app for the user who asked for it, unless they have turned to another app or page. */
+/** Opens the app for the user who asked for it, unless they have turned to another one. */
 function present({ appId, agentId, isFromUser, previous }: Order, app: KivoAppEntry): void {
   const { selectedKivoId, selectKivo, locale } = useUIStore.getState();
   const { addNewBadge, addUpdateBadge } = useAppStore.getState();
   progress().setDone('kivoagent', appId, agentId);
-  if (isFromUser && !selectedKivoId && !isPageOpen(useUIStore.getState())) selectKivo(appId);
+  if (isFromUser && !selectedKivoId) selectKivo(appId);
   else if (selectedKivoId !== appId) (previous ? addUpdateBadge : addNewBadge)(appId);
   notifyAndRefresh(appId, previous ? 'update' : 'create', appNameOf(app, locale), {
     previousHtml: previous?.package.html,

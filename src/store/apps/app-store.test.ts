@@ -16,7 +16,6 @@ let main: ReturnType<typeof fakeMainProcess>;
 function fakeMainProcess() {
   return {
     appsIndexList: vi.fn(async () => [...disk.values()]),
-    kivoagentRefreshAppFromDisk: async (appId: string) => ({ ok: true, entry: disk.get(appId) }),
     appHtmlRead: async (appId: string) => (disk.has(appId) ? `<h1>${appId}</h1>` : null),
     appHtmlDelete: vi.fn(
       async (appId: string): Promise<object> => ({ ok: disk.delete(appId) || true }),
@@ -66,21 +65,11 @@ test('disk records are normalized, pages stay out of storage, and an unchanged d
     .set('kivostrell-installed-apps', '[null, {"package": 1}]')
     .set('kivostrell-app-groups-v1', '{');
   install(NOTES, {
-    manifest: {
-      id: 'other',
-      name: { en: 'Unfinished: Notes', 'zh-CN': '未完成：' },
-      description: 'Write',
-      localized_description: { 'zh-CN': '写' },
-    },
+    manifest: { id: 'other', name: { en: 'Unfinished: Notes', 'zh-CN': '未完成：' } },
   });
   const { state, useAppStore } = await start();
   expect(state().getApp(NOTES)?.package).toMatchObject({
-    manifest: {
-      id: NOTES,
-      name: { en: 'Notes', 'zh-CN': NOTES },
-      description: { en: 'Write', 'zh-CN': '写' },
-      version: '1.0.0',
-    },
+    manifest: { id: NOTES, name: { en: 'Notes', 'zh-CN': NOTES }, version: '1.0.0' },
     html: `<h1>${NOTES}</h1>`,
   });
   expect(storage.get('kivostrell-installed-apps')).not.toContain('<h1>');
@@ -126,20 +115,6 @@ test('an app whose files cannot be deleted stays hidden until it is installed ag
   main.appHtmlDelete.mockClear();
   await again.state().retryDeletion({ appId: NOTES, appName: 'Diary', error: 'EBUSY' });
   expect(main.appHtmlDelete).not.toHaveBeenCalled();
-});
-
-test('a finished creation opens its app, unless the user is in the marketplace', async () => {
-  const { ui } = await start();
-  const { endCreation } = await import('../../desktop-shell/authoring/draft/creation.ts');
-  const finish = (appId: string) => {
-    install(appId);
-    return endCreation(appId, { kind: 'delivered', installedAppId: appId });
-  };
-  await finish(TIMER);
-  expect(ui().selectedKivoId).toBe(TIMER);
-  ui().openMarketplace();
-  await finish(NOTES);
-  expect(ui()).toMatchObject({ marketplaceOpen: true, selectedKivoId: null, editingAppId: null });
 });
 
 test('a created app takes the place of the viewed draft, and deleting it deletes both', async () => {

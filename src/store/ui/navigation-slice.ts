@@ -38,11 +38,6 @@ export interface NavigationSlice {
   exitChatMode(): void;
 }
 
-/** Whether a page covers the center, which work that ends in the background must not close. */
-export const isPageOpen = (
-  state: Record<'marketplaceOpen' | 'settingsOpen' | 'kivoAgentSettingsOpen', boolean>,
-) => state.marketplaceOpen || state.settingsOpen || state.kivoAgentSettingsOpen;
-
 const MAIN_AGENT_ID = 'kivoagent-1';
 const noPane = {
   selectedAgentId: null,

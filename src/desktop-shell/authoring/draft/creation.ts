@@ -12,7 +12,6 @@ import { setBeingCreated } from '../../../store/authoring/creations.ts';
 import { useBuildProgress } from '../../../store/build-progress.ts';
 import { isInProgress } from '../../../store/build-session.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
-import { isPageOpen } from '../../../store/ui/navigation-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import type { ChatOutcome } from '../host/page-host.ts';
 
@@ -61,7 +60,6 @@ async function openCreatedApp(draftId: string, appId: string): Promise<void> {
     migrateSdkTranscriptStorage(draftId, appId);
     if (!apps.replaceDraftWithInstalled(draftId, appId)) apps.removeDraftApp(draftId);
   }
-  if (isPageOpen(useUIStore.getState())) return apps.addNewBadge(appId);
   useUIStore.getState().selectKivo(appId);
   useUIStore.getState().setEditingAppId(appId);
 }
