@@ -5,7 +5,11 @@ import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { readRunEvents } from '../contracts/authoring/run-events.ts';
-import { previewUrl } from '../contracts/authoring/server-routes.ts';
+import {
+  bearerHeader,
+  previewUrl,
+  type ServerAccess,
+} from '../contracts/authoring/server-routes.ts';
 import { renderAppGuides } from '../packages/kivostrell-cli/src/guides.ts';
 import { openApp } from '../testing/app-views.ts';
 import { counterPage, editPage, runRequest, writePage } from '../testing/authoring-script.ts';
@@ -16,7 +20,7 @@ import type { BenchmarkResult } from './compare.ts';
 
 interface Bench {
   desktop: OpenDesktop;
-  serverUrl: string;
+  server: ServerAccess;
   /** A tab of a second browser, in place of the creation screen's preview frame. */
   tab: Page;
   plainPageUrl: string;
@@ -34,10 +38,10 @@ export default async function measureAuthoring(): Promise<BenchmarkResult> {
   const desktop = await openDesktop();
   const browser = startBareBrowser(join(desktop.home, 'bare-profile'), 'about:blank');
   try {
-    const { url: serverUrl } = (await desktop.call('ensureSdkIframeServer')) as { url: string };
+    const server = (await desktop.call('ensureSdkIframeServer')) as ServerAccess;
     const { address: plainPageUrl } = await servePages(desktop.home);
     const tab = await (await browser.connect()).newPage();
-    const bench = { desktop, serverUrl, tab, plainPageUrl };
+    const bench = { desktop, server, tab, plainPageUrl };
     // The first creation warms the compile caches.
     await timeCreation(bench, 'app.local.bench-edit');
     const samples: Timings[] = [];
@@ -91,13 +95,18 @@ async function run(bench: Bench, appId: string, turns: ModelTurn[]) {
   });
   const body = JSON.stringify(runRequest(model, { appId }));
   mark('request');
-  const url = `${bench.serverUrl}/api/orchestrator-create`;
-  for await (const { event, data } of readRunEvents(await fetch(url, { method: 'POST', body }))) {
+  const url = `${bench.server.url}/api/orchestrator-create`;
+  const response = await fetch(url, {
+    method: 'POST',
+    headers: bearerHeader(bench.server.token),
+    body,
+  });
+  for await (const { event, data } of readRunEvents(response)) {
     mark(event);
     if (event === 'cli_text' && data.text.includes('安装更新')) mark('deliver');
     if (event === 'cli_done' && data.outcome !== 'delivered') throw new Error(data.resultText);
     if (event === 'app_preview_ready') {
-      await paint(bench.tab, previewUrl(bench.serverUrl, appId));
+      await paint(bench.tab, previewUrl(bench.server.url, appId));
       mark('painted preview');
     }
   }

@@ -1,6 +1,7 @@
 // The same creations as planned runs and as orchestrator runs, on the whole desktop with a scripted
 // model. The self-test's fixed waits are shortened, so that the ratio shows the runs' own work.
 import { type RunEvent, readRunEvents } from '../contracts/authoring/run-events.ts';
+import { bearerHeader, type ServerAccess } from '../contracts/authoring/server-routes.ts';
 import { counterPage, editPage, runRequest, writePage } from '../testing/authoring-script.ts';
 import { openDesktop } from '../testing/desktop-driver.ts';
 import { type ModelTurn, startModelServer } from '../testing/model-server.ts';
@@ -23,10 +24,10 @@ type Case = (typeof fixtures)[number];
 export default async function measurePlannedRuns(): Promise<BenchmarkResult> {
   const desktop = await openDesktop({ env: { KIVOSTRELL_SELF_TEST_WAIT_MS: '50' } });
   try {
-    const { url } = (await desktop.call('ensureSdkIframeServer')) as { url: string };
+    const server = (await desktop.call('ensureSdkIframeServer')) as ServerAccess;
     const { fixtures: results, summary } = await new SdkCliComparisonHarness<Case>({
-      runSdkCandidate: (fixture) => runPlanned(url, fixture),
-      runCliBaseline: (fixture) => runOrchestrated(url, fixture),
+      runSdkCandidate: (fixture) => runPlanned(server, fixture),
+      runCliBaseline: (fixture) => runOrchestrated(server, fixture),
     }).runFixtures(fixtures);
     const details = results.flatMap(({ fixture, sdk, cli }) =>
       Object.entries({ planned: sdk, orchestrator: cli }).map(
@@ -41,33 +42,41 @@ export default async function measurePlannedRuns(): Promise<BenchmarkResult> {
   }
 }
 
-async function runPlanned(url: string, { name, turns }: Case): Promise<RunResult> {
+async function runPlanned(server: ServerAccess, { name, turns }: Case): Promise<RunResult> {
   const appId = `app.local.planned-${name}`;
   const plan = { text: JSON.stringify({ title: 'Counter', steps: ['Write the page'] }) };
-  const { planId } = (await follow(`${url}/api/chat`, { appId }, [plan])).end;
-  const reply = await fetch(`${url}/api/authoring-plans/${planId}/approve`, { method: 'POST' });
+  const { planId } = (await follow(server, '/api/chat', { appId }, [plan])).end;
+  const reply = await post(server, `/api/authoring-plans/${planId}/approve`);
   const { executionToken } = ((await reply.json()) as { plan: { executionToken: string } }).plan;
   const approval = { approvedPlanId: planId, approvedPlanToken: executionToken };
-  const { end, ...figures } = await follow(`${url}/api/chat`, { appId, ...approval }, turns);
+  const { end, ...figures } = await follow(server, '/api/chat', { appId, ...approval }, turns);
   const ok = end.ok === true;
   return { ...figures, ok, ...(!ok && { error: String(end.message) }) };
 }
 
-async function runOrchestrated(url: string, { name, turns }: Case): Promise<RunResult> {
+async function runOrchestrated(server: ServerAccess, { name, turns }: Case): Promise<RunResult> {
   const appId = `app.local.orchestrated-${name}`;
-  const { end, ...figures } = await follow(`${url}/api/orchestrator-create`, { appId }, turns);
+  const { end, ...figures } = await follow(server, '/api/orchestrator-create', { appId }, turns);
   const ok = end.outcome === 'delivered';
   return { ...figures, ok, ...(!ok && { error: String(end.resultText) }) };
 }
 
-async function follow(url: string, fields: { appId: string }, turns: ModelTurn[]) {
+const post = ({ url, token }: ServerAccess, path: string, body = {}) =>
+  fetch(url + path, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...bearerHeader(token) },
+    body: JSON.stringify(body),
+  });
+
+async function follow(
+  server: ServerAccess,
+  path: string,
+  fields: { appId: string },
+  turns: ModelTurn[],
+) {
   const model = await startModelServer({ turns, slices: 'events' });
   const startedAt = Date.now();
-  const response = await fetch(url, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(runRequest(model, fields)),
-  });
+  const response = await post(server, path, runRequest(model, fields));
   let last: RunEvent | undefined;
   let previewReadyMs: number | undefined;
   let evidence: Pick<RunResult, 'runtimeEvidence' | 'interactionPath'> = {};

@@ -2,6 +2,7 @@
 //   npx node scripts/dev-authoring-server.ts
 import { once } from 'node:events';
 import { createServer } from 'node:net';
+import { readPortFile } from '../contracts/authoring/port-file.ts';
 import {
   findIdentityMismatches,
   readSdkIframeServerHealth,
@@ -15,6 +16,8 @@ const { kivostrellRoot, kivostrellCli, serverDir, requireBase } = readServerConf
 const expected = { kivostrellRoot, kivostrellCli, serverDir, requireBase };
 const explicitPort = readExplicitSdkPort(process.env.KIVO_SDK_IFRAME_PORT);
 
+const portFileOf = (port: number) => readServerConfig({ ...process.env, PORT: `${port}` }).portFile;
+
 const choice = await choosePort(explicitPort ? [explicitPort] : [3000, 32173, 32991, 41731, 43879]);
 if (!choice) {
   console.error(
@@ -27,11 +30,13 @@ if (!choice) {
   process.env.PORT = String(choice.port);
   await import('../sdk-iframe/start.ts');
 }
+console.log(`Its token is in ${portFileOf(choice.port)}`);
 
 async function choosePort(ports: number[]) {
   for (const port of ports) {
     if (await isFree(port)) return { port, isRunning: false };
-    const health = await readSdkIframeServerHealth(port);
+    const published = readPortFile(portFileOf(port));
+    const health = published?.port === port && (await readSdkIframeServerHealth(published));
     if (!health) continue;
     if (findIdentityMismatches(health, expected).length === 0) return { port, isRunning: true };
     console.warn(`Port ${port} has a server of another installation.`);

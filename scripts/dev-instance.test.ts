@@ -28,7 +28,10 @@ test('page, runtime, renderer and servers must all be the instance of the manife
   );
   onTestFinished(async () => void (await server.close()));
   const verify = (urls: object, id: unknown = 'a', runtimeId = 'a') => {
-    const desktopAPI = { getRuntimeInstance: async () => ({ instanceId: runtimeId }) };
+    const desktopAPI = {
+      getRuntimeInstance: async () => ({ instanceId: runtimeId }),
+      ensureSdkIframeServer: async () => ({ token: 'secret' }),
+    };
     const window = { __KIVOSTRELL_INSTANCE__: id, desktopAPI };
     const page = { window, location: { href: 'http://localhost:5173/' } };
     const cdp = { evaluate: (expression: string) => runInNewContext(expression, page) };

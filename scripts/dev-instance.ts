@@ -1,5 +1,7 @@
 // Lets a runner find a development instance through its manifest, and prove that it talks to it.
+
 import { existsSync, readFileSync } from 'node:fs';
+import { bearerHeader } from '../contracts/authoring/server-routes.ts';
 import { debuggerFileOf } from '../contracts/debug/debugger-file.ts';
 import { messageOf } from '../contracts/message-of.ts';
 
@@ -100,8 +102,8 @@ export async function verifyManifestRuntime(options: {
     if (found === expected) return answer;
     throw new Error(`${label} instance mismatch: manifest=${expected} runtime=${found}`);
   };
-  const checkHealth = async (label: string, url: string) => {
-    const response = await fetch(url);
+  const checkHealth = async (label: string, url: string, headers = {}) => {
+    const response = await fetch(url, { headers });
     if (response.ok) return checkId(label, (await response.json()) as Identified);
     throw new Error(`${label} ${url} returned ${response.status}: ${await response.text()}`);
   };
@@ -122,12 +124,14 @@ export async function verifyManifestRuntime(options: {
     throw new Error(`renderer URL mismatch: manifest=${urls.renderer} page=${page.page_url}`);
   }
   const { cli_bridge_health: bridge, sdk_iframe: server } = urls;
+  const readToken = 'window.desktopAPI.ensureSdkIframeServer().then(({ token }) => token)';
+  const headers = server ? bearerHeader(String(await options.cdp.evaluate(readToken))) : {};
   return {
     expected_instance_id: expected,
     page,
     cli_bridge: bridge ? await checkHealth('cli bridge health', bridge) : null,
     sdk_iframe: server
-      ? await checkHealth('sdk iframe health', new URL('/api/health', server).href)
+      ? await checkHealth('sdk iframe health', new URL('/api/health', server).href, headers)
       : null,
   };
 }

@@ -12,6 +12,7 @@ import { runControlRoutes } from './routes/run-control.ts';
 import { runEventRoutes } from './routes/run-events.ts';
 import type { ServerContext } from './server/context.ts';
 import { guardOrigins } from './server/origin-guard.ts';
+import { guardToken } from './server/token-guard.ts';
 
 /** One line per group of routes. The pages come last, since they take every other path. */
 const routeGroups: ((context: ServerContext) => Hono)[] = [
@@ -29,7 +30,7 @@ const routeGroups: ((context: ServerContext) => Hono)[] = [
 ];
 
 export function createApp(context: ServerContext): Hono {
-  const app = new Hono().use(guardOrigins(context));
+  const app = new Hono().use(guardOrigins(context), guardToken(context));
   for (const createRoutes of routeGroups) app.route('/', createRoutes(context));
   return app
     .notFound((c) => c.json({ error: 'not found' }, 404))

@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { dirname, join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { expect, test } from 'vitest';
 import type { RunEvent } from '../contracts/authoring/run-events.ts';
-import { runEventsPath, SHELL_ORIGIN } from '../contracts/authoring/server-routes.ts';
+import { bearerHeader, runEventsPath, SHELL_ORIGIN } from '../contracts/authoring/server-routes.ts';
 import {
   type AuthoringServer,
   type AuthoringServerOptions,
@@ -93,6 +93,31 @@ test('every route refuses a foreign Host or Origin, and previews cannot reach th
   });
 });
 
+test('the API and the chat page need the token, which only the owner can read', async () => {
+  const { url, token, config, output } = await startAuthoringServer();
+  const { routes } = createApp(createServerContext(config));
+  const guarded = routes.filter(({ path }) => /^\/api\/(?!anthropic-compatible-proxy)/.test(path));
+  const wrong = '0'.repeat(token.length);
+  const strangers: Record<string, string>[] = [
+    {},
+    { origin: SHELL_ORIGIN },
+    bearerHeader(wrong),
+    bearerHeader('short'),
+  ];
+  for (const { method, path } of guarded) {
+    for (const headers of strangers) {
+      const { status } = await send(url, method, `${path}?token=${token}`, headers);
+      expect(status, `${method} ${path} ${JSON.stringify(headers)}`).toBe(401);
+    }
+  }
+  for (const path of ['/', `/?token=${wrong}`, '/%61pi/health', '/assets/../api/health']) {
+    expect((await send(url, 'GET', path)).status, path).toBe(401);
+  }
+  expect((await send(url, 'GET', `/?token=${token}`)).status).toBe(200);
+  expect(output()).not.toContain(token);
+  if (process.platform !== 'win32') expect(statSync(config.portFile).mode & 0o777).toBe(0o600);
+});
+
 test('previews come from the workspace, then from installed copies, and from nowhere else', async () => {
   const { url, config, home } = await startAuthoringServer();
   const container = join(config.appDataRoot, 'app.local.app-a1');
@@ -151,10 +176,11 @@ test('a preview gets a stand-in bridge, and the shared libraries that its manife
 
 test('an upload lands in the workspace under its last name component', async () => {
   const server = await startAuthoringServer();
+  const headers = bearerHeader(server.token);
   const upload = (query: string, body: string) =>
-    reply(fetch(`${server.url}/api/upload?${query}`, { method: 'POST', body }));
+    reply(fetch(`${server.url}/api/upload?${query}`, { method: 'POST', headers, body }));
   const path = join(server.config.draftsRoot, appId, '.uploads', 'notes.txt');
-  const chunked = { 'transfer-encoding': 'chunked' };
+  const chunked = { ...headers, 'transfer-encoding': 'chunked' };
   const first = await send(
     server.url,
     'POST',
@@ -188,7 +214,7 @@ test('events survive a lost connection and a restart', async () => {
     },
   ]);
   await emit(server, 'error', { message: 'retrying', recoverable: true });
-  const headers = { 'last-event-id': '1' };
+  const headers = { ...bearerHeader(server.token), 'last-event-id': '1' };
   const again = await fetch(`${server.url}/api/chat/run-1/events`, { headers });
   await emit(server, 'cli_done', { isError: false, resultText: 'done' });
   await emit(server, 'error', { message: 'a second end' });
@@ -242,7 +268,7 @@ test('a shutdown aborts open runs, ends child processes and removes the port fil
   expect(await collectRunEvents(connection)).toMatchObject([
     { event: 'aborted', data: { reason: 'SIGTERM' } },
   ]);
-  expect(existsSync(server.config.portFile ?? '')).toBe(false);
+  expect(existsSync(server.config.portFile)).toBe(false);
   await expect.poll(() => isProcessAlive(childPid)).toBe(false);
 
   const restarted = await startAuthoringServer({ home: server.home });

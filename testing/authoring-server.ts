@@ -12,6 +12,7 @@ import { fileURLToPath } from 'node:url';
 import { onTestFinished, vi } from 'vitest';
 import { readPortFile } from '../contracts/authoring/port-file.ts';
 import { type RunEvent, readRunEvents } from '../contracts/authoring/run-events.ts';
+import { bearerHeader } from '../contracts/authoring/server-routes.ts';
 import { readServerConfig, type ServerConfig } from '../sdk-iframe/server/config.ts';
 import { WAIT_TIMEOUT_MS } from './timeouts.ts';
 
@@ -25,6 +26,7 @@ export interface AuthoringServerOptions {
 
 export interface AuthoringServer {
   url: string;
+  token: string;
   home: string;
   /** The folders that the server uses. */
   config: ServerConfig;
@@ -83,24 +85,25 @@ export async function startAuthoringServer(
   };
   onTestFinished(async () => void (await stop()));
 
-  const port = await vi.waitUntil(() => {
+  const { port, token } = await vi.waitUntil(() => {
     if (program.exitCode !== null) throw new Error(`The server did not start:\n${output}`);
     const published = readPortFile(env.KIVOSTRELL_SDK_PORT_FILE);
-    return published?.pid === program.pid && published?.port;
+    return published?.pid === program.pid && published;
   }, WAIT_TIMEOUT_MS);
   const url = `http://127.0.0.1:${port}`;
   return {
     url,
+    token,
     home: env.HOME,
     config: readServerConfig(env),
     program,
     stop,
     output: () => output,
-    get: (path) => fetch(url + path),
+    get: (path) => fetch(url + path, { headers: bearerHeader(token) }),
     post: (path, body = {}, signal) =>
       fetch(url + path, {
         method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
+        headers: { 'Content-Type': 'application/json', ...bearerHeader(token) },
         body: JSON.stringify(body),
         signal,
       }),

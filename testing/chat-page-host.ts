@@ -8,6 +8,7 @@ import {
   type PageInitConfig,
   type SdkIframeMessage,
 } from '../contracts/authoring/page-messages.ts';
+import type { ServerAccess } from '../contracts/authoring/server-routes.ts';
 
 const runMessages = ['run_started', 'done', 'chat_done', 'aborted', 'error'];
 
@@ -46,7 +47,7 @@ export async function createChatPageHost(shell: Page, config: PageInitConfig) {
     runs: async () =>
       (await received()).map(({ type }) => type).filter((type) => runMessages.includes(type)),
     /** Loads the page afresh, as after a reload of the shell or a restart of the server. */
-    async load(serverUrl: string, overrides: Partial<PageInitConfig> = {}): Promise<Frame> {
+    async load(server: ServerAccess, overrides: Partial<PageInitConfig> = {}): Promise<Frame> {
       const [saved, readyCount] = [await snapshot(), await countReady()];
       const element = await host.evaluateHandle(
         ({ frame }, src) =>
@@ -54,7 +55,7 @@ export async function createChatPageHost(shell: Page, config: PageInitConfig) {
             frame.remove();
             document.body.append(Object.assign(frame, { src, onload: () => resolve(frame) }));
           }),
-        chatPageUrl(serverUrl, config.themeMode),
+        chatPageUrl(server, config.themeMode),
       );
       const resume = saved?.active && { resumeRunId: saved.runId, resumeAfterSeq: saved.sseSeq };
       const init = { ...config, transcriptSnapshot: saved?.messages, ...resume, ...overrides };

@@ -1,7 +1,9 @@
 // The window messages between the authoring chat page and the shell component that frames it.
+
 import type { Locale } from '../texts/translator.ts';
 import type { RuntimeMode } from './run-record.ts';
 import type { RoutingCallConfig } from './run-request.ts';
+import type { ServerAccess } from './server-routes.ts';
 
 export type PageThemeMode = 'dark' | 'light';
 
@@ -109,6 +111,6 @@ export type SdkIframeMessage =
 /** On the wire every message carries the nonce that the host chose in `init`. */
 export type WithNonce<Message> = Message & { nonce: string };
 
-export function chatPageUrl(serverUrl: string, theme: PageThemeMode): string {
-  return `${new URL(serverUrl).origin}/?${new URLSearchParams({ embed: '1', theme })}`;
+export function chatPageUrl({ url, token }: ServerAccess, theme: PageThemeMode): string {
+  return `${new URL(url).origin}/?${new URLSearchParams({ embed: '1', theme, token })}`;
 }

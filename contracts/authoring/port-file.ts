@@ -1,20 +1,22 @@
 // How the launcher finds an authoring server, including one that outlived an earlier desktop.
 import { readFileSync, rmSync } from 'node:fs';
+import { isText } from '../records.ts';
 
-/** In the user-data folder. */
+/** In the user-data folder. Only its owner can read it. */
 export const PORT_FILENAME = 'sdk-iframe-port.json';
 
 export interface SdkIframePortFile {
   port: number;
   pid: number;
+  token: string;
 }
 
 /** Undefined for a missing or malformed file. */
 export function readPortFile(path: string): SdkIframePortFile | undefined {
   try {
-    const { port, pid } = JSON.parse(readFileSync(path, 'utf8'));
+    const { port, pid, token } = JSON.parse(readFileSync(path, 'utf8'));
     const isValid = [port, pid].every((value) => Number.isInteger(value) && value > 0);
-    return isValid ? { port, pid } : undefined;
+    return isValid && isText(token) ? { port, pid, token } : undefined;
   } catch {
     return undefined;
   }

@@ -3,8 +3,10 @@
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isRecord, isText } from '../records.ts';
+import type { SdkIframePortFile } from './port-file.ts';
 import {
   API_HOSTNAME,
+  bearerHeader,
   IDENTITY_FIELDS,
   type SdkIframeHealth,
   type SdkIframeServerIdentity,
@@ -16,12 +18,16 @@ const healthTimeoutMs = 5000;
 export const serverUrl = (port: number) => `http://${API_HOSTNAME}:${port}`;
 
 /** Undefined unless an authoring server answers. Earlier versions omit some of the fields. */
-export async function readSdkIframeServerHealth(
-  port: number,
-): Promise<SdkIframeHealth | undefined> {
+export async function readSdkIframeServerHealth({
+  port,
+  token,
+}: SdkIframePortFile): Promise<SdkIframeHealth | undefined> {
   try {
     const signal = AbortSignal.timeout(healthTimeoutMs);
-    const response = await fetch(`${serverUrl(port)}/api/health`, { signal });
+    const response = await fetch(`${serverUrl(port)}/api/health`, {
+      signal,
+      headers: bearerHeader(token),
+    });
     const health: unknown = await response.json();
     const isOurs =
       response.ok && isRecord(health) && health.ok === true && health.name === SERVER_NAME;

@@ -40,8 +40,15 @@ export interface SdkIframeHealth extends SdkIframeServerIdentity {
 export interface SdkIframeServerInfo {
   /** `http://127.0.0.1:<port>`, which is also the address of the chat page. */
   url: string;
+  /** Made at each start of the server. Never log it, or hand it to a preview or an agent. */
+  token: string;
   agent: AgentKind;
 }
+
+export type ServerAccess = Pick<SdkIframeServerInfo, 'url' | 'token'>;
+
+/** The header that every request to `/api/` needs. */
+export const bearerHeader = (token: string) => ({ Authorization: `Bearer ${token}` });
 
 /** `POST /api/upload?appId&name` with the file's bytes as the body. */
 export interface UploadReply {

@@ -5,6 +5,7 @@ import { builtInProgram } from '@kivostrell/coding-agent/client';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test } from 'vitest';
 import { PORT_FILENAME, readPortFile } from '../../contracts/authoring/port-file.ts';
+import { bearerHeader } from '../../contracts/authoring/server-routes.ts';
 import { startAuthoringServer } from '../../testing/authoring-server.ts';
 import { AuthoringLauncher } from './launcher.ts';
 
@@ -30,13 +31,14 @@ function serverFolder(script?: string): NodeJS.ProcessEnv {
 test('one server is shared, replaced when it dies, and ended by stop', async () => {
   const { launcher, portFile, log, pid } = createLauncher({ PORT: '1' });
   const [first, second] = await Promise.all([launcher.start(), launcher.start()]);
-  expect([second, await launcher.start()]).toEqual([first, { url: first.url, agent: 'own' }]);
+  expect([second, await launcher.start()]).toEqual([first, { ...first, agent: 'own' }]);
   expect(log().match(/\[start\]/g)).toHaveLength(1);
 
   const firstPid = pid();
   process.kill(firstPid, 'SIGKILL');
-  const { url } = await launcher.start();
-  const health = await (await fetch(`${url}/api/health`)).json();
+  const { url, token } = await launcher.start();
+  expect(token).not.toBe(first.token);
+  const health = await (await fetch(`${url}/api/health`, { headers: bearerHeader(token) })).json();
   expect([health.pid === firstPid, pid(), launcher.isOwnedRunning]).toEqual([
     false,
     health.pid,
@@ -50,7 +52,7 @@ test('one server is shared, replaced when it dies, and ended by stop', async () 
 test('the server of another user-data folder is neither adopted nor ended', async () => {
   const foreign = await startAuthoringServer();
   const { launcher, portFile } = createLauncher();
-  writeFileSync(portFile, readFileSync(foreign.config.portFile ?? ''));
+  writeFileSync(portFile, readFileSync(foreign.config.portFile));
   expect((await launcher.start()).url).not.toBe(foreign.url);
   await launcher.stop('test');
   expect((await foreign.get('/api/health')).ok).toBe(true);

@@ -6,6 +6,7 @@ import {
   PORT_FILENAME,
   readPortFile,
   removePortFileOf,
+  type SdkIframePortFile,
 } from '../../contracts/authoring/port-file.ts';
 import {
   findIdentityMismatches,
@@ -41,7 +42,7 @@ export class AuthoringLauncher {
   readonly #portFile: string;
   readonly #log: (line: string) => void;
   /** The server that was last found healthy, spawned or adopted. */
-  #current: { port: number; pid: number } | undefined;
+  #current: SdkIframePortFile | undefined;
   #child: ServerProcess | undefined;
   #starting: { result: Promise<SdkIframeServerInfo>; stop: AbortController } | undefined;
 
@@ -141,18 +142,19 @@ export class AuthoringLauncher {
     this.#child = child;
     void child.closed.then(() => this.#forget(child.pid));
 
-    const port = await this.#waitFor(child, 'reported no port in time', () => {
+    const record = await this.#waitFor(child, 'reported no port in time', () => {
       const published = readPortFile(this.#portFile);
-      return published?.pid === child.pid ? published.port : undefined;
+      return published?.pid === child.pid ? published : undefined;
     });
+    const { port, token } = record;
     const { agent } = await this.#waitFor(child, `did not become healthy on port ${port}`, () =>
-      readSdkIframeServerHealth(port),
+      readSdkIframeServerHealth(record),
     );
     const url = serverUrl(port);
     console.log(`[sdk-iframe] server ready on ${url}`);
     this.#log(`[ready] ${url}`);
-    this.#current = { port, pid: child.pid };
-    return { url, agent };
+    this.#current = record;
+    return { url, token, agent };
   }
 
   #serverEnv(identity: SdkIframeServerIdentity, port = 0): NodeJS.ProcessEnv {
@@ -207,12 +209,13 @@ export class AuthoringLauncher {
 }
 
 async function checkServer(
-  { port, pid }: { port: number; pid: number },
+  record: SdkIframePortFile,
   identity: SdkIframeServerIdentity,
 ): Promise<SdkIframeServerInfo | undefined> {
-  const health = await readSdkIframeServerHealth(port);
+  const { port, pid, token } = record;
+  const health = await readSdkIframeServerHealth(record);
   if (health?.pid !== pid || findIdentityMismatches(health, identity).length > 0) return undefined;
-  return { url: serverUrl(port), agent: health.agent };
+  return { url: serverUrl(port), token, agent: health.agent };
 }
 
 function prepareStorage({ appDataRoot, stagingRoot }: SdkIframeServerIdentity): void {

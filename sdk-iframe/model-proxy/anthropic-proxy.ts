@@ -8,7 +8,7 @@ import { safeAnthropicProxyUserId } from './sanitize-body.ts';
 /** A session whose request reaches this size is too large to resume. */
 export const AUTHORING_RESUME_REQUEST_BYTE_LIMIT = 800_000;
 
-const routePrefix = '/api/anthropic-compatible-proxy';
+export const routePrefix = '/api/anthropic-compatible-proxy';
 /** Counted from a target's last use. */
 const targetIdleMs = 2 * 3_600_000;
 

@@ -3,6 +3,7 @@ import type { AuthoringPlan } from '../../contracts/authoring/plan.ts';
 import { readRunEvents } from '../../contracts/authoring/run-events.ts';
 import type { PlannedRunRequest, RoutingCalls } from '../../contracts/authoring/run-request.ts';
 import {
+  bearerHeader,
   type LiveInputRequest,
   type RunStateReply,
   runEventsPath,
@@ -24,7 +25,9 @@ export class RequestRefused extends Error {
 }
 
 async function request(path: string, init?: RequestInit): Promise<Response> {
-  const response = await fetch(path, init);
+  const token = new URLSearchParams(location.search).get('token') ?? '';
+  const headers = { ...init?.headers, ...bearerHeader(token) };
+  const response = await fetch(path, { ...init, headers });
   if (response.ok) return response;
   const { status, statusText } = response;
   const { error } = await response.json().catch(() => ({ error: statusText }));
@@ -101,7 +104,7 @@ export async function sendLiveInput(runId: string, input: LiveInputRequest): Pro
 /** A server that cannot be reached has no run left to stop. */
 export function requestAbort(runId: string): void {
   const route = runId.startsWith(DIRECT_RUN_PREFIX) ? 'cli-chat' : 'chat';
-  fetch(`/api/${route}/${runId}/abort`, { method: 'POST', keepalive: true }).catch(() => {});
+  request(`/api/${route}/${runId}/abort`, { method: 'POST', keepalive: true }).catch(() => {});
 }
 
 /** Resolves to the file's path on the server. */

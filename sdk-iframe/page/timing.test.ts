@@ -80,6 +80,7 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
   const stored = new Map<string, string>();
   const globals = {
     window: { parent },
+    location: { search: '' },
     document: { adoptedStyleSheets: [], documentElement: { dataset: {} }, getElementById() {} },
     CSSStyleSheet: class {
       replaceSync() {}

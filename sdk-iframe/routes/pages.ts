@@ -37,9 +37,10 @@ export function pageRoutes({ config, installedApps }: ServerContext): Hono {
       '/*',
       async (c, next) => {
         await next();
-        // The build puts a hash of the content into the names of all assets.
+        // The build puts a hash of the content into the names of all assets. The page's own
+        // address holds the token, which must stay out of the browser's cache.
         const isAsset = c.res.ok && c.req.path.startsWith('/assets/');
-        c.header('Cache-Control', isAsset ? 'max-age=31536000, immutable' : 'no-cache');
+        c.header('Cache-Control', isAsset ? 'max-age=31536000, immutable' : 'no-store');
       },
       serveStatic({ root: config.chatPageDir }),
     );

@@ -13,7 +13,7 @@ import { findDiscoveryFile } from '../../contracts/cli-bridge/discovery.ts';
 export interface ServerConfig extends SdkIframeServerIdentity {
   /** 0 lets the system choose. */
   port: number;
-  portFile: string | undefined;
+  portFile: string;
   /** Every request must name an app id, and none may name a working folder. */
   isStrictAppId: boolean;
   defaultPermissionMode: string | undefined;
@@ -39,6 +39,7 @@ export function readServerConfig(env: NodeJS.ProcessEnv): ServerConfig {
   const appDataRoot = resolve(env.KIVOSTRELL_APP_DATA_ROOT || getDefaultAppDataRoot(env));
   // Servers of several user-data folders can run side by side, so each keeps its state there.
   const userData = env.KIVOSTRELL_USER_DATA_DIR || dirname(appDataRoot);
+  const port = Number(env.PORT || 3000);
   return {
     discoveryPath: findDiscoveryFile(env),
     appDataRoot,
@@ -47,8 +48,10 @@ export function readServerConfig(env: NodeJS.ProcessEnv): ServerConfig {
     kivostrellCli: env.KIVOSTRELL_CLI || join(kivostrellRoot, 'packages/kivostrell-cli/cli.mjs'),
     serverDir,
     requireBase: env.KIVO_SDK_REQUIRE_BASE || entryScript.href,
-    port: Number(env.PORT || 3000),
-    portFile: env.KIVOSTRELL_SDK_PORT_FILE || undefined,
+    port,
+    portFile:
+      env.KIVOSTRELL_SDK_PORT_FILE ||
+      join(homedir(), '.kivostrell', 'sdk-iframe', `port-${port}.json`),
     isStrictAppId: env.STRICT_APP_ID === '1',
     defaultPermissionMode: env.SDK_PERMISSION_MODE,
     agent: env.KIVO_AGENT === 'outside' ? 'outside' : 'own',

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { AnthropicProxy } from '../model-proxy/anthropic-proxy.ts';
 import { AuthoringPlanStore } from '../plans/plan-store.ts';
 import { LedgerStore } from '../runs/ledger-store.ts';
@@ -13,6 +14,8 @@ export interface ServerContext {
   config: ServerConfig;
   /** The port on which the server really listens; set before the first request. */
   port: number;
+  /** Leaves this process only through the port file, so no child inherits it. */
+  token: string;
   /** Aborted when the server shuts down: for work that has no run controller. */
   shutdown: AbortController;
   runStore: AuthoringRunStore;
@@ -30,6 +33,7 @@ export function createServerContext(config: ServerConfig): ServerContext {
   const context: ServerContext = {
     config,
     port: config.port,
+    token: randomBytes(32).toString('hex'),
     shutdown: new AbortController(),
     runStore,
     sessions: new SdkSessions(runStore, config),

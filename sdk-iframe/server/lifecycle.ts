@@ -37,9 +37,9 @@ export async function runServer(context: ServerContext, app: Hono): Promise<void
   console.log(`[desktop-sdk-iframe] listening on http://${API_HOSTNAME}:${context.port}`);
 }
 
-function publishPortFile({ config: { portFile }, port }: ServerContext): void {
+function publishPortFile({ config: { portFile }, port, token }: ServerContext): void {
   try {
-    if (portFile) replaceFileSync(portFile, JSON.stringify({ port, pid: process.pid }));
+    replaceFileSync(portFile, JSON.stringify({ port, pid: process.pid, token }), { mode: 0o600 });
   } catch (error) {
     console.warn(`[desktop-sdk-iframe] failed to write port file: ${messageOf(error)}`);
   }
@@ -48,7 +48,6 @@ function publishPortFile({ config: { portFile }, port }: ServerContext): void {
 /** Once its desktop and its port file are both gone, nobody can adopt or stop this server. */
 function watchForAbandonment({ config, streams }: ServerContext, onAbandoned: () => void): void {
   const { portFile } = config;
-  if (!portFile) return;
   const launcherPid = process.ppid;
   setInterval(() => {
     const isReachable = isProcessAlive(launcherPid) || readPortFile(portFile)?.pid === process.pid;
@@ -60,7 +59,7 @@ function shutdownSdkIframeServer(context: ServerContext, server: Server, reason:
   const { config, registry, shutdown, streams } = context;
   if (shutdown.signal.aborted) return;
   console.log(`[desktop-sdk-iframe] shutting down reason=${reason}`);
-  if (config.portFile) removePortFileOf(config.portFile, process.pid);
+  removePortFileOf(config.portFile, process.pid);
   setTimeout(() => process.exit(0), exitTimeoutMs).unref();
   // The streams end first, so that a run which reacts to its abort cannot record another outcome.
   for (const stream of streams.listOpen()) stream.append('aborted', { reason });

@@ -26,7 +26,7 @@ export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHa
     if (c.req.method === 'OPTIONS') {
       c.res = c.body(null, 204, {
         'Access-Control-Allow-Methods': 'GET, POST',
-        'Access-Control-Allow-Headers': 'Content-Type, Last-Event-ID',
+        'Access-Control-Allow-Headers': 'Authorization, Content-Type, Last-Event-ID',
       });
     } else {
       await next();

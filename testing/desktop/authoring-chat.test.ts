@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { builtInProgram } from '@kivostrell/coding-agent/client';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { PORT_FILENAME, readPortFile } from '../../contracts/authoring/port-file.ts';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { findAppPage } from '../app-views.ts';
 import { counterPage, editPage, writePage } from '../authoring-script.ts';
@@ -263,9 +264,7 @@ test('a stop and a killed server each end the run, and the next message starts a
   const killed = holdRun(writePage(counterPage()));
   await sendEdit('继续');
   await killed.untilHeld();
-  const { url } = (await desktop.call('ensureSdkIframeServer')) as { url: string };
-  const { pid } = (await (await fetch(`${url}/api/health`)).json()) as { pid: number };
-  process.kill(pid, 'SIGKILL');
+  process.kill(readPortFile(join(desktop.userData, PORT_FILENAME))?.pid ?? Number.NaN, 'SIGKILL');
   await shell.getByRole('main').getByRole('alert').waitFor();
   expect(await chat().getByText('做一个点名器').count()).toBe(1);
   await checkStage('failed');

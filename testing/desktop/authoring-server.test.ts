@@ -3,7 +3,12 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test } from 'vitest';
-import { previewUrl, type SdkIframeServerInfo } from '../../contracts/authoring/server-routes.ts';
+import { chatPageUrl } from '../../contracts/authoring/page-messages.ts';
+import {
+  bearerHeader,
+  previewUrl,
+  type SdkIframeServerInfo,
+} from '../../contracts/authoring/server-routes.ts';
 import { type OpenDesktop, type OpenOptions, openDesktop } from '../desktop-driver.ts';
 
 async function openWithServer(options?: OpenOptions) {
@@ -11,8 +16,9 @@ async function openWithServer(options?: OpenOptions) {
   onTestFinished(async () => void (await desktop.close()));
   const info = (await desktop.call('ensureSdkIframeServer')) as SdkIframeServerInfo;
   expect(info).toMatchObject({ ok: true, agent: 'own' });
-  const { pid } = await (await fetch(`${info.url}/api/health`)).json();
-  return { desktop, url: info.url, pid: pid as number };
+  const headers = bearerHeader(info.token);
+  const { pid } = await (await fetch(`${info.url}/api/health`, { headers })).json();
+  return { desktop, url: info.url, token: info.token, headers, pid: pid as number };
 }
 
 async function crash({ program }: OpenDesktop): Promise<void> {
@@ -32,16 +38,17 @@ async function embed({ shell }: OpenDesktop, url: string) {
 }
 
 test('the shell reaches the server, a preview does not, and the next desktop adopts it', async () => {
-  const { desktop, url, pid } = await openWithServer();
-  const post = (address: string) =>
-    fetch(address, { method: 'POST', headers: { 'Content-Type': 'application/json' } }).then(
+  const { desktop, url, token, headers, pid } = await openWithServer();
+  const post = (request: { address: string; headers: object }) =>
+    fetch(request.address, { method: 'POST', headers: { ...request.headers } }).then(
       ({ status }) => status,
       () => 'blocked',
     );
-  const abortUrl = `${url}/api/chat/run-1/abort`;
-  expect(await desktop.shell.evaluate(post, abortUrl)).toBe(200);
-  const chatPage = await embed(desktop, `${url}/`);
-  expect(await chatPage.evaluate(post, abortUrl)).toBe(200);
+  const path = '/api/chat/run-1/abort';
+  const abort = { address: url + path, headers };
+  expect(await desktop.shell.evaluate(post, abort)).toBe(200);
+  const chatPage = await embed(desktop, chatPageUrl({ url, token }, 'dark'));
+  expect(await chatPage.evaluate(post, abort)).toBe(200);
 
   const workspace = join(desktop.userData, 'sdk-iframe', 'apps', 'APP-A1');
   mkdirSync(workspace, { recursive: true });
@@ -49,14 +56,16 @@ test('the shell reaches the server, a preview does not, and the next desktop ado
   writeFileSync(join(workspace, 'app.js'), 'document.body.append("Hello")');
   const preview = await embed(desktop, previewUrl(url, 'APP-A1'));
   await expect.poll(() => preview.textContent('body')).toBe('Hello');
-  expect(await preview.evaluate(post, abortUrl)).toBe('blocked');
-  expect(await preview.evaluate(post, '/api/chat/run-1/abort')).toBe(403);
+  expect(await preview.evaluate(post, abort)).toBe('blocked');
+  expect(await preview.evaluate(post, { address: path, headers })).toBe(403);
 
   await crash(desktop);
   // This request makes the server log to a pipe that no longer has a reader.
-  expect((await fetch(`${url}/api/chat/run-1/input`, { method: 'POST' })).status).toBe(400);
+  expect((await fetch(`${url}/api/chat/run-1/input`, { method: 'POST', headers })).status).toBe(
+    400,
+  );
   const next = await openWithServer({ home: desktop.home });
-  expect([next.url, next.pid]).toEqual([url, pid]);
+  expect([next.url, next.token, next.pid]).toEqual([url, token, pid]);
   await next.desktop.close({ keepsHome: true });
   await expect.poll(() => isProcessAlive(pid)).toBe(false);
 });

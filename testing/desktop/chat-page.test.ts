@@ -64,7 +64,7 @@ async function openChat(
   };
   const [server, host] = [await startServer(), await createChatPageHost(desktop.shell, config)];
   await desktop.shell.bringToFront();
-  const page = await host.load(server.url);
+  const page = await host.load(server);
 
   /** Checks a stage for accessibility violations in both themes. */
   async function inspect(frame: Frame, stage: string): Promise<void> {
@@ -196,7 +196,7 @@ test('a reloaded page follows its run to the end, even from an outdated resume p
   await untilAgentCall(2);
   await expect.poll(async () => JSON.stringify(await host.snapshot())).toContain('我先看看');
 
-  const reloaded = await host.load(server.url, { resumeAfterSeq: 0 });
+  const reloaded = await host.load(server, { resumeAfterSeq: 0 });
   await reloaded.getByRole('button', { name: '停止' }).waitFor();
   writing.release();
   await expect.poll(host.runs).toEqual(['run_started', 'run_started', 'done']);
@@ -214,7 +214,7 @@ test('a killed server is reported, and the next one replays the run and takes it
   await shown(page, '正在重新连接').waitFor();
   await chat.inspect(page, 'disconnected');
 
-  const next = await host.load((await startServer()).url);
+  const next = await host.load(await startServer());
   await shown(next, '进程已断开').waitFor();
   await expect.poll(host.runs).toEqual(['run_started', 'run_started', 'error']);
   expect(await shown(next, '正在重新连接').count()).toBe(0);
@@ -346,7 +346,7 @@ test('a plan survives a reload, is revised by card and by typing, and runs once 
   // The page starts no plan by itself: it follows the run of another client.
   const request = runRequest({ url: config.baseUrl ?? '' }, { appId, protocol: 'openai-chat' });
   await collectRunEvents(await server.post('/api/chat', request));
-  let page = await host.load(server.url, { resumeRunId: request.runId });
+  let page = await host.load(server, { resumeRunId: request.runId });
   const button = (name: string) => page.getByRole('button', { name });
   await shown(page, '我先给你一个执行方案').waitFor();
 
@@ -363,7 +363,7 @@ test('a plan survives a reload, is revised by card and by typing, and runs once 
   // A planner that fails ends the run, and the plan still waits.
   await button('重新生成').click();
   await expect.poll(async () => (await host.runs()).at(-1)).toBe('error');
-  page = await host.load(server.url);
+  page = await host.load(server);
   await say(page, '不要清零了');
   await shown(page, '写页面并保存次数').waitFor();
   expect(agentCalls[3]).toContain('不要清零了');

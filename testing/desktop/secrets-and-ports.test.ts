@@ -51,8 +51,7 @@ describe.runIf(process.platform === 'linux')('in a full profile', () => {
     const served: string[] = [];
     for (const { address, port } of listeners) {
       expect(address, `the address of port ${port}`).toBe('0100007F');
-      // The authoring server has no token: it only keeps web pages out.
-      for (const headers of port === authoringPort ? strangers.slice(1) : strangers) {
+      for (const headers of strangers) {
         for (const route of routes) {
           const status = await statusOf(port, route, headers);
           if (![401, 403, 404].includes(status)) {
@@ -81,17 +80,22 @@ describe.runIf(process.platform === 'linux')('in a full profile', () => {
       terminal: desktop.output(),
     };
     expect(argumentsWhileBuilding).toContain('authoring run');
+    const { token } = (await desktop.call('ensureSdkIframeServer')) as { token: string };
     // The browser writes its storage when it closes.
     await desktop.close({ keepsHome: true });
 
-    const leaks = Object.entries(services.keys).flatMap(([name, key]) => {
-      const forms = encodingsOf(key);
-      const files = findFilesWith(forms, desktop.home).map((file) => relative(desktop.home, file));
-      const others = Object.entries(places)
-        .filter(([, content]) => forms.some((form) => content.includes(form)))
-        .map(([place]) => place);
-      return [...files, ...others].map((place) => `${name}: ${place}`);
-    });
+    const leaks = Object.entries({ ...services.keys, 'authoring token': token }).flatMap(
+      ([name, key]) => {
+        const forms = encodingsOf(key);
+        const files = findFilesWith(forms, desktop.home).map((file) =>
+          relative(desktop.home, file),
+        );
+        const others = Object.entries(places)
+          .filter(([, content]) => forms.some((form) => content.includes(form)))
+          .map(([place]) => place);
+        return [...files, ...others].map((place) => `${name}: ${place}`);
+      },
+    );
     expect(leaks).toEqual([]);
   });
 });

@@ -31,11 +31,15 @@ export async function atomicWrite(
  * For small, often rewritten state files: atomic, but not flushed, so it survives a crash of the
  * process and not a power cut. Creates the folder.
  */
-export function replaceFileSync(path: string, content: string): void {
+export function replaceFileSync(
+  path: string,
+  content: string,
+  { mode }: { mode?: number } = {},
+): void {
   const temporaryPath = temporaryPathFor(path);
   mkdirSync(dirname(path), { recursive: true });
   try {
-    writeFileSync(temporaryPath, content);
+    writeFileSync(temporaryPath, content, { mode });
     renameSync(temporaryPath, path);
   } catch (error) {
     rmSync(temporaryPath, { force: true });

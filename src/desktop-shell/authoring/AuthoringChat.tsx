@@ -31,7 +31,7 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
         </p>
       )}
       {server && runner.config && (
-        <SdkIframeChat key={server.url} host={host} serverUrl={server.url} runner={runner.config} />
+        <SdkIframeChat key={server.token} host={host} server={server} runner={runner.config} />
       )}
       {error && (
         <PaneMessage icon={TriangleAlert} title={t('authoring.notStarted')} description={error}>

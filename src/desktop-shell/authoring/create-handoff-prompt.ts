@@ -1,6 +1,7 @@
 // Turns a request of the main chat, with the turns before it, into a brief for the app builder.
 import { fallbackCreateHandoffPrompt } from '../../../contracts/authoring/handoff-template.ts';
 import type { RoutingCalls, TranscriptTurn } from '../../../contracts/authoring/run-request.ts';
+import { bearerHeader } from '../../../contracts/authoring/server-routes.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { ensureAuthoringServer } from './host/authoring-server.ts';
 import { loadCreateRoute } from './runner/load-create-route.ts';
@@ -39,7 +40,7 @@ async function requestPrompt(prompt: string, transcriptContext: TranscriptTurn[]
   const route = await loadCreateRoute(server.agent);
   const response = await fetch(server.url + PATH, {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
+    headers: { 'Content-Type': 'application/json', ...bearerHeader(server.token) },
     body: JSON.stringify({ ...route, prompt, transcriptContext }),
     signal: AbortSignal.timeout(HANDOFF_PROMPT_TIMEOUT_MS),
   });

@@ -2,6 +2,7 @@ import { Spinner } from '@kivostrell/ui';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { chatPageUrl } from '../../../../contracts/authoring/page-messages.ts';
+import type { ServerAccess } from '../../../../contracts/authoring/server-routes.ts';
 import { appNameOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useT } from '../../../store/translate.ts';
@@ -12,12 +13,12 @@ import type { PageHost } from './page-host.ts';
 interface SdkIframeChatProps {
   host: PageHost;
   /** Mount it anew when this changes. */
-  serverUrl: string;
+  server: ServerAccess;
   runner: CreateRunnerConfig;
 }
 
 /** Frames the authoring chat page. */
-export function SdkIframeChat({ host, serverUrl, runner }: SdkIframeChatProps) {
+export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
   const t = useT();
   const frame = useRef<HTMLIFrameElement>(null);
   const themeMode = useUIStore((state) => state.themeMode);
@@ -26,7 +27,7 @@ export function SdkIframeChat({ host, serverUrl, runner }: SdkIframeChatProps) {
   const appName = app && appNameOf(app, locale);
   const status = useStore(host.state, (state) => state.status);
   // Later themes go by message; a new address would reload the page.
-  const [address] = useState(() => chatPageUrl(serverUrl, themeMode));
+  const [address] = useState(() => chatPageUrl(server, themeMode));
 
   useLayoutEffect(() => {
     const page = frame.current?.contentWindow;

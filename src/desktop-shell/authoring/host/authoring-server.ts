@@ -1,6 +1,9 @@
 // The authoring server's address, which changes whenever the server starts again.
 import { create } from 'zustand';
-import type { SdkIframeServerInfo } from '../../../../contracts/authoring/server-routes.ts';
+import {
+  bearerHeader,
+  type SdkIframeServerInfo,
+} from '../../../../contracts/authoring/server-routes.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { t } from '../../../store/translate.ts';
@@ -32,7 +35,7 @@ async function requestServer(): Promise<SdkIframeServerInfo | undefined> {
     const isEnabled = flags?.KIVO_SDK_IFRAME_ENABLED !== false;
     const reply = isEnabled ? await desktopAPI()?.ensureSdkIframeServer?.() : undefined;
     if (!reply?.ok) throw new Error(reply?.error ?? t('authoring.disabled'));
-    const server = { url: reply.url, agent: reply.agent };
+    const server = { url: reply.url, token: reply.token, agent: reply.agent };
     useAuthoringServer.setState({ server });
     return server;
   } catch (error) {
@@ -50,8 +53,10 @@ export function keepServerRunning(): () => void {
     const { server } = useAuthoringServer.getState();
     if (!server || isChecking) return;
     isChecking = true;
-    // Only a refused connection counts: a busy server may be slow to answer.
-    await fetch(`${server.url}/api/health`, { mode: 'no-cors' }).catch(ensureAuthoringServer);
+    // Only a refusal counts: a busy server may be slow to answer.
+    const headers = bearerHeader(server.token);
+    const response = await fetch(`${server.url}/api/health`, { headers }).catch(() => undefined);
+    if (!response?.ok) await ensureAuthoringServer();
     isChecking = false;
   }, HEALTH_INTERVAL_MS);
   return () => clearInterval(timer);

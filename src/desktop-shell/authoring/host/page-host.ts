@@ -8,6 +8,7 @@ import type {
   SdkIframeMessage,
   WithNonce,
 } from '../../../../contracts/authoring/page-messages.ts';
+import { bearerHeader } from '../../../../contracts/authoring/server-routes.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { listTranscriptAliases } from '../../../store/apps/transcript-links.ts';
@@ -29,6 +30,7 @@ import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { t } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import type { CreateRunnerConfig } from '../runner/create-cli-routing.ts';
+import { useAuthoringServer } from './authoring-server.ts';
 import { pickFolder } from './pick-folder.ts';
 import { ReadyWatch } from './ready-watch.ts';
 
@@ -94,7 +96,7 @@ export class PageHost {
       window.removeEventListener('message', receive);
       window.removeEventListener(SDK_CREATE_SESSION_EVENT, sendWaitingPrompt);
       stopSelection();
-      this.#abortRunOfDeletedApp(origin);
+      this.#abortRunOfDeletedApp();
       this.#losePage();
       this.#page = undefined;
     };
@@ -276,10 +278,13 @@ export class PageHost {
   }
 
   /** A run outlives its page, and would install the app again. */
-  #abortRunOfDeletedApp(origin: string): void {
+  #abortRunOfDeletedApp(): void {
     if (!this.#watch || useAppStore.getState().getApp(this.appId)) return;
-    const address = `${origin}/api/chat/${this.#watch.run.runId}/abort`;
-    fetch(address, { method: 'POST' }).catch(() => {});
+    const { server } = useAuthoringServer.getState();
+    if (server) {
+      const address = `${server.url}/api/chat/${this.#watch.run.runId}/abort`;
+      fetch(address, { method: 'POST', headers: bearerHeader(server.token) }).catch(() => {});
+    }
     clearSdkActiveRun(this.appId);
     this.#settle({ kind: 'idle' });
   }
