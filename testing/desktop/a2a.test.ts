@@ -20,7 +20,7 @@ beforeAll(async () => {
   model = await startModelServer({ turns: () => turns.shift() ?? { text: 'Unscripted' } });
   desktop = await openScriptedChat(model, undefined, WITH_PRESETS);
   await desktop.shell.locator(`[data-app="${NOTES}"]`).waitFor();
-}, 120_000);
+});
 
 afterAll(async () => {
   await desktop?.close();
@@ -85,7 +85,7 @@ test('a mention reaches a closed app, which uses its own tool; the main agent le
   await say(shell, 'Tell me@example.com or @someone what it did.');
   await shell.getByText('It saved one.').waitFor();
   expect(lastRequest()).toMatch(/remember the shopping.*a2a_delegate.*Saved \*\*one\*\* note/);
-}, 120_000);
+});
 
 test('the answer arrives once when the user opens the app and reloads the shell meanwhile', async () => {
   const { shell } = desktop;
@@ -107,7 +107,7 @@ test('the answer arrives once when the user opens the app and reloads the shell 
   await cardWith('Found it.', 'completed').waitFor();
   expect(await cards().count()).toBe(2);
   expect(model.requests.length - requestCount).toBe(2);
-}, 120_000);
+});
 
 test('the main agent delegates to an open app with its tool', async () => {
   await openApp(NOTES);
@@ -121,7 +121,7 @@ test('the main agent delegates to an open app with its tool', async () => {
   await desktop.shell.getByText('Notes has one note.').waitFor();
   expect(JSON.stringify(model.requests.at(-1)?.body.messages.at(-1))).toContain('Just one.');
   expect(await cardWith('Just one.', 'completed').count()).toBe(1);
-}, 120_000);
+});
 
 test("an app's page speaks only as itself, and its tasks run in turn with the user's consent", async () => {
   const manifest = { id: COURIER, name: 'Courier', capabilities: ['ui', 'app_comm'] };
@@ -167,7 +167,7 @@ test("an app's page speaks only as itself, and its tasks run in turn with the us
     ]);
   await showChat();
   await screenshot('tasks');
-}, 120_000);
+});
 
 test("an app agent's task needs no consent; a later answer for it is forwarded; Stop fails a task", async () => {
   const { shell } = desktop;
@@ -194,7 +194,7 @@ test("an app agent's task needs no consent; a later answer for it is forwarded; 
 
   await say(shell, '@Courier hello');
   await shell.getByText('Courier has not migrated to the platform agent yet.').waitFor();
-}, 120_000);
+});
 
 test('after a restart, a task that had begun fails, a waiting one runs, and old cards stay away', async () => {
   await desktop.shell.getByRole('textbox', { name: 'Ask for an app' }).fill('/new Second');
@@ -213,4 +213,4 @@ test('after a restart, a task that had begun fails, a waiting one runs, and old 
   expect(await cards().first().getAttribute('data-a2a-status')).toBe('failed');
   expect(await cards().count()).toBe(2);
   await screenshot('restart');
-}, 120_000);
+});

@@ -17,7 +17,7 @@ let panel: Frame;
 beforeAll(async () => {
   model = await startModelServer({ turns: () => turns.shift() ?? { text: 'Unscripted' } });
   desktop = await openScriptedChat(model, undefined, { KIVOSTRELL_PRESETS_DIR: '' });
-}, 120_000);
+});
 
 afterAll(async () => {
   await desktop?.close();

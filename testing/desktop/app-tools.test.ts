@@ -69,7 +69,7 @@ beforeAll(async () => {
     bundleReferenceServer('filesystem', [documents]),
   ]);
   for (const app of [...references, unruly(), notes]) await installApp(desktop, app);
-}, 120_000);
+});
 
 afterAll(async () => {
   await desktop?.close();

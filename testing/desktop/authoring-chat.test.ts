@@ -106,7 +106,10 @@ const confirmCreation = () => confirmButton().click();
 async function sendEdit(request: string): Promise<void> {
   const input = chat().locator('#msg');
   // The text goes to whichever view has the keyboard, and that may still be the app's.
+  const shellView = desktop.frame.locator('controlledframe').first();
   await vi.waitUntil(async () => {
+    await shellView.blur();
+    await shellView.focus();
     // A frame that believes it has the focus does not ask for it, so take it away first.
     await shell.getByPlaceholder('Search apps').click();
     await input.click();

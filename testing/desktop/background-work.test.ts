@@ -55,7 +55,7 @@ beforeAll(async () => {
   desktop = await openScriptedChat(model);
   await installApp(desktop, diary('Adds an entry.', '1.0.0'));
   page = await openApp(desktop, appId);
-}, 120_000);
+});
 
 afterAll(async () => {
   await desktop?.close();
@@ -260,7 +260,7 @@ test('a closed app is woken unseen, writes its data and notifies; its results wa
   page = await openApp(desktop, appId);
   await expect.poll(() => page.evaluate('pushes')).toEqual(['later']);
   await expect.poll(() => sql(pushes, 'SELECT id FROM pending_pushes')).toEqual([]);
-}, 120_000);
+});
 
 test('a deleted app leaves no job or schedule behind', async () => {
   const count = () => [

@@ -87,4 +87,4 @@ test('the framed chat keeps its run while hidden, and acts with the shell as one
     .getByText(/unit converter/i)
     .first()
     .waitFor();
-}, 120_000);
+});

@@ -210,6 +210,7 @@ test('a killed server is reported, and the next one replays the run and takes it
   const { server, host, page, agentCalls } = chat;
   await create(page);
   await chat.untilAgentCall(2);
+  await expect.poll(async () => JSON.stringify(await host.snapshot())).toContain('我先看看');
   await server.stop('SIGKILL');
   await shown(page, '正在重新连接').waitFor();
   await chat.inspect(page, 'disconnected');

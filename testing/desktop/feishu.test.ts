@@ -134,4 +134,4 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   const secrets = [FEISHU_BOT.appSecret, FEISHU_TOKEN];
   expect(findFilesWith(secrets, desktop.home)).toEqual([]);
   expect(firstOutput + desktop.output()).not.toMatch(new RegExp(secrets.join('|')));
-}, 240_000);
+});

@@ -187,4 +187,4 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await openFromSidebar('KivoStrell');
   await expect.poll(() => sockets.clients.size).toBe(0);
   http.close();
-}, 60_000);
+});

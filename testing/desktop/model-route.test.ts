@@ -102,7 +102,7 @@ test('a route in each protocol is set up by keyboard, works after a restart, and
   }
   await desktop.close({ keepsHome: true });
   expect(findFilesWith(protocols.map(keyOf), desktop.home)).toEqual([]);
-}, 120_000);
+});
 
 /** Simulates a damaged file. */
 async function loseSavedKey(model: string): Promise<void> {
@@ -137,7 +137,7 @@ test('a refused switch leaves the old model answering, and a deleted one is gone
   await desktop.close({ keepsHome: true });
   desktop = await openDesktop({ home: desktop.home });
   await desktop.shell.getByRole('button', { name: /^Setup required/ }).waitFor();
-}, 60_000);
+});
 
 test('a local server takes any text as its key, and one click saves a model that was just typed', async () => {
   const server = await startModelServer({ turns: () => ({ text: 'This is local.' }), models: [] });
@@ -154,7 +154,7 @@ test('a local server takes any text as its key, and one click saves a model that
   await shell.getByRole('button', { name: 'Switch the model: llama' }).waitFor();
   await ask(shell, 'Who are you?');
   await shell.getByText('This is local.').waitFor();
-}, 60_000);
+});
 
 test('the screens have no accessibility violations, in both themes and languages', async () => {
   const { shell } = desktop;

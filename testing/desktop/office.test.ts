@@ -50,7 +50,7 @@ beforeAll(async () => {
   app = await findAppPage(desktop, appId);
   const isPanel = (frame: Frame) => frame.url().includes(`app-agent.html?appId=${appId}`);
   panel = await waitFor(desktop.program, () => desktop.shell.frames().find(isPanel), 'the panel');
-}, 120_000);
+});
 
 afterAll(async () => {
   await desktop?.close();

@@ -53,4 +53,4 @@ test('a returning user finds their apps and settings, and the next start migrate
   await second.shell.getByText('Notepad', { exact: true }).first().waitFor();
   await second.close({ keepsHome: true });
   expect([appFiles(), migrationLog()]).toEqual([files, log]);
-}, 180_000);
+});

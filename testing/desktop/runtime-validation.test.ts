@@ -49,4 +49,4 @@ test('hidden frames find what is wrong with pages, at the lines of the page itse
     passed: false,
     errors: [{ category: 'init_failed', message: expect.stringContaining('stopped responding') }],
   });
-}, 90_000);
+});
