@@ -4,9 +4,9 @@ import type { Disposer } from './shutdown.ts';
 
 export interface Step<Slot extends string = string> {
   name: string;
-  /** May return a disposer. Absent in a placeholder row for a subsystem that isn't built yet. */
+  /** May return a disposer. */
   // biome-ignore lint/suspicious/noConfusingVoidType: most steps return nothing
-  start?: () => Disposer | void | Promise<Disposer | void>;
+  start: () => Disposer | void | Promise<Disposer | void>;
   /** The next step doesn't wait for this one. */
   inBackground?: boolean;
   /** The disposer's slot in the shutdown order. Without one it runs just before the process exits. */
@@ -43,7 +43,7 @@ export class Lifecycle {
 
   async #start(step: Step): Promise<void> {
     try {
-      const dispose = await step.start?.();
+      const dispose = await step.start();
       if (dispose) this.#started.push({ step, dispose });
     } catch (error) {
       console.error(`[main] ${step.name} failed:`, error);
