@@ -16,6 +16,8 @@ export interface Account {
 const DAY_MS = 24 * 3600_000;
 const TOKEN_LIFETIME_MS = 90 * DAY_MS;
 const USERNAME_RE = /^[A-Za-z0-9_-]{2,32}$/;
+/** Users, and the page, recognize the presets by this name, so no publisher may appear under it. */
+const SEED_USERNAME = 'KivoStrell';
 
 export class Accounts {
   readonly #db: Database;
@@ -31,7 +33,7 @@ export class Accounts {
   /** Why the name cannot be had, if so. */
   checkUsername(username: string): 'invalid' | 'taken' | undefined {
     if (!USERNAME_RE.test(username)) return 'invalid';
-    return this.find('username', username) && 'taken';
+    return isSeedName(username) || this.find('username', username) ? 'taken' : undefined;
   }
 
   create(username: string | undefined, contact: { email?: string; phone?: string }): Account {
@@ -39,15 +41,15 @@ export class Accounts {
       throw new ApiError(400, 'E_USERNAME_REQUIRED', 'Choose a user name for your new account.');
     }
     this.#requireFree(username);
-    const account = {
-      publisher_id: randomUUID(),
-      username,
-      display_name: username,
-      email: contact.email ?? null,
-      phone: contact.phone ?? null,
-      email_changed_at: null,
-    };
-    this.#db.insert('publishers', account);
+    return this.#insert(username, contact);
+  }
+
+  /** Publishes the presets. It has no address or phone, so nobody can sign in to it. */
+  getSeedAccount(): Account {
+    const account = this.find('username', SEED_USERNAME) ?? this.#insert(SEED_USERNAME, {});
+    if (account.email || account.phone) {
+      throw new Error(`Cannot seed: a publisher has taken the name ${SEED_USERNAME}`);
+    }
     return account;
   }
 
@@ -55,6 +57,9 @@ export class Accounts {
     const username = profile.username || account.username;
     if (username.toLowerCase() !== account.username.toLowerCase()) this.#requireFree(username);
     const display_name = (profile.display_name ?? account.display_name) || username;
+    if (isSeedName(display_name)) {
+      throw new ApiError(409, 'E_NAME_RESERVED', 'This display name is reserved.');
+    }
     return this.#save({ ...account, username, display_name });
   }
 
@@ -125,6 +130,19 @@ export class Accounts {
     return Boolean(this.#db.get('SELECT 1 FROM variants WHERE author_id = ?', publisher_id));
   }
 
+  #insert(username: string, contact: { email?: string; phone?: string }): Account {
+    const account = {
+      publisher_id: randomUUID(),
+      username,
+      display_name: username,
+      email: contact.email ?? null,
+      phone: contact.phone ?? null,
+      email_changed_at: null,
+    };
+    this.#db.insert('publishers', account);
+    return account;
+  }
+
   #save(account: Account): Account {
     const { username, display_name, email, phone, email_changed_at, publisher_id } = account;
     this.#db.run(
@@ -145,4 +163,5 @@ export function toPublisher(account: Account): MarketPublisher {
   return { publisher_id, username, display_name, email, phone_masked };
 }
 
+const isSeedName = (name: string) => name.toLowerCase() === SEED_USERNAME.toLowerCase();
 const digestOf = (token: string) => createHash('sha256').update(token).digest('hex');

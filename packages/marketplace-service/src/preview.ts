@@ -19,7 +19,7 @@ const headers = {
 };
 
 /** Storage that lasts as long as the page, and a bridge whose other calls do nothing. */
-const standIns = `<script>(() => {
+const stubs = `<script>(() => {
   const storeOf = (map) => ({
     getItem: (key) => map.get(key) ?? null,
     setItem: (key, value) => void map.set(key, value),
@@ -51,7 +51,7 @@ const standIns = `<script>(() => {
 
 /** The styles and the state runtime that a desktop gives every app page. */
 const hostElements = [
-  standIns,
+  stubs,
   generateFontStyleBlock(),
   generateThemeStyleBlock(),
   generateToolkitStyleBlock(),

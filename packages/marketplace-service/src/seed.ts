@@ -10,15 +10,9 @@ import { packAppDir } from '../../../contracts/package/zip/pack.ts';
 import type { Marketplace } from './marketplace-routes.ts';
 import { releaseRequest } from './publish-requests.ts';
 
-const SEED_USERNAME = 'KivoStrell';
-
 /** An app that is listed already is published again only if its version is higher. */
 export async function seedApps(market: Marketplace, folder: string): Promise<void> {
-  const { accounts } = market;
-  const account = accounts.find('username', SEED_USERNAME) ?? accounts.create(SEED_USERNAME, {});
-  if (account.email || account.phone) {
-    throw new Error(`Cannot seed: a publisher has taken the name ${SEED_USERNAME}`);
-  }
+  const account = market.accounts.getSeedAccount();
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (entry.isDirectory()) await seedApp(market, join(folder, entry.name), account.publisher_id);
   }

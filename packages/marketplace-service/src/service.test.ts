@@ -93,6 +93,16 @@ test('a release is listed only after its author has uploaded the announced packa
   await expect(publish(eve, { bytes }, { dna_id: 'mine' })).rejects.toThrow('another lineage');
 });
 
+test("no publisher can appear under the name of the presets' account", async () => {
+  const { request, signIn } = await startMarketplace();
+  const eve = await signIn('eve');
+  for (const profile of [{ display_name: 'KivoStrell' }, { username: 'kivostrell' }]) {
+    const reply = await request('POST', '/api/auth/update-profile', eve, profile);
+    expect(reply).toMatchObject({ status: 409 });
+  }
+  await expect(signIn('KivoStrell')).rejects.toThrow();
+});
+
 test('a login code works once, and guessing voids it', async () => {
   const { request, lastCode } = await startMarketplace();
   const email = 'ada@example.com';
