@@ -100,9 +100,13 @@ function classifyLogFile(name: string): number {
   return name.startsWith('renderer-console') ? 3 : 5;
 }
 
-/** Undefined for an archive that can't be unpacked, because it can't be sanitised either. */
+/**
+ * Undefined for a file that can't be read, such as a log that was rotated after the listing, and
+ * for an archive that can't be unpacked, because it can't be sanitised either.
+ */
 async function readSanitized({ absSource }: CandidateFile, sanitize: BundleOpts['sanitize']) {
-  const raw = await readFile(absSource);
+  const raw = await readFile(absSource).catch(() => undefined);
+  if (!raw) return undefined;
   if (absSource.endsWith('.dmp')) return maskDump(raw);
   if (!absSource.endsWith('.gz')) return Buffer.from(sanitize(raw.toString()));
   const unpacked = await promisify(gunzip)(raw, { maxOutputLength: MAX_UNPACKED_BYTES }).catch(

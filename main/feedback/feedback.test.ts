@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -18,6 +18,7 @@ test('a bundle meets its cap by leaving out whole files, lowest priority first',
     'pending/small.dmp': randomBytes(1_000),
     'renderer-console.jsonl': 'x'.repeat(40_000),
     'boot.log': 'text',
+    'boot-rotated.log': 'removed after the listing',
     'boot.log.1': 'ignored',
     'empty.log': '',
     'kivoagent-stderr.1.gz': 'not gzip',
@@ -27,7 +28,10 @@ test('a bundle meets its cap by leaving out whole files, lowest priority first',
   const { data, manifest } = await bundleFeedbackLogs({
     logsDir: folder,
     crashDir: folder,
-    sanitize: (text) => text,
+    sanitize: (text) => {
+      rmSync(join(folder, 'boot-rotated.log'), { force: true });
+      return text;
+    },
     maxBundleBytes: 10_000,
     appMetadata: { version: '1', platform: 'linux', locale: 'en' },
   });
@@ -36,6 +40,7 @@ test('a bundle meets its cap by leaving out whole files, lowest priority first',
     ['logs/kivoagent-stderr.jsonl', 'logs/boot.log', 'crash-dumps/small.dmp'],
     [
       'logs/kivoagent-stderr.1.gz',
+      'logs/boot-rotated.log',
       'logs/renderer-console.jsonl',
       'logs/other.log',
       'crash-dumps/large.dmp',
