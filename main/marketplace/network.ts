@@ -1,7 +1,6 @@
 // The HTTP client of everything that talks to the marketplace.
-import { fetchThroughProxy, setSystemProxyOverride } from '@kivostrell/kivoagent/model/proxy';
 import { messageOf } from '../../contracts/message-of.ts';
-import { findSystemProxyResolver } from '../engine-bridge/system-proxy.ts';
+import { fetchThroughSystemProxy } from '../engine-bridge/proxied-fetch.ts';
 
 export interface HttpRequest {
   method?: string;
@@ -16,11 +15,10 @@ const MAX_REDIRECTS = 10;
 
 /** Follows the system's proxy settings, and redirects. Another origin never gets the token. */
 export const proxiedFetch: HttpClient = async (address, first) => {
-  setSystemProxyOverride(findSystemProxyResolver());
   let [url, request] = [new URL(address), first];
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     if (!/^https?:$/.test(url.protocol)) throw new Error('not a web address');
-    const response = await fetchThroughProxy(url, request as RequestInit);
+    const response = await fetchThroughSystemProxy(url, request as RequestInit);
     const { status, headers } = response;
     const location = [301, 302, 303, 307, 308].includes(status) && headers.get('location');
     if (!location) return response;

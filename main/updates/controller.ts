@@ -102,7 +102,7 @@ export class UpdateController {
     const timedOut = new Error(`检查更新超时（${CHECK_UPDATE_TIMEOUT_MS / 1000}s）`);
     const timer = setTimeout(timeout.reject, CHECK_UPDATE_TIMEOUT_MS, timedOut);
     try {
-      // The check goes on after the timeout: a late answer still starts the download.
+      // The check goes on after the timeout: a late response still starts the download.
       const { version } = await Promise.race([this.#check(), timeout.promise]);
       const currentVersion = getAppVersion();
       return {
@@ -203,6 +203,11 @@ export class UpdateController {
 
   /** Doesn't wait for its dialogs, so that a new check can download while one is open. */
   async #downloadAndVerify(info: UpdateInfo): Promise<void> {
+    // Unpacking this version again replaces its folder, which must not be installed meanwhile.
+    if (info.version === this.pendingVersion) {
+      this.#pending = undefined;
+      rebuildApplicationMenu();
+    }
     let update: DownloadedUpdate;
     try {
       await this.#removeLeftovers();

@@ -22,7 +22,7 @@ const installPrompts = {
 export async function askToInstall(version: string): Promise<boolean> {
   const window = getMainWindow();
   const texts = installPrompts[window ? await readPageLocale(window) : 'en'](version);
-  // The box appears unasked, perhaps while the user is typing: Enter must not restart.
+  // The box appears unprompted, perhaps while the user is typing: Enter must not restart.
   return (await show({ type: 'info', ...texts, defaultButton: 1 })) === 0;
 }
 

@@ -12,13 +12,13 @@ import { updatePorts } from './ports.ts';
 const SHUTDOWN_LIMIT_MS = 2000;
 const REAP_PAUSE_MS = 500;
 
-/** Always ends the process: no step can stop the install, and nothing works after the first. */
+/** Always ends the process, even if a step fails: the program cannot run on after the shutdown. */
 export async function runInstallSequence(installer: Installer, update: DownloadedUpdate) {
   // Once the browser has gone, nothing else may be keeping the event loop alive.
   const keepAlive = setInterval(() => {}, 60_000);
   console.log('[updater] install requested — graceful shutdown 2s window…');
   await attempt('awaitFullShutdown', () => updatePorts.awaitFullShutdown(SHUTDOWN_LIMIT_MS));
-  // The browser holds the chats, and writes them out only when it closes in good order.
+  // The browser holds the chats, and writes them out only on a clean shutdown.
   await attempt('shutDown', () => getDesktop().shutDown());
   await attempt('sigkillAllChildren', async () => {
     console.log(`[updater] sigkillAllChildren killed ${await sigkillAllChildren()} descendant(s)`);

@@ -75,6 +75,15 @@ async function download(controller: UpdateController): Promise<void> {
   await vi.waitUntil(() => controller.state.progress === null);
 }
 
+test("the feed is requested through the system's proxy", async () => {
+  const resolveProxy = vi.fn(async () => 'PROXY 127.0.0.1:1');
+  setDesktop({ defaultSession: { resolveProxy } } as unknown as Desktop);
+  for (const name of Object.keys(process.env)) if (/_proxy$/i.test(name)) vi.stubEnv(name, '');
+  vi.stubEnv('KIVOSTRELL_UPDATE_URL', 'https://updates.invalid');
+  await expect(createUpdateClient().check('latest')).rejects.toThrow();
+  expect(resolveProxy).toHaveBeenCalledWith('https://updates.invalid/latest-linux.yml');
+});
+
 describe('with versions side by side', () => {
   function install() {
     const { installation, program } = createTinyInstallation(home, '2.1.2');
@@ -299,6 +308,19 @@ describe('on macOS', () => {
     expect(await maybeRecoverPendingShipItInstallOnStartup()).toBe(true);
     expect(await maybeRecoverPendingShipItInstallOnStartup()).toBe(false);
     expect(steps.filter((step) => step === 'quit')).toHaveLength(1);
+  });
+
+  test('a quit while the ready version is unpacked again installs no partial copy', async () => {
+    let whileUnpacking = () => {};
+    const ditto: FakeTool = (...args) => {
+      writeFiles(args[3] ?? '', { 'KivoStrell.app/Contents/Info.plist': '' });
+      whileUnpacking();
+    };
+    const { controller, detached } = playMac({ tools: { ditto } });
+    await download(controller);
+    whileUnpacking = () => controller.installOnQuit();
+    await download(controller);
+    expect([detached.mock.calls, controller.pendingVersion]).toEqual([[], '3.0.0']);
   });
 
   test('a copy outside /Applications does not update itself', async () => {

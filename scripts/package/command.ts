@@ -8,7 +8,7 @@ import { buildMacRelease } from './mac.ts';
 import { type Release, readProjectVersion } from './program-folder.ts';
 
 const outDir = join(root, 'release');
-/** The addresses of the makers' services. A developer's model or page server is none of them. */
+/** The service addresses to build in, which excludes a developer's model or page server. */
 const serviceAddress = /^KIVOSTRELL_(?!MODEL_|DEV_)\w+_(URL|API)$/;
 
 export async function runPackageCommand(): Promise<void> {

@@ -1,5 +1,5 @@
 // The macOS release with fake signing and imaging tools. Its update helper runs for real.
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -62,7 +62,14 @@ test('both processors get a signed bundle, and the fallback can swap one for an 
   mkdirSync(bin);
   symlinkSync('/usr/bin/true', join(bin, 'sleep'));
   const fallback = [join(root, 'main/updates/mac/fallback.sh'), '0', helper, ...handOver];
-  execFileSync('/bin/sh', [...fallback, bundle, '2.0.0', log], { env: { PATH: bin } });
+  const runFallback = (lockOwner: number) => {
+    writeFileSync(`${handOver[1]}.lock`, `${lockOwner}`);
+    execFileSync('/bin/sh', [...fallback, bundle, '2.0.0', log], { env: { PATH: bin } });
+  };
+  // A helper that is still at work is left alone; one that has died is replaced.
+  runFallback(process.pid);
+  expect(readdirSync(join(bundle, 'Contents'))).not.toContain('new');
+  runFallback(spawnSync('true').pid);
   expect(readFileSync(log, 'utf8')).toContain('ShipIt exited status=0');
   expect(readdirSync(join(bundle, 'Contents'))).toEqual(['new']);
   expect([readdirSync(cache), existsSync(`${bundle}.old`)]).toEqual([[], false]);

@@ -12,7 +12,7 @@ export const PRODUCT = 'KivoStrell';
 
 export interface Release {
   version: string;
-  /** Defaults for the program's environment: the addresses of the makers' services. */
+  /** Defaults for the program's environment: the addresses of our services. */
   settings: Record<string, string>;
   /** Holds a fresh provider catalog and its logos. */
   catalogDir?: string;

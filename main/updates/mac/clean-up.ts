@@ -17,7 +17,7 @@ const legacyFiles = [
   'updater-fallback.stderr.log',
 ];
 
-/** A stale cache makes the swap fail silently. Without evidence it stays: ShipIt may be at work. */
+/** A stale cache makes the swap fail silently. Any other is kept: the helper may be using it. */
 export async function maybeCleanShipItCache(): Promise<void> {
   if (process.platform !== 'darwin') return;
   try {

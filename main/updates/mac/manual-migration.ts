@@ -22,7 +22,7 @@ const installerTypes = [
   'binary/octet-stream',
 ];
 
-/** A new target gets a new record, so a download for the old one can no longer be seen. */
+/** A new target gets a new record, so a download for the old one no longer changes the state. */
 interface Target {
   state: ManualMigrationState;
   info: UpdateInfo;

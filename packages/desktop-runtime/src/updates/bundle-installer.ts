@@ -61,7 +61,7 @@ export class BundleInstaller implements Installer {
     systemTools.startDetached('/usr/bin/open', ['-n', this.#bundle]);
   }
 
-  /** An install that failed has had its second chance before this runs. */
+  /** A failed install has been retried at start-up before this runs. */
   removeLeftovers(): Promise<void> {
     return rm(this.#cacheFolder, { recursive: true, force: true });
   }
