@@ -167,6 +167,14 @@ test.each(Object.entries(sources))('an app follows %s and keeps its edits', asyn
   expect(Object.keys(readFiles(join(userData, '.kivostrell/update-staging')))).toEqual([]);
 });
 
+test('an app in a relocated apps folder is subscribed too', async () => {
+  vi.stubEnv('KIVOSTRELL_APPS_ROOT', join(userData, 'elsewhere'));
+  onTestFinished(() => void vi.stubEnv('KIVOSTRELL_APPS_ROOT', undefined));
+  (await sources['a folder']())('1.1.0', '');
+  subscriptions.remove(appId);
+  expect(await poll()).toMatchObject([{ app_id: appId }]);
+});
+
 test('a skip silences exactly one version, and "later" none', async () => {
   const release = await sources['a folder']();
   release('1.0.0.1', '');
@@ -241,6 +249,7 @@ test('a failed update says why and leaves every app as it was', async () => {
     [{}, 404, /^download failed: HTTP 404 Not Found/],
     [{}, '', /^download failed: downloaded artifact is empty/],
     [{}, 'tampered', /^sha256 mismatch: expected [0-9A-F]{64}, got [0-9a-f]{64}/],
+    [unchecked, packageOf('1.0.0'), /^the source offers 1.1.0, but its package holds 1.0.0/],
     [unchecked, 'no package', /^install pipeline rejected: E_VALIDATION/],
     // There is no shell here that could approve the new capability.
     [unchecked, greedy, /^install pipeline rejected: E_CONFLICT_USER_CANCEL/],

@@ -1,6 +1,6 @@
 export const CHANGELOG_FILE = 'changelog.md';
 
-/** In characters. Every changelog is kept in the state file, which is always read whole. */
+/** In characters. Every changelog is kept in the state file, which is always read in full. */
 export const CHANGELOG_MAX_BYTES = 8192;
 
 export function capChangelog(text: string): string {

@@ -1,11 +1,14 @@
 // Installs one update. The install service commits only on full success, so nothing is undone here.
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import type { InstallResult } from '../../contracts/install/records.ts';
 import type { InstallUpdateResult, UpdateSource } from '../../contracts/install/update-state.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { looseVersionGt } from '../../contracts/package/loose-version.ts';
+import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { coexistingId } from '../../contracts/publish/install-decision.ts';
+import { isText } from '../../contracts/records.ts';
 import { clearExternalRootCache } from '../app-bridge/entry.ts';
 import { getAppContainerDir, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
@@ -70,6 +73,7 @@ async function install(
   if (expected && expected.toLowerCase() !== digest) {
     throw new Error(`sha256 mismatch: expected ${expected}, got ${digest}`);
   }
+  await assertHoldsVersion(artifactPath, params.remote_version);
   // An app that was deleted during the download must not come back.
   if (!readAppUpdateState(getUserDataDir(), app_id)) throw new Error(describeUnsubscribed(app_id));
 
@@ -88,6 +92,14 @@ async function install(
     });
   if (result.ok) return result;
   throw new Error(`install pipeline rejected: ${result.error.code} ${result.error.message}`.trim());
+}
+
+/** A stale package would be recorded as the new version, which would never be offered again. */
+async function assertHoldsVersion(artifactPath: string, offered: string): Promise<void> {
+  const { version } = (await peekManifestJson(await readFile(artifactPath))) ?? {};
+  if (isText(version) && looseVersionGt(offered, version)) {
+    throw new Error(`the source offers ${offered}, but its package holds ${version}`);
+  }
 }
 
 /** A source must not replace another app: it would inherit that app's data, secrets and grants. */

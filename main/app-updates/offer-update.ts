@@ -51,26 +51,26 @@ async function acceptUpdate(
   state: AppUpdateState,
   version: string,
 ): Promise<UpdatePromptReply> {
-  const tell = async (type: 'info' | 'error', message: string, detail: string) => {
+  const show = async (type: 'info' | 'error', message: string, detail: string) => {
     if (parent.isDestroyed) return;
     const box = { type, message, detail, buttons: ['好'] };
     await getDesktop()
       .dialogs.message(box, parent)
       .catch(() => {});
   };
-  const tellFailure = (error: string) =>
-    tell('error', '更新失败', `${error || '未知错误'}\n\n保留原版本，可稍后重试。`);
+  const showFailure = (error: string) =>
+    show('error', '更新失败', `${error || '未知错误'}\n\n保留原版本，可稍后重试。`);
 
   let download_url: string;
   try {
     download_url = await locateKnownPackage(state, version);
   } catch (error) {
-    await tellFailure(messageOf(error));
+    await showFailure(messageOf(error));
     return { ok: false, error: messageOf(error) };
   }
   if (!download_url) {
     const detail = '后台还未拉到最新发布的校验信息，请稍后重新打开应用再试一次。';
-    await tell('error', '暂无法获取更新文件信息', detail);
+    await show('error', '暂无法获取更新文件信息', detail);
     const error = 'marketplace artifact sha256 not yet known — wait for the next background poll';
     return { ok: false, error };
   }
@@ -86,8 +86,8 @@ async function acceptUpdate(
   if (result.ok) {
     const detail =
       '应用已更新到新版本，已自动重新加载。如果界面看起来还没变化，请关闭后重新打开，或切到其他应用再切回来。';
-    await tell('info', `已更新到 ${version}`, detail);
-  } else await tellFailure(result.error);
+    await show('info', `已更新到 ${version}`, detail);
+  } else await showFailure(result.error);
   return { ok: true, prompted: true };
 }
 

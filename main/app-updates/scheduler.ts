@@ -2,6 +2,7 @@
 import type { CheckResult } from '../../contracts/install/update-state.ts';
 import type { PollReply } from '../../contracts/ipc/app-update.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { getAppsRoot } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import {
   backfillInstalledUpdateSubscriptions,
@@ -61,7 +62,7 @@ async function poll(trigger: Trigger): Promise<CheckResult[]> {
   if (removed + normalized > 0) {
     log(`migrated update subscriptions (removed=${removed}, normalized=${normalized})`);
   }
-  const { scanned, written } = backfillInstalledUpdateSubscriptions(userDataDir);
+  const { scanned, written } = backfillInstalledUpdateSubscriptions(userDataDir, getAppsRoot());
   if (written > 0) {
     log(`backfilled ${written} missing update subscription(s) from ${scanned} installed app(s)`);
   }

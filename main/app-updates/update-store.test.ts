@@ -105,7 +105,10 @@ test('repairs drop the old browser source, normalize addresses and add missing r
   mkdirSync(join(home, 'apps/empty'));
 
   expect(migrateUpdateSubscriptions(home)).toEqual({ removed: 1, normalized: 1 });
-  expect(backfillInstalledUpdateSubscriptions(home)).toEqual({ scanned: 6, written: 3 });
+  expect(backfillInstalledUpdateSubscriptions(home, join(home, 'apps'))).toEqual({
+    scanned: 6,
+    written: 3,
+  });
   const { apps } = loadStore(home);
   expect(Object.entries(apps).map(([id, one]) => `${id} ${one.installed_version}`)).toEqual([
     'bought 1.0.0',

@@ -113,8 +113,7 @@ export function migrateUpdateSubscriptions(userDataDir: string) {
 }
 
 /** Subscribes the installed apps that declare a source and have no record yet. */
-export function backfillInstalledUpdateSubscriptions(userDataDir: string) {
-  const appsRoot = join(userDataDir, 'apps');
+export function backfillInstalledUpdateSubscriptions(userDataDir: string, appsRoot: string) {
   const folders = (existsSync(appsRoot) ? readdirSync(appsRoot, { withFileTypes: true }) : [])
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
     .map(({ name }) => name);
