@@ -54,7 +54,7 @@ function registerShellChannels(host: MarketplaceViewHost): void {
 }
 
 function registerPageChannels(host: MarketplaceViewHost): void {
-  function answer<C extends keyof MarketplacePageCalls>(
+  function handleFromPage<C extends keyof MarketplacePageCalls>(
     channel: C,
     handler: (
       caller: Caller,
@@ -68,10 +68,10 @@ function registerPageChannels(host: MarketplaceViewHost): void {
     handleFrom(channel, ['other'], guarded as never);
   }
 
-  answer('marketplace-wcv:list-publishable-apps', (_, options) =>
+  handleFromPage('marketplace-wcv:list-publishable-apps', (_, options) =>
     listPublishableApps(options, host.locale),
   );
-  answer('marketplace-wcv:list-installed-marketplace-apps', () => {
+  handleFromPage('marketplace-wcv:list-installed-marketplace-apps', () => {
     try {
       return listInstalledMarketplaceApps();
     } catch (error) {
@@ -79,22 +79,24 @@ function registerPageChannels(host: MarketplaceViewHost): void {
       return [];
     }
   });
-  answer('marketplace-wcv:install', (caller, request) =>
+  handleFromPage('marketplace-wcv:install', (caller, request) =>
     installRelease(request, (progress) =>
       caller.send(MARKETPLACE_INSTALL_PROGRESS_EVENT, progress),
     ),
   );
-  answer('marketplace-wcv:import-local-app', () => orFailure(() => importLocalApp(host.locale)));
-  answer('marketplace-wcv:open-app', (_, appId) => {
+  handleFromPage('marketplace-wcv:import-local-app', () =>
+    orFailure(() => importLocalApp(host.locale)),
+  );
+  handleFromPage('marketplace-wcv:open-app', (_, appId) => {
     const ok = isText(appId) && getMainWindow() !== undefined;
     if (ok) pushToShell(MARKETPLACE_WCV_OPEN_APP_EVENT, { appId });
     return { ok };
   });
 
-  answer('marketplace-wcv:can-publish', (_, appId) => canPublish(appId));
-  answer('marketplace-wcv:read-icon', (_, appId) => orFailure(() => readIcon(appId)));
-  answer('marketplace-wcv:generate-changelog', (_, ...args) => generateChangelog(...args));
-  answer('marketplace-wcv:publish-app', async (_, request) => {
+  handleFromPage('marketplace-wcv:can-publish', (_, appId) => canPublish(appId));
+  handleFromPage('marketplace-wcv:read-icon', (_, appId) => orFailure(() => readIcon(appId)));
+  handleFromPage('marketplace-wcv:generate-changelog', (_, ...args) => generateChangelog(...args));
+  handleFromPage('marketplace-wcv:publish-app', async (_, request) => {
     const result = await orFailure(() => publishApp(request, host.locale));
     // The shell subscribes after its own publishes; the page has no member for that.
     const subscribed =
@@ -105,15 +107,19 @@ function registerPageChannels(host: MarketplaceViewHost): void {
     }
     return result;
   });
-  answer('marketplace-wcv:get-publish-records', () => records.getPublishRecords());
-  answer('marketplace-wcv:save-publish-record', (_, ...args) => records.savePublishRecord(...args));
-  answer('marketplace-wcv:delete-publish-record', (_, appId) => records.deletePublishRecord(appId));
+  handleFromPage('marketplace-wcv:get-publish-records', () => records.getPublishRecords());
+  handleFromPage('marketplace-wcv:save-publish-record', (_, ...args) =>
+    records.savePublishRecord(...args),
+  );
+  handleFromPage('marketplace-wcv:delete-publish-record', (_, appId) =>
+    records.deletePublishRecord(appId),
+  );
 
-  answer('marketplace-wcv:get-device-id', () => ({ device_id: getDeviceId() }));
-  answer('marketplace-wcv:save-auth-token', (_, token, publisher) =>
+  handleFromPage('marketplace-wcv:get-device-id', () => ({ device_id: getDeviceId() }));
+  handleFromPage('marketplace-wcv:save-auth-token', (_, token, publisher) =>
     orFailure(() => saveAuthTokenFromWeb(token, publisher)),
   );
-  answer('marketplace-wcv:proxy-request', (_, request) => proxyRequest(request));
+  handleFromPage('marketplace-wcv:proxy-request', (_, request) => proxyRequest(request));
   receive('marketplace-wcv:close', (caller) => host.isMarketPage(caller) && host.close(), [
     'other',
   ]);

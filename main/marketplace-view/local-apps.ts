@@ -61,7 +61,7 @@ export function readPublishedManifest(appId: string) {
 
 /** Also drops the subscriptions of apps that are gone. */
 export function listInstalledMarketplaceApps(): InstalledMarketplaceApp[] {
-  // The apps may be on a disk that is only away for now.
+  // The apps may be on a disk that is not mounted; their subscriptions must survive that.
   if (!existsSync(getAppsRoot())) return [];
   const states = Object.entries(marketplacePorts.subscriptions.list());
   return states.flatMap(([app_id, { installed_version, update_source: source }]) => {

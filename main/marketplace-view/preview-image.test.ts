@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import {
   confirmMarketplacePreviewImage,
+  type DialogContext,
   MAX_PREVIEW_IMAGE_UPLOAD_BYTES as MAX_BYTES,
-  type Prompting,
 } from './preview-image.ts';
 
 const png = (size: number) => Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex')], size);
@@ -28,7 +28,7 @@ test.for([
   if (given.file) writeFileSync(path, given.file);
   const clicks = [...(given.clicks ?? change)];
   let warning: string | undefined;
-  const dialogs: Prompting['dialogs'] = {
+  const dialogs: DialogContext['dialogs'] = {
     open: async () => (given.file ? [path] : []),
     async message({ type, message, buttons = [] }) {
       if (type === 'warning') warning = message;

@@ -14,7 +14,7 @@ export interface PreviewImagePayload {
 }
 
 /** Where and in which language the user is asked. */
-export interface Prompting {
+export interface DialogContext {
   dialogs: Pick<Dialogs, 'open' | 'message'>;
   window?: DesktopWindow;
   locale: Locale;
@@ -74,17 +74,17 @@ export function previewImageToDataUrl(image: PreviewImagePayload | undefined): s
 
 /** Undefined means publishing without an image. */
 export async function confirmMarketplacePreviewImage(
-  prompting: Prompting,
+  context: DialogContext,
   initial: PreviewImagePayload | undefined,
 ): Promise<PreviewImagePayload | undefined | 'cancelled'> {
-  const t = translatorFor(prompting.locale);
+  const t = translatorFor(context.locale);
   let selected = initial;
   for (;;) {
     const kind = selected?.source ?? 'none';
     const choices = selected
       ? (['publish', 'change', 'cancel'] as const)
       : (['choose', 'withoutImage', 'cancel'] as const);
-    const { button } = await prompting.dialogs.message(
+    const { button } = await context.dialogs.message(
       {
         type: 'question',
         message: t('preview.confirmTitle'),
@@ -94,12 +94,12 @@ export async function confirmMarketplacePreviewImage(
         defaultButton: 0,
         cancelButton: 2,
       },
-      prompting.window,
+      context.window,
     );
     const choice = choices[button] ?? 'cancel';
     if (choice === 'cancel') return 'cancelled';
     if (choice === 'publish' || choice === 'withoutImage') return selected;
-    selected = (await chooseMarketplacePreviewImage(prompting)) ?? selected;
+    selected = (await chooseMarketplacePreviewImage(context)) ?? selected;
   }
 }
 
@@ -107,7 +107,7 @@ async function chooseMarketplacePreviewImage({
   dialogs,
   window,
   locale,
-}: Prompting): Promise<PreviewImagePayload | undefined> {
+}: DialogContext): Promise<PreviewImagePayload | undefined> {
   const t = translatorFor(locale);
   const refuse = async (reason: 'tooLarge' | 'wrongType') => {
     const texts = { message: t(`preview.${reason}Title`), detail: t(`preview.${reason}`) };

@@ -80,7 +80,7 @@ export async function prepareBranchReview(
   }
 }
 
-/** Asks the service to keep the packages of this review available. The review goes on without. */
+/** Asks the service to keep the packages of this review available. A failure is only logged. */
 async function pinArtifacts(config: MarketplaceConfig, request: BranchReviewRequest) {
   const { app_id, release_id, base_release_id } = request;
   const release_ids = [...new Set([release_id, base_release_id].filter(isText))];

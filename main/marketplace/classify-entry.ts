@@ -1,4 +1,4 @@
-// Picks a release's category with one short model request. A publish never fails for want of one.
+// Picks a release's category with one short model request. Without one, the publish goes on.
 import { readdirSync } from 'node:fs';
 import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { parseJson } from '../../contracts/markers/grammar.ts';

@@ -11,7 +11,7 @@ import {
   normalizeMarketplaceBaseUrl,
 } from '../../contracts/marketplace/marketplace-url.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, textOf } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readStateFile } from '../core/state-file.ts';
 import {
@@ -39,7 +39,7 @@ export interface MarketplaceConfig {
 const CONFIG_FILE = 'marketplace-config.json';
 const DEVICE_ID_FILE = 'marketplace-device-id';
 const DEV_API_URL = 'http://127.0.0.1:5310';
-/** No app can pose as an owner without a dot. */
+/** Every app id contains a dot, so no app can read the secrets of this owner. */
 const SECRET_OWNER = 'marketplace';
 const PATCH_FIELDS = [
   'base_url',
@@ -60,18 +60,17 @@ const noIdentity = {
 
 export function loadConfig(): MarketplaceConfig {
   const stored = readStateFile(marketplaceFile(CONFIG_FILE), isRecord) ?? {};
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
-  const base_url = resolveStoredBaseUrl(text(stored.base_url));
-  const plainToken = text(stored.bearer_token);
+  const base_url = resolveStoredBaseUrl(textOf(stored.base_url));
+  const plainToken = textOf(stored.bearer_token);
   const config = {
     base_url,
     bearer_token:
       plainToken || (readAppSecret(getSecretRoot(), SECRET_OWNER, tokenKey(base_url)) ?? ''),
-    user_display_name: text(stored.user_display_name),
-    username: text(stored.username) || text(stored.user_id),
-    email: text(stored.email),
+    user_display_name: textOf(stored.user_display_name),
+    username: textOf(stored.username) || textOf(stored.user_id),
+    email: textOf(stored.email),
     ...(typeof stored.phone === 'string' && { phone: stored.phone }),
-    phone_masked: text(stored.phone_masked),
+    phone_masked: textOf(stored.phone_masked),
   };
   if (plainToken) moveTokenToSecretStore(config);
   return config;

@@ -23,7 +23,7 @@ interface PackageOrigin {
   contentHash: string | undefined;
 }
 
-/** By the package's digest, until it is published. */
+/** The packages that are packed but not yet published, by digest. */
 const origins = new Map<string, PackageOrigin>();
 
 /** The app gets its lineage ids now, but the new version only when the release exists. */

@@ -1,6 +1,6 @@
 // Keeps a republished app from proposing a version that its variant already has. Unlike semver,
 // these rules ignore whatever follows the three numbers.
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, trimmed } from '../../contracts/records.ts';
 import { marketFetch } from './market-fetch.ts';
 
 type Version = [major: number, minor: number, patch: number];
@@ -18,15 +18,14 @@ export function ensureVersionGreater(
 /** The version of the most recently created release, which need not be the highest. */
 export function latestMarketplaceVersionFromReleasesBody(body: unknown): string | undefined {
   if (!isRecord(body) || !Array.isArray(body.releases)) return undefined;
-  const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
   return body.releases
     .filter(isRecord)
-    .map((release) => ({ version: textOf(release.version), time: textOf(release.created_at) }))
+    .map((release) => ({ version: trimmed(release.version), time: trimmed(release.created_at) }))
     .filter(({ version }) => version)
     .sort((a, b) => b.time.localeCompare(a.time))[0]?.version;
 }
 
-/** Never fails: without an answer, the proposed version stands. */
+/** Never fails: without a response, the proposed version stands. */
 export async function fetchLatestMarketplaceVariantVersion(
   config: { base_url: string },
   authToken: string,

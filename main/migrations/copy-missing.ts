@@ -34,7 +34,7 @@ const databaseSidecar = /-(?:wal|shm|journal)$/;
  */
 export async function copyMissing(source: string, target: string, rules: CopyRules) {
   if (existsSync(target)) return fillFolder(source, target, rules);
-  return createWhole(target, async (folder) => {
+  return createAtomically(target, async (folder) => {
     // Folders that hold secrets must stay private.
     await mkdir(folder, { recursive: true, mode: (await stat(source)).mode | 0o700 });
     return fillFolder(source, folder, rules);
@@ -42,7 +42,10 @@ export async function copyMissing(source: string, target: string, rules: CopyRul
 }
 
 /** Builds a file or folder under a temporary name, then renames it into place. */
-export async function createWhole<T>(path: string, build: (temporaryPath: string) => Promise<T>) {
+export async function createAtomically<T>(
+  path: string,
+  build: (temporaryPath: string) => Promise<T>,
+) {
   const temporaryPath = join(dirname(path), `.${basename(path)}.migrating`);
   const clear = () => rm(temporaryPath, { recursive: true, force: true });
   await clear();
@@ -101,7 +104,7 @@ const databaseOf = (sidecarName: string) => sidecarName.replace(databaseSidecar,
 async function copyMissingFile(entry: Dirent, from: string, to: string): Promise<number> {
   if (existsSync(to) || (await lstat(to).catch(() => undefined))) return 0;
   if (entry.isSymbolicLink()) await symlink(await readlink(from), to);
-  else await createWhole(to, (path) => copyDurably(from, path));
+  else await createAtomically(to, (path) => copyDurably(from, path));
   return 1;
 }
 

@@ -11,7 +11,7 @@ import { META_FILENAME } from '../app-home/app-paths.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
 import { isFlatAppEntry } from '../app-home/flat-layout.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
-import { createWhole } from './copy-missing.ts';
+import { createAtomically } from './copy-missing.ts';
 
 /** Returns false for a container that is left to the recovery of merges. */
 export async function splitContainer(appId: string): Promise<boolean> {
@@ -64,7 +64,7 @@ async function moveRootIntoMain(appPath: string, mainPath: string): Promise<void
 async function replaceByClone(source: string, target: string, what: string): Promise<void> {
   try {
     await rm(target, { recursive: true, force: true });
-    await createWhole(target, (path) => atomicClone(source, path));
+    await createAtomically(target, (path) => atomicClone(source, path));
   } catch (error) {
     const outlook = 'meta not written; next boot will retry';
     throw new Error(`clone ${what} failed: ${messageOf(error)} (${outlook})`);
