@@ -60,15 +60,17 @@ export function ContextRingButton() {
   );
 }
 
-const compact = new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 1 });
-const tokens = (count: number) => `${compact.format(count)} tokens`;
+// No formatter at module level: a page's first one loads locale data, which delays the start.
+const compact = (count: number) =>
+  count.toLocaleString('en', { notation: 'compact', maximumFractionDigits: 1 });
+const tokens = (count: number) => `${compact(count)} tokens`;
 
 function ContextFigures({ percent }: { percent: number }) {
   const t = useT();
   const meta = useKivoAgentBridge((state) => state.contextMeta);
   const total = useKivoAgentBridge((state) => state.totalTokens);
   const { modelContextTokens: size = 0, maxContextTokens: cap = 0, maxOutputTokens } = meta ?? {};
-  const used = compact.format(Math.round((size * percent) / 100));
+  const used = compact(Math.round((size * percent) / 100));
   const rows = [
     [t('setup.model'), meta?.model || readPreference('kivoagent-model') || '—'],
     [t('modelSelector.used'), size ? `~${used} / ${tokens(size)}` : '—'],
