@@ -4,12 +4,9 @@ import { execFileSync } from 'node:child_process';
 import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { previewUrl } from '../contracts/authoring/preview-address.ts';
 import { readRunEvents } from '../contracts/authoring/run-events.ts';
-import {
-  bearerHeader,
-  previewUrl,
-  type ServerAccess,
-} from '../contracts/authoring/server-routes.ts';
+import { bearerHeader, type ServerAccess } from '../contracts/authoring/server-routes.ts';
 import { renderAppGuides } from '../packages/kivostrell-cli/src/guides.ts';
 import { openApp } from '../testing/app-views.ts';
 import { counterPage, editPage, runRequest, writePage } from '../testing/authoring-script.ts';
@@ -106,7 +103,7 @@ async function run(bench: Bench, appId: string, turns: ModelTurn[]) {
     if (event === 'cli_text' && data.text.includes('安装更新')) mark('deliver');
     if (event === 'cli_done' && data.outcome !== 'delivered') throw new Error(data.resultText);
     if (event === 'app_preview_ready') {
-      await paint(bench.tab, previewUrl(bench.server.url, appId));
+      await paint(bench.tab, previewUrl(bench.server, appId));
       mark('painted preview');
     }
   }

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
-import { request } from 'node:http';
+import { type IncomingHttpHeaders, request } from 'node:http';
 import { dirname, join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { expect, test } from 'vitest';
+import { previewUrl } from '../contracts/authoring/preview-address.ts';
 import type { RunEvent } from '../contracts/authoring/run-events.ts';
 import { bearerHeader, runEventsPath, SHELL_ORIGIN } from '../contracts/authoring/server-routes.ts';
 import {
@@ -34,14 +35,16 @@ const reply = async (pending: Promise<Response>) => {
 
 /** Unlike `fetch`, this can set any Host and leaves the path as it is. */
 function send(url: string, method: string, path: string, headers: Record<string, string> = {}) {
-  return new Promise<{ status?: number; headers: object; body: string }>((resolve, reject) => {
-    request(url, { method, path, headers }, async (response) => {
-      const body = (await response.toArray()).join('');
-      resolve({ status: response.statusCode, headers: response.headers, body });
-    })
-      .on('error', reject)
-      .end();
-  });
+  return new Promise<{ status?: number; headers: IncomingHttpHeaders; body: string }>(
+    (resolve, reject) => {
+      request(url, { method, path, headers }, async (response) => {
+        const body = (await response.toArray()).join('');
+        resolve({ status: response.statusCode, headers: response.headers, body });
+      })
+        .on('error', reject)
+        .end();
+    },
+  );
 }
 
 function put(path: string, content: string): void {
@@ -118,8 +121,16 @@ test('the API and the chat page need the token, which only the owner can read', 
   if (process.platform !== 'win32') expect(statSync(config.portFile).mode & 0o777).toBe(0o600);
 });
 
+/** The headers with which a browser requests a preview's files. */
+async function enterPreviews(server: { url: string; token: string }) {
+  const { host, pathname, search } = new URL(previewUrl(server, 'any'));
+  const { headers } = await send(server.url, 'GET', pathname + search, { host });
+  expect(headers.location).toBe(pathname);
+  return { host, cookie: headers['set-cookie']?.[0]?.split(';')[0] ?? '' };
+}
+
 test('previews come from the workspace, then from installed copies, and from nowhere else', async () => {
-  const { url, config, home } = await startAuthoringServer();
+  const { url, token, config, home } = await startAuthoringServer();
   const container = join(config.appDataRoot, 'app.local.app-a1');
   put(join(config.draftsRoot, 'APP-A1/index.html'), 'draft');
   put(join(config.draftsRoot, 'APP-A1/.uploads/private.txt'), 'upload');
@@ -141,23 +152,35 @@ test('previews come from the workspace, then from installed copies, and from now
     ['APP-A1/a%00b', 404],
     ['unknown/', 404],
   ];
-  const host = `localhost:${new URL(url).port}`;
+  const headers = await enterPreviews({ url, token });
+  const { host, cookie } = headers;
+  for (const [query, stranger] of [
+    ['', {}],
+    ['?preview_token=wrong', {}],
+    ['', { cookie: `${cookie.slice(0, -1)}x` }],
+  ] as const) {
+    const { status } = await send(url, 'GET', `/apps/APP-A1/${query}`, { host, ...stranger });
+    expect(status, query + JSON.stringify(stranger)).toBe(401);
+  }
+  const asBearer = bearerHeader(cookie.split('=')[1] ?? '');
+  expect((await send(url, 'GET', '/api/health', asBearer)).status).toBe(401);
   for (const [path, expected] of cases) {
-    const { status, body } = await send(url, 'GET', `/apps/${path}`, { host });
+    const { status, body } = await send(url, 'GET', `/apps/${path}`, headers);
     expect(status === 200 ? body : status, path).toBe(expected);
   }
-  expect((await send(url, 'GET', '/apps/APP-A1/', { host })).headers).toMatchObject({
+  expect((await send(url, 'GET', '/apps/APP-A1/', headers)).headers).toMatchObject({
     'cache-control': 'no-store',
     'content-type': 'text/html; charset=utf-8',
   });
 });
 
 test('a preview gets a stand-in bridge, and the shared libraries that its manifest names', async () => {
-  const { url, config } = await startAuthoringServer();
+  const { url, token, config } = await startAuthoringServer();
   const manifest = { schema_version: 2, id: 'app.local.a', shared_libs: ['dayjs'] };
   put(join(config.draftsRoot, 'a/manifest.json'), JSON.stringify(manifest));
   put(join(config.draftsRoot, 'a/index.html'), '<html><head><script src="app.js"></script>');
-  const get = (path: string) => send(url, 'GET', path, { host: `localhost:${new URL(url).port}` });
+  const headers = await enterPreviews({ url, token });
+  const get = (path: string) => send(url, 'GET', path, headers);
   const { body } = await get('/apps/a/');
   const [, bridge] = /<script>(.*?)<\/script>/s.exec(body) ?? [];
   const calls = `const { storage, db, http } = window.kivostrell;

@@ -91,7 +91,3 @@ export interface AbortReply {
 export function runEventsPath(runId: string, appId: string, afterSeq = 0): string {
   return `/api/cli-chat/${runId}/events?${new URLSearchParams({ after: `${afterSeq}`, appId })}`;
 }
-
-export function previewUrl(serverUrl: string, appId: string, entry = 'index.html'): string {
-  return `http://${PREVIEW_HOSTNAME}:${new URL(serverUrl).port}/apps/${appId}/${entry}`;
-}

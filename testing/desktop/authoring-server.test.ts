@@ -4,11 +4,8 @@ import { join } from 'node:path';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test } from 'vitest';
 import { chatPageUrl } from '../../contracts/authoring/page-messages.ts';
-import {
-  bearerHeader,
-  previewUrl,
-  type SdkIframeServerInfo,
-} from '../../contracts/authoring/server-routes.ts';
+import { previewUrl } from '../../contracts/authoring/preview-address.ts';
+import { bearerHeader, type SdkIframeServerInfo } from '../../contracts/authoring/server-routes.ts';
 import { type OpenDesktop, type OpenOptions, openDesktop } from '../desktop-driver.ts';
 
 async function openWithServer(options?: OpenOptions) {
@@ -33,7 +30,7 @@ async function embed({ shell }: OpenDesktop, url: string) {
   );
   const frame = await element.contentFrame();
   if (!frame) throw new Error('no frame');
-  await frame.waitForURL(url);
+  await frame.waitForURL(url.replace(/\?preview_token=.*/, ''));
   return frame;
 }
 
@@ -54,8 +51,9 @@ test('the shell reaches the server, a preview does not, and the next desktop ado
   mkdirSync(workspace, { recursive: true });
   writeFileSync(join(workspace, 'index.html'), '<script type="module" src="app.js"></script>');
   writeFileSync(join(workspace, 'app.js'), 'document.body.append("Hello")');
-  const preview = await embed(desktop, previewUrl(url, 'APP-A1'));
+  const preview = await embed(desktop, previewUrl({ url, token }, 'APP-A1'));
   await expect.poll(() => preview.textContent('body')).toBe('Hello');
+  expect(await preview.evaluate('location.search + document.cookie')).toBe('');
   expect(await preview.evaluate(post, abort)).toBe('blocked');
   expect(await preview.evaluate(post, { address: path, headers })).toBe(403);
 

@@ -61,6 +61,11 @@ describe.runIf(process.platform === 'linux')('in a full profile', () => {
       }
     }
     expect(served).toEqual([]);
+
+    // Previews answer only under this host name, which any local process can claim.
+    const preview = `GET /apps/${CHAT_APP}/index.html`;
+    const host = `localhost:${authoringPort}`;
+    expect(await statusOf(authoringPort, preview, { host })).toBe(401);
   });
 
   test('no key is on disk, in a log, a bundle, a package, a prompt or a command line', async () => {

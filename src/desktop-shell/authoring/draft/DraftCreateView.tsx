@@ -2,7 +2,7 @@ import { Button, Spinner } from '@kivostrell/ui';
 import { ClipboardCheck, Square, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { previewUrl } from '../../../../contracts/authoring/server-routes.ts';
+import { previewUrl } from '../../../../contracts/authoring/preview-address.ts';
 import { loadSdkActiveRun } from '../../../store/authoring/active-run.ts';
 import { loadSdkCreateSessionForApp } from '../../../store/authoring/create-session.ts';
 import { loadSdkTranscriptSnapshot } from '../../../store/authoring/transcript-snapshots.ts';
@@ -46,15 +46,15 @@ function DraftWorkspace({ appId }: { appId: string }) {
       }),
   );
   const { status, isBusy, preview } = useStore(host.state);
-  const serverUrl = useAuthoringServer((state) => state.server?.url);
+  const server = useAuthoringServer((state) => state.server);
   const hasServerFailed = useAuthoringServer((state) => state.error !== undefined);
   const isWaiting = !hasServerFailed && (isBusy || status !== 'ready');
   return (
     <>
       <AuthoringChat host={host} />
       <div className="relative flex min-w-0 flex-1">
-        {preview && serverUrl ? (
-          <Preview url={previewUrl(serverUrl, preview.appId)} version={preview} />
+        {preview && server ? (
+          <Preview url={previewUrl(server, preview.appId)} version={preview} />
         ) : (
           <CreationState isWaiting={isWaiting} outcome={outcome} />
         )}
