@@ -4,11 +4,16 @@ import { launchBrowser } from '@kivostrell/desktop-runtime/launch';
 import { APP_CONTENT_SCHEMES } from './app-content/schemes.ts';
 import { getUserDataDir, WEB_PROFILE_FOLDER } from './core/paths.ts';
 import { SHELL_SCHEME_ORIGINS } from './core/shell-address.ts';
+import { checkStateFiles } from './core/state-inventory.ts';
 import { migrateFormerBrand } from './migrations/before-browser.ts';
 
 export const browserLaunch = launchBrowser({
   profileFolder: join(getUserDataDir(), WEB_PROFILE_FOLDER),
-  prepareProfile: migrateFormerBrand,
+  async prepareProfile() {
+    const { isBrowserProfileDamaged } = checkStateFiles();
+    await migrateFormerBrand();
+    return { isDamaged: isBrowserProfileDamaged };
+  },
   schemes: [SHELL_SCHEME_ORIGINS, ...APP_CONTENT_SCHEMES],
   headless: process.argv.includes('--headless'),
   browserPath: process.env.KIVOSTRELL_BROWSER || undefined,

@@ -21,6 +21,7 @@ import * as browserHost from './browser-host/entry.ts';
 import * as cliBridge from './cli-bridge/entry.ts';
 import * as codeRuntime from './code-runtime/entry.ts';
 import type { Step } from './core/lifecycle.ts';
+import { recordStateFiles } from './core/state-inventory.ts';
 import * as debug from './debug/entry.ts';
 import * as device from './device/entry.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
@@ -139,6 +140,8 @@ export const readySteps: readonly Row[] = [
   { name: 'app trash', start: appLifecycle.collectTrash },
   { name: 'recovery of an interrupted update', start: updates.recoverInterruptedUpdate },
   { name: 'release of page messages', start: releaseMessages },
+  // The browser writes its last files after the disposers have run.
+  { name: 'list of state files', start: () => () => void process.once('exit', recordStateFiles) },
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },

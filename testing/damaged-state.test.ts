@@ -1,6 +1,6 @@
 // Start-up with a state file corrupted by a failing disk or another program.
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
@@ -10,7 +10,9 @@ import { getAppContainerDir, resolveAppDir } from '../main/app-home/app-paths.ts
 import { registerLocalVariant } from '../main/app-index/lineage.ts';
 import { markDeletedAppTombstone } from '../main/app-index/tombstones.ts';
 import { recoverApps } from '../main/app-lifecycle/start-up.ts';
+import { dismissDamagedFiles, listDamagedFiles } from '../main/core/damage-reports.ts';
 import { getUserDataDir } from '../main/core/paths.ts';
+import { checkStateFiles, recordStateFiles } from '../main/core/state-inventory.ts';
 import { readFeishuConfig, writeFeishuConfig } from '../main/feishu/config.ts';
 import { createFileBroker } from '../main/file-broker/file-broker.ts';
 import { AppHealthMonitor } from '../main/logs/app-health.ts';
@@ -141,3 +143,37 @@ test.each(['halved', 'filled with zeros'])(
     }
   },
 );
+
+test('a start reports what was lost since the last quit, and nothing after a crash', async () => {
+  vi.stubEnv('HOME', getUserDataDir());
+  vi.stubEnv('USERPROFILE', getUserDataDir());
+  const start = () => {
+    dismissDamagedFiles(listDamagedFiles().map(({ path }) => path));
+    checkStateFiles();
+    return listDamagedFiles().map(({ kind }) => kind);
+  };
+  const storage = 'web-profile/Default/Storage/ext/ia/b=/0D6E/Local Storage/leveldb/000003.log';
+  const cases: [file: string, noticed: string[], kind: string][] = [
+    ['app-databases/app.a.db', ['emptied', 'deleted'], 'missing'],
+    ['kivoagent/sessions/main-chat.logs/a.jsonl', ['emptied', 'deleted'], 'missing'],
+    ['.kivostrell/app-data/.secret-store-key', ['emptied', 'deleted'], 'missing'],
+    [storage, Object.keys(damages), 'web-storage'],
+    ['sdk-iframe-port.json', [], ''],
+  ];
+  for (const [file, noticed, kind] of cases) {
+    const path = join(getUserDataDir(), file);
+    await mkdir(dirname(path), { recursive: true });
+    for (const [name, damage] of Object.entries({
+      ...damages,
+      kept: async (_path: string) => {},
+    })) {
+      await writeFile(path, 'content');
+      recordStateFiles();
+      await damage(path);
+      expect(start(), `${file} ${name}`).toEqual(noticed.includes(name) ? [kind] : []);
+      // The program removes the file itself, and crashes.
+      await rm(path, { force: true });
+      expect(start(), `${file} ${name}, removed`).toEqual([]);
+    }
+  }
+});

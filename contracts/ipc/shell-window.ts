@@ -8,10 +8,13 @@ export interface RuntimeInstancePayload {
   user_data_dir: string;
 }
 
-/** A state file that could not be used. The permissions file stays in place and denies everything. */
+/** A state file that could not be used. Damaged permissions and secrets stay in place. */
 export type DamagedFile =
   | { kind: 'set-aside'; path: string; copyPath: string }
-  | { kind: 'permissions-denied'; path: string };
+  | {
+      kind: 'missing' | 'permissions-denied' | 'secret' | 'secret-key' | 'web-storage';
+      path: string;
+    };
 
 export interface ShellWindowCalls {
   /** Answers whether the level was applied. */
@@ -20,6 +23,8 @@ export interface ShellWindowCalls {
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
+  /** True once after local storage was lost. `isMarked`: it holds the mark of an earlier page. */
+  'damaged-files:take-storage-loss': (isMarked: boolean) => boolean;
 }
 
 export interface ShellWindowSends {
@@ -51,6 +56,7 @@ export const shellWindowApi = {
   getRuntimeInstance: call('runtime-instance:get'),
   setWindowTheme: send('kivostrell:set-window-theme'),
   listDamagedFiles: call('damaged-files:list'),
+  takeWebStorageLoss: call('damaged-files:take-storage-loss'),
   onDamagedFiles: on('damaged-files:changed'),
   dismissDamagedFiles: send('damaged-files:dismiss'),
   quit: send('kivostrell:quit'),

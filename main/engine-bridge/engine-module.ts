@@ -1,10 +1,15 @@
 // The engine's package, and the store that outlives each engine.
 import { join } from 'node:path';
 import type { PushStore } from '@kivostrell/kivoagent';
+import { reportDamagedFile } from '../core/damage-reports.ts';
 import { getKivoAgentWorkspaceDir } from './engine-folders.ts';
 
 /** Loaded on first start, because the model libraries behind it are large. */
-export const getKivoAgentModule = () => import('@kivostrell/kivoagent');
+export async function getKivoAgentModule() {
+  const module = await import('@kivostrell/kivoagent');
+  module.onCorruptFile((file) => reportDamagedFile({ kind: 'set-aside', ...file }));
+  return module;
+}
 
 let pushStore: PushStore | undefined;
 

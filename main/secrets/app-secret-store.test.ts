@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { listDamagedFiles } from '../core/damage-reports.ts';
 import {
   deleteAppSecret,
   hasAppSecret,
@@ -101,6 +102,7 @@ test('a damaged master key is never replaced', () => {
       /^EEXIST: .* is damaged/,
     );
     expect(readFileSync(keyFile, 'utf8')).toBe(damaged);
+    expect(listDamagedFiles()).toContainEqual({ kind: 'secret-key', path: keyFile });
   }
   expect(existsSync(join(folder, 'key.v2.json'))).toBe(false);
   writeFileSync(keyFile, `${key}\n`);

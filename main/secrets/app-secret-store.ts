@@ -15,6 +15,7 @@ import { join } from 'node:path';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { reportDamagedFile } from '../core/damage-reports.ts';
 import { getDotFolder } from '../core/paths.ts';
 
 interface SecretEnvelope {
@@ -49,11 +50,13 @@ export function writeAppSecret(root: string, appId: string, key: string, value: 
 
 /** Null when there is none or it can't be decrypted. Never fails. */
 export function readAppSecret(root: string, appId: string, key: string): string | null {
-  const envelope = readEnvelope(fileOf(root, appId, key, 'v2.json'));
+  const file = fileOf(root, appId, key, 'v2.json');
+  const envelope = readEnvelope(file);
   if (!envelope) {
     const plain = readPlainSecret(root, appId, key);
     if (plain === null && hasAppSecret(root, appId, key)) {
       warn(`cannot read ${appId}/${key}`, 'its file is damaged');
+      reportOnce('secret', file);
     }
     return plain;
   }
@@ -61,6 +64,7 @@ export function readAppSecret(root: string, appId: string, key: string): string 
     return decrypt(envelope, getMasterKey(root));
   } catch (error) {
     warn(`decrypt failed for ${appId}/${key}`, error);
+    if (known?.root === root) reportOnce('secret', file);
     return null;
   }
 }
@@ -169,6 +173,7 @@ function createMasterKey(root: string): Buffer {
     const theirs = readMasterKey(root);
     if (theirs) return theirs;
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    reportOnce('secret-key', file);
     throw new Error(
       `EEXIST: the key file ${file} is damaged. Restore it from a backup, or delete it and enter your keys again.`,
     );
@@ -218,6 +223,14 @@ function removeQuietly(file: string): void {
   } catch {
     // Best effort: the file is already gone, or a later call removes it.
   }
+}
+
+const reportedFiles = new Set<string>();
+
+/** The file stays in place and is read again and again, but a dismissed notice must not return. */
+function reportOnce(kind: 'secret' | 'secret-key', path: string): void {
+  if (!reportedFiles.has(path)) reportDamagedFile({ kind, path });
+  reportedFiles.add(path);
 }
 
 function warn(what: string, error: unknown): void {

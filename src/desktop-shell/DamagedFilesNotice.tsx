@@ -4,7 +4,15 @@ import type { DamagedFile } from '../../contracts/ipc/shell-window.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useT } from '../store/translate.ts';
 
-/** Names the state files that were found damaged, until the user dismisses the notice. */
+const textKeys = {
+  missing: 'shell.fileMissing',
+  'permissions-denied': 'shell.permissionsDenied',
+  secret: 'shell.secretDamaged',
+  'secret-key': 'shell.secretKeyDamaged',
+  'web-storage': 'shell.webStorageLost',
+} as const;
+
+/** Names the state files that were found damaged or missing, until the user dismisses the notice. */
 export function DamagedFilesNotice() {
   const t = useT();
   const [files, setFiles] = useState<DamagedFile[]>([]);
@@ -20,10 +28,11 @@ export function DamagedFilesNotice() {
   }
 
   function describe(file: DamagedFile): string {
-    if (file.kind === 'permissions-denied')
-      return t('shell.permissionsDenied', { path: file.path });
-    const name = file.path.split(/[\\/]/).at(-1) ?? '';
-    return t('shell.fileSetAside', { name, copy: file.copyPath });
+    const { kind, path } = file;
+    const name = path.split(/[\\/]/).at(-1) ?? '';
+    if (kind === 'set-aside') return t('shell.fileSetAside', { name, copy: file.copyPath });
+    const arePermissionsLost = kind === 'missing' && name === 'app-permissions.json';
+    return t(arePermissionsLost ? 'shell.permissionsMissing' : textKeys[kind], { name, path });
   }
 
   return (

@@ -18,8 +18,28 @@ export const shellTexts = defineTexts({
     zh: '聊天记录的存储空间已满。内容还没有丢失：只保留每个聊天的最新消息，即可腾出空间。',
   },
   fileSetAside: {
-    en: 'The file {name} was damaged, so KivoStrell continues without what it held. A copy is kept at {copy}',
-    zh: '文件 {name} 已损坏，KivoStrell 将不再使用其中的内容。副本保存在 {copy}',
+    en: 'The file {name} was damaged. KivoStrell continues with what it could recover. A copy is kept at {copy}',
+    zh: '文件 {name} 已损坏，KivoStrell 将使用能够恢复的内容继续运行。副本保存在 {copy}',
+  },
+  fileMissing: {
+    en: 'The file {name} was deleted or emptied. KivoStrell continues with what it could recover. If you have a backup, quit and restore it to {path}',
+    zh: '文件 {name} 已被删除或清空，KivoStrell 将使用能够恢复的内容继续运行。如有备份，请退出后将其还原到 {path}',
+  },
+  permissionsMissing: {
+    en: 'The permissions that you had switched off for your apps are on again, because the file that stored them is gone. Check what each app may do, or quit and restore a backup to {path}',
+    zh: '保存应用权限的文件已丢失，你之前关闭的权限已重新开启。请检查各应用的权限，或退出后将备份还原到 {path}',
+  },
+  webStorageLost: {
+    en: "KivoStrell's browser storage was damaged or deleted. That does not affect your apps and keys, and your model and the text of the main chats come back from other files where possible. Preferences, edit chats and some data of your apps may be lost. If you have a backup, quit and restore the folder {path}",
+    zh: 'KivoStrell 的浏览器存储已损坏或被删除。你的应用和密钥不受影响，模型设置和主聊天的文字会尽量从其他文件恢复。偏好设置、编辑聊天和应用的部分数据可能已丢失。如有备份，请退出后还原文件夹 {path}',
+  },
+  secretDamaged: {
+    en: 'A saved key or login cannot be read. Enter it again, or delete its file if you no longer need it: {path}',
+    zh: '有一项已保存的密钥或登录信息无法读取。请重新输入；如果不再需要，可删除其文件：{path}',
+  },
+  secretKeyDamaged: {
+    en: 'No key or login can be read or saved, because the file that encrypts them is damaged. Restore it from a backup, or delete it and enter your keys again: {path}',
+    zh: '用于加密的文件已损坏，所有密钥和登录信息都无法读取或保存。请从备份还原该文件，或删除它后重新输入密钥：{path}',
   },
   permissionsDenied: {
     en: 'Your apps have no permissions for now, because the file that stores them cannot be read. If it is damaged, change any permission of an app to start a new one, then check what each app may do. The file is still at {path}',

@@ -67,8 +67,17 @@ test("stored data outlasts the loss of the browser's list of installed apps", as
   const first = await openDesktop();
   await first.shell.evaluate("localStorage.note = 'kept'");
   await first.close({ keepsHome: true });
-  rmSync(join(first.userData, 'web-profile/Default/Sync Data'), { recursive: true });
+  const list = join(first.userData, 'web-profile/Default/Sync Data');
+  rmSync(list, { recursive: true });
+  const second = await openDesktop({ home: first.home });
+  onTestFinished(async () => void (await second.close()));
+  expect(await second.shell.evaluate('localStorage.note')).toBe('kept');
+  expect(await second.call('listDamagedFiles')).toEqual([]);
+  await second.close({ keepsHome: true });
 
+  // A crash leaves no inventory, so nothing shows the loss before the window fails to open.
+  rmSync(list, { recursive: true });
+  rmSync(join(first.userData, 'state-inventory.json'));
   const failing = startProgram(first.home);
   await once(failing.program, 'close');
   expect(failing.output()).toContain('Start the program again to repair it');

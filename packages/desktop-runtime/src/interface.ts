@@ -29,8 +29,11 @@ export interface Rectangle {
 export interface LaunchOptions {
   /** Holds all page storage. Only one running desktop can use it at a time. */
   profileFolder: string;
-  /** Runs while this process holds the profile and before anything opens it. */
-  prepareProfile?: () => void | Promise<void>;
+  /**
+   * Runs while this process holds the profile and before anything opens it. A profile that it finds
+   * damaged is checked, and repaired if need be, before the first window opens.
+   */
+  prepareProfile?: () => Promise<{ isDamaged: boolean }>;
   /** Custom URL schemes that pages may load from. */
   schemes?: readonly (Scheme | string)[];
   /** Runs without a display. */

@@ -48,7 +48,9 @@ export class Launch {
     this.#release = await holdProfile(profileFolder, (launch) => this.onOtherLaunch(launch));
     if (!this.#release)
       throw new StartFailure('ALREADY_RUNNING', 'The program is already running.');
-    await prepareProfile?.();
+    const profile = await prepareProfile?.();
+    // Without the stored id, the compositor is looked up, and installed again if need be.
+    if (profile?.isDamaged) rmSync(this.siteIdFile, { force: true });
     this.isFresh = !existsSync(join(profileFolder, 'Default'));
     return this.startBrowser(!this.siteId && this.isFresh);
   }

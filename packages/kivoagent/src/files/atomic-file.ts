@@ -52,5 +52,18 @@ export function setAside(path: string, ...suffixes: string[]): void {
   for (const suffix of ['', ...suffixes]) {
     if (existsSync(path + suffix)) renameSync(path + suffix, aside + suffix);
   }
-  console.warn(`[kivoagent] ${path} was damaged. It is kept as ${aside}`);
+  reportDamage(path, aside);
+}
+
+type DamageListener = (file: { path: string; copyPath: string }) => void;
+let damageListener: DamageListener | undefined;
+
+/** Tells the host of each corrupt file and its backup. Replaces an earlier listener. */
+export function onCorruptFile(listener: DamageListener): void {
+  damageListener = listener;
+}
+
+export function reportDamage(path: string, copyPath: string): void {
+  console.warn(`[kivoagent] ${path} was damaged. It is kept as ${copyPath}`);
+  damageListener?.({ path, copyPath });
 }

@@ -3,7 +3,7 @@
 import { copyFileSync, existsSync, statSync } from 'node:fs';
 import { appendFile, open } from 'node:fs/promises';
 import type { LanguageModelV4Message } from '@ai-sdk/provider';
-import { asideName, writeAtomic } from '../files/atomic-file.ts';
+import { asideName, reportDamage, writeAtomic } from '../files/atomic-file.ts';
 
 export type Message = Exclude<LanguageModelV4Message, { role: 'system' }>;
 
@@ -74,7 +74,9 @@ async function readLines(path: string, sessionId: string, start: number) {
   }
   // A crash can leave a partial line. Back up the file and rewrite it with the valid lines.
   if (damaged > 0 && start === 0) {
-    copyFileSync(path, asideName(path));
+    const copyPath = asideName(path);
+    copyFileSync(path, copyPath);
+    reportDamage(path, copyPath);
     const kept = lines
       .filter((line) => line.kind !== 'session')
       .map((line) => JSON.stringify(line));

@@ -1,0 +1,88 @@
+// Files that were damaged or deleted while the desktop was closed.
+import { appendFileSync, globSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { checkScreen } from '../check-screen.ts';
+import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { startModelServer } from '../model-server.ts';
+import { say } from '../scripted-chat.ts';
+
+async function open(home?: string): Promise<OpenDesktop> {
+  const desktop = await openDesktop({ ...(home && { home }) });
+  onTestFinished(async () => void (await desktop.close()));
+  return desktop;
+}
+
+const reload = ({ shell }: OpenDesktop) =>
+  Promise.all([shell.waitForEvent('load'), shell.evaluate('location.reload()')]);
+
+test('lost files are named, and the route and the chats come back from the others', async () => {
+  const model = await startModelServer({ turns: () => ({ text: 'Noted.' }) });
+  onTestFinished(() => model.close());
+  const first = await open();
+  const { home, userData } = first;
+  await first.call('safeEncryptStore', 'kivoagent', 'api-key', 'the-key');
+  await first.call('safeEncryptStore', 'kivoagent', 'official-jwt', 'a-login');
+  await first.call('appPermissionsSet', 'demo', 'network', false);
+  await first.shell.evaluate((url) => {
+    localStorage['kivoagent-provider'] = 'anthropic';
+    localStorage['kivoagent-model'] = 'scripted-model';
+    localStorage['kivoagent-base-url'] = url;
+  }, model.url);
+  await reload(first);
+  await say(first.shell, 'Forget this');
+  await first.shell.getByRole('log').getByText('Noted.').waitFor();
+  const { activeSessionId } = (await first.call('kivoagentSessionList', 'main-chat')) as {
+    activeSessionId: string;
+  };
+  await first.call('kivoagentSessionDelete', 'main-chat', activeSessionId);
+  await reload(first);
+  await say(first.shell, 'Remember this');
+  await expect.poll(() => first.shell.getByRole('log').getByText('Noted.').count()).toBe(2);
+  await first.close({ keepsHome: true });
+
+  const storage = join(userData, 'web-profile/Default/Storage/ext/**/Local Storage');
+  for (const log of globSync(`${storage}/leveldb/*.log`)) {
+    truncateSync(log, statSync(log).size >> 1);
+  }
+  rmSync(join(userData, '.kivostrell/app-permissions.json'));
+  truncateSync(join(userData, 'apps-index.db'));
+  writeFileSync(join(home, '.kivostrell/app-data/kivoagent/secrets/official-jwt.v2.json'), '{');
+  const [sessionLog = ''] = globSync(join(userData, 'kivoagent/sessions/main-chat.logs/*.jsonl'));
+  appendFileSync(sessionLog, '{"kind":');
+
+  const second = await open(home);
+  const expectChatIsBack = async ({ shell }: OpenDesktop) => {
+    await shell.getByRole('log').getByText('Remember this').waitFor();
+    expect(await shell.getByText('Forget this').count()).toBe(0);
+  };
+  await expectChatIsBack(second);
+  const notices = ({ shell }: OpenDesktop) =>
+    shell.getByRole('alert').getByRole('listitem').allTextContents();
+  await expect
+    .poll(async () => (await notices(second)).sort())
+    .toEqual([
+      expect.stringMatching(/^A saved key or login cannot be read.*official-jwt/),
+      expect.stringContaining('browser storage was damaged or deleted'),
+      expect.stringContaining(`A copy is kept at ${sessionLog}.damaged-`),
+      expect.stringContaining('apps-index.db was deleted or emptied'),
+      expect.stringContaining('permissions that you had switched off'),
+    ]);
+  await checkScreen(second, 'lost-files');
+  await second.call('safeEncryptStore', 'kivoagent', 'official-jwt', '');
+  await second.close({ keepsHome: true });
+
+  // After a crash the inventory lists no files, and only the shell's mark shows the loss.
+  writeFileSync(join(userData, 'state-inventory.json'), '{"hasWebStorage":true}');
+  for (const folder of globSync(storage)) rmSync(folder, { recursive: true });
+  const third = await open(home);
+  await expectChatIsBack(third);
+  await say(third.shell, 'Still there?');
+  await expect.poll(() => third.shell.getByRole('log').getByText('Noted.').count()).toBe(2);
+  expect(model.requests.at(-1)?.headers['x-api-key']).toBe('the-key');
+  await third.shell.evaluate("location.search = 'shell_theme=planc'");
+  await third.shell.locator('.glass-layout').waitFor();
+  await expect.poll(() => notices(third)).toEqual([expect.stringContaining('browser storage')]);
+  await checkScreen(third, 'lost-files-glass');
+  await third.shell.getByRole('button', { name: 'Got it' }).click();
+});
