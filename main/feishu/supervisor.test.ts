@@ -141,6 +141,17 @@ test('refused credentials end in an error, an outage does not, and a start repla
   expect([states, feishu.connectionCount()]).toEqual([['connecting', 'connected'], 1]);
 });
 
+test('a running bot answers with the new secret that a second start gives it', async () => {
+  await supervisor.start(FEISHU_BOT);
+  feishu.appSecret = 'reset';
+  const started = await supervisor.start({ ...FEISHU_BOT, appSecret: feishu.appSecret });
+  expect(started).toMatchObject({ skipped: 'already-running' });
+  // The token of the old secret expires.
+  feishu.stub(/members/, { code: 99991663 }, { status: 400, times: 1 });
+  await deliver({ text: 'hello' });
+  await untilShown('re: hello');
+});
+
 test('nobody runs the agent while the owner is unknown; the user who scanned the code is the owner', async () => {
   const warn = vi.spyOn(console, 'warn');
   feishu.stub(/v6\/applications/, { code: 99991672, msg: 'no scope' }, { status: 400 });

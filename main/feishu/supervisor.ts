@@ -89,7 +89,9 @@ export class FeishuSupervisor {
     writeFeishuConfig({ ...runtime, enabled: true });
     const isRunning = this.#isRunning(runtime);
     if (!isSameBot(this.runtime, runtime)) this.#forgetMessages();
-    this.#session = { runtime, context };
+    // An open link holds this object, so its replies use a new secret at once.
+    const kept = isRunning ? this.runtime : undefined;
+    this.#session = { runtime: Object.assign(kept ?? {}, runtime), context };
     this.#options.onRuntimeChanged(runtime);
     if (isRunning) return { ok: true, state: this.#status.state, skipped: 'already-running' };
     if (this.#status.state !== 'suspended') await this.#connectAfresh();

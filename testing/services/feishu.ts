@@ -116,7 +116,7 @@ export async function startFeishu() {
   const ok = (data: object = {}) => Response.json({ code: 0, msg: 'success', data });
   const refuse = (code: number, msg: string) => Response.json({ code, msg }, { status: 400 });
   const isBot = (id: string, secret: string) =>
-    id === FEISHU_BOT.appId && secret === FEISHU_BOT.appSecret;
+    id === FEISHU_BOT.appId && secret === fake.appSecret;
   const isTooLong = (body: Body) => Buffer.byteLength(JSON.stringify(body)) > MAX_POST_BYTES;
 
   const app = new Hono<{ Variables: { body: Body } }>();
@@ -235,6 +235,8 @@ export async function startFeishu() {
     requests,
     messages,
     uploads,
+    /** Change it to reset the bot's secret. */
+    appSecret: FEISHU_BOT.appSecret as string,
     /** Set it to a user's open id to scan the QR code. */
     scannedBy: undefined as string | undefined,
     /** What a chat's members see of the bot now. */
