@@ -77,6 +77,31 @@ test('a serial port exchanges bytes once the user has allowed it', async () => {
   });
 });
 
+test('the usual read loop ends when its serial port fails', async () => {
+  await page.evaluate(async () => {
+    const [port] = await navigator.serial.getPorts();
+    await port.open({ baudRate: 9600 });
+  });
+  // Closes the port behind the page's back, so that reads fail as after an unplugging.
+  await act(page, 'device.serial.forget', { deviceId: portName });
+  await answerPrompts(desktop, 'always');
+  const outcome = await page.evaluate(async () => {
+    const port = await navigator.serial.requestPort();
+    let count = 0;
+    while (port.readable && count < 5) {
+      const reader = port.readable.getReader();
+      await reader.read().catch(() => count++);
+      reader.releaseLock();
+    }
+    await port.close();
+    await port.open({ baudRate: 9600 });
+    const isReadableAgain = port.readable !== null;
+    await port.close();
+    return { failedReads: count, isReadableAgain };
+  });
+  expect(outcome).toEqual({ failedReads: 1, isReadableAgain: true });
+});
+
 test('"Once" opens a USB and a HID device, but no protected one', async () => {
   await answerPrompts(desktop, 'once', 'once');
   const outcome = await page.evaluate(async () => {

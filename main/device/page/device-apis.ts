@@ -114,6 +114,8 @@ export function installDeviceApis(): void {
     let writable: WritableStream | undefined;
     /** A read that outlives a cancelled stream goes to the next one, or its bytes would be lost. */
     let reading: Promise<Uint8Array> | undefined;
+    /** Pages read in `while (port.readable)`, which would spin forever on a failed stream. */
+    let hasReadFailed = false;
     const dropWritable = () => {
       writable = undefined;
     };
@@ -121,7 +123,10 @@ export function installDeviceApis(): void {
       const stream: ReadableStream = new ReadableStream({
         async pull(controller) {
           reading ??= method('read')();
-          const bytes = await reading;
+          const bytes = await reading.catch((error) => {
+            if (readable === stream) hasReadFailed = true;
+            throw error;
+          });
           if (readable !== stream) return;
           reading = undefined;
           controller.enqueue(bytes);
@@ -141,6 +146,7 @@ export function installDeviceApis(): void {
     Object.defineProperties(device, {
       readable: {
         get() {
+          if (hasReadFailed) return null;
           if (device.opened) readable ??= createReadable();
           return readable ?? null;
         },
@@ -155,6 +161,7 @@ export function installDeviceApis(): void {
     return Object.assign(device, {
       close() {
         readable = writable = reading = undefined;
+        hasReadFailed = false;
         return close();
       },
       getInfo: () => ({ usbVendorId: info.vendorId, usbProductId: info.productId }),
