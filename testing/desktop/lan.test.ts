@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { createServer } from 'node:net';
+import { connect, createServer } from 'node:net';
 import createMdns from 'multicast-dns';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
@@ -93,6 +93,10 @@ describeOnPrivateLan(import.meta.filename, 'an app on the local network', () => 
     await answerPrompts(desktop, 'session', 'once');
     const pairing = { transport: 'mdns', peer: 'den' };
     const offer = await act(page, 'rtc.session.create', { mode: 'offer', ...pairing });
+    // A stranger's line that is no description must not use up the offer.
+    const stranger = connect(offer.signalingPort, host);
+    stranger.resume().write('null\n');
+    await once(stranger, 'close');
     const answer = await act(page, 'rtc.session.create', { mode: 'answer', ...pairing });
     expect(await act(page, 'rtc.dataChannel.open', { ...offer, label: 'chat' })).toBe(
       'PIN_REQUIRED',

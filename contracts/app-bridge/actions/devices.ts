@@ -326,7 +326,10 @@ export const udpActions = {
 
 const rtc = define('webrtc_lan');
 const session = { sessionId: text };
-const description = z.object({ type: z.enum(['offer', 'answer']), sdp: z.string().max(65_536) });
+export const rtcDescription = z.object({
+  type: z.enum(['offer', 'answer']),
+  sdp: z.string().max(65_536),
+});
 
 export const rtcActions = {
   'rtc.session.create': rtc(
@@ -351,8 +354,8 @@ export const rtcActions = {
   ),
   'rtc.session.exchangeSDP': rtc(
     "For your own signaling: takes the peer's description and returns the local one.",
-    { ...session, description: description.optional() },
-    description.nullable(),
+    { ...session, description: rtcDescription.optional() },
+    rtcDescription.nullable(),
   ),
   'rtc.session.exchangeICE': rtc(
     "Takes one of the peer's candidates.",

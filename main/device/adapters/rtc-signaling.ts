@@ -1,6 +1,8 @@
 // Carries a session's descriptions over TCP: one JSON line each way, candidates included.
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { rtcDescription } from '../../../contracts/app-bridge/actions/devices.ts';
+import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import {
   type Destination,
@@ -101,5 +103,9 @@ function readDescription(socket: Socket, signal: AbortSignal): Promise<Descripti
       if (text.includes('\n')) resolve(text);
       if (text.length > maxLineLength) socket.destroy();
     });
-  }).then((line) => JSON.parse(line));
+  }).then((line) => {
+    const { data } = rtcDescription.safeParse(parseJson(line));
+    if (!data) throw new Error('The peer sent no valid description');
+    return data;
+  });
 }
