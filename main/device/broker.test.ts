@@ -156,7 +156,9 @@ test('the limiter forgets hosts after 30 s, and its cooldown after 5 minutes', (
   ]);
 });
 
-test('a packaged build takes its keys only from the keychain, behind one dialog per attempt', async () => {
+test('a packaged build takes its keys only from the keychain, behind one dialog per attempt on macOS', async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  onTestFinished(() => platform.mockRestore());
   Object.assign(system, { isPackaged: true, isLocked: true });
   vi.stubEnv('KIVOSTRELL_ALLOW_DEV_HMAC_KEY', 'true');
   const { act, message } = await startBroker(0);
@@ -166,17 +168,23 @@ test('a packaged build takes its keys only from the keychain, behind one dialog 
   expect([...(await listTwice()), ...(await listTwice())]).toEqual([[], [], [], []]);
   expect(message).toHaveBeenCalledTimes(2);
   expect([...system.passwords.values()].join()).toMatch(/^([0-9a-f]{64},?){3}$/);
+
+  platform.mockReturnValue('linux');
+  const onLinux = await startBroker(0);
+  expect(await onLinux.act('a', 'device.usb.list')).toEqual([]);
+  expect(onLinux.message).not.toHaveBeenCalled();
 });
 
-test("phones are listed from their tools' output", async () => {
+test('phones are listed from the output of tools that get no model key', async () => {
   const { act } = await startBroker(deny);
   const adb = join(userData, 'adb');
   writeFileSync(
     adb,
-    '#!/bin/sh\necho "List of devices attached"; echo "R5C  device usb:1 model:手机"',
+    '#!/bin/sh\necho "List of devices attached"; echo "R5C  device usb:1 model:手机$OPENAI_API_KEY"',
     { mode: 0o755 },
   );
   vi.stubEnv('KIVOSTRELL_NATIVE_BIN_ADB', adb);
+  vi.stubEnv('OPENAI_API_KEY', 'secret');
   expect(await act('a', 'device.android.list')).toEqual([
     { serial: 'R5C', state: 'device', model: '手机' },
   ]);

@@ -30,7 +30,8 @@ export function warmupKeys({ showUserDialog = false } = {}): Promise<void> {
 }
 
 async function loadKeys(showUserDialog: boolean): Promise<void> {
-  if (showUserDialog && isPackaged()) await explainKeychain();
+  // The dialog explains the password prompt of macOS, which other systems don't show.
+  if (showUserDialog && isPackaged() && process.platform === 'darwin') await explainKeychain();
   for (const name of keyNames) if (!cache.has(name)) cache.set(name, await resolveKey(name));
 }
 

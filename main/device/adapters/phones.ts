@@ -5,6 +5,7 @@ import { text } from 'node:stream/consumers';
 import { startTree, stopTree } from '@kivostrell/node-kit/process-tree';
 import type { phoneActions } from '../../../contracts/app-bridge/actions/devices.ts';
 import { DeviceError } from '../../../contracts/app-bridge/device-result.ts';
+import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import type { DeviceHandlers } from '../device-call.ts';
 import { resolveNativeBinary } from '../native-bin/resolve-binary.ts';
 
@@ -32,7 +33,8 @@ async function runPhoneTool(name: 'adb' | 'idevice_id' | 'ideviceinfo', args: st
     const code = name === 'adb' ? 'ADB_NOT_BUNDLED' : 'LIBIMD_NOT_BUNDLED';
     throw new DeviceError(code, `${name} is not part of this installation`);
   }
-  const child = startTree(path, args, { env: name === 'adb' ? process.env : withIosLibraries() });
+  const env = withoutModelKeys(name === 'adb' ? process.env : withIosLibraries());
+  const child = startTree(path, args, { env });
   const timer = setTimeout(() => void stopTree(child, { graceMs: killGraceMs }), timeLimitMs);
   const [stdout, stderr, [code]] = await Promise.all([
     text(child.stdout),
