@@ -108,8 +108,8 @@ export function requestAbort(runId: string): void {
 }
 
 /** Resolves to the file's path on the server. */
-export async function uploadFile(appId: string, file: File): Promise<string> {
-  const query = new URLSearchParams({ appId, name: file.name });
+export async function uploadFile(appId: string, file: File, name: string): Promise<string> {
+  const query = new URLSearchParams({ appId, name });
   const response = await request(`/api/upload?${query}`, { method: 'POST', body: file });
   return ((await response.json()) as UploadReply).path;
 }

@@ -261,7 +261,10 @@ test('a stop ends the agent; files that arrived, a folder and a selection go wit
   const buffer = Buffer.from('notes');
   await page
     .locator('#fileInput')
-    .setInputFiles(['notes.txt', 'broken.txt'].map((name) => ({ name, mimeType: '', buffer })));
+    .setInputFiles([
+      ...['notes.txt', 'broken.txt'].map((name) => ({ name, mimeType: '', buffer })),
+      { name: 'notes.txt', mimeType: '', buffer: Buffer.from('other notes') },
+    ]);
   const folder = join(desktop.home, 'sketches');
   mkdirSync(folder);
   writeFileSync(join(folder, 'a.txt'), 'a');
@@ -284,7 +287,10 @@ test('a stop ends the agent; files that arrived, a folder and a selection go wit
   }
   await shown(page, 'broken.txt 没能上传').waitFor();
   const tags = await page.locator('.user-tag').allInnerTexts();
-  expect(tags).toEqual(['📎 notes.txt', '📎 sketches', '选中：「加一」按钮']);
+  expect(tags).toEqual(['📎 notes.txt', '📎 2-notes.txt', '📎 sketches', '选中：「加一」按钮']);
+  const uploaded = (name: string) =>
+    readFileSync(join(server.config.draftsRoot, appId, '.uploads', name), 'utf8');
+  expect(['notes.txt', '2-notes.txt'].map(uploaded)).toEqual(['notes', 'other notes']);
 
   await host.post({ type: 'clear' });
   await expect.poll(host.snapshot).toMatchObject({ messages: [], active: false });

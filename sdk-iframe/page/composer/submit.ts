@@ -35,12 +35,20 @@ export function submitComposer(): void {
 async function upload(files: File[]): Promise<PickedDirectory[]> {
   const uploaded: PickedDirectory[] = [];
   for (const file of files) {
-    const { name } = file;
+    const name = findFreeName(file.name, uploaded);
     try {
-      uploaded.push({ name, path: await uploadFile(getState().config.appId, file) });
+      uploaded.push({ name, path: await uploadFile(getState().config.appId, file, name) });
     } catch (error) {
       addNotice(t('chat.uploadFailed', { name, reason: messageOf(error) }), 'error');
     }
   }
   return uploaded;
+}
+
+/** The server stores a file by name, so a second one of that name would replace the first. */
+function findFreeName(wanted: string, uploaded: PickedDirectory[]): string {
+  const taken = new Set(uploaded.map(({ name }) => name.toLowerCase()));
+  let name = wanted;
+  for (let copy = 2; taken.has(name.toLowerCase()); copy++) name = `${copy}-${wanted}`;
+  return name;
 }
