@@ -1,4 +1,4 @@
-// What the pages of a temporary host may do beyond nothing. A policy never changes.
+// The permissions and addresses that a temporary host's pages may use. A policy is immutable.
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { isText } from '../../contracts/records.ts';
 

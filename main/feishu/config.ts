@@ -1,4 +1,4 @@
-// What the program keeps of a bot: its config file, its secrets and its service addresses.
+// The bot's stored settings: its config file, its secrets and its service addresses.
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type {

@@ -1,4 +1,4 @@
-// What the program keeps of a bot: its login, its token and its place in the message stream.
+// The bot's stored state: its login, its token and its cursor in the message stream.
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type { WechatConfig } from '../../contracts/ipc/wechat.ts';

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import { buildAgentEnv } from '../children/agent-env.ts';
+import { MODEL_VARIABLES } from '../executor/model-endpoint.ts';
 import { buildSdkToolEnv, definedValues } from '../executor/tool-env.ts';
 import { syntheticIdentityEnv } from '../model-proxy/anthropic-proxy.ts';
 import type { RequestRoute } from '../model-proxy/request-route.ts';
@@ -23,14 +24,6 @@ export interface ProxyCredential {
   baseUrl: string;
   apiKey: string;
 }
-
-const modelVariables = [
-  'ANTHROPIC_MODEL',
-  'ANTHROPIC_DEFAULT_OPUS_MODEL',
-  'ANTHROPIC_DEFAULT_SONNET_MODEL',
-  'ANTHROPIC_DEFAULT_HAIKU_MODEL',
-  'CLAUDE_CODE_SUBAGENT_MODEL',
-];
 
 /** Made from the requested route: a proxy credential would differ from process to process. */
 export function normalizeCliChatConfig({ cwd, route }: AgentConfig): string {
@@ -71,6 +64,6 @@ function outsideRouteEnv(route: RequestRoute, proxied: ProxyCredential | undefin
   return {
     ...(apiKey && { ANTHROPIC_API_KEY: apiKey, ANTHROPIC_BASE_URL: baseUrl || undefined }),
     ...(proxied && syntheticIdentityEnv(proxied.token)),
-    ...(route.model && Object.fromEntries(modelVariables.map((name) => [name, route.model]))),
+    ...(route.model && Object.fromEntries(MODEL_VARIABLES.map((name) => [name, route.model]))),
   };
 }

@@ -91,7 +91,7 @@ export class DirectChats {
     console.log(
       `[cli-chat] host preflight prepare done appId=${appId} runId=${order.runId ?? '-'} existingApp=${result.existingApp}`,
     );
-    // A reset has moved the folder in which an earlier process stands.
+    // The workspace reset has moved the working directory of any earlier process.
     this.#sessions.get(keyOf(config))?.stop();
   }
 

@@ -60,7 +60,10 @@ export class CliChatSession {
       `[cli-chat] spawn command=${basename(executable)} appId=${appId ?? '-'} cwd=${cwd} bare=${isBare ? 'yes' : 'no'}`,
     );
     this.#agent = startAgentProcess({
-      ...{ executable, cwd, resume, isBare },
+      executable,
+      cwd,
+      resume,
+      isBare,
       env: buildCliChatEnv(server, config, this.#proxied),
       additionalDirectories: isBare ? [cwd] : [],
       // The built-in agent has the provider's own model name in its route.
@@ -86,7 +89,7 @@ export class CliChatSession {
       turn.deliver({ event: 'health_event', data });
     }
     this.#agent.send(prompt).catch((error) => {
-      // The exit of a process that is gone explains more.
+      // If the process has exited, its exit report ends the turn with a better message.
       if (this.#turn !== started || !this.#agent.isRunning) return;
       const message = `发送到 Claude Code CLI 失败：${messageOf(error)}`;
       this.#endTurn({ event: 'error', data: { message } });
@@ -112,7 +115,9 @@ export class CliChatSession {
     const { apiKey, baseUrl, upstreamModel, model } = this.#config.route;
     if (config.agent === 'own' || !apiKey || !shouldUseAnthropicCompatProxy(baseUrl)) return false;
     this.#proxied = proxy.createAnthropicCompatProxyTarget({
-      ...{ apiKey, baseUrl, runId },
+      apiKey,
+      baseUrl,
+      runId,
       token: this.#proxied?.token,
       model: upstreamModel || model,
     });
@@ -142,7 +147,7 @@ export class CliChatSession {
     turn?.deliver(this.#mask(end));
   }
 
-  /** A full disk costs the resume, not the turn. */
+  /** If this write fails, the turn goes on, but the conversation cannot be resumed. */
   #recordConversation(providerSessionId: string | null | undefined): void {
     if (!providerSessionId) return;
     const { runStore } = this.#server;
@@ -150,7 +155,8 @@ export class CliChatSession {
     const runId = this.#turn?.runId;
     try {
       runStore.writeSession('cli', appId, {
-        ...{ providerSessionId, cwd },
+        providerSessionId,
+        cwd,
         configHash: this.configKey,
         workspaceGeneration: getWorkspaceGeneration(cwd),
         lastRunId: runId ?? null,

@@ -37,7 +37,10 @@ export class SdkClaudeCodeExecutor {
     const { kivostrellRoot, appDataRoot, hostBinariesRoot, discoveryPath } = config;
     const apiKey = chooseApiKey(route);
     const options = buildSdkOptions({
-      ...{ kivostrellRoot, appDataRoot, hostBinariesRoot, discoveryPath },
+      kivostrellRoot,
+      appDataRoot,
+      hostBinariesRoot,
+      discoveryPath,
       env: inheritedEnv(),
       ...request,
       cliId: route.cliId,
@@ -54,7 +57,9 @@ export class SdkClaudeCodeExecutor {
     }
     proxy.applyAnthropicCompatProxyToSdkOptions(options, {
       ...route,
-      ...{ apiKey, runId, appId },
+      apiKey,
+      runId,
+      appId,
       onEnabled: (event) => request.onProxyEnabled?.(event),
     });
     return options;

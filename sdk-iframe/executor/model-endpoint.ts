@@ -14,7 +14,7 @@ export type ModelEndpoint = ReturnType<typeof resolveModelEndpoint>;
 const nativeHost = /(^|\.)anthropic\.com$/;
 /** This gateway takes its key only as a bearer token. */
 const bearerTokenHost = /(^|\.)moonshot\.(cn|ai)$/;
-const MODEL_VARIABLES = [
+export const MODEL_VARIABLES = [
   'ANTHROPIC_MODEL',
   'ANTHROPIC_DEFAULT_OPUS_MODEL',
   'ANTHROPIC_DEFAULT_SONNET_MODEL',

@@ -91,7 +91,10 @@ export class GateTracker {
     if (state === 'failed') this.recordFailure({ source: 'sdk-server', gate, state, reason });
     const counts = gateCounts(ledger);
     send('delivery_event', {
-      ...{ gate, state, reason, counts },
+      gate,
+      state,
+      reason,
+      counts,
       gates: structuredClone(ledger.gates),
       ledgerStatus: ledger.status,
       ...(state === 'failed' && suggestFix({ gate, reason })),
@@ -140,7 +143,9 @@ export class GateTracker {
     const truncated = replay.truncated === true;
     this.#options.send('health_event', {
       kind: 'workspace_event_replay',
-      ...{ reason, ...result, truncated },
+      reason,
+      ...result,
+      truncated,
     });
     return result;
   };

@@ -110,7 +110,7 @@ export class AgentDriver {
     const stopWatching = this.#supervisor.watch(label, () => attempt.lastMsgAt);
     try {
       const consuming = this.#consume(query, attempt);
-      // A silent agent sends no message on which the loop could notice either of the other two.
+      // The loop wakes only for messages, so with a silent agent it would miss the run's end.
       await Promise.race([consuming, run.ended, ...(isLive ? [gates.completion] : [])]);
       // The last gate may pass while the agent works on a follow-up, which the client saw accepted.
       const hasFollowUp = input.lastUserInputAt !== userInputAtStart && attempt.openInputs > 0;
@@ -175,7 +175,10 @@ function describeExecutorRequest(execution: Execution): ExecutorRequest {
   const { kivostrellRoot, kivostrellCli } = run.server.config;
   const { route, cwd, permissionMode, appId, runId } = run.order;
   return {
-    ...{ route, cwd, permissionMode, kivostrellCli },
+    route,
+    cwd,
+    permissionMode,
+    kivostrellCli,
     additionalDirectories: getAdditionalDirectories(kivostrellRoot, references, installedApp),
     targetAppId: appId,
     authoringRunId: runId,

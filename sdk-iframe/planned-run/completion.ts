@@ -15,8 +15,7 @@ import { buildAuthoringContinuitySummary, createRepairPrompt } from './prompts.t
 import { texts } from './texts.ts';
 import { VERIFIED_BY_EVIDENCE } from './todos.ts';
 
-/** An execution and those who work on it. */
-export interface Crew {
+export interface ExecutionParts {
   execution: Execution;
   agent: AgentDriver;
   delivery: HostDelivery;
@@ -27,11 +26,11 @@ type FinalGateResult = Awaited<ReturnType<typeof runFinalGate>>;
 
 /** One evaluation, and one after each of two repairs. */
 const MAX_EVALUATIONS = 3;
-/** Traces are not among it: an app that uses no files, programs or network leaves none. */
+/** Traces are not required: an app that uses no files, programs or network leaves none. */
 const CRITICAL_EVIDENCE = ['visual_runtime_evidence', 'feedback_logs'];
 
-export async function complete(crew: Crew): Promise<void> {
-  const { execution, delivery } = crew;
+export async function complete(parts: ExecutionParts): Promise<void> {
+  const { execution, delivery } = parts;
   const { run, plan, todos } = execution;
   const { server, order } = run;
   console.log(`[chat] delivery ledger reached all hard gates ${run.ids}`);
@@ -53,7 +52,7 @@ export async function complete(crew: Crew): Promise<void> {
   const promotion = new Promotion(execution, installed.ref);
   await promotion.promoteCreateBranch('delivery_gates_passed');
 
-  const runtimeEvidence = await runFinalGate(crew, promotion);
+  const runtimeEvidence = await runFinalGate(parts, promotion);
   if (!runtimeEvidence.ok) {
     // The gate has sent the error itself.
     const terminalReason = 'final_runtime_evidence_failed';
@@ -96,7 +95,10 @@ export function sendDone({ run, input }: Execution, data: object): void {
   run.send('done', { ok: true, ...data });
 }
 
-function runFinalGate({ execution, agent, delivery, evidence }: Crew, promotion: Promotion) {
+function runFinalGate(
+  { execution, agent, delivery, evidence }: ExecutionParts,
+  promotion: Promotion,
+) {
   const { run, gates } = execution;
   const earlierFailures = gates.failures.length;
   return runFinalRuntimeEvidenceGate<VisualRuntimeEvidence, SandboxObservation>({
@@ -122,7 +124,9 @@ function runFinalGate({ execution, agent, delivery, evidence }: Crew, promotion:
         failureEvents: gates.failures.slice(earlierFailures),
         failureFingerprint: stableJson({
           stage: 'final_runtime_evidence',
-          ...{ attempt, blockers: blockers.slice(0, 8), missingCriticalEvidence },
+          attempt,
+          blockers: blockers.slice(0, 8),
+          missingCriticalEvidence,
         }),
         lastError: [...blockers, ...missingCriticalEvidence].join(' | '),
         debugEvidence: await evidence.collectRuntimeDebugEvidence(failureKind, attempt),

@@ -10,7 +10,7 @@ import { runAutoRepairLoop } from '../supervision/auto-repair.ts';
 import { runHostPreflightPrepare } from '../supervision/preflight.ts';
 import { AgentDriver } from './agent-driver.ts';
 import { sessionContextOf } from './agent-messages.ts';
-import { type Crew, complete, sendDone } from './completion.ts';
+import { complete, type ExecutionParts, sendDone } from './completion.ts';
 import { createEvidenceCollectors } from './evidence-collectors.ts';
 import { Execution } from './execution.ts';
 import { HostDelivery } from './host-delivery.ts';
@@ -36,10 +36,10 @@ export async function execute(run: PlannedRun, plan: AuthoringPlan | null): Prom
   const supervisor = new Supervisor(execution, delivery.controller);
   const agent = new AgentDriver(execution, supervisor);
   const evidence = createEvidenceCollectors(execution, delivery.controller);
-  const crew = { execution, delivery, agent, evidence };
+  const parts = { execution, delivery, agent, evidence };
   void agent.reportRuntime();
 
-  await runFirstPrompt(crew);
+  await runFirstPrompt(parts);
   if (execution.isChoiceOnly && !execution.hasAuthoredEntry()) {
     return sendDone(execution, { chatOnly: true });
   }
@@ -47,12 +47,12 @@ export async function execute(run: PlannedRun, plan: AuthoringPlan | null): Prom
   if (!gates.isComplete) {
     run.report('missing_gates', { missingGates: gates.missingGates });
     await delivery.runHostDeliveryForAuthoredChanges('after_agent_prompt');
-    await repair(crew);
+    await repair(parts);
     supervisor.sendAuthoringStall('retryExhausted');
   }
   run.signal.throwIfAborted();
   todos.advancePlanTodo('delivery');
-  await complete(crew);
+  await complete(parts);
 }
 
 /** Lets the routes reach the run's input and ledger, for as long as it lasts. */
@@ -94,7 +94,14 @@ async function prepare(execution: Execution): Promise<void> {
   const { appId, runId, cwd: dir } = order;
   writeStagingRunMeta({ server, runId, appId, installedAppId }, order.supersedesAppId);
   await runHostPreflightPrepare({
-    ...{ server, appId, runId, dir, existingApp, sourceRefs, signal, send },
+    server,
+    appId,
+    runId,
+    dir,
+    existingApp,
+    sourceRefs,
+    signal,
+    send,
     ledger: gates.ledger,
     recordFailure: gates.recordFailure,
     onEvent({ stdout }) {
@@ -112,7 +119,7 @@ async function prepare(execution: Execution): Promise<void> {
   );
 }
 
-async function runFirstPrompt({ execution, agent, evidence }: Crew): Promise<void> {
+async function runFirstPrompt({ execution, agent, evidence }: ExecutionParts): Promise<void> {
   const isEdit = execution.existingApp && !execution.isChoiceOnly;
   const [debugEvidence, problem] = await Promise.all([
     isEdit ? evidence.collectRuntimeDebugEvidence('repair-runtime', 0) : null,
@@ -123,7 +130,7 @@ async function runFirstPrompt({ execution, agent, evidence }: Crew): Promise<voi
   await agent.runSdkPrompt(prompt, 'initial');
 }
 
-async function repair({ execution, agent, delivery, evidence }: Crew): Promise<void> {
+async function repair({ execution, agent, delivery, evidence }: ExecutionParts): Promise<void> {
   const { run, gates } = execution;
   const { platformText } = createRepairPrompt(execution, {});
   await runAutoRepairLoop({

@@ -25,7 +25,9 @@ export class HostDelivery {
     const { appId, runId, cwd } = run.order;
     this.#execution = execution;
     this.controller = createHostAutoDeliverController({
-      ...{ appId, runId, dir: cwd },
+      appId,
+      runId,
+      dir: cwd,
       runner: { deliver: (step) => this.#deliver(step) },
       maxAttempts: MAX_DELIVERIES,
       ledger: gates.ledger,

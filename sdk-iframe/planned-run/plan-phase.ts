@@ -80,7 +80,10 @@ export async function revisePlan(
     ...revising,
   });
   const payload = await askPlanner(run, {
-    ...{ op, appId, feedback, previousPlan },
+    op,
+    appId,
+    feedback,
+    previousPlan,
     prompt: previousPlan.prompt || previousPlan.summary || order.prompt,
     branchBaseAt:
       previousPlan.branchBaseAt ?? server.installedApps.readInstalledBranchBaseAt(order.appId),
@@ -104,7 +107,10 @@ async function askPlanner(run: PlannedRun, job: PlanningJob): Promise<PlannerPay
   const { route, cwd, runId } = run.order;
   try {
     return await runAuthoringPlanOnlyPlanner(run.server, {
-      ...{ ...job, route, cwd, runId },
+      ...job,
+      route,
+      cwd,
+      runId,
       abortController: run.abortController,
       onStream: sendPlanStream(run, job.op),
     });

@@ -76,7 +76,10 @@ export class Promotion {
     const evidenceRef = this.#execution.recordFailedEnd(reason, evidence);
     run.send('app_branch_event', {
       type: 'create_branch_promote_failed',
-      ...{ error: message, status: reply.status, evidenceRef, stage },
+      error: message,
+      status: reply.status,
+      evidenceRef,
+      stage,
     });
     run.send('evidence_event', { type: 'evidence_capsule', status: 'failed', evidenceRef });
     run.fail(message, { reason, evidenceRef });

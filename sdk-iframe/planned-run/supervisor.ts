@@ -150,7 +150,10 @@ export class Supervisor {
     const { run, gates, existingApp, sourceRefs } = this.#execution;
     const { appId, runId, cwd: dir } = run.order;
     const result = await new KivoappAuthoringWorkflow(run.server.config).prepare({
-      ...{ appId, runId, dir, sourceRefs },
+      appId,
+      runId,
+      dir,
+      sourceRefs,
       op: existingApp ? 'update' : 'create',
       signal: run.signal,
       onLockWait: (wait) =>

@@ -1,3 +1,5 @@
+import { parseJson } from '../../contracts/markers/grammar.ts';
+
 /** Finds the JSON in a model's answer, which may have a fence or prose around it. */
 export function extractJsonObjectFromText(text: string): unknown {
   const value = findJson(text);
@@ -8,10 +10,10 @@ export function extractJsonObjectFromText(text: string): unknown {
 /** Undefined if there is none. */
 export function findJson(text: string): unknown {
   const candidate = /```(?:json)?\s*([\s\S]*?)```/i.exec(text)?.[1] || text;
-  const whole = parse(candidate);
+  const whole = parseJson(candidate);
   if (whole !== undefined) return whole;
   for (const { index } of candidate.matchAll(/\{/g)) {
-    const value = parse(balancedSlice(candidate, index));
+    const value = parseJson(balancedSlice(candidate, index));
     if (value !== undefined) return value;
   }
   return undefined;
@@ -29,12 +31,4 @@ function balancedSlice(text: string, start: number): string {
     else if (character === '}' && --depth === 0) return text.slice(start, at + 1);
   }
   return '';
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

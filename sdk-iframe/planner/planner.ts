@@ -78,7 +78,7 @@ export async function runAuthoringPlanOnlyPlanner(
   }
 }
 
-/** Each question is one query. One that stops early counts as answered if it gave some text. */
+/** Each prompt is one query. A query that stops early still returns the text it produced. */
 function createAsker(server: PlannerHost, input: PlannerInput) {
   const executor = new SdkClaudeCodeExecutor(server);
   const { route, cwd, appId, runId, abortController } = input;

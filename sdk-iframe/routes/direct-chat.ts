@@ -7,17 +7,20 @@ import type { DirectChats } from '../direct-chat/direct-chats.ts';
 import { chooseApiKey, readRequestRoute } from '../model-proxy/request-route.ts';
 import { parseAfterSeq } from '../runs/run-event-stream.ts';
 import type { ServerContext } from '../server/context.ts';
-import { badRequest, readJsonBody, requireRunId, resolveCwd } from '../server/requests.ts';
+import {
+  badRequest,
+  readJsonBody,
+  requireJsonContentType,
+  requireRunId,
+  resolveCwd,
+} from '../server/requests.ts';
 
 /** Hands messages straight to a coding agent, which keeps its conversation between them. */
 export function directChatRoutes(context: ServerContext): Hono {
   let chats: Promise<DirectChats> | undefined;
   return new Hono()
     .post('/api/cli-chat', async (c) => {
-      // A web page can post a form or plain text to any address without asking first.
-      if (!c.req.header('Content-Type')?.toLowerCase().startsWith('application/json')) {
-        return c.json({ error: 'Content-Type must be application/json' }, 415);
-      }
+      requireJsonContentType(c.req);
       const order = readTurnOrder(context, await readJsonBody(c.req));
       // On first use: most servers never start such a chat.
       chats ??= import('../direct-chat/direct-chats.ts').then(

@@ -9,6 +9,7 @@ import type { ServerContext } from '../server/context.ts';
 import {
   badRequest,
   readJsonBody,
+  requireJsonContentType,
   requireRunId,
   resolveCwd,
   resolvePermissionMode,
@@ -22,10 +23,7 @@ const CREATE_RUN_PREFIX = 'create-run-';
 /** Drafts, revises or executes a plan, or edits an app, and answers with the run's events. */
 export function plannedRunRoutes(context: ServerContext): Hono {
   return new Hono().post('/api/chat', async (c) => {
-    // A web page can post a form or plain text to any address without asking first.
-    if (!c.req.header('Content-Type')?.toLowerCase().startsWith('application/json')) {
-      return c.json({ error: 'Content-Type must be application/json' }, 415);
-    }
+    requireJsonContentType(c.req);
     return answerWithPlannedRun(context, await readJsonBody(c.req));
   });
 }
@@ -59,7 +57,15 @@ function readPlannedOrder({ config, plans }: ServerContext, body: Body): Planned
   const cwd = isSafeId(appId) && !appId.startsWith('.') && resolveCwd(config, body);
   if (!cwd || !isSafeId(appId)) throw badRequest('invalid appId');
   return {
-    ...{ runId, appId, cwd, prompt, existingApp, route, permissionMode, localPaths, task },
+    runId,
+    appId,
+    cwd,
+    prompt,
+    existingApp,
+    route,
+    permissionMode,
+    localPaths,
+    task,
     supersedesAppId: isSafeId(supersedesAppId) ? supersedesAppId : undefined,
     transcript: sanitizeTranscriptContext(body.transcriptContext),
   };

@@ -27,6 +27,12 @@ export async function readJsonBody(request: HonoRequest): Promise<Record<string,
   return isRecord(body) ? body : {};
 }
 
+/** A web page can post a form or plain text to any address without a preflight request. */
+export function requireJsonContentType(request: HonoRequest): void {
+  if (request.header('Content-Type')?.toLowerCase().startsWith('application/json')) return;
+  throw new HTTPException(415, { message: 'Content-Type must be application/json' });
+}
+
 export function requireRunId(value: unknown): string {
   if (!isSafeId(value)) throw badRequest('invalid runId');
   return value;

@@ -1,7 +1,8 @@
 // Turns a message of any type into text for the agent.
 import { escapeHtml } from '../../../contracts/escape-html.ts';
+import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { isRecord, isText, listOf } from '../../../contracts/records.ts';
+import { isRecord, isText, listOf, recordOf } from '../../../contracts/records.ts';
 import { type Attachment, saveAttachment } from './attachments.ts';
 import { type LarkRestClient, segment } from './client.ts';
 
@@ -152,14 +153,7 @@ function tag(name: string, attributes: Record<string, string>): string {
   return `<${name}${pairs.map(([key, value]) => ` ${key}="${escapeHtml(value)}"`).join('')}/>`;
 }
 
-function parseContent(json = ''): Content {
-  try {
-    const content: unknown = JSON.parse(json);
-    return isRecord(content) ? content : {};
-  } catch {
-    return {};
-  }
-}
+const parseContent = (json = ''): Content => recordOf(parseJson(json));
 
 const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';

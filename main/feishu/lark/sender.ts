@@ -113,7 +113,7 @@ class Reply {
     await this.#post('text', JSON.stringify({ text }));
   }
 
-  /** Nothing follows that could make up for a lost part of the final answer. */
+  /** A lost streaming edit is replaced by the next one, but a part of the final answer is not. */
   async #postWithRetries(type: NewMessage['type'], content: string): Promise<void> {
     const uuid = randomUUID();
     for (let attempt = 1; ; attempt++) {
