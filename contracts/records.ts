@@ -23,4 +23,6 @@ export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(v
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const recordsOf = (value: unknown) => listOf(value).filter(isRecord);
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+export const textsOf = (value: unknown) => listOf(value).filter(isText);
+export const textOrUndefined = (value: unknown) => (isText(value) ? value : undefined);
 export const trimmed = (value: unknown) => textOf(value).trim();

@@ -37,3 +37,9 @@ export function toPackageBlob(path: string, bytes: Uint8Array): PackageBlob {
     return { kind: 'binary', content: bytes };
   }
 }
+
+/** Undefined if the file is missing or binary. */
+export function textOfFile({ files }: PackageFileMap, path: string): string | undefined {
+  const blob = files.get(path);
+  return blob?.kind === 'text' ? blob.content : undefined;
+}

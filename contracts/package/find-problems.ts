@@ -3,7 +3,7 @@ import { findManifestProblems } from '../manifest/validate.ts';
 import { validateV2PackageFiles } from './check-files.ts';
 import { validateInstallBlobs } from './check-install.ts';
 import { parseManifest } from './file-list.ts';
-import type { PackageBlob, PackageFileMap, PackageIssue } from './files.ts';
+import { type PackageBlob, type PackageFileMap, type PackageIssue, textOfFile } from './files.ts';
 import { findGaps } from './find-gaps.ts';
 import { checkToolNames, parseHandlersJson } from './handlers.ts';
 import { detectManifestKind } from './manifest-kind.ts';
@@ -41,10 +41,10 @@ function explainManifest(app: PackageFileMap, errors: PackageIssue[]): PackageIs
 /** Checks the two files that a v2 package may ship beside its manifest. */
 export function findCompanionProblems(app: PackageFileMap): PackageIssue[] {
   const problems: PackageIssue[] = [];
-  const text = textOf(app, 'handlers.json');
+  const text = textOfFile(app, 'handlers.json');
   const handlers = text === undefined ? undefined : parseHandlersJson(text, problems);
   if (handlers) checkToolNames(handlers, problems);
-  const serverConfig = textOf(app, 'server-config.json');
+  const serverConfig = textOfFile(app, 'server-config.json');
   if (serverConfig !== undefined) parseServerConfigJson(serverConfig, problems);
   return problems;
 }
@@ -62,11 +62,6 @@ function findWrongHashes(
     const field = `manifest.entries[${index}].sha256`;
     return [{ code: 'E_BAD_MANIFEST', path: entry.path, field, message }];
   });
-}
-
-function textOf({ files }: PackageFileMap, path: string): string | undefined {
-  const blob = files.get(path);
-  return blob?.kind === 'text' ? blob.content : undefined;
 }
 
 export function errorsOf(

@@ -9,10 +9,10 @@ import type {
 } from '../../contracts/install/update-state.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
+import { textOrUndefined } from '../../contracts/records.ts';
 import { artifactUrlOf } from '../marketplace/artifact-download.ts';
 import { checkDirectoryForUpdate } from './directory-source.ts';
 import { checkGitHubForUpdate, githubPackageUrl } from './github-source.ts';
-import { textOrUndefined } from './manifests.ts';
 import { checkMarketplaceForUpdate } from './marketplace-source.ts';
 import {
   loadStore,

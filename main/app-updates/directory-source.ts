@@ -1,9 +1,9 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RemoteAppManifest } from '../../contracts/install/update-state.ts';
-import { isText } from '../../contracts/records.ts';
+import { isText, textOrUndefined } from '../../contracts/records.ts';
 import { CHANGELOG_FILE, capChangelog } from './changelog.ts';
-import { readManifests, textOrUndefined } from './manifests.ts';
+import { readManifests } from './manifests.ts';
 
 export async function checkDirectoryForUpdate(folder: string): Promise<RemoteAppManifest> {
   await stat(folder).catch(() => {

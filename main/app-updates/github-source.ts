@@ -3,9 +3,8 @@ import type {
   RemoteAppManifest,
 } from '../../contracts/install/update-state.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isRecord, isText, textOrUndefined } from '../../contracts/records.ts';
 import { CHANGELOG_FILE, capChangelog } from './changelog.ts';
-import { textOrUndefined } from './manifests.ts';
 import { requestFromSource } from './source-request.ts';
 
 const TOKEN_VARIABLES = ['KIVOSTRELL_GITHUB_TOKEN', 'GITHUB_TOKEN', 'GH_TOKEN'];

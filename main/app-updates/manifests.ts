@@ -34,5 +34,3 @@ export function parseUpdateSource(value: unknown): UpdateSource | undefined {
 }
 
 const isString = (value: unknown) => typeof value === 'string';
-
-export const textOrUndefined = (value: unknown) => (isText(value) ? value : undefined);

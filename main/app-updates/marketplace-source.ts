@@ -3,8 +3,7 @@ import type {
   RemoteAppManifest,
 } from '../../contracts/install/update-state.ts';
 import { joinMarketplaceUrl } from '../../contracts/marketplace/marketplace-url.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
-import { textOrUndefined } from './manifests.ts';
+import { isRecord, isText, textOrUndefined } from '../../contracts/records.ts';
 import { requestFromSource } from './source-request.ts';
 
 export async function checkMarketplaceForUpdate(

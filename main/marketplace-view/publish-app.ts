@@ -1,4 +1,8 @@
 // Publishes an app in one request, for the marketplace page and for the app editor.
+import {
+  buildDecisionRequest,
+  buildReleaseRequest,
+} from '../../contracts/marketplace/publish-requests.ts';
 import { targetOfDecision } from '../../contracts/marketplace/records.ts';
 import type { PublishAppRequest } from '../../contracts/marketplace/web-bridge.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
@@ -58,39 +62,28 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
   const proposed = ensureVersionGreater(request.version?.trim() || app.version, latest);
   const { packed, decision } = await packAndDecide(appId, proposed, authToken);
 
-  const { bytes, sha256, version, dna_id, dna_variant_id } = packed;
+  const { bytes, sha256, version } = packed;
   const manifest = readPublishedManifest(appId);
-  const created = await createRelease(
-    {
-      artifact_bytes: bytes,
-      request: {
-        decision,
-        expected_previous_release_id:
-          decision.kind === 'create_release' ? decision.previous_release_id : null,
-        version,
-        manifest_app_id: appId,
-        artifact_sha256: sha256,
-        artifact_size: bytes.byteLength,
-        changelog: request.changelog ?? '',
-        capability_summary: manifest.capabilities ?? [],
-        publish_context: {
-          dna_id,
-          dna_variant_id,
-          ...withoutEmpty({
-            title: app.name,
-            description: app.description,
-            icon_svg: app.icon_svg,
-            icon_color: app.icon_color,
-            author_display_name: config.user_display_name,
-            author_username: config.username,
-            author_email: config.email,
-            author_phone_masked: config.phone_masked,
-            preview_image_data_url: image,
-          }),
-          ...(await classifyMarketplaceEntry(folder, manifest)),
-        },
-      },
+  const releaseRequest = buildReleaseRequest(appId, packed, decision, {
+    changelog: request.changelog ?? '',
+    capabilities: manifest.capabilities ?? [],
+    context: {
+      ...withoutEmpty({
+        title: app.name,
+        description: app.description,
+        icon_svg: app.icon_svg,
+        icon_color: app.icon_color,
+        author_display_name: config.user_display_name,
+        author_username: config.username,
+        author_email: config.email,
+        author_phone_masked: config.phone_masked,
+        preview_image_data_url: image,
+      }),
+      ...(await classifyMarketplaceEntry(folder, manifest)),
     },
+  });
+  const created = await createRelease(
+    { artifact_bytes: bytes, request: releaseRequest },
     authToken,
   );
   if (!created.ok) return created;
@@ -102,14 +95,7 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
 async function packAndDecide(appId: string, version: string, authToken: string) {
   const attempt = async (proposed: string) => {
     const packed = await preparePackage(appId, { version: proposed });
-    const request = {
-      dna_id: packed.dna_id,
-      dna_variant_id: packed.dna_variant_id,
-      forked_from: packed.forked_from,
-      manifest_app_id: appId,
-      proposed_version: packed.version,
-      proposed_artifact_sha256: packed.sha256,
-    };
+    const request = buildDecisionRequest(appId, packed);
     return { packed, decision: (await decidePublish(request, authToken)).decision };
   };
   const first = await attempt(version);

@@ -1,7 +1,7 @@
 // Signs the publisher in by a code sent to an e-mail address or a phone, and links an address.
 import type { MarketplaceCalls, ServiceFailure } from '../../contracts/ipc/marketplace.ts';
 import type { MarketPublisher } from '../../contracts/marketplace/records.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isRecord, isText, textOrUndefined } from '../../contracts/records.ts';
 import {
   forAccount,
   getDeviceId,
@@ -35,7 +35,7 @@ export async function verify(email: string, code: string, username?: string): Re
   if (typeof email !== 'string' || typeof code !== 'string') {
     return { ok: false, error: 'invalid params' };
   }
-  const body = { email, code, device_id: getDeviceId(), username: textOrNothing(username) };
+  const body = { email, code, device_id: getDeviceId(), username: textOrUndefined(username) };
   const answer = await post('verify', body);
   if (!answer.ok) return { ok: false, error: answer.error };
   if (isText(answer.body.token)) storeAccount(answer, { email });
@@ -82,8 +82,8 @@ export async function sendSms(
   const answer = await post('send-sms', {
     phone: phone.trim(),
     device_id: getDeviceId(),
-    captchaId: textOrNothing(captchaId),
-    captchaCode: textOrNothing(captchaCode),
+    captchaId: textOrUndefined(captchaId),
+    captchaCode: textOrUndefined(captchaCode),
   });
   return answer.ok ? { ok: true } : answer;
 }
@@ -164,5 +164,4 @@ function refuse(error: string, code: string): ServiceFailure {
 }
 
 const isEmail = (value: unknown) => typeof value === 'string' && value.includes('@');
-const textOrNothing = (value: unknown) => (isText(value) ? value : undefined);
-const trimmed = (value: unknown) => textOrNothing(textOrNothing(value)?.trim());
+const trimmed = (value: unknown) => textOrUndefined(textOrUndefined(value)?.trim());

@@ -7,8 +7,9 @@ import { appendJsonLine } from '@kivostrell/node-kit/json-lines';
 import type { DeliveryLedger } from '../../contracts/authoring/delivery-ledger.ts';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import type { AuthoringPlan, TodoSummary } from '../../contracts/authoring/plan.ts';
+import { recordOf } from '../../contracts/records.ts';
 import type { CapabilityGateResult } from './capability-gate.ts';
-import { fieldsOf, listOf, readJsonOrNull } from './values.ts';
+import { listOf, readJsonOrNull } from './values.ts';
 
 export interface CapsuleInput {
   runId: string;
@@ -100,8 +101,8 @@ function identifyPlan({ planId, revision, op, appId, branchBaseAt }: AuthoringPl
 
 function summarizeRuntimeEvidence(evidence: CapsuleInput['runtimeEvidence']) {
   if (!evidence) return { visualRuntimeRefs: [], runtimeEvidenceSummary: null };
-  const { ok, refs, blockers, runtimeEvidence } = fieldsOf(evidence);
-  const nested = fieldsOf(runtimeEvidence);
+  const { ok, refs, blockers, runtimeEvidence } = recordOf(evidence);
+  const nested = recordOf(runtimeEvidence);
   return {
     visualRuntimeRefs: listOf(nested.refs ?? refs),
     runtimeEvidenceSummary: {

@@ -1,7 +1,7 @@
 // The last check of a planned run: the installed app must show no blocker and lack no critical evidence.
+import { recordOf } from '../../contracts/records.ts';
 import { diagnosticLines, type RunReporting, reportHealth } from '../runs/reporting.ts';
 import type { SandboxObservation, VisualEvidence } from './sandbox-observer.ts';
-import { fieldsOf } from './values.ts';
 
 type SandboxEvidence = Pick<SandboxObservation, 'blockers' | 'traces' | 'evidenceMissing'>;
 type CollectionReason = 'final_before_done' | 'final_after_visual_repair';
@@ -88,7 +88,7 @@ export function createRuntimeEvidenceSummary(
   sandbox: SandboxEvidence | null,
 ) {
   if (!visual) return null;
-  const isOk = (record: unknown) => fieldsOf(record).ok === true;
+  const isOk = (record: unknown) => recordOf(record).ok === true;
   return {
     blockerCount: visual.blockers.length,
     logsOk: isOk(visual.logs),

@@ -1,8 +1,8 @@
 // What an installed app declares in its files. A mention in free text declares nothing.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '../../contracts/records.ts';
-import { type Fields, fieldsOf, listOf, readJsonOrNull, textOf } from './values.ts';
+import { isRecord, recordOf } from '../../contracts/records.ts';
+import { type Fields, listOf, readJsonOrNull, textOf } from './values.ts';
 
 export interface InstalledStructure {
   capabilities: Set<string>;
@@ -29,7 +29,7 @@ export function loadInstalledStructure(folder: string): InstalledStructure {
     ...documents.flatMap(({ dependencies: declared }) =>
       isRecord(declared) ? Object.keys(declared) : namesOf(declared, 'name', 'id'),
     ),
-    ...dependencyMaps.flatMap((map) => Object.keys(fieldsOf(packageJson[map]))),
+    ...dependencyMaps.flatMap((map) => Object.keys(recordOf(packageJson[map]))),
   ]);
   const binaries = documents.flatMap((document) => listOf(document.binaries));
   const daemons = documents.flatMap(daemonEntries);
@@ -45,19 +45,19 @@ export function loadInstalledStructure(folder: string): InstalledStructure {
     python: {
       declared:
         manifests.some(declaresPython) ||
-        [...binaries, ...daemons].map(fieldsOf).some(runsPython) ||
+        [...binaries, ...daemons].map(recordOf).some(runsPython) ||
         dependencies.has('pyodide'),
     },
   };
 }
 
 function collectManifestCapabilities(document: Fields): string[] {
-  const handlers = listOf(document.handlers).map(fieldsOf);
-  const binaries = listOf(document.binaries).map(fieldsOf);
-  const permissions = fieldsOf(document.permissions);
+  const handlers = listOf(document.handlers).map(recordOf);
+  const binaries = listOf(document.binaries).map(recordOf);
+  const permissions = recordOf(document.permissions);
   const isGranted = (permission: unknown) => permission === true || listOf(permission).length > 0;
   const writesFiles = ({ outputContract }: Fields) =>
-    listOf(outputContract).some((output) => fieldsOf(output).type === 'fs.write');
+    listOf(outputContract).some((output) => recordOf(output).type === 'fs.write');
   const implied = {
     'fs.appWrite': [document, ...handlers].some(writesFiles),
     'host.process.spawn': binaries.some(({ name }) => name) || isGranted(permissions.process),
@@ -72,7 +72,7 @@ function collectManifestCapabilities(document: Fields): string[] {
 }
 
 function daemonEntries(document: Fields): unknown[] {
-  const owners = [document, document.process_lifecycle, document.processLifecycle].map(fieldsOf);
+  const owners = [document, document.process_lifecycle, document.processLifecycle].map(recordOf);
   return [
     ...owners.flatMap(({ daemons }) => listOf(daemons)),
     ...listOf(owners.map(({ daemon }) => daemon)),
@@ -102,7 +102,7 @@ function runsPython({ name, id, binary, command, args }: Fields): boolean {
 /** Each item is a name, or an object that has it under the first of these keys that is set. */
 function namesOf(list: unknown, ...keys: string[]): string[] {
   const nameOf = (item: unknown) =>
-    typeof item === 'string' ? item : textOf(keys.map((key) => fieldsOf(item)[key]).find(Boolean));
+    typeof item === 'string' ? item : textOf(keys.map((key) => recordOf(item)[key]).find(Boolean));
   return listOf(list).map(nameOf).filter(Boolean);
 }
 

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
 import { appFilesPath, toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import { recordOf } from '../../contracts/records.ts';
 import type { CliJsonResult } from '../children/run-cli.ts';
 import {
   diffSnapshots,
@@ -20,7 +21,7 @@ import {
   type TraceGroup,
   tracesOf,
 } from './sandbox-traces.ts';
-import { type Fields, fieldsOf, listOf, readJsonOrNull, textOf } from './values.ts';
+import { type Fields, listOf, readJsonOrNull, textOf } from './values.ts';
 
 export interface ObserverServices {
   runCliJsonCommand(args: string[], options: { cwd: string }): Promise<CliJsonResult>;
@@ -112,8 +113,7 @@ export class AuthoringSandboxObserver {
       const args = ['logs', appId, '--type', type, '--tail', tail, ...bound, '--json'];
       return this.#services.runCliJsonCommand(args, { cwd });
     };
-    const feedback = await readLog('feedback', '80');
-    const all = await readLog('all', '120');
+    const [feedback, all] = await Promise.all([readLog('feedback', '80'), readLog('all', '120')]);
     const traces = sandboxTraceEntries([...entriesOf(feedback), ...entriesOf(all)]).sort(byTime);
     const blockers = [...collectBlockersFromTraces(traces), ...(visualEvidence?.blockers ?? [])];
     const visual = visualEvidence ? summarizeVisual(visualEvidence) : null;
@@ -169,9 +169,9 @@ function describeWorkspace(cwd: string): SandboxObservation['workspace'] {
 }
 
 function entriesOf({ ok, json }: CliJsonResult): Fields[] {
-  const data = ok && (fieldsOf(json).data ?? json);
-  const { entries, logs, events } = fieldsOf(data);
-  return listOf([data, entries, logs, events].find(Array.isArray)).map(fieldsOf);
+  const data = ok && (recordOf(json).data ?? json);
+  const { entries, logs, events } = recordOf(data);
+  return listOf([data, entries, logs, events].find(Array.isArray)).map(recordOf);
 }
 
 const byTime = (a: SandboxTrace, b: SandboxTrace) => Number(a.ts > b.ts) - Number(a.ts < b.ts);
@@ -180,8 +180,8 @@ const isRuntimeError = ({ source, event_type }: Fields) =>
   source !== 'feedback' && /runtime|error|diagnostic/i.test(textOf(event_type || source));
 
 function summarizeVisual(evidence: VisualEvidence) {
-  const screenshot = fieldsOf(evidence.screenshot);
-  const dom = fieldsOf(evidence.dom);
+  const screenshot = recordOf(evidence.screenshot);
+  const dom = recordOf(evidence.dom);
   const { skipped, source, captured, ok } = screenshot;
   return {
     blockerCount: evidence.blockers.length,
@@ -189,10 +189,10 @@ function summarizeVisual(evidence: VisualEvidence) {
     screenshotOk: ok === true,
     screenshotPath: textOf(screenshot.path || screenshot.artifactPath) || null,
     visibleText: textOf(
-      dom.visibleText || fieldsOf(evidence.inspect).visibleText || dom.text,
+      dom.visibleText || recordOf(evidence.inspect).visibleText || dom.text,
       1600,
     ),
-    logsOk: fieldsOf(evidence.logs).ok === true,
+    logsOk: recordOf(evidence.logs).ok === true,
     domOk: dom.ok === true,
   };
 }

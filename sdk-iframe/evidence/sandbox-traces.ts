@@ -1,6 +1,7 @@
 // What the desktop recorded about an app's use of its sandbox, and which of it blocks a run.
+import { recordOf } from '../../contracts/records.ts';
 import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
-import { type Fields, fieldsOf, textOf } from './values.ts';
+import { type Fields, textOf } from './values.ts';
 
 export interface SandboxTrace {
   ts: string;
@@ -50,7 +51,7 @@ export function sandboxTraceEntries(entries: Fields[]): SandboxTrace[] {
       action: textOf(entry.action),
       status: textOf(entry.status),
       runId: entry.run_id ?? entry.runId,
-      detail: fieldsOf(entry.detail),
+      detail: recordOf(entry.detail),
       source: entry.source,
       seq: entry.seq,
     }))

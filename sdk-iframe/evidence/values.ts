@@ -1,10 +1,7 @@
 // Lenient readers for app files and log entries, whose shape nobody has checked.
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
-import { isRecord } from '../../contracts/records.ts';
 
 export type Fields = Record<string, unknown>;
-
-export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 /** Without its empty items. Empty if the value is no list. */
 export const listOf = (value: unknown): unknown[] =>

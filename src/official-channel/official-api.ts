@@ -2,7 +2,7 @@
 import type { OfficialRequestInput, OfficialResponse } from '../../contracts/ipc/official.ts';
 import { parseJson, pickTexts } from '../../contracts/markers/grammar.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isRecord, textOf } from '../../contracts/records.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { getOfficialOrigin } from './official-route.ts';
 
@@ -60,7 +60,6 @@ const emptyQuota: OfficialQuota = {
   started: false,
 };
 
-const textOf = (value: unknown) => (isText(value) ? value : '');
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : 0);
 const devicesOf = ({ devices }: Body): OfficialDevice[] => (Array.isArray(devices) ? devices : []);
 

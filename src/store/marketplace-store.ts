@@ -7,13 +7,17 @@ import type {
   MarketplaceConfigSnapshot,
 } from '../../contracts/ipc/marketplace.ts';
 import {
+  buildDecisionRequest,
+  buildReleaseRequest,
+  type ReleaseDetails,
+} from '../../contracts/marketplace/publish-requests.ts';
+import {
   type MarketFamily,
   type MarketListing,
   type MarketplaceInstallProgress,
   type MarketplaceInstallRequest,
   type MarketRelease,
   type MarketVariant,
-  type PublishContext,
   type PublishDecision,
   type PublishDecisionRequest,
   type PublisherReleaseRow,
@@ -181,42 +185,24 @@ export async function install(request: MarketplaceInstallRequest) {
   return reply;
 }
 
-export interface PublishInput {
+export interface PublishInput extends ReleaseDetails {
   appId: string;
   version: string;
-  changelog: string;
-  capabilities: string[];
-  context: Omit<PublishContext, 'dna_id' | 'dna_variant_id'>;
 }
 
 /** The lineage comes from the packed manifest, because the shell's copy of it may have none. */
 export async function publishLocalApp({ appId, version, ...input }: PublishInput) {
-  const packed = await askMarketplace((api) => api.marketplacePreparePackage?.(appId, { version }));
-  if (!packed.ok) return packed;
-  const { bytes, sha256, dna_id, dna_variant_id, forked_from } = packed;
-  const decided = await startPublish({
-    dna_id,
-    dna_variant_id,
-    forked_from,
-    manifest_app_id: appId,
-    proposed_version: version,
-    proposed_artifact_sha256: sha256,
-  });
+  const reply = await askMarketplace((api) => api.marketplacePreparePackage?.(appId, { version }));
+  if (!reply.ok) return reply;
+  // The service judges the version as it was typed; packing replaces an empty one.
+  const packed = { ...reply, version };
+  const { bytes, sha256 } = packed;
+  const decided = await startPublish(buildDecisionRequest(appId, packed));
   if (!decided.ok) return decided;
 
   const { decision } = decided;
-  const request = {
-    decision,
-    expected_previous_release_id:
-      decision.kind === 'create_release' ? decision.previous_release_id : null,
-    version,
-    manifest_app_id: appId,
-    artifact_sha256: sha256,
-    artifact_size: bytes.byteLength,
-    changelog: input.changelog,
-    capability_summary: input.capabilities,
-    publish_context: { dna_id, dna_variant_id, ...input.context, ...authorFields() },
-  };
+  const context = { ...input.context, ...authorFields() };
+  const request = buildReleaseRequest(appId, packed, decision, { ...input, context });
   const created = await askMarketplace((api) =>
     api.marketplacePublishCreateRelease?.({ request, artifact_bytes: bytes }),
   );

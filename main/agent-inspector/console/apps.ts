@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ScannedAppEntry } from '../../../contracts/ipc/apps-index.ts';
-import { isText } from '../../../contracts/records.ts';
+import { isText, recordOf, textsOf } from '../../../contracts/records.ts';
 import { getAppContainerDir } from '../../app-home/app-paths.ts';
 import { getPersistentAppDbPath } from '../../host-services/app-databases.ts';
-import { fieldsOf, MAX_ITEMS_PER_SECTION, textOf, textsOf } from './values.ts';
+import { MAX_ITEMS_PER_SECTION, textOf } from './values.ts';
 
 export const buildAppsSummary = (apps: readonly ScannedAppEntry[]) => ({
   totalCount: apps.length,
@@ -37,5 +37,5 @@ function describeApp(entry: ScannedAppEntry) {
 
 function displayName(value: unknown): string | undefined {
   if (typeof value === 'string') return value;
-  return ['zh-CN', 'zh', 'en'].map((locale) => fieldsOf(value)[locale]).find(isText);
+  return ['zh-CN', 'zh', 'en'].map((locale) => recordOf(value)[locale]).find(isText);
 }

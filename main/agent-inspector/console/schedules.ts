@@ -1,14 +1,13 @@
 import type { DatabaseSync } from 'node:sqlite';
+import { recordOf, textsOf } from '../../../contracts/records.ts';
 import { readDatabase } from '../read-only-database.ts';
 import {
   attempt,
   clip,
   collapseSpaces,
-  fieldsOf,
   MAX_ITEMS_PER_SECTION,
   parseJson,
   textOf,
-  textsOf,
 } from './values.ts';
 
 const countJobs = `SELECT COUNT(*) AS total,
@@ -34,8 +33,8 @@ function readJobs(database: DatabaseSync) {
 }
 
 function describeJob(job: Record<string, unknown>) {
-  const schedule = fieldsOf(parseJson(job.schedule_json));
-  const repeat = fieldsOf(parseJson(job.repeat_json));
+  const schedule = recordOf(parseJson(job.schedule_json));
+  const repeat = recordOf(parseJson(job.repeat_json));
   return {
     id: textOf(job.id),
     name: textOf(job.name) ?? (shortText(job.prompt, 50) || textOf(job.id)),

@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
+import { recordOf } from '../../../contracts/records.ts';
 import { getBundledSkillsDir } from '../../engine-bridge/agent-texts.ts';
 import { buildToolGroups } from './tool-groups.ts';
-import { attempt, fieldsOf, parseJson, textOf } from './values.ts';
+import { attempt, parseJson, textOf } from './values.ts';
 
 export function buildSkillsSummary(skillsDir: string) {
   const systemSkills = readSystemSkills();
@@ -24,7 +25,7 @@ function readSystemSkills() {
 
 function readSkills(skillsDir: string) {
   const manifest = parseJson(attempt(() => readFileSync(join(skillsDir, 'manifest.json'), 'utf8')));
-  const listed = [fieldsOf(manifest).skills].flat().map(fieldsOf);
+  const listed = [recordOf(manifest).skills].flat().map(recordOf);
   const skills = findSkillFiles(skillsDir).flatMap((file) => {
     const text = attempt(() => readFileSync(file, 'utf8'));
     if (text === undefined) return [];

@@ -1,13 +1,9 @@
 // The snapshot reads stores that it doesn't own, so any value may be missing or of the wrong type.
-import { isRecord, isText } from '../../../contracts/records.ts';
+import { isText } from '../../../contracts/records.ts';
 
 export const MAX_ITEMS_PER_SECTION = 50;
 
 export const textOf = (value: unknown) => (isText(value) ? value : null);
-
-export const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isText) : []);
-
-export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
 
 export const collapseSpaces = (text: string) => text.trim().replace(/\s+/g, ' ');
 

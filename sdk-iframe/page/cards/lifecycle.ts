@@ -1,18 +1,15 @@
 // Which of a run's cards stand in full: the newest one does, and earlier ones fold into bubbles.
 import type { ProgressPhase } from '../../../contracts/authoring/progress.ts';
-import { isText, ownValue } from '../../../contracts/records.ts';
+import { isText, listOf, ownValue, textOf } from '../../../contracts/records.ts';
 import { cardsOf, currentTurn, replaceItem } from '../items.ts';
 import { getState, markChanged, type Run, transcript } from '../state.ts';
 import { t } from '../texts/catalog.ts';
-import { listOf } from '../transcript/cards/payload.ts';
 import type { Card, Fields, TranscriptMessage } from '../transcript/store/messages.ts';
 
 const foldAfterMs = 10_000;
 const tickSlackMs = 50;
 const quietMs = 8000;
 const maybeStuckMs = 15_000;
-
-const textOf = (value: unknown) => (isText(value) ? value : '');
 
 /** The cards that fold, and what is left of them. */
 const foldedTexts: Record<string, (payload: Fields) => string> = {

@@ -1,10 +1,9 @@
 // The buttons of a `pending` card. They change only the card's own list.
-import { isRecord } from '../../../contracts/records.ts';
+import { isRecord, listOf } from '../../../contracts/records.ts';
 import { addNotice, cardsOf, replaceItem } from '../items.ts';
 import { markChanged } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import type { CardAction } from '../transcript/cards/card-actions.ts';
-import { listOf } from '../transcript/cards/payload.ts';
 
 export function changePendingQueue(action: Extract<CardAction, { itemId: string }>): void {
   const card = cardsOf('pending').find(({ id }) => id === action.cardId);

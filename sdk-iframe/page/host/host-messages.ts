@@ -1,5 +1,5 @@
 import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
-import { isRecord, isText } from '../../../contracts/records.ts';
+import { isRecord, textsOf } from '../../../contracts/records.ts';
 import { setReadOnly } from '../composer/input.ts';
 import { clearConversation } from '../conversation.ts';
 import { cancelConfirmation } from '../prompt/create-confirmation.ts';
@@ -17,8 +17,6 @@ import { RUNTIME_MODE_REQUEST } from './runtime-mode.ts';
 export function receiveHostMessage(event: MessageEvent): void {
   if (channel.acceptInitMessage(event) || channel.verifyParentMessage(event)) dispatch(event.data);
 }
-
-const textsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isText) : []);
 
 function dispatch(message: AuthoringPageMessage): void {
   switch (message.type) {

@@ -3,7 +3,7 @@ import type { GateFinding } from '../../../../contracts/authoring/workflow-event
 import type { KivoManifestV2 } from '../../../../contracts/manifest/types.ts';
 import { findManifestProblems } from '../../../../contracts/manifest/validate.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
-import type { PackageFileMap } from '../../../../contracts/package/files.ts';
+import { type PackageFileMap, textOfFile } from '../../../../contracts/package/files.ts';
 import { findGaps } from '../../../../contracts/package/find-gaps.ts';
 import { findCompanionProblems } from '../../../../contracts/package/find-problems.ts';
 import { readAppFolder } from '../../../../contracts/package/read-app-folder.ts';
@@ -33,8 +33,10 @@ export function validateApp(dir: string): GateFinding[] {
 
 /** The entry page by all rules; script files only for calls that would be refused. */
 function reviewApp(app: PackageFileMap, manifest: KivoManifestV2): ComplianceError[] {
-  const page = textOf(app, manifest.entry) ?? '';
-  const scripts = [...app.files.keys()].filter(isOwnScript).map((path) => textOf(app, path) ?? '');
+  const page = textOfFile(app, manifest.entry) ?? '';
+  const scripts = [...app.files.keys()]
+    .filter(isOwnScript)
+    .map((path) => textOfFile(app, path) ?? '');
   const isAboutCapability = ({ rule }: ComplianceError) => rule === 5 || rule === 15;
   const ofPage = validateKivoHtml(page, manifest);
   const ofScripts = validateKivoHtml(withScripts(page, scripts), manifest)
@@ -47,7 +49,7 @@ export const isBlocking = ({ severity }: GateFinding) => severity !== 'warning';
 
 /** The manifest, or what is wrong with it. */
 function readManifest(app: PackageFileMap): KivoManifestV2 | string[] {
-  const text = textOf(app, 'manifest.json');
+  const text = textOfFile(app, 'manifest.json');
   if (text === undefined) return ['manifest.json is missing'];
   let source: unknown;
   try {
@@ -62,13 +64,8 @@ function readManifest(app: PackageFileMap): KivoManifestV2 | string[] {
   const problems = findManifestProblems(manifest);
   if (problems.length > 0) return problems;
   const icon = manifest.icon?.svg;
-  const lacksIcon = icon !== undefined && textOf(app, icon) === undefined;
+  const lacksIcon = icon !== undefined && textOfFile(app, icon) === undefined;
   return lacksIcon ? [`icon.svg must name an SVG file of the app, got "${icon}"`] : manifest;
-}
-
-function textOf({ files }: PackageFileMap, path: string): string | undefined {
-  const blob = files.get(path);
-  return blob?.kind === 'text' ? blob.content : undefined;
 }
 
 const finding = (rule: string, severity: GateFinding['severity'], message: string) => ({

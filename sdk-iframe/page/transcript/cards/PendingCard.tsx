@@ -3,11 +3,11 @@ import { Composition } from '@kivostrell/ui/input-method';
 import { List, X } from 'lucide-react';
 import { type KeyboardEvent, use, useState } from 'react';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
-import { ownValue } from '../../../../contracts/records.ts';
+import { listOf, ownValue } from '../../../../contracts/records.ts';
 import { type TextKey, t } from '../../texts/catalog.ts';
 import type { Fields } from '../store/messages.ts';
 import { ActionContext } from './contexts.ts';
-import { type CardProps, listOf, recordsOf } from './payload.ts';
+import { type CardProps, recordsOf } from './payload.ts';
 import { Header, Pill, type Tone } from './pieces.tsx';
 
 type Semantic = [label: TextKey, tone: Tone];

@@ -1,10 +1,10 @@
 import { Button, Textarea } from '@kivostrell/ui';
 import { Sparkles } from 'lucide-react';
 import { use, useState } from 'react';
-import { isRecord } from '../../../../contracts/records.ts';
+import { isRecord, listOf } from '../../../../contracts/records.ts';
 import { t } from '../../texts/catalog.ts';
 import { ActionContext } from './contexts.ts';
-import { type CardProps, listOf, sanitizeList } from './payload.ts';
+import { type CardProps, sanitizeList } from './payload.ts';
 import { Actions, BulletSection, Header, Summary, Tip, Title } from './pieces.tsx';
 
 const maxSteps = 6;

@@ -4,9 +4,10 @@ import { Check, History, Lock } from 'lucide-react';
 import { Children, use } from 'react';
 import { gateCounts } from '../../../../contracts/authoring/delivery-ledger.ts';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
+import { listOf } from '../../../../contracts/records.ts';
 import { t } from '../../texts/catalog.ts';
 import { ProgressContext } from './contexts.ts';
-import { type CardProps, listOf, sanitizeList } from './payload.ts';
+import { type CardProps, sanitizeList } from './payload.ts';
 import {
   Actions,
   BulletSection,

@@ -1,6 +1,6 @@
 // Reads the fields of a card's payload, which the model may have written.
 import { collapseWhitespace, redactForDisplay } from '../../../../contracts/authoring/redact.ts';
-import { isRecord } from '../../../../contracts/records.ts';
+import { isRecord, listOf } from '../../../../contracts/records.ts';
 import { t } from '../../texts/catalog.ts';
 import type { Fields } from '../store/messages.ts';
 
@@ -12,8 +12,6 @@ export interface CardProps {
 
 const internalWords =
   /\b(cli|sdk|app-?id|scaffold|validate|install|update|p?npm|node|bash|stdout|stderr|stack|trace|exception)\b|脚手架|命令|终端|日志|报错堆栈|文件路径|校验/i;
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** Throws for a list that cannot be shown, which turns the card into a failure notice. */
 export function recordsOf(value: unknown, name: string): Fields[] {

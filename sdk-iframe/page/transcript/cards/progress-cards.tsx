@@ -5,12 +5,12 @@ import { use, useState } from 'react';
 import { gateCounts } from '../../../../contracts/authoring/delivery-ledger.ts';
 import { phaseIndexOf } from '../../../../contracts/authoring/progress.ts';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
-import { isRecord } from '../../../../contracts/records.ts';
+import { isRecord, listOf } from '../../../../contracts/records.ts';
 import { t } from '../../texts/catalog.ts';
 import { WORKING_STEPS, workingSteps } from '../store/working-card.ts';
 import { AssistantBubble } from '../view/message-rows.tsx';
 import { ProgressContext } from './contexts.ts';
-import { type CardProps, listOf, recordsOf, sanitizeList, sanitizeUserText } from './payload.ts';
+import { type CardProps, recordsOf, sanitizeList, sanitizeUserText } from './payload.ts';
 import {
   BulletSection,
   FollowupButton,
