@@ -1,5 +1,13 @@
 import { cx, Spinner } from '@kivostrell/ui';
-import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from 'react';
+import {
+  lazy,
+  type ReactNode,
+  Suspense,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useState,
+} from 'react';
 import { appViewAPI } from '../hooks/app-view-api.ts';
 import { appIdOf, type KivoAppEntry } from '../store/apps/app-entry.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
@@ -37,6 +45,7 @@ export function MainPanel({ renderApp }: MainPanelProps) {
   const visibleAppId = view.kind === 'app' && !renderedApp ? appIdOf(view.app) : null;
   // Before the paint, so that the previous app's view does not cover the new content.
   useLayoutEffect(() => void appViewAPI.setMainSurfaceIntent(visibleAppId), [visibleAppId]);
+  const isPastFirstPaint = useDeferredValue(true, false);
   return (
     <main className="flex min-h-0 min-w-0 flex-1 flex-col">
       <StorageNotice />
@@ -44,7 +53,7 @@ export function MainPanel({ renderApp }: MainPanelProps) {
       <div className="relative flex min-h-0 flex-1 flex-col">
         <MainChat isShown={view.kind === 'chat'} />
         <Suspense>
-          <PersistentAppSurfaces visibleAppId={visibleAppId} />
+          {isPastFirstPaint && <PersistentAppSurfaces visibleAppId={visibleAppId} />}
         </Suspense>
         {renderedApp}
         <Suspense fallback={<LoadingFallback />}>

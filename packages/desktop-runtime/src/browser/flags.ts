@@ -28,8 +28,9 @@ export function browserFlags(options: FlagOptions): string[] {
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,UnframedIwa,WebBluetooth',
     '--enable-blink-features=ControlledFrame',
     // A page restored from BackForwardCache would have lost its bridge. BackgroundResourceFetch
-    // makes the browser ignore its code cache and recompile scripts at every start.
-    '--disable-features=BackForwardCache,BackgroundResourceFetch',
+    // makes the browser ignore its code cache and recompile scripts at every start. A spare
+    // renderer belongs to the default partition, so no view could use it.
+    '--disable-features=BackForwardCache,BackgroundResourceFetch,SpareRendererForSitePerProcess',
     `--host-resolver-rules=${rules.join(',')}`,
     `--ignore-certificate-errors-spki-list=${options.certificateHash}`,
     ...(options.mustInstall
