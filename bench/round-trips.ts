@@ -14,8 +14,6 @@ const requestsPerRound = 500;
 const turnMs = 600;
 /** The resolution of `performance.now()` in a page. */
 const clockStepMs = 0.1;
-/** Time for both pages to connect and warm up before the schedule begins. */
-const setUpMs = 15_000;
 
 interface RoundTrips {
   desktop: OpenDesktop;
@@ -81,13 +79,18 @@ async function measureDetached(
     await page.context().browser()?.close();
     return result;
   };
-  const everyMs = openers.length * turnMs;
-  const firstTurn = Date.now() + setUpMs;
+  const warmUpStart = Date.now();
   for (const [turn, open] of openers.entries()) {
-    const turns = { start: firstTurn + turn * turnMs, everyMs, rounds, requestsPerRound };
     await visit(open, (page) =>
-      page.evaluate(`(${takeTurns})(${JSON.stringify(turns)}, ${requests[turn]})`),
+      page.evaluate(`(${warmUp})(${requestsPerRound}, ${requests[turn]})`),
     );
+  }
+  // The next visits do less than these did, however busy the machine is.
+  const firstTurn = Date.now() + 2 * (Date.now() - warmUpStart);
+  const everyMs = openers.length * turnMs;
+  for (const [turn, open] of openers.entries()) {
+    const turns = { start: firstTurn + turn * turnMs, everyMs, rounds };
+    await visit(open, (page) => page.evaluate(takeTurns, turns));
   }
   if (Date.now() > firstTurn) throw new Error('The pages took too long to get ready.');
   await sleep(firstTurn + rounds * everyMs - Date.now());
@@ -105,41 +108,17 @@ function percentile(times: number[], share: number): number {
   return (step - 0.5 + within) * clockStepMs;
 }
 
-// These two run in the pages.
+// The rest runs in the pages.
 
 type MeasuredPage = typeof globalThis & {
+  timeRound(): Promise<number[]>;
   times: Promise<number[]>;
 };
 
-interface Turns {
-  start: number;
-  everyMs: number;
-  rounds: number;
-  requestsPerRound: number;
-}
-
-/** Schedules the rounds and returns before the first one. */
-async function takeTurns(
-  { start, everyMs, rounds, requestsPerRound }: Turns,
-  request?: () => Promise<unknown>,
-): Promise<void> {
+async function warmUp(requestsPerRound: number, request?: () => Promise<unknown>): Promise<void> {
   const page = globalThis as MeasuredPage;
   const roundTrip = request ?? (await openSocket());
-  // Warm-up.
-  await timeRequests();
-  page.times = measure();
-
-  async function measure(): Promise<number[]> {
-    const times: number[] = [];
-    for (let round = 0; round < rounds; round++) {
-      const delayMs = start + round * everyMs - Date.now();
-      await new Promise((resolve) => setTimeout(resolve, delayMs));
-      times.push(...(await timeRequests()));
-    }
-    return times;
-  }
-
-  async function timeRequests(): Promise<number[]> {
+  page.timeRound = async () => {
     const times: number[] = [];
     for (let count = 0; count < requestsPerRound; count++) {
       const sentAt = performance.now();
@@ -147,7 +126,8 @@ async function takeTurns(
       times.push(performance.now() - sentAt);
     }
     return times;
-  }
+  };
+  await page.timeRound();
 
   async function openSocket(): Promise<() => Promise<unknown>> {
     const socket = new WebSocket(`ws://${location.host}/`);
@@ -159,6 +139,22 @@ async function takeTurns(
         socket.onmessage = ({ data }) => resolve(data);
         socket.send('light');
       });
+  }
+}
+
+/** Schedules the rounds and returns before the first one. */
+function takeTurns({ start, everyMs, rounds }: Record<'start' | 'everyMs' | 'rounds', number>) {
+  const page = globalThis as MeasuredPage;
+  page.times = measure();
+
+  async function measure(): Promise<number[]> {
+    const times: number[] = [];
+    for (let round = 0; round < rounds; round++) {
+      const delayMs = start + round * everyMs - Date.now();
+      await new Promise((resolve) => setTimeout(resolve, delayMs));
+      times.push(...(await page.timeRound()));
+    }
+    return times;
   }
 }
 
