@@ -1,5 +1,9 @@
 // Creations and a one-line edit on the whole desktop with a scripted model, against what cannot be
 // avoided: starting Node, writing the files, loading the page and the self-test's fixed waits.
+// This design misses two goals, because each step is a `kivoapp` process that loads its own modules.
+// Before the first request, two of them start in turn, and the second loads the engine, the schema
+// library and the model client. Before the preview, a third loads the checks, and the install waits
+// for a trial load in a new sandbox, which watches the page for errors and is then torn down.
 import { execFileSync } from 'node:child_process';
 import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

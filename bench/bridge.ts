@@ -1,6 +1,8 @@
 // An app's query of one row, against a bare WebSocket round trip to a Node program that runs the same
 // query. Ours also crosses into the bridge's isolated world, is encrypted and checked, and makes a
 // second round trip to the process that holds the database.
+// That second round trip makes it miss the goal. It stays: a running statement cannot be interrupted,
+// so only a process of its own lets an endless query be killed without freezing the desktop.
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { openApp, writeApp } from '../testing/app-views.ts';
