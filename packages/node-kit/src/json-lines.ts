@@ -24,8 +24,14 @@ export function appendLine(path: string, line: string, { flush = false } = {}): 
 
 /** Creates the folder if needed. */
 export function appendJsonLine(path: string, record: object, options?: { flush?: boolean }): void {
-  mkdirSync(dirname(path), { recursive: true });
-  appendLine(path, JSON.stringify(record), options);
+  const line = JSON.stringify(record);
+  try {
+    appendLine(path, line, options);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    mkdirSync(dirname(path), { recursive: true });
+    appendLine(path, line, options);
+  }
 }
 
 /** Undefined if the file cannot be read. */
