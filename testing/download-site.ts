@@ -33,7 +33,7 @@ export function tarballOf(entries: Record<string, string | { link: string }>): B
 }
 
 /** Runs the real Node, with its pretended version in `FAKE_NODE`. */
-export const fakeNode = (version: string) =>
+const fakeNode = (version: string) =>
   `#!/bin/sh\nFAKE_NODE=${version} exec '${process.execPath}' "$@"\n`;
 
 export async function startDownloadSite() {

@@ -106,7 +106,7 @@ const toPolicies = (rows: Row[]) =>
   );
 
 export const EXACT_POLICIES: ReadonlyMap<string, ActionPolicy> = new Map(toPolicies(exactRows));
-export const PREFIX_POLICIES: readonly [string, ActionPolicy][] = toPolicies(prefixRows);
+const PREFIX_POLICIES: readonly [string, ActionPolicy][] = toPolicies(prefixRows);
 
 export function findActionPolicy(action: string): ActionPolicy | undefined {
   return (

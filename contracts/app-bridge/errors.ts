@@ -1,5 +1,5 @@
 /** The codes of error replies, each with its meaning. */
-export const BRIDGE_ERROR_CODES = {
+const BRIDGE_ERROR_CODES = {
   UNKNOWN_APP: 'The calling page belongs to no app.',
   UNKNOWN_ACTION: 'No action has exactly this name.',
   INVALID_ARGS: 'The payload is malformed.',

@@ -1,10 +1,10 @@
 // How long an interaction may take. The server and its clients derive their timeouts from this.
 import { isRecord } from '../records.ts';
 
-export const SANDBOX_INTERACT_WAIT_STEP_CAP_MS = 300_000;
-export const SANDBOX_INTERACT_TOTAL_TIMEOUT_MS = 900_000;
+const SANDBOX_INTERACT_WAIT_STEP_CAP_MS = 300_000;
+const SANDBOX_INTERACT_TOTAL_TIMEOUT_MS = 900_000;
 /** Clients allow 45 s, so that the server's timeout response reaches them first. */
-export const SANDBOX_INTERACT_TIMEOUT_GRACE_MS = 30_000;
+const SANDBOX_INTERACT_TIMEOUT_GRACE_MS = 30_000;
 const MAX_STEPS = 30;
 
 export type RawStep = Record<string, unknown>;

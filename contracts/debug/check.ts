@@ -4,7 +4,7 @@ import type { Preset, Scope } from './inspect.ts';
 import type { ConsoleLevel } from './page-records.ts';
 import type { SettleOptions } from './settle.ts';
 
-export const CHECK_ACTION_KINDS = [
+const CHECK_ACTION_KINDS = [
   'validate.render',
   'probe.screenshot',
   'probe.script',

@@ -3,7 +3,7 @@ import type { DebugErrorCode, DebugIPCError } from './error-codes.ts';
 import type { RefEnvelope } from './refs.ts';
 
 /** The steps that send input. A simulation also takes `wait`, `hover` and `assert`. */
-export const SIMULATE_STEP_TYPES = [
+const SIMULATE_STEP_TYPES = [
   'click',
   'type',
   'scroll',

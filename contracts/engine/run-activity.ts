@@ -2,7 +2,7 @@
 // It keeps no timer: its owner asks whenever it wants to know.
 
 export const STALL_THRESHOLD_SEC = 120;
-export const MODEL_SWITCH_LINGER_MS = 5_000;
+const MODEL_SWITCH_LINGER_MS = 5_000;
 
 export interface ActivitySignal {
   runId?: string;

@@ -4,7 +4,7 @@ import { isIntegerWithin, refuse, show } from './problem.ts';
 
 type Manifest = Record<string, unknown>;
 
-export const CHROME_FEATURES = [
+const CHROME_FEATURES = [
   'address_bar',
   'back_forward',
   'reload',

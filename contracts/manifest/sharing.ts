@@ -3,10 +3,10 @@ import { isIntegerWithin, refuse, show } from './problem.ts';
 import { SHARE_MODES } from './types.ts';
 
 /** How visitors authenticate, in addition to having the link. */
-export const SHARE_AUTH_MODES = ['none', 'pin'] as const;
+const SHARE_AUTH_MODES = ['none', 'pin'] as const;
 
 /** The methods that visitors' pages may call. */
-export const SHARE_RPC_METHODS = [
+const SHARE_RPC_METHODS = [
   'loadData',
   'mutateState',
   'storage.get',

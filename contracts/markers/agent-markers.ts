@@ -1,9 +1,9 @@
 import { isOneOf, isRecord, isText } from '../records.ts';
 import { findMarker, pickTexts, readMarkerPayload } from './grammar.ts';
 
-export const APP_READY_OPERATIONS = ['adapt', 'create', 'update', 'comply', 'publish'] as const;
-export const STEP_OPERATIONS = [...APP_READY_OPERATIONS, 'studio'] as const;
-export const STEP_STATUSES = [
+const APP_READY_OPERATIONS = ['adapt', 'create', 'update', 'comply', 'publish'] as const;
+const STEP_OPERATIONS = [...APP_READY_OPERATIONS, 'studio'] as const;
+const STEP_STATUSES = [
   'received',
   'planning',
   'building',

@@ -1,7 +1,7 @@
 import { isOneOf, isRecord, isText } from '../records.ts';
 import { readMarkerPayload } from './grammar.ts';
 
-export const PROBE_MARKER_ACTIONS = [
+const PROBE_MARKER_ACTIONS = [
   'launch',
   'script',
   'storage',
@@ -12,7 +12,7 @@ export const PROBE_MARKER_ACTIONS = [
 ] as const;
 export type ProbeMarkerAction = (typeof PROBE_MARKER_ACTIONS)[number];
 
-export const PROBE_RESULT_MARKER = 'KIVO_PROBE_RESULT';
+const PROBE_RESULT_MARKER = 'KIVO_PROBE_RESULT';
 
 /** The agent asks the desktop to inspect a running app. */
 export interface ProbeRequestMarker {

@@ -47,7 +47,7 @@ export function checkNetworkAccess(host: string, capabilities: readonly string[]
 }
 
 /** A pattern starting with a dot matches a host name's suffix, any other its prefix. */
-export function matchesHost(host: string, patterns: readonly string[]): boolean {
+function matchesHost(host: string, patterns: readonly string[]): boolean {
   const name = host.toLowerCase();
   return patterns.some((pattern) =>
     pattern.startsWith('.') ? name.endsWith(pattern) : name.startsWith(pattern),

@@ -2,8 +2,8 @@ import { isRecord, ownValue } from '../records.ts';
 import { type CustomSharedLib, validateCustomSharedLib } from './custom-library.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from './registry.ts';
 
-export const MAX_SHARED_LIBS = 20;
-export const MAX_SHARED_LIBS_TOTAL_KB = 50_000;
+const MAX_SHARED_LIBS = 20;
+const MAX_SHARED_LIBS_TOTAL_KB = 50_000;
 
 export interface SharedLibValidation {
   valid: boolean;

@@ -8,11 +8,11 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
 import { canonicalJson } from '../../contracts/canonical-json.ts';
 
-export const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json'];
-export const IGNORED_EXTS: readonly string[] = ['.db', '.sqlite', '.sqlite3', '.db-wal', '.db-shm'];
-export const MAX_BRANCH_HASH_FILE_BYTES = 10 * 1024 * 1024;
-export const MAX_BRANCH_HASH_DEPTH = 8;
-export const MAX_BRANCH_HASH_FILES = 20_000;
+const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json'];
+const IGNORED_EXTS: readonly string[] = ['.db', '.sqlite', '.sqlite3', '.db-wal', '.db-shm'];
+const MAX_BRANCH_HASH_FILE_BYTES = 10 * 1024 * 1024;
+const MAX_BRANCH_HASH_DEPTH = 8;
+const MAX_BRANCH_HASH_FILES = 20_000;
 
 /** `path` is relative to the copy, with "/" between its parts. */
 interface ScanItem {

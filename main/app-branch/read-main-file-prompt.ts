@@ -1,5 +1,5 @@
 /** Marks a system message that already contains the tool instructions. */
-export const READ_MAIN_FILE_PROMPT_MARKER = '<!--KIVO_BRANCH_READ_MAIN_FILE_PROMPT_v1-->';
+const READ_MAIN_FILE_PROMPT_MARKER = '<!--KIVO_BRANCH_READ_MAIN_FILE_PROMPT_v1-->';
 
 /**
  * The agent only knows a "stable version" and its working files; the text avoids the copies' names.

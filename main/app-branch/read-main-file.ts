@@ -1,7 +1,7 @@
 // The agent's only access to an app's stable copy: one file per call, rate-limited and audited.
 import { readFile, stat } from 'node:fs/promises';
 
-export const MAX_READ_MAIN_FILE_BYTES = 512 * 1024;
+const MAX_READ_MAIN_FILE_BYTES = 512 * 1024;
 
 export interface ReadMainFileRequest {
   /** Set by the host to the run's app; the agent cannot choose it. */

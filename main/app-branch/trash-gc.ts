@@ -8,10 +8,9 @@ import { withFolderLock } from '../app-home/container-lock.ts';
 export const TRASH_DIR_NAME = '.trash';
 export const DEFAULT_MAX_ENTRIES = 10;
 export const DEFAULT_MAX_BYTES = 500 * 1024 * 1024;
-export const MAX_COLLISION_RETRIES = 10;
+const MAX_COLLISION_RETRIES = 10;
 /** Kind, time with "-" for ":", and a number when the name was taken. */
-export const ENTRY_NAME_RE =
-  /^(main|branch)-(\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d(?:\.\d+)?Z)(?:-(\d{1,2}))?$/;
+const ENTRY_NAME_RE = /^(main|branch)-(\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d(?:\.\d+)?Z)(?:-(\d{1,2}))?$/;
 /**
  * Prefix of half-created and half-removed copies. They are never listed and the next GC removes
  * them.

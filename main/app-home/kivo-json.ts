@@ -7,7 +7,7 @@ import { resolveAppDir } from './app-paths.ts';
 export const KIVO_JSON = 'kivo.json';
 
 /** These lists are merged, never shrunk: the shell's manifest may predate the agent's additions. */
-export const MONOTONIC_ARRAY_FIELDS = ['capabilities'] as const;
+const MONOTONIC_ARRAY_FIELDS = ['capabilities'] as const;
 
 type JsonRecord = Record<string, unknown>;
 

@@ -4,7 +4,7 @@ import { isRecord, isText } from '../../contracts/records.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 
 /** The built-in hub app, which always wins over its duplicates. */
-export const RALLYROOM_CANONICAL_APP_ID = 'app.local.rallyroom';
+const RALLYROOM_CANONICAL_APP_ID = 'app.local.rallyroom';
 
 interface Duplicate {
   canonicalAppId: string;

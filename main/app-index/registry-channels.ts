@@ -32,7 +32,7 @@ export function listApps(): AppsListResponse {
   return { ...makeEnvelope(), channel: 'apps:list:response', apps };
 }
 
-export function getAppTools(appId: string): AppsGetToolsResponse | { error: 'E_APP_NOT_FOUND' } {
+function getAppTools(appId: string): AppsGetToolsResponse | { error: 'E_APP_NOT_FOUND' } {
   const entry = getShadowEntry(appId);
   if (!entry) return { error: 'E_APP_NOT_FOUND' };
   const { app_id, registry_rev, tools } = entry;

@@ -41,7 +41,7 @@ export function registerAppBranchIPC(): void {
 }
 
 /** Side effect: the mode that it returns becomes the active one. */
-export function getAppBranchState(appId: string): Promise<AppBranchState> {
+function getAppBranchState(appId: string): Promise<AppBranchState> {
   const id = sanitizeAppId(appId);
   // Take the lock: in the middle of a merge the app would look broken.
   return withContainerLock(id, async () => {

@@ -1,7 +1,7 @@
 export const CHANGELOG_FILE = 'changelog.md';
 
 /** In characters. Every changelog is kept in the state file, which is always read in full. */
-export const CHANGELOG_MAX_BYTES = 8192;
+const CHANGELOG_MAX_BYTES = 8192;
 
 export function capChangelog(text: string): string {
   return text.length > CHANGELOG_MAX_BYTES

@@ -1,6 +1,6 @@
 import { describeNetworkError, proxiedFetch } from '../marketplace/network.ts';
 
-export const FETCH_TIMEOUT_MS = 15_000;
+const FETCH_TIMEOUT_MS = 15_000;
 
 interface SourceRequest {
   headers?: Record<string, string>;

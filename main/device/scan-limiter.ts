@@ -1,5 +1,5 @@
 // Stops an app from sweeping the LAN. Its state outlives views: a reload must not end a cooldown.
-export const RATE_LIMIT_CONSTANTS = {
+const RATE_LIMIT_CONSTANTS = {
   WINDOW_MS: 30_000,
   COOLDOWN_MS: 300_000,
   UNIQUE_HOST_THRESHOLD: 16,

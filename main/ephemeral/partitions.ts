@@ -9,7 +9,7 @@ export interface EphemeralPartition {
   readonly __session: Session;
 }
 
-export const EPHEMERAL_PREFIX = 'ephemeral:';
+const EPHEMERAL_PREFIX = 'ephemeral:';
 
 const partitions = new Map<string, EphemeralPartition>();
 

@@ -10,7 +10,7 @@ export interface SandboxPolicyConfig {
 }
 
 /** Refused whatever an allowlist says. */
-export const ABSOLUTE_DENY_PERMISSIONS: ReadonlySet<string> = new Set(
+const ABSOLUTE_DENY_PERMISSIONS: ReadonlySet<string> = new Set(
   `camera microphone media mediaKeySystem geolocation midi midiSysex hid serial usb bluetooth
   notifications system-wake-lock screen-wake-lock nfc idle-detection
   window-management window-placement display-capture fullscreen pointerLock

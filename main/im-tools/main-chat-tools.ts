@@ -8,7 +8,7 @@ import type {
 import { messageOf } from '../../contracts/message-of.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 
-export const PLATFORMS = ['wechat', 'feishu'] as const;
+const PLATFORMS = ['wechat', 'feishu'] as const;
 export type MainChatImPlatform = (typeof PLATFORMS)[number];
 
 export interface ImBot {
@@ -100,7 +100,6 @@ export function createMainChatImToolRouter(deps: MainChatImToolDeps): ToolRouter
   const connected = (platforms: readonly MainChatImPlatform[]) =>
     platforms.filter((platform) => deps.findBot(platform)?.isConnected);
   return {
-    timeoutMs: 15_000,
     listTools: (context) =>
       (isMainChat(context) ? TOOLS : []).flatMap((tool) => {
         const platforms = connected(tool.platforms);

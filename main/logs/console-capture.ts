@@ -3,8 +3,8 @@
 import { inspect } from 'node:util';
 import type { SystemLogWriter } from './system-log.ts';
 
-export const MAX_MESSAGE_CHARS = 4096;
-export const TRUNCATION_SUFFIX = '…(truncated)';
+const MAX_MESSAGE_CHARS = 4096;
+const TRUNCATION_SUFFIX = '…(truncated)';
 
 const levelNames = ['verbose', 'info', 'warning', 'error'] as const;
 

@@ -19,9 +19,9 @@ export type LeaseRenewResult =
 export type LeaseReleaseResult =
   { ok: true } | { ok: false; reason: 'no_lease' | 'lease_mismatch' };
 
-export const DEFAULT_TTL_MS = 120_000;
-export const MIN_TTL_MS = 30_000;
-export const MAX_TTL_MS = 600_000;
+const DEFAULT_TTL_MS = 120_000;
+const MIN_TTL_MS = 30_000;
+const MAX_TTL_MS = 600_000;
 
 export class LeaseHeldError extends Error {
   override readonly name = 'LeaseHeldError';

@@ -16,7 +16,7 @@ export interface JsonlTailOptions {
 export type JsonlEntry = Record<string, unknown>;
 
 export const MAX_TAIL = 500;
-export const MAX_SCAN_LINES = 2_000;
+const MAX_SCAN_LINES = 2_000;
 const defaultTail = 50;
 
 export async function readJsonlTail(

@@ -17,11 +17,11 @@ interface RunningRepair {
   startedAt: number;
 }
 
-export const COOLDOWN_MS = 300_000;
+const COOLDOWN_MS = 300_000;
 /** Added to the cooldown after no, one, two, and three or more failures in a row. */
-export const BACKOFF_MS = [0, 60_000, 120_000, 240_000] as const;
-export const HOURLY_CAP = 3;
-export const HOUR_MS = 3_600_000;
+const BACKOFF_MS = [0, 60_000, 120_000, 240_000] as const;
+const HOURLY_CAP = 3;
+const HOUR_MS = 3_600_000;
 const busyRetryMs = 30_000;
 
 /**

@@ -12,7 +12,7 @@ const writers = new Map<StreamName, SystemLogWriter>();
 let stopCapture: (() => void) | undefined;
 
 /** Each stream has one writer, since its size is counted in memory. */
-export function getSystemLog(name: StreamName): SystemLogWriter {
+function getSystemLog(name: StreamName): SystemLogWriter {
   let writer = writers.get(name);
   if (!writer) {
     writer = createSystemLogWriter({ name, dir: join(getUserDataDir(), 'logs') });

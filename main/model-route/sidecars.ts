@@ -14,7 +14,7 @@ import type {
 } from '../../contracts/ipc/model-route.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 
-export const SIDECAR_IDLE_TTL_MS = 60_000;
+const SIDECAR_IDLE_TTL_MS = 60_000;
 const maxOptionLength = 256;
 
 interface SidecarEntry {

@@ -33,7 +33,7 @@ export type RuntimeJobEvent =
   | { type: 'fail'; reason?: RuntimeRejectReason };
 
 /** How long an admitted job may wait for its start. */
-export const ADMISSION_TTL_MS = 5000;
+const ADMISSION_TTL_MS = 5000;
 
 const transitions: Record<
   RuntimeJobState,

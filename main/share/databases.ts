@@ -7,7 +7,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { getAppContainerDir, getAppsRoot } from '../app-home/app-paths.ts';
 import { openOrReplace } from '../core/damaged-database.ts';
 
-export const AUDIT_RETENTION_MS = 7 * 86_400_000;
+const AUDIT_RETENTION_MS = 7 * 86_400_000;
 const PRUNE_INTERVAL_MS = 3_600_000;
 const AUDIT_BATCH_ROWS = 100;
 const AUDIT_FLUSH_MS = 200;

@@ -17,7 +17,7 @@ const privateFiles =
 const containerEntries = /^(meta\.json$|(main|branch)([.~-][^/]*)?\/)/;
 
 /** Visitors get the stable copy, not the one being edited. */
-export function resolveSharedFolder(appId: string): string | undefined {
+function resolveSharedFolder(appId: string): string | undefined {
   return resolveMount(appId) ?? resolveAppRuntimeDirPath(appId, 'main') ?? undefined;
 }
 

@@ -29,7 +29,7 @@ export async function writeFeed(
   writeBetaFeed(folder, platform);
 }
 
-export function writeBetaFeed(folder: string, platform: string): void {
+function writeBetaFeed(folder: string, platform: string): void {
   const feed = parseFeed(readFileSync(join(folder, feedName('latest', platform)), 'utf8'));
   if (platform === 'darwin') {
     feed.files = Object.entries(macArtifacts).map(([kind, pattern]) => {

@@ -21,7 +21,7 @@ export const PRODUCT_MCP_TOOLS: readonly string[] = [
   TODO_UPDATE_TOOL,
 ];
 
-export const DEFAULT_SDK_MAX_TURNS = {
+const DEFAULT_SDK_MAX_TURNS = {
   plan: 5,
   create_execution: 100,
   edit_execution: 70,

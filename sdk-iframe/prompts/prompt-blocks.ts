@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 
 export const CREATE_APP_STANDARD_VERSION = 'create-app-standard.v3';
 
-export const CREATE_APP_COMPLETION_GATES = Object.entries({
+const CREATE_APP_COMPLETION_GATES = Object.entries({
   workspace_prepared:
     'The current directory is bound by .kivostrell-workspace.json; prepare is not run again for the same workspace.',
   root_files_authored: 'The prepared root files are edited in place; no nested app folder exists.',
@@ -59,7 +59,7 @@ export const CHAT_EMBEDDING_RULE = `PLATFORM APP AGENT / ASSISTANT RULE:
 
 const appIdPlaceholder = '{{APP_ID}}';
 
-export const APP_AUTHORING_CONSTRAINTS_BLOCK = `APP AUTHORING CONSTRAINTS for ${appIdPlaceholder}:
+const APP_AUTHORING_CONSTRAINTS_BLOCK = `APP AUTHORING CONSTRAINTS for ${appIdPlaceholder}:
 - The target app id is ${appIdPlaceholder}. Leave the id in manifest.json as prepare wrote it.
 - Keep the manifest and the app icon in sync: every file that the manifest names exists, and the icon shows what the app does.
 - App scripts never declare a top-level \`state\`, \`mutateState\`, \`QV\`, \`initState\` or \`loadData\`.

@@ -2,7 +2,7 @@
 import { bugfixIntentGuard, foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import type { RouteIntentResult, TranscriptTurn } from '../../contracts/authoring/run-request.ts';
 
-export const ROUTE_INTENT_USER_TEXT_MAX_CHARS = 1200;
+const ROUTE_INTENT_USER_TEXT_MAX_CHARS = 1200;
 
 const make = '(?:创建|新建|做一个|做个|生成|开发|设计)';
 const object = '(?:应用|app|工具|页面)';

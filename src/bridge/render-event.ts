@@ -8,7 +8,7 @@ import { sanitizeVisibleAssistantText } from './final-text.ts';
 import { engineMarker } from './markers.ts';
 
 /** Warnings that the model has already received and the user can't act on. */
-export const SUPPRESSED_WARNING_CATEGORIES: ReadonlySet<string> = new Set([
+const SUPPRESSED_WARNING_CATEGORIES: ReadonlySet<string> = new Set([
   'tool_failure_stagnation',
   'progress_governor_startup',
   'progress_governor_finalize',

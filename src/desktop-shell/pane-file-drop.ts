@@ -2,7 +2,7 @@
 // composer picks them up.
 import { type DragEvent, useEffect, useState } from 'react';
 
-export const PANE_FILE_DROP_EVENT = 'kivostrell:chat-files-dropped';
+const PANE_FILE_DROP_EVENT = 'kivostrell:chat-files-dropped';
 
 /** For the input: one call for each dropped file. */
 export function usePaneFileDrop(takeFile: (file: File) => void): void {

@@ -5,7 +5,7 @@ export class KivoZipError extends Error {
   override name = 'KivoZipError';
 }
 
-export const MAX_PACKAGE_FILES = 20_000;
+const MAX_PACKAGE_FILES = 20_000;
 /** A package is verified in memory before anything is written. */
 export const MAX_UNPACKED_BYTES = 512 * 1024 * 1024;
 export const MAX_MANIFEST_BYTES = 16 * 1024 * 1024;

@@ -8,7 +8,7 @@ export const denied = (message: string) => new Error(`PERMISSION_DENIED: ${messa
 const trimmed = (name: string, limit: number) =>
   z.string(`${name} must be a string`).trim().max(limit, `${name} exceeds ${limit} characters`);
 
-export const requiredText = (name: string, limit: number) =>
+const requiredText = (name: string, limit: number) =>
   trimmed(name, limit).min(1, `${name} is required`);
 
 /** A blank text counts as absent. */

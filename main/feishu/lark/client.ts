@@ -16,7 +16,7 @@ const MAX_DOWNLOAD_BYTES = 100 * 1024 * 1024;
 export const TENANT_TOKEN_REFUSED = 99991663;
 
 /** Replaces the SDK's errors, which carry the request with its secret and token. */
-export class LarkApiError extends Error {
+class LarkApiError extends Error {
   readonly code: number | undefined;
   readonly msg: string | undefined;
   readonly status: number | undefined;

@@ -35,7 +35,7 @@ const icons = {
 };
 
 /** A type's colour identifies it, so it is the same in every theme. */
-export const FILE_TYPE_COLORS = {
+const FILE_TYPE_COLORS = {
   pdf: '#E53E3E',
   doc: '#2B6CB0',
   spreadsheet: '#2F855A',

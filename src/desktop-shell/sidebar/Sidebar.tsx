@@ -14,7 +14,7 @@ import { EngineStatus } from './EngineStatus.tsx';
 import { FailedDeletions } from './FailedDeletions.tsx';
 import { watchRunningApps } from './sidebar-store.ts';
 
-export const SIDEBAR_WIDTH = 220;
+const SIDEBAR_WIDTH = 220;
 
 export function Sidebar() {
   const t = useT();

@@ -30,7 +30,7 @@ export interface ActiveSdkCreateSession {
   runId?: string | undefined;
 }
 
-export const isWaiting = ({ status }: ActiveSdkCreateSession) =>
+const isWaiting = ({ status }: ActiveSdkCreateSession) =>
   status === 'pending' || status === 'followup';
 
 export function loadActiveSdkCreateSession(): ActiveSdkCreateSession | null {

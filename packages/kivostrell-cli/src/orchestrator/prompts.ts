@@ -34,7 +34,7 @@ const instructions: Record<Task['kind'], string> = {
 const repairLanguage = (locale: Locale) =>
   `The desktop wrote this request, not the user. Write to the user in ${locale === 'zh' ? 'Simplified Chinese' : 'English'}, and keep the app's texts in the language that they have.`;
 
-export const specInstruction =
+const specInstruction =
   'In this turn write only spec/requirements.md, spec/design.md and spec/tasks.md, and sum them up. The build follows in the next turn.';
 
 export const buildFromSpecInstruction =

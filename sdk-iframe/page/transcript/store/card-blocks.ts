@@ -5,7 +5,7 @@ import type { Card, Fields, TranscriptMessage } from './messages.ts';
 export type Segment = { text: string } | { cardType: string; payload: Fields };
 
 /** A run shows one card of these types for each card key. */
-export const COALESCED_CARD_TYPES = new Set([
+const COALESCED_CARD_TYPES = new Set([
   'kickoff',
   'working',
   'progress',

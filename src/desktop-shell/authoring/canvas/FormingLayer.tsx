@@ -29,7 +29,7 @@ const PARTICLES = Array.from({ length: 6 }, (_, i) => {
   };
 });
 
-export function describeForming(progress: number) {
+function describeForming(progress: number) {
   const formed = clamp((progress - 18) / 64);
   return {
     visibleCount: Math.floor(14 * formed) + 1,
