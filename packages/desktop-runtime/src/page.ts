@@ -69,6 +69,8 @@ let lastPageId = 0;
 /** How long a crashed compositor may take to reload and restart its pages. */
 const RENEWAL_MS = 3000;
 const ANSWER_TIMEOUT_MS = 2000;
+/** A busy machine can take many seconds to start a page's process. */
+const BLANK_START_TIMEOUT_MS = 30_000;
 
 export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwner {
   readonly id = ++lastPageId;
@@ -199,8 +201,13 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       if (this.zoomFactor !== 1) this.#applyZoom();
       if (this.#isMuted) this.setMuted(true);
       // Navigating earlier would race the element's first navigation, or swap the process before it
-      // has acknowledged our set-up, which loses events.
-      await waitForAnswer(started.promise.then(() => protocol.send('Page.getFrameTree')));
+      // has acknowledged our set-up, which loses events. Only a page with scripts of its own may
+      // never answer, so only that one gets little time.
+      const isBlank = address === 'about:blank' && !popup;
+      await waitForAnswer(
+        started.promise.then(() => protocol.send('Page.getFrameTree')),
+        isBlank ? BLANK_START_TIMEOUT_MS : ANSWER_TIMEOUT_MS,
+      );
       expected.resolve(protocol);
       if (isFirstLoadBlank && this.#requestedUrl === address) this.#loads.finishInitialBlank();
     } catch (error) {
@@ -668,8 +675,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 }
 
 /** Undefined if the page fails to answer in time. */
-function waitForAnswer<T>(answer: Promise<T>): Promise<T | undefined> {
-  return withTimeout(answer, ANSWER_TIMEOUT_MS, 'no answer').catch(() => undefined);
+function waitForAnswer<T>(
+  answer: Promise<T>,
+  timeoutMs = ANSWER_TIMEOUT_MS,
+): Promise<T | undefined> {
+  return withTimeout(answer, timeoutMs, 'no answer').catch(() => undefined);
 }
 
 /** Creates a frame from a handshake message; undefined if its token belongs to no page. */

@@ -1,11 +1,12 @@
 // Views in a real, headless browser.
 import { once } from 'node:events';
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { get } from 'node:http';
+import { createServer, get } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page as TestPage } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findBrowser } from './browser/find-browser.ts';
 import { COMPOSITOR_HOST } from './browser/flags.ts';
 import {
@@ -162,6 +163,25 @@ test('a load wins over what a new view starts with, and its events reveal no sec
     await view.page.load(url);
     expect([view.page.url, started.at(-1)], first).toEqual([url, url]);
   }
+});
+
+test('a view whose process takes ten seconds to start still loads and reports its title', async () => {
+  const site = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Late</title>');
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const startTimer = setTimeout;
+  const expireEarly = (run: () => void, ms = 0) => startTimer(run, ms <= 10_000 ? 0 : ms);
+  vi.stubGlobal('setTimeout', expireEarly);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    site.close();
+  });
+  const view = desktop.createView({ hasOwnProcess: true });
+  views.push(view);
+  window.addView(view);
+  const loaded = view.page.load(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
+  await Promise.all([loaded, expect.poll(() => view.page.title).toBe('Late')]);
 });
 
 test('a view that hangs or crashes is noticed, and leaves the others running', async () => {
