@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../testing/cpu-time.ts';
 import { sanitizeLogContent, sanitizeLogLines } from './log-sanitizer.ts';
 
 const run = 'a-B_3'.repeat(4);
@@ -48,9 +49,10 @@ test('a 5 MiB line is sanitized in linear time', () => {
   const units = ['a.', 'b:c,', 'a://b:c,', 'a@', 'eyJ-', '-----BEGIN A-----', 'sk-ant-', '1.'];
   for (const unit of units) {
     const line = unit.repeat((5 * 1024 * 1024) / unit.length);
-    const start = performance.now();
-    sanitizeLogContent(line);
     // Takes about 100 ms; a quadratic search takes minutes.
-    expect(performance.now() - start, unit).toBeLessThan(5_000);
+    expect(
+      cpuMsOf(() => sanitizeLogContent(line)),
+      unit,
+    ).toBeLessThan(5_000);
   }
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import {
   buildTagOutline,
   findElementBySelector,
@@ -106,9 +107,10 @@ test('a long line of unclosed tags and quotes is scanned in linear time', () => 
     const line = `<script>${part}</script>${part.repeat(300_000 / part.length)}`;
     for (const text of [line, `<script>${line}`]) {
       for (const scan of scanners) {
-        const start = performance.now();
-        scan(text);
-        expect(performance.now() - start, part).toBeLessThan(1000);
+        expect(
+          cpuMsOf(() => scan(text)),
+          part,
+        ).toBeLessThan(1000);
       }
     }
   }

@@ -55,8 +55,7 @@ test('an awaited shutdown runs once, ends at its cap, and the quit after it disp
 });
 
 test('an awaited shutdown does not wait for its cap when all is done', async () => {
-  const start = Date.now();
-  await createShutdown(record().disposals).awaitFullShutdown(5000);
-  expect(Date.now() - start).toBeLessThan(1000);
+  // Waiting for this cap would exceed the test's own time limit.
+  await createShutdown(record().disposals).awaitFullShutdown(3_600_000);
   expect(lines.join()).not.toContain('timeout');
 });

@@ -7,6 +7,7 @@ import type { Patch } from '../../contracts/debug/preview.ts';
 import type { FetchedRef } from '../../contracts/debug/refs.ts';
 import type { DocResult } from '../../contracts/debug/rule-docs.ts';
 import type { DebugTriggerPayload } from '../../contracts/ipc/debug.ts';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { RepairQueue } from '../logs/repair-queue.ts';
 import { DebugTrigger } from './auto-trigger.ts';
 import { previewPatch } from './preview.ts';
@@ -40,9 +41,8 @@ test('redaction replaces personal data and credentials, and leaves other text al
 });
 
 test('hostile text cannot make redaction slow', () => {
-  const startedAt = performance.now();
-  for (const piece of ['a.', 'eyJ', 'a@', '-----BEGIN A-----']) piiRedact(piece.repeat(100_000));
-  expect(performance.now() - startedAt).toBeLessThan(5_000);
+  const texts = ['a.', 'eyJ', 'a@', '-----BEGIN A-----'].map((piece) => piece.repeat(100_000));
+  expect(cpuMsOf(() => texts.map((text) => piiRedact(text)))).toBeLessThan(5_000);
 });
 
 test('stored evidence can be read whole, in pieces, after a restart', () => {

@@ -50,7 +50,7 @@ const run = (runId: string, op = 'update', from = shellFrame()) => {
   return dispatchCall(from, 'kivoagent:run', [request]);
 };
 /** A generous timeout for busy machines. */
-const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 10_000 });
+const until = <T>(check: () => T) => vi.waitFor(check);
 const textOf = (received: RoutedAgentEvent[]) =>
   received.map((event) => (event.type === 'delta' ? event.text : '')).join('');
 

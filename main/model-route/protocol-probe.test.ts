@@ -101,17 +101,15 @@ test('a probe times out both before and in the middle of a response', async () =
     if (method === 'HEAD') response.end();
     else response.write('{');
   });
-  const request = { apiKey: '', protocol: 'anthropic', model: 'm', timeoutMs: 100 };
-  const error = 'timeout after 100ms';
-  expect(await check({ ...request, baseUrl: silent.baseUrl })).toEqual({
-    ok: true,
-    data: { endpointReachable: false, chatWorked: false, latencyMs, error },
-  });
+  // The limit also applies to the HEAD request that must succeed, so it cannot be very short.
+  const request = { apiKey: '', protocol: 'anthropic', model: 'm', timeoutMs: 3000 };
+  const error = 'timeout after 3000ms';
+  const checks = [silent, stalled].map(({ baseUrl }) => check({ ...request, baseUrl }));
+  expect(await Promise.all(checks)).toEqual([
+    { ok: true, data: { endpointReachable: false, chatWorked: false, latencyMs, error } },
+    { ok: true, data: { endpointReachable: true, chatWorked: false, latencyMs, error } },
+  ]);
   expect(silent.methods).toEqual(['HEAD']);
-  expect(await check({ ...request, baseUrl: stalled.baseUrl })).toEqual({
-    ok: true,
-    data: { endpointReachable: true, chatWorked: false, latencyMs, error },
-  });
   const gone = await startModelServer({ turns: [] });
   await gone.close();
   expect(await check({ ...request, baseUrl: gone.url })).toMatchObject({

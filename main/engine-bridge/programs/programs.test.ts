@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { endAllTrees } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -20,6 +20,14 @@ const isRunning = (pid: number) =>
       .stdout.toString()
       .trim(),
   );
+
+const timeout = 55_555;
+/** Lets a test run out `timeout` once its program is ready, however long that takes. */
+function interceptTimeout(): () => void {
+  const timers = vi.spyOn(globalThis, 'setTimeout');
+  onTestFinished(() => timers.mockRestore());
+  return () => timers.mock.calls.find(([, ms]) => ms === timeout)?.[0]();
+}
 
 test('destructive commands are refused based on their arguments', () => {
   const blocked: [string, string[], string | undefined][] = [
@@ -109,15 +117,16 @@ test('a program that ignores SIGTERM does not delay the result and is killed any
   const folder = await useTemporaryUserData();
   const pidFile = join(folder, 'pid');
   const script = `trap '' TERM; sh -c 'trap "" TERM; echo $$ > ${pidFile}; while :; do sleep 0.1; done' & wait; wait`;
-  const started = Date.now();
-  const result = await inChat(() =>
-    createExecProvider().exec('sh', ['-c', script], { timeout: 300 }),
+  const reachTimeout = interceptTimeout();
+  const result = inChat(() => createExecProvider().exec('sh', ['-c', script], { timeout }));
+  const pid = await vi.waitUntil(
+    () => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')),
   );
-  expect(result.exitCode).toBe(1);
-  expect(Date.now() - started).toBeLessThan(2000);
-  const pid = Number(readFileSync(pidFile, 'utf8'));
+  reachTimeout();
+  expect((await result).exitCode).toBe(1);
+  expect(isRunning(pid)).toBe(true);
   endAllTrees();
-  await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 2000);
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
 });
 
 test('background output is delivered once, in whole characters, and the process ends on shutdown', async () => {
@@ -147,8 +156,14 @@ test('background output is delivered once, in whole characters, and the process 
 
 test('a command line that times out is killed and reported', async () => {
   const terminal = createTerminalProvider(() => undefined);
-  const result = await terminal.execute('echo begun; sleep 60', { timeout: 200 });
-  expect(result).toMatchObject({ stdout: 'begun\n', stderr: '\n[timeout]', exitCode: 124 });
+  const marker = join(await useTemporaryUserData(), 'begun');
+  const reachTimeout = interceptTimeout();
+  const result = terminal.execute(`echo begun; touch ${marker}; sleep 60`, { timeout });
+  await vi.waitUntil(() => existsSync(marker));
+  // Two turns of the event loop include a complete poll for the output.
+  for (const _ of [1, 2]) await new Promise(setImmediate);
+  reachTimeout();
+  expect(await result).toMatchObject({ stdout: 'begun\n', stderr: '\n[timeout]', exitCode: 124 });
 });
 
 test('a server left running by a command line is killed on shutdown', async () => {

@@ -132,7 +132,9 @@ test.each<[string, ModelTurn[], object, object]>([
   '%s ends the run with its reason and leaves every file intact',
   async (_name, turns, error, end) => {
     for (const protocol of ['anthropic', 'openai-chat', 'openai-responses']) {
-      const limits = { answerStartMs: 200, silenceMs: 200, retries: 0 };
+      // These limits also apply to the answer that follows, so only a timeout gets short ones.
+      const limitMs = end.reason === 'timeout' ? 1000 : 60_000;
+      const limits = { answerStartMs: limitMs, silenceMs: limitMs, retries: 0 };
       const { say, appDir } = await open([...turns, { text: 'Well again' }], { protocol, limits });
       writeFileSync(join(appDir, 'a.txt'), 'old');
       const events = await say('Write a.txt');

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../../testing/cpu-time.ts';
 import { mapLLMMessagesToChatMessages, withEarlierMessages } from './history.ts';
 
 test('a transcript becomes a chat without machine text', () => {
@@ -62,8 +63,6 @@ test('a chat that has lost its start gets it back from the transcript', () => {
 
 test('a corrupt 5 MB transcript converts in linear time', () => {
   const content = '<!--KIVO_STEP:a<!--KIVOSTRELL_REQUEST:b'.repeat(130_000);
-  // CPU time, because other processes stretch the elapsed time. A quadratic scan needs far more.
-  const start = process.threadCpuUsage();
-  mapLLMMessagesToChatMessages([{ role: 'user', content }], 's');
-  expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(2000);
+  const convert = () => mapLLMMessagesToChatMessages([{ role: 'user', content }], 's');
+  expect(cpuMsOf(convert)).toBeLessThan(2000);
 });
