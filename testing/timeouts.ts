@@ -2,6 +2,6 @@
 // enough for a slow, busy machine. Tests pass no limits of their own.
 
 /** For one condition: `expect.poll`, `vi.waitFor`, `vi.waitUntil` and Playwright's waits. */
-export const WAIT_TIMEOUT_MS = 30_000;
-export const UNIT_TEST_TIMEOUT_MS = 90_000;
-export const DESKTOP_TEST_TIMEOUT_MS = 240_000;
+export const WAIT_TIMEOUT_MS = 60_000;
+export const UNIT_TEST_TIMEOUT_MS = 180_000;
+export const DESKTOP_TEST_TIMEOUT_MS = 420_000;

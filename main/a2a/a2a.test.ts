@@ -90,7 +90,7 @@ test('a journal cut at any byte loses at most its last line, and leaves nobody w
   }
   // By the length of the journal: never sent, free to be claimed, interrupted, answered.
   expect([...outcomes]).toEqual(['not_found', 'claimed', 'failed', 'completed']);
-}, 120_000);
+});
 
 test('only apps with an agent are addressed, and removing one fails its open requests', () => {
   const refusals = [app('plain'), app('unknown')].map(
