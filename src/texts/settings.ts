@@ -5,6 +5,10 @@ export const settingsTexts = defineTexts({
   version: { en: 'Version', zh: '版本' },
   languageDetail: { en: 'For the desktop and its apps', zh: '用于桌面和其中的应用' },
   themeDetail: { en: 'For the desktop and apps that support it', zh: '用于桌面和支持主题的应用' },
+  themeInMidnight: {
+    en: 'Midnight is always dark. This choice applies to the other layouts',
+    zh: '“午夜”始终为深色，此选项用于其他布局',
+  },
   device: { en: 'This device', zh: '本机标识' },
   copyDeviceId: { en: 'Copy device ID', zh: '复制设备 ID' },
   copied: { en: 'Copied', zh: '已复制' },

@@ -35,6 +35,7 @@ const languages = [
 export function SettingsPage() {
   const t = useT();
   const mode = useUIStore((state) => state.themeMode);
+  const isMidnight = useUIStore((state) => state.shellTheme === 'midnight');
   const locale = useUIStore((state) => state.locale);
   const model = useKivoAgentBridge((state) => (state.configured ? state.contextMeta?.model : ''));
   const channel = isTrialChannelLive() && t('official.trialChannel');
@@ -72,7 +73,7 @@ export function SettingsPage() {
         <SettingsRow
           icon={SunMoon}
           title={t('shell.theme')}
-          description={t('settings.themeDetail')}
+          description={t(isMidnight ? 'settings.themeInMidnight' : 'settings.themeDetail')}
         >
           <ChoicePills
             label={t('shell.theme')}

@@ -21,7 +21,8 @@ interface SdkIframeChatProps {
 export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
   const t = useT();
   const frame = useRef<HTMLIFrameElement>(null);
-  const themeMode = useUIStore((state) => state.themeMode);
+  // Not the chosen mode: the Midnight layout is dark in both.
+  const themeMode = useUIStore((state) => (state.theme.isDark ? 'dark' : 'light'));
   const locale = useUIStore((state) => state.locale);
   const app = useAppStore((state) => state.getApp(host.appId));
   const appName = app && appNameOf(app, locale);

@@ -21,7 +21,7 @@ interface MarketplaceWcvViewProps {
   onClosed?(): void;
 }
 
-const isDarkIn = (state: UIState) => state.themeMode === 'dark';
+const isDarkIn = (state: UIState) => state.theme.isDark;
 const localeIn = (state: UIState) => (state.locale === 'zh' ? 'zh' : 'en');
 const setOverlays = (overlays: ShellOverlays) =>
   desktopAPI()?.marketplaceWcvSetOverlays?.(overlays);
