@@ -100,7 +100,7 @@ function AppAgentWelcome({ manifest }: { manifest: object }) {
   return (
     <div data-a2a-agent-welcome="" className="m-auto flex flex-col gap-2 p-6 text-center">
       <p className="text-base font-medium">{t('appAgent.welcome')}</p>
-      <p className="text-[13px] text-muted">{t('appAgent.introduction')}</p>
+      <p className="text-[13px] text-balance text-muted">{t('appAgent.introduction')}</p>
       <div className="mt-2 flex flex-wrap justify-center gap-2">
         {readExportedTools(manifest)
           .slice(0, 4)

@@ -54,7 +54,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       data-decision=""
       aria-labelledby={`${ids}title`}
       aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
-      className="max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:ring-2 focus-visible:ring-accent"
+      className="max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent"
       onKeyDown={handleKeyDown}
       onSubmit={(event) => {
         event.preventDefault();
