@@ -13,6 +13,9 @@ export interface WechatConfig {
   enabled: boolean;
 }
 
+/** The error of a status that only a new QR login ends; the shell translates it. */
+export const WECHAT_LOGIN_EXPIRED = 'wechat session expired, please scan QR again';
+
 export type WechatStatus =
   /** `connected` says that the long poll runs, not that the service has answered. */
   | { state: 'idle' | 'stopped' | 'connected' }

@@ -6,6 +6,9 @@ import type { MarketCategorySlug, MarketEntryKind } from './categories.ts';
 
 export type { PublishDecision, PublishDecisionRequest } from '../publish/publish-decision.ts';
 
+/** The usual reason why an app cannot be published; pages recognize it and translate it. */
+export const NOT_OWN_APP = 'app was made by someone else; change it to publish a branch of it';
+
 export interface MarketFamily {
   family_id: string;
   title: string;

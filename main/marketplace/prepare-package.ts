@@ -1,6 +1,7 @@
 // Packs an app for publishing, and remembers what each package was made from.
 import type { MarketplaceUpdateSource } from '../../contracts/install/update-state.ts';
 import type { PreparedPackage } from '../../contracts/ipc/marketplace.ts';
+import { NOT_OWN_APP } from '../../contracts/marketplace/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import type { LineageMeta } from '../../contracts/package/lineage.ts';
 import { hexDigest } from '../../contracts/package/zip/digest.ts';
@@ -13,7 +14,7 @@ import { getFamily } from './catalog.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
 import { assertNoSecrets, isPrivateFile } from './private-files.ts';
 import { rememberPublishedContent } from './publish-records.ts';
-import { findAuthorship, NOT_OWN_APP } from './publishability.ts';
+import { findAuthorship } from './publishability.ts';
 import { findMarketplaceSource } from './subscriptions.ts';
 
 interface PackageOrigin {

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { UpdateSource } from '../../contracts/install/update-state.ts';
+import { NOT_OWN_APP } from '../../contracts/marketplace/records.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import type { LineageMeta } from '../../contracts/package/lineage.ts';
@@ -18,7 +19,6 @@ import { getPublishRecords } from './publish-records.ts';
 /** `edited`: somebody else's app that the user has changed, and whose lineage does not say so yet. */
 export type Authorship = 'own' | 'edited' | 'foreign';
 
-export const NOT_OWN_APP = 'app was made by someone else; change it to publish a branch of it';
 const LEGACY_APP = 'app has no manifest.json (V1 legacy JSON app — V2 export not supported)';
 
 export async function canPublish(appId: string) {

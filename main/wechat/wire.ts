@@ -1,6 +1,7 @@
 // The bot API's addresses, headers, type numbers, inbound fields and media transfer.
 // Everything in this file has run only against our fake, never against the real service.
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { WECHAT_LOGIN_EXPIRED } from '../../contracts/ipc/wechat.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { toSecureOrigin } from '../core/service-addresses.ts';
 
@@ -69,7 +70,7 @@ export interface UploadedWechatFile {
 
 export class LoginExpiredError extends Error {
   constructor() {
-    super('wechat session expired, please scan QR again');
+    super(WECHAT_LOGIN_EXPIRED);
   }
 }
 

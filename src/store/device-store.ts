@@ -1,6 +1,7 @@
 // The phones that are paired with this desktop. There is no transport to the relay yet: requests
 // answer at once, and the `handle…` operations are where a transport delivers its results.
 import { create } from 'zustand';
+import { t } from './translate.ts';
 
 export interface MobileDevice {
   deviceId: string;
@@ -59,11 +60,10 @@ export const useDeviceStore = create<DeviceStore>((set, get) => ({
   },
   closePanel: () => set({ panelOpen: false, pendingAuth: null, error: null }),
   setPanelView: (panelView) => set({ panelView, error: null }),
-  requestAuthorize: async () =>
-    set({ authorizing: false, error: 'Mobile device pairing is not available yet' }),
+  requestAuthorize: async () => set({ authorizing: false, error: t('mobile.pairingUnavailable') }),
   requestDeviceList: async () => set({ loading: false, devices: [] }),
   requestRevoke: async () =>
-    set({ revokingDeviceId: null, error: 'Device management is not available yet' }),
+    set({ revokingDeviceId: null, error: t('mobile.managementUnavailable') }),
   clearPendingAuth: () => set({ pendingAuth: null, authorizing: false }),
   clearError: () => set({ error: null }),
   handleAuthorizeOk({ mobileToken, expiresAt }, pairingId) {

@@ -17,6 +17,10 @@ export const imTexts = defineTexts({
   statusSuspended: { en: 'Suspended', zh: '已暂停' },
   statusStopped: { en: 'Stopped', zh: '已停止' },
   statusError: { en: 'Error: {error}', zh: '错误: {error}' },
+  loginExpired: {
+    en: 'wechat session expired, please scan QR again',
+    zh: '微信登录已过期，请重新扫码',
+  },
   statusConfigured: { en: 'Configured', zh: '已配置' },
   statusIdle: { en: 'Not set up', zh: '未配置' },
   ownerUnknown: {

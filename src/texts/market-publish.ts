@@ -21,6 +21,10 @@ export const marketPublishTexts = defineTexts({
   noPublished: { en: 'No published apps yet', zh: '还没有已发布的应用' },
   noLocalApps: { en: 'No local apps to publish', zh: '暂无可发布的本地应用' },
   unsupported: { en: 'Not publishable', zh: '暂不支持发布' },
+  notOwnApp: {
+    en: 'Made by someone else. Change it to publish a branch of it',
+    zh: '由他人创建，修改后可发布为分支',
+  },
   unknownReason: { en: 'Unknown reason', zh: '未知原因' },
   versionLabel: { en: 'Version', zh: '版本号' },
   changelogLabel: { en: 'Changelog', zh: '更新说明' },

@@ -21,6 +21,11 @@ export const mobileTexts = defineTexts({
   refreshQr: { en: 'Refresh', zh: '刷新二维码' },
   qrLabel: { en: 'Pairing code', zh: '配对二维码' },
   qrExpiresIn: { en: 'Expires in {time}', zh: '{time} 后过期' },
+  pairingUnavailable: {
+    en: 'Mobile device pairing is not available yet',
+    zh: '移动设备配对暂未开通',
+  },
+  managementUnavailable: { en: 'Device management is not available yet', zh: '设备管理暂未开通' },
   qrInstructions: {
     en: 'Scan the code with the KivoStrell app on your phone.',
     zh: '用手机上的 KivoStrell 扫描二维码。',

@@ -1,4 +1,5 @@
 import { cx } from '@kivostrell/ui';
+import { WECHAT_LOGIN_EXPIRED } from '../../../contracts/ipc/wechat.ts';
 import { useT } from '../../store/translate.ts';
 import type { Translate } from '../../texts/catalog.ts';
 import { type Bot, hasUnknownOwner } from './bots.ts';
@@ -21,8 +22,10 @@ function describe({ status, account }: Bot, t: Translate): [keyof typeof tones, 
       return ['busy', t('im.statusReconnecting')];
     case 'suspended':
       return ['warning', t('im.statusSuspended')];
-    case 'error':
-      return ['bad', t('im.statusError', { error: status.error })];
+    case 'error': {
+      const error = status.error === WECHAT_LOGIN_EXPIRED ? t('im.loginExpired') : status.error;
+      return ['bad', t('im.statusError', { error })];
+    }
     case 'stopped':
       return ['off', t('im.statusStopped')];
     case 'idle':

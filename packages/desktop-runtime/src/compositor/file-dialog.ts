@@ -80,7 +80,14 @@ export function showFileDialog(
   nameField.hidden = !isSave;
   const filterField = add(footer, 'select', 'field');
   filterField.ariaLabel = texts.fileType;
-  for (const { name } of options.filters) add(filterField, 'option', '', name);
+  // Callers name their filters in English; the two usual names are translated.
+  const filterLabels = new Map([
+    ['All Files', texts.allFiles],
+    ['Allowed Files', texts.allowedFiles],
+  ]);
+  for (const { name } of options.filters) {
+    add(filterField, 'option', '', filterLabels.get(name) ?? name);
+  }
   filterField.hidden = options.filters.length < 2 || kind === 'folder';
   const cancel = add(footer, 'button', 'button', texts.cancel);
   const accept = add(footer, 'button', 'button default', isSave ? texts.save : texts.open);

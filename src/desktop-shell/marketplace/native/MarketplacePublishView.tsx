@@ -1,6 +1,7 @@
 import { cx, TabPanel, Tabs } from '@kivostrell/ui';
 import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { NOT_OWN_APP } from '../../../../contracts/marketplace/records.ts';
 import { appIdOf, appNameOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import {
@@ -148,7 +149,9 @@ function UnsupportedApps({ cards }: { cards: AppCardProps[] }) {
                 · {appNameOf(app, locale)}
               </span>
               <span className="text-right text-muted">
-                {state.reason ?? t('marketPublish.unknownReason')}
+                {state.reason === NOT_OWN_APP
+                  ? t('marketPublish.notOwnApp')
+                  : (state.reason ?? t('marketPublish.unknownReason'))}
               </span>
             </li>
           ))}
