@@ -1,5 +1,6 @@
 // Owns the browser process that hosts the windows, and the two servers that it loads from.
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { BrowserExit, BrowserProcess } from './browser/browser-process.ts';
 import { NewTargets } from './browser/new-targets.ts';
 import type { Connection, ProtocolSession } from './browser/protocol.ts';
@@ -106,8 +107,10 @@ export class BrowserHost {
     if (!found && !isFresh) {
       await this.#browser?.end();
       const earlier = listStorageFolders(options.profileFolder);
+      // With a half-readable list of installed apps, the installation stalls.
+      rmSync(join(options.profileFolder, 'Default', 'Sync Data'), { recursive: true, force: true });
       this.#browser = await this.#startAnother(true);
-      found = await find(true, 30_000);
+      found = await find(false, 30_000);
       if (found && earlier.length > 0) {
         await this.#browser.end();
         adoptStorage(options.profileFolder, found, earlier);
@@ -116,6 +119,8 @@ export class BrowserHost {
       }
     }
     if (!found) {
+      // A pending installation would keep the browser alive, and the profile locked.
+      await this.#browser?.end();
       const reason = 'The browser could not install the window compositor.';
       throw new StartFailure('BROWSER_FAILED', reason);
     }
