@@ -40,7 +40,7 @@ export async function checkAppForUpdate(
   let result: CheckResult | null = null;
   let outcome: RecordCheckResult;
   try {
-    result = toCheckResult(appId, state, await askSource(state.update_source, appId));
+    result = toCheckResult(appId, state, await querySource(state.update_source, appId));
     outcome = { ok: true, checkedAt, ...snapshotOf(result) };
   } catch (error) {
     warn(error);
@@ -73,7 +73,7 @@ export function locatePackage(
   }
 }
 
-function askSource(source: UpdateSource, appId: string): Promise<RemoteAppManifest> {
+function querySource(source: UpdateSource, appId: string): Promise<RemoteAppManifest> {
   switch (source.type) {
     case 'github':
       return checkGitHubForUpdate(source);

@@ -13,7 +13,12 @@ import { classifyMarketplaceEntry } from '../marketplace/classify-entry.ts';
 import { loadConfig } from '../marketplace/config.ts';
 import { hasManifest, resolveAppDirForOutbound } from '../marketplace/outbound.ts';
 import { preparePackage } from '../marketplace/prepare-package.ts';
-import { createRelease, decidePublish, requirePublisher } from '../marketplace/publish.ts';
+import {
+  createRelease,
+  decidePublish,
+  type Publisher,
+  requirePublisher,
+} from '../marketplace/publish.ts';
 import {
   ensureVersionGreater,
   fetchLatestMarketplaceVariantVersion,
@@ -48,19 +53,19 @@ export async function publishApp(request: PublishAppRequest, locale: Locale) {
 
 async function publish(request: PublishAppRequest, folder: string, locale: Locale) {
   const { appId } = request;
-  const { authToken } = requirePublisher(request.authToken);
+  const publisher = requirePublisher(request.authToken);
+  const config = loadConfig();
   const app = describeApp(appId, locale);
   const image = request.skip_preview_confirm
     ? request.preview_image_data_url
     : await askForPreview(appId, locale);
 
-  const config = loadConfig();
   const variantId = hasRequestedVariant(request)
     ? request.variant_id
     : findMarketplaceSource(appId)?.variant_id;
-  const latest = await fetchLatestMarketplaceVariantVersion(config, authToken, variantId);
+  const latest = await fetchLatestMarketplaceVariantVersion(config, publisher.authToken, variantId);
   const proposed = ensureVersionGreater(request.version?.trim() || app.version, latest);
-  const { packed, decision } = await packAndDecide(appId, proposed, authToken);
+  const { packed, decision } = await packAndDecide(appId, proposed, publisher);
 
   const { bytes, sha256, version } = packed;
   const manifest = readPublishedManifest(appId);
@@ -84,7 +89,7 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
   });
   const created = await createRelease(
     { artifact_bytes: bytes, request: releaseRequest },
-    authToken,
+    publisher,
   );
   if (!created.ok) return created;
   const { release_id } = created.release;
@@ -92,11 +97,11 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
 }
 
 /** The decision may name a variant that we did not know of, and whose latest version is not lower. */
-async function packAndDecide(appId: string, version: string, authToken: string) {
+async function packAndDecide(appId: string, version: string, publisher: Publisher) {
   const attempt = async (proposed: string) => {
     const packed = await preparePackage(appId, { version: proposed });
     const request = buildDecisionRequest(appId, packed);
-    return { packed, decision: (await decidePublish(request, authToken)).decision };
+    return { packed, decision: (await decidePublish(request, publisher)).decision };
   };
   const first = await attempt(version);
   if (first.decision.kind !== 'create_release') return first;
@@ -105,8 +110,8 @@ async function packAndDecide(appId: string, version: string, authToken: string) 
 }
 
 async function askForPreview(appId: string, locale: Locale): Promise<string | null> {
-  const prompting = { dialogs: getDesktop().dialogs, window: getMainWindow(), locale };
-  const image = await confirmMarketplacePreviewImage(prompting, await capturePreview(appId));
+  const context = { dialogs: getDesktop().dialogs, window: getMainWindow(), locale };
+  const image = await confirmMarketplacePreviewImage(context, await capturePreview(appId));
   if (image === 'cancelled') throw new Error(image);
   return previewImageToDataUrl(image);
 }

@@ -31,9 +31,10 @@ export async function installRelease(
 ): Promise<{ ok: true; app_id: string } | Failure> {
   const report = createReporter(request?.release_id, onProgress);
   try {
-    const { manifest_app_id, artifact_sha256 } = request ?? {};
+    const { manifest_app_id, artifact_sha256, family_id } = request ?? {};
     if (!isAppId(manifest_app_id)) throw new Error('invalid app id');
     if (!isText(artifact_sha256)) throw new Error('the release names no package');
+    if (!isText(family_id)) throw new Error('the release names no family');
     const config = loadConfig();
     const download = await downloadRelease(config, request, report);
     if (!download.ok) {

@@ -16,7 +16,7 @@ type Reply<Name extends string> = Promise<
   ReturnType<MarketplaceCalls[`marketplace:auth:${Name}` & keyof MarketplaceCalls]>
 >;
 
-interface Answer {
+interface LoginResponse {
   ok: true;
   /** The configuration that the request was sent with. */
   config: MarketplaceConfig;
@@ -27,8 +27,8 @@ const notAuthenticated = { ...refuse('not authenticated', 'E_UNAUTHORIZED'), sta
 
 export async function sendCode(email: string): Reply<'send-code'> {
   if (!isEmail(email)) return { ok: false, error: 'invalid email' };
-  const answer = await post('send-code', { email, device_id: getDeviceId() });
-  return answer.ok ? { ok: true } : { ok: false, error: answer.error };
+  const response = await post('send-code', { email, device_id: getDeviceId() });
+  return response.ok ? { ok: true } : { ok: false, error: response.error };
 }
 
 export async function verify(email: string, code: string, username?: string): Reply<'verify'> {
@@ -36,30 +36,30 @@ export async function verify(email: string, code: string, username?: string): Re
     return { ok: false, error: 'invalid params' };
   }
   const body = { email, code, device_id: getDeviceId(), username: textOrUndefined(username) };
-  const answer = await post('verify', body);
-  if (!answer.ok) return { ok: false, error: answer.error };
-  if (isText(answer.body.token)) storeAccount(answer, { email });
-  return { ok: true, publisher: answer.body.publisher };
+  const response = await post('verify', body);
+  if (!response.ok) return { ok: false, error: response.error };
+  if (isText(response.body.token)) storeAccount(response, { email });
+  return { ok: true, publisher: response.body.publisher };
 }
 
 export async function sendBindCode(email: string): Reply<'bind-email-send-code'> {
   if (!isEmail(email)) return refuse('invalid email', 'E_INVALID_EMAIL');
   const { bearer_token } = loadConfig();
   if (!bearer_token) return notAuthenticated;
-  const answer = await post('bind-email/send-code', { email: email.trim() }, bearer_token);
-  return answer.ok ? { ok: true } : answer;
+  const response = await post('bind-email/send-code', { email: email.trim() }, bearer_token);
+  return response.ok ? { ok: true } : response;
 }
 
-/** If the address belongs to an older account, the service merges both and answers with that one. */
+/** If the address belongs to an older account, the service merges both and responds with that one. */
 export async function verifyBindCode(email: string, code: string): Reply<'bind-email-verify'> {
   if (!isEmail(email) || !trimmed(code)) return refuse('invalid params', 'E_MISSING_FIELDS');
   const { bearer_token } = loadConfig();
   if (!bearer_token) return notAuthenticated;
   const body = { email: email.trim(), code: code.trim() };
-  const answer = await post('bind-email/verify', body, bearer_token);
-  if (!answer.ok) return answer;
-  storeAccount(answer, { email: body.email, takesDisplayName: true });
-  return { ok: true, merged: answer.body.merged === true, publisher: answer.body.publisher };
+  const response = await post('bind-email/verify', body, bearer_token);
+  if (!response.ok) return response;
+  storeAccount(response, { email: body.email, takesDisplayName: true });
+  return { ok: true, merged: response.body.merged === true, publisher: response.body.publisher };
 }
 
 export async function getCaptcha(): Reply<'captcha'> {
@@ -79,13 +79,13 @@ export async function sendSms(
   captchaCode?: string,
 ): Reply<'send-sms'> {
   if (!trimmed(phone)) return refuse('invalid phone', 'E_INVALID_PHONE');
-  const answer = await post('send-sms', {
+  const response = await post('send-sms', {
     phone: phone.trim(),
     device_id: getDeviceId(),
     captchaId: textOrUndefined(captchaId),
     captchaCode: textOrUndefined(captchaCode),
   });
-  return answer.ok ? { ok: true } : answer;
+  return response.ok ? { ok: true } : response;
 }
 
 export async function verifySms(
@@ -94,15 +94,15 @@ export async function verifySms(
   username?: string,
 ): Reply<'verify-sms'> {
   if (!trimmed(phone) || !trimmed(code)) return refuse('invalid params', 'E_INVALID_PHONE');
-  const answer = await post('verify-sms', {
+  const response = await post('verify-sms', {
     phone: phone.trim(),
     code: code.trim(),
     device_id: getDeviceId(),
     username: trimmed(username),
   });
-  if (!answer.ok) return answer;
-  if (isText(answer.body.token)) storeAccount(answer, {});
-  return { ok: true, is_new: answer.body.is_new === true, publisher: answer.body.publisher };
+  if (!response.ok) return response;
+  if (isText(response.body.token)) storeAccount(response, {});
+  return { ok: true, is_new: response.body.is_new === true, publisher: response.body.publisher };
 }
 
 export async function getBindingStatus(): Reply<'binding-status'> {
@@ -127,7 +127,7 @@ async function post(
   name: string,
   body: object,
   authToken?: string,
-): Promise<Answer | ServiceFailure> {
+): Promise<LoginResponse | ServiceFailure> {
   const config = loadConfig();
   const request = jsonRequest('POST', body, authToken);
   const result = await marketFetch(config.base_url, `/api/auth/${name}`, request);
@@ -139,7 +139,7 @@ async function post(
 
 /** A display name chosen on this desktop survives a new login to the same account. */
 function storeAccount(
-  { config, body: { token, publisher } }: Answer,
+  { config, body: { token, publisher } }: LoginResponse,
   { email, takesDisplayName }: { email?: string; takesDisplayName?: boolean },
 ): void {
   updateConfig((current) => {

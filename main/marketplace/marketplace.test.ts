@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { MarketplaceCalls, PreparedPackage } from '../../contracts/ipc/marketplace.ts';
 import {
   type MarketplaceInstallProgress,
@@ -19,6 +19,7 @@ import {
   writeFiles,
   zipOf,
 } from '../../testing/sample-package.ts';
+import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { shellFrame } from '../../testing/shell-caller.ts';
 import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
 import { subscriptions } from '../app-updates/entry.ts';
@@ -26,7 +27,8 @@ import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
 import { installService } from '../install/install-service.ts';
 import { dispatchCall } from '../ipc/registry.ts';
-import { loadConfig } from './config.ts';
+import { publishApp } from '../marketplace-view/publish-app.ts';
+import { loadConfig, setConfig } from './config.ts';
 import { start } from './entry.ts';
 import { marketplaceFile } from './files.ts';
 import { marketplacePorts } from './ports.ts';
@@ -169,6 +171,8 @@ describe('installing', () => {
     const market = await useMarketplace();
     await importApp({}, { 'index.html': 'mine' });
     const release = await market.publish(await market.signIn('eve'), { version: '9.0.0' });
+    const withoutFamily = { ...release, family_id: undefined as never };
+    expect(await call('install', withoutFamily)).toMatchObject({ ok: false });
     const { app_id } = success(await call('install', release));
     expect(readFiles(resolveAppDir(app_id, 'main'))['index.html']).toBe('v9.0.0');
     expect(readCopy('main')['index.html']).toBe('mine');
@@ -257,6 +261,20 @@ describe('publishing', () => {
     editApp('merged meanwhile');
     expect(success(await publish(update)).decision.kind).toBe('create_release');
     expect(await call('has-unpublished-changes', appId)).toEqual({ changed: true });
+  });
+
+  test('the token does not follow a change of service during a publish', async () => {
+    const market = await useMarketplace();
+    const received: string[] = [];
+    const other = await serveOnLoopback(({ url }) => Response.json(received.push(url)));
+    onTestFinished(async () => void (await other.close()));
+    await importApp();
+    await call('set-config', { bearer_token: await market.signIn('ada') });
+
+    const request = { appId, version: '1.0.0', changelog: '', skip_preview_confirm: true };
+    const publishing = publishApp(request, 'en').catch(String);
+    await setConfig({ base_url: other.url });
+    expect([await publishing, received]).toMatchObject([{ ok: true }, []]);
   });
 
   test("somebody else's app becomes a branch once it is changed, which its author can review", async () => {

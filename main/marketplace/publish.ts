@@ -16,8 +16,16 @@ import { markPublished } from './prepare-package.ts';
 
 type CreateRelease = MarketplaceCalls['marketplace:publish:create-release'];
 
-export async function decidePublish(request: PublishDecisionRequest, givenToken?: string) {
-  const { baseUrl, authToken } = requirePublisher(givenToken);
+/** The two stay together, so that the token reaches no other service if the address changes. */
+export interface Publisher {
+  baseUrl: string;
+  authToken: string;
+}
+
+export async function decidePublish(
+  request: PublishDecisionRequest,
+  { baseUrl, authToken } = requirePublisher(),
+) {
   const { decision } = await requestObject<{ decision: PublishDecision }>(
     baseUrl,
     '/api/marketplace/publish/decision',
@@ -30,9 +38,8 @@ export async function decidePublish(request: PublishDecisionRequest, givenToken?
 /** A failed upload is a result, since it has a code. Any other failure throws. */
 export async function createRelease(
   { request, artifact_bytes }: Parameters<CreateRelease>[0],
-  givenToken?: string,
+  { baseUrl, authToken } = requirePublisher(),
 ): Promise<ReturnType<CreateRelease>> {
-  const { baseUrl, authToken } = requirePublisher(givenToken);
   const { release, artifact_upload_url: uploadUrl } = await requestObject<{
     release?: MarketRelease;
     artifact_upload_url?: unknown;
@@ -61,7 +68,7 @@ export async function createRelease(
   return { ok: true, release };
 }
 
-export function requirePublisher(givenToken: string | undefined) {
+export function requirePublisher(givenToken?: string): Publisher {
   const { base_url, bearer_token } = loadConfig();
   const authToken = givenToken || bearer_token;
   if (!authToken) throw new Error('marketplace publisher token not set');
