@@ -108,6 +108,7 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
     progressAt: Date.now(),
   };
   transcript.beginRun(id);
+  if (start.lastSeq > 0) transcript.noteResume();
   setState({ run, lastRunId: id });
   postToHost({ type: 'run_started', runId: id, runtimeMode: run.isDirect ? 'cli' : 'sdk' });
   postToHost({ type: 'assistant_start' });

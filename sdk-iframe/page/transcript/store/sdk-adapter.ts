@@ -22,6 +22,8 @@ export type TranscriptEvent =
 /** What the adapter remembers within one run. */
 export interface AdapterState {
   streamedText: string;
+  /** After a resume: the last text that the page before this one showed. */
+  restoredText?: string | undefined;
   blockIndexToToolId: Map<unknown, string>;
   lastToolUseId: string | undefined;
   /** Calls without a result yet, oldest first. */
@@ -123,6 +125,9 @@ function adaptAssistantBlock(block: Fields, state: AdapterState): TranscriptEven
   }
   const { text } = block;
   if (block.type !== 'text' || !isText(text)) return [];
+  const { restoredText } = state;
+  state.restoredText = undefined;
+  if (text === restoredText) return [];
   // The complete message repeats the stream, unless it brings a card that the stream left out.
   const hasNewCard = hasCardOpener(text) && !state.streamedText.includes(text);
   if (state.streamedText && !hasNewCard) return [];

@@ -27,6 +27,15 @@ test('streamed pieces are appended whole, unless the stream resends its text', (
   }
 });
 
+test('a text that was streamed before a reload is not repeated by its complete message', () => {
+  const store = new TranscriptStore();
+  store.replaceMessages(replay(streamedText('I will ', 'write it.')));
+  store.noteResume();
+  const answers = ['I will write it.', 'Done.'];
+  const messages = answers.map((text) => assistantMessage({ type: 'text', text }));
+  expect(replay(messages, store)).toMatchObject(answers.map((text) => ({ text })));
+});
+
 test('a streamed tool call that the complete message repeats is one item', () => {
   const input = { file_path: 'app.js', content: 'a\nb' };
   const block = { type: 'tool_use', id: 'w', name: 'Write' };

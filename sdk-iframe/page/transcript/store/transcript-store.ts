@@ -71,6 +71,12 @@ export class TranscriptStore {
     this.setCurrentRunId(runId);
   }
 
+  /** A run may resume between an answer's streamed text and the complete message that repeats it. */
+  noteResume(): void {
+    const last = this.state.messages.findLast((item) => item.type === 'assistant_text');
+    this.state.adapterState.restoredText = last?.text;
+  }
+
   setCurrentRunId(runId: string | null): void {
     this.state.currentRunId = runId || null;
   }
