@@ -165,8 +165,9 @@ addEventListener('kivostrell:locale', ({ detail }) => {
 // The note that the user has open stays open.
 answerTools(() => act(() => note ?? showNewest()));
 
-setLocale(await kivostrell.system.getLocale());
+// Queued before any await, so that no event can query the table before it exists.
 act(async () => {
+  setLocale(await kivostrell.system.getLocale());
   await createTable();
   await showNewest();
 });
