@@ -6,6 +6,7 @@
 import type { Page } from 'playwright-core';
 import { findAppPage } from './app-views.ts';
 import { type OpenDesktop, waitFor } from './desktop-driver.ts';
+import { typeInto } from './typing.ts';
 
 export const BROWSER_APP_ID = 'app.local.browser';
 export const WITH_PRESETS = { KIVOSTRELL_PRESETS_DIR: '' };
@@ -31,8 +32,7 @@ export async function findBrowser(desktop: OpenDesktop): Promise<OpenBrowser> {
   const chrome = await findAppPage(desktop, BROWSER_APP_ID);
   await chrome.locator('.tab').first().waitFor();
   const enter = async (text: string) => {
-    await chrome.locator('#address').click();
-    await chrome.locator('#address').fill(text);
+    await typeInto(chrome.locator('#address'), text);
     await chrome.locator('#address').press('Enter');
   };
   const pageAt = (url: string) => {

@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { type OpenDesktop, openDesktop } from './desktop-driver.ts';
 import type { ModelServer } from './model-server.ts';
+import { submitText } from './typing.ts';
 
 /** The model route comes from the environment. Pass `home` to reuse an earlier desktop's data. */
 export function openScriptedChat(
@@ -22,21 +23,8 @@ export function openScriptedChat(
   });
 }
 
-/** Sends a message and waits until it shows. Retries, because sends are debounced. */
+/** Sends a message and waits until it shows. */
 export async function say(shell: Page, text: string): Promise<void> {
-  const input = shell.getByRole('textbox', { name: 'Ask for an app' });
-  await input.click();
-  // A window that has just opened may not have focused the page yet.
-  while ((await input.inputValue()) !== text) await input.fill(text);
-  const message = shell.getByRole('log').getByText(text);
-  const isShown = () =>
-    message.waitFor({ timeout: 500 }).then(
-      () => true,
-      () => false,
-    );
-  for (let attempt = 0; attempt < 20; attempt++) {
-    await shell.keyboard.press('Enter');
-    if (await isShown()) return;
-  }
-  await message.waitFor();
+  await submitText(shell.getByRole('textbox', { name: 'Ask for an app' }), text);
+  await shell.getByRole('log').getByText(text).last().waitFor();
 }

@@ -7,6 +7,7 @@ import { findAppPage, openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, waitFor } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
+import { typeInto } from '../typing.ts';
 
 const notesId = 'app.local.notes';
 const turns: (ModelTurn | Promise<ModelTurn>)[] = [];
@@ -46,7 +47,7 @@ async function openNotesPanel(): Promise<void> {
 }
 
 async function ask(text: string): Promise<void> {
-  await panel.getByRole('textbox').fill(text);
+  await typeInto(panel.getByRole('textbox'), text);
   await panel.getByRole('textbox').press('Enter');
 }
 
@@ -82,7 +83,7 @@ test('the agent in the panel operates the notes app', async () => {
   expect(offeredTools()).toEqual(['notes__search', 'notes__add']);
   await inspect('answered-dark');
 
-  await panel.getByRole('textbox').fill('A draft');
+  await typeInto(panel.getByRole('textbox'), 'A draft');
   await panel.getByRole('button', { name: 'Collapse chat' }).click();
   await notes.getByRole('button', { name: 'App agent chat' }).click();
   await expect.poll(() => panel.getByRole('textbox').isVisible()).toBe(true);

@@ -8,6 +8,7 @@ import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, startModelServer } from '../model-server.ts';
 import { sampleFiles, zipOf } from '../sample-package.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
+import { typeInto } from '../typing.ts';
 
 const appId = 'app.local.notes';
 const pageOf = (heading: string) =>
@@ -63,8 +64,7 @@ test('an imported app keeps its state behind the settings, and the chat keeps it
   await shell.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
   app = await findAppPage(desktop, appId);
   await shell.getByText('Opening the app').waitFor({ state: 'detached' });
-  await app.getByLabel('Note').click();
-  await app.getByLabel('Note').fill('buy milk');
+  await typeInto(app.getByLabel('Note'), 'buy milk');
   await expectAccessible();
 
   await button('Settings').click();

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppSurfaceState } from '../../contracts/ipc/app-view.ts';
 import { APP_BOUNDS, findAppPage, openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { typeInto } from '../typing.ts';
 
 const [notes, clock] = ['app.local.notes', 'app.local.clock'];
 const html = '<body style="height: 4000px"><input style="position: fixed">';
@@ -30,8 +31,7 @@ async function expectStateKept(previous: Page): Promise<Page> {
 
 test('apps move into tabs and back with their state, however the tab ends', async () => {
   let page = await openApp(desktop, notes);
-  await page.locator('input').click();
-  await page.locator('input').fill('draft');
+  await typeInto(page.locator('input'), 'draft');
   await page.evaluate("location.hash = 'edit'; sessionStorage.step = 2; scrollTo(0, 700)");
   expect(await desktop.call('appViewOpenInNewWindow', notes)).toEqual({ ok: true });
   page = await expectStateKept(page);

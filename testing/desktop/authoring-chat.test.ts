@@ -11,6 +11,7 @@ import { counterPage, editPage, writePage } from '../authoring-script.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { say } from '../scripted-chat.ts';
+import { submitText } from '../typing.ts';
 
 /** Set it to a folder to get a screenshot of every stage. */
 const screenshots = process.env.KIVOSTRELL_SCREENSHOTS;
@@ -103,21 +104,7 @@ async function startCreation(request: string): Promise<string> {
 const confirmButton = () => chat().getByRole('button', { name: /Create it/ });
 const confirmCreation = () => confirmButton().click();
 
-async function sendEdit(request: string): Promise<void> {
-  const input = chat().locator('#msg');
-  // The text goes to whichever view has the keyboard, and that may still be the app's.
-  const shellView = desktop.frame.locator('controlledframe').first();
-  await vi.waitUntil(async () => {
-    await shellView.blur();
-    await shellView.focus();
-    // A frame that believes it has the focus does not ask for it, so take it away first.
-    await shell.getByPlaceholder('Search apps').click();
-    await input.click();
-    await input.fill(request);
-    return (await input.inputValue()) === request;
-  });
-  await shell.keyboard.press('Enter');
-}
+const sendEdit = (request: string) => submitText(chat().locator('#msg'), request);
 
 async function confirm(action: 'Merge' | 'Discard'): Promise<void> {
   await button(action).click();

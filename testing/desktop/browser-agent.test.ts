@@ -8,6 +8,7 @@ import { type BrowserSite, startBrowserSite } from '../browser-site.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
 import { type SteppedModel, startSteppedModel } from '../stepped-model.ts';
+import { typeInto } from '../typing.ts';
 
 /** The test site again, reached as a proxy: a host that is not local. */
 const PUBLIC_SITE = 'http://shop.example';
@@ -43,8 +44,7 @@ const panel = () => desktop.shell.frameLocator('[data-a2a-app-agent-web-surface]
 
 async function ask(message: string): Promise<void> {
   const input = panel().getByRole('textbox');
-  await input.click();
-  await input.fill(message);
+  await typeInto(input, message);
   await input.press('Enter');
 }
 

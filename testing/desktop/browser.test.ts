@@ -193,6 +193,7 @@ test('a popup signs the user in through its opener, and closes with its button',
 
   await home.getByRole('button', { name: 'Continue with Provider' }).click();
   const popup = await browser.pageAt(`${site.otherUrl}/oauth/authorize?token=abc`);
+  await popup.waitForLoadState();
   await popup.evaluate(
     'account.value = "ada"; setTimeout(() => document.querySelector("button").click())',
   );

@@ -80,7 +80,12 @@ async function openChat(
     }
   }
   const untilAgentCall = (count: number) => vi.waitUntil(() => agentCalls.length >= count);
-  return { config, server, host, page, agentCalls, inspect, untilAgentCall };
+  /** The agent's next request can reach the model before its tool call has reached the page. */
+  const untilLookedAround = async () => {
+    await untilAgentCall(2);
+    await expect.poll(async () => JSON.stringify(await host.snapshot())).toContain('"tool_use"');
+  };
+  return { config, server, host, page, agentCalls, inspect, untilAgentCall, untilLookedAround };
 }
 
 async function say(page: Frame, text: string): Promise<void> {
@@ -209,8 +214,7 @@ test('a killed server is reported, and the next one replays the run and takes it
   const chat = await openChat('app.local.crashed', turns);
   const { server, host, page, agentCalls } = chat;
   await create(page);
-  await chat.untilAgentCall(2);
-  await expect.poll(async () => JSON.stringify(await host.snapshot())).toContain('我先看看');
+  await chat.untilLookedAround();
   await server.stop('SIGKILL');
   await shown(page, '正在重新连接').waitFor();
   await chat.inspect(page, 'disconnected');
@@ -246,7 +250,7 @@ test('a stop ends the agent; files that arrived, a folder and a selection go wit
   const appId = 'app.local.stopped';
   const { server, host, page, agentCalls, ...chat } = await openChat(appId, [lookAround]);
   await create(page);
-  await chat.untilAgentCall(2);
+  await chat.untilLookedAround();
   await page.getByRole('button', { name: '停止' }).click();
   await shown(page, '已停止，想继续时再发一句就行').waitFor();
   expect(await host.runs()).toEqual(['run_started', 'aborted']);

@@ -12,6 +12,7 @@ import { type OpenDesktop, waitFor } from '../desktop-driver.ts';
 import { buildDocx, DOCUMENT_APP, GIF_HEADER, paragraph, readDocx } from '../documents.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
+import { submitText } from '../typing.ts';
 
 const appId = 'app.local.writer';
 const signingSecret = 'test-secret';
@@ -64,13 +65,7 @@ async function callTools(
 ): Promise<string[]> {
   const text = `Finished ${model.requests.length}.`;
   turns.push({ tools }, { text });
-  const input = panel.getByRole('textbox');
-  // The app's view keeps the keyboard until the click has taken effect.
-  while (!(await input.inputValue())) {
-    await input.click();
-    await input.fill('Please work on the document');
-  }
-  await input.press('Enter');
+  await submitText(panel.getByRole('textbox'), 'Please work on the document');
   await panel.getByRole('log').getByText(text).waitFor();
   const results: { content: string }[] = model.requests.at(-1)?.body.messages.at(-1).content;
   return results.map(({ content }) => content);

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BenchPages, openBenchPages } from '../../bench/frames/pages.ts';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { longAnswer } from '../long-answer.ts';
+import { typeInto } from '../typing.ts';
 
 let pages: BenchPages;
 
@@ -19,8 +20,7 @@ const streamText = (page: Page, text: string) =>
   );
 
 async function ask(page: Page): Promise<void> {
-  await page.locator('textarea').click();
-  await page.locator('textarea').fill('Tell me');
+  await typeInto(page.locator('textarea'), 'Tell me');
   await page.keyboard.press('Enter');
   await page.getByRole('log').getByText('Tell me').waitFor();
 }

@@ -115,8 +115,10 @@ test('the shell page comes back after it has crashed', async () => {
   session.send('Page.crash').catch(() => {});
   await crashed;
   // Playwright never recovers a page that it saw crashed, so each attempt uses a new connection.
+  // One that begins too early hangs, so it gets a limit, which grows for a slow machine.
+  let attempts = 0;
   const countParts = async () => {
-    const browser = await chromium.connectOverCDP(address, { timeout: 2000 });
+    const browser = await chromium.connectOverCDP(address, { timeout: 2000 * ++attempts });
     try {
       const pages = browser.contexts()[0]?.pages() ?? [];
       const found = pages.find((page) => page.url() === shell.url());
