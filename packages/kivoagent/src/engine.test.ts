@@ -133,7 +133,7 @@ test.each<[string, ModelTurn[], object, object]>([
   async (_name, turns, error, end) => {
     for (const protocol of ['anthropic', 'openai-chat', 'openai-responses']) {
       // These limits also apply to the answer that follows, so only a timeout gets short ones.
-      const limitMs = end.reason === 'timeout' ? 1000 : 60_000;
+      const limitMs = 'reason' in end && end.reason === 'timeout' ? 1000 : 60_000;
       const limits = { answerStartMs: limitMs, silenceMs: limitMs, retries: 0 };
       const { say, appDir } = await open([...turns, { text: 'Well again' }], { protocol, limits });
       writeFileSync(join(appDir, 'a.txt'), 'old');
