@@ -60,14 +60,17 @@ test('lost files are named, and the route and the chats come back from the other
   const notices = ({ shell }: OpenDesktop) =>
     shell.getByRole('alert').getByRole('listitem').allTextContents();
   await expect
-    .poll(async () => (await notices(second)).sort())
-    .toEqual([
-      expect.stringMatching(/^A saved key or login cannot be read.*official-jwt/),
-      expect.stringContaining('browser storage was damaged or deleted'),
-      expect.stringContaining(`A copy is kept at ${sessionLog}.damaged-`),
-      expect.stringContaining('apps-index.db was deleted or emptied'),
-      expect.stringContaining('permissions that you had switched off'),
-    ]);
+    .poll(() => notices(second))
+    .toEqual(
+      expect.arrayContaining([
+        expect.stringMatching(/^A saved key or login cannot be read.*official-jwt/),
+        expect.stringContaining('browser storage was damaged or deleted'),
+        expect.stringContaining(`A copy is kept at ${sessionLog}.damaged-`),
+        expect.stringContaining('apps-index.db was deleted or emptied'),
+        expect.stringContaining('permissions that you had switched off'),
+      ]),
+    );
+  expect(await notices(second)).toHaveLength(5);
   await checkScreen(second, 'lost-files');
   await second.call('safeEncryptStore', 'kivoagent', 'official-jwt', '');
   await second.close({ keepsHome: true });
