@@ -46,8 +46,9 @@ export default defineConfig({
           ...shared(DESKTOP_TEST_TIMEOUT_MS),
           name: 'desktop',
           include: desktopTests,
+          globalSetup: ['testing/profile-template.ts'],
           // A desktop is about ten processes, so these run after the unit tests and few at a time.
-          maxWorkers: Math.ceil(availableParallelism() / 3),
+          maxWorkers: Math.ceil(availableParallelism() / 2),
           sequence: { groupOrder: 1 },
         },
       },

@@ -3,7 +3,8 @@ import type { Frame, Page } from 'playwright-core';
 
 /** Runs axe-core on the page and returns one line for each offending element. */
 export async function findAccessibilityViolations(page: Page | Frame): Promise<string[]> {
-  await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
+  const path = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
+  if (!(await page.evaluate(() => 'axe' in globalThis))) await page.addScriptTag({ path });
   return page.evaluate(async () => {
     const { axe } = globalThis as unknown as { axe: typeof import('axe-core') };
     const { violations } = await axe.run();

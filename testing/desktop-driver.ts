@@ -6,7 +6,15 @@
 //   await desktop.close();
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -14,10 +22,14 @@ import { fileURLToPath } from 'node:url';
 import { type DesktopRemote, readRelay } from '@kivostrell/desktop-runtime/testing';
 import { chromium, type Page } from 'playwright-core';
 import type { DesktopApi } from '../contracts/ipc/desktop-api.ts';
+import { WEB_PROFILE_FOLDER } from '../main/core/paths.ts';
 import { WAIT_TIMEOUT_MS } from './timeouts.ts';
 
 export interface OpenOptions {
-  /** Reuses the folders of an earlier desktop: `openDesktop({ home: earlier.home })`. */
+  /**
+   * Reuses the folders of an earlier desktop: `openDesktop({ home: earlier.home })`. With an empty
+   * folder, the browser's profile is set up from scratch, as on a user's first start.
+   */
   home?: string;
   env?: Record<string, string>;
   /** Feature flags that differ from their defaults. */
@@ -54,7 +66,7 @@ export interface OpenDesktop extends Pick<DesktopRemote, 'address' | 'answer' | 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
 export async function openDesktop(options: OpenOptions = {}): Promise<OpenDesktop> {
-  const home = options.home ?? mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
+  const home = options.home ?? makeHome();
   const { program, userData, relayFile, output } = startProgram(home, options);
   const remove = () => rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   try {
@@ -114,6 +126,16 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
     if (!options.home) remove();
     throw new Error(`The desktop did not open: ${(error as Error).message}\n${output()}`);
   }
+}
+
+/** Empty, except for the browser profile from `profile-template.ts` during a test run. */
+function makeHome(): string {
+  const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
+  const template = process.env.KIVOSTRELL_TEST_PROFILE;
+  const profile = join(home, 'user-data', WEB_PROFILE_FOLDER);
+  // With new file times, the browser would redo the compositor's icons and start menu entry.
+  if (template) cpSync(template, profile, { recursive: true, preserveTimestamps: true });
+  return home;
 }
 
 /** Only starts the main process, for tests of unusual or failing starts. */

@@ -16,6 +16,8 @@ export default function setUp(): () => void {
     HOME: home,
     USERPROFILE: home,
     KIVOSTRELL_USER_DATA_DIR: join(home, 'user-data'),
+    // Workers and the programs that tests start then compile each module only once per run.
+    NODE_COMPILE_CACHE: join(folder, 'node-compile-cache'),
   });
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
