@@ -7,9 +7,6 @@ import type {
   PublishDecisionRequest,
 } from './records.ts';
 
-/** The usual reason why an app cannot be published; pages recognize it and translate it. */
-export const NOT_OWN_APP = 'app was made by someone else; change it to publish a branch of it';
-
 export interface ReleaseDetails {
   changelog: string;
   capabilities: string[];
