@@ -8,6 +8,7 @@ import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { launchMarketplace, type TestMarketplace } from '../marketplace-service.ts';
 import { sampleFiles, zipOf } from '../sample-package.ts';
+import { typeInto } from '../typing.ts';
 
 type User = Awaited<ReturnType<typeof userOf>>;
 
@@ -252,7 +253,7 @@ async function signInByPhone(user: User) {
   const phone = '13800138000';
   await user.goTo('Settings');
   await user.tab('Phone').click();
-  await field('Phone').fill(phone);
+  await typeInto(field('Phone'), phone);
   await field('Verification image').fill('wrong');
   await button('Send Code').click();
   await sees('Captcha incorrect, please retry');
@@ -271,7 +272,7 @@ async function signInByPhone(user: User) {
   await sees('Signed in by phone');
   await user.check('account');
 
-  await field('Email').fill('ben@example.test');
+  await typeInto(field('Email'), 'ben@example.test');
   await button('Send Code').click();
   await button(/^Resend in/).waitFor();
   await field('Code').fill(market.lastCode('ben@example.test'));
