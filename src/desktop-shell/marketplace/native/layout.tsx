@@ -9,7 +9,7 @@ export function Page({ isNarrow, children }: { isNarrow?: boolean; children: Rea
   return (
     <div
       className={cx(
-        '@container mx-auto flex w-full flex-col gap-6 px-8 py-7',
+        'market-page @container mx-auto flex w-full flex-col gap-6 px-8 py-7',
         isNarrow ? 'max-w-190' : 'max-w-270',
       )}
     >
@@ -50,7 +50,7 @@ export const EmptyCard = ({ message }: { message: string }) => (
 );
 
 export const TINTED_PILL =
-  'min-w-16 rounded-full bg-accent/12 px-3 text-[12.5px] font-semibold text-accent-text';
+  'min-w-16 rounded-full bg-(--market-blue)/12 px-3 text-[12.5px] font-semibold text-accent-text';
 
 /** The `quiet` tone is the accent on a tint of itself. */
 export function Pill({ className, ...button }: ButtonProps) {
@@ -59,7 +59,7 @@ export function Pill({ className, ...button }: ButtonProps) {
       {...button}
       className={cx(
         button.tone === 'quiet'
-          ? `${TINTED_PILL} hover:bg-accent/20`
+          ? `${TINTED_PILL} hover:bg-(--market-blue)/20`
           : 'min-w-20 rounded-full font-semibold',
         button.isBusy && 'cursor-wait',
         className,

@@ -34,6 +34,7 @@ export function WebMarketplace() {
         onClose={() => setChanging(false)}
         title={t('marketPage.changeService')}
         closeLabel={t('marketPage.close')}
+        className="market-page"
       >
         <ServiceAddressForm onSaved={() => setChanging(false)} />
       </Dialog>
