@@ -1,5 +1,6 @@
 import { memo, useCallback, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
-import { t } from '../../texts/catalog.ts';
+import type { Locale } from '../../../../contracts/texts/translator.ts';
+import { getLocale, t } from '../../texts/catalog.ts';
 import { CardView } from '../cards/CardView.tsx';
 import type { CardAction } from '../cards/card-actions.ts';
 import { ActionContext, ProgressContext } from '../cards/contexts.ts';
@@ -53,6 +54,7 @@ export function Transcript({ renderer, onAction }: TranscriptProps) {
               rows={rows}
               isSkippable={index < frame.blocks.length - exactBlocks}
               devMode={frame.devMode}
+              locale={getLocale()}
             />
           ))}
         </ProgressContext>
@@ -61,14 +63,19 @@ export function Transcript({ renderer, onAction }: TranscriptProps) {
   );
 }
 
-interface BlockProps {
+interface ViewOptions {
+  devMode: boolean;
+  /** Only compared by `memo`, so that a change of language renders the rows' texts again. */
+  locale: Locale;
+}
+
+interface BlockProps extends ViewOptions {
   rows: Row[];
   /** The browser need not lay the block out while it is off screen. */
   isSkippable: boolean;
-  devMode: boolean;
 }
 
-const BlockView = memo(function BlockView({ rows, isSkippable, devMode }: BlockProps) {
+const BlockView = memo(function BlockView({ rows, isSkippable, ...options }: BlockProps) {
   return (
     <div
       className="transcript-block"
@@ -76,13 +83,13 @@ const BlockView = memo(function BlockView({ rows, isSkippable, devMode }: BlockP
       data-empty={rows[0]?.kind === 'empty'}
     >
       {rows.map((row) => (
-        <RowView key={row.key} row={row} devMode={devMode} />
+        <RowView key={row.key} row={row} {...options} />
       ))}
     </div>
   );
 });
 
-const RowView = memo(function RowView({ row, devMode }: { row: Row; devMode: boolean }) {
+const RowView = memo(function RowView({ row, devMode }: { row: Row } & ViewOptions) {
   switch (row.kind) {
     case 'user':
       return <UserBubble row={row} />;
