@@ -1,7 +1,7 @@
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { createAdapter } from '../../store/apps/app-adapter.ts';
-import { appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { appNameOf, type KivoAppEntry, toEngineLocale } from '../../store/apps/app-entry.ts';
 import type { ExportOpts } from '../../store/apps/legacy-export.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -23,7 +23,8 @@ export async function exportKivoFile(
   const adapter = createAdapter(app);
   // Pack first: an app that cannot be exported shouldn't ask for a file name.
   const blob = await adapter.export(options);
-  const fileName = `${adapter.getDisplayName().replace(/[\\/:*?"<>|]/g, '_')}.kivo`;
+  const name = adapter.getDisplayName(toEngineLocale(useUIStore.getState().locale));
+  const fileName = `${name.replace(/[\\/:*?"<>|]/g, '_')}.kivo`;
   const api = desktopAPI();
   if (!api?.dialogSave || !api.dialogWriteFile) {
     downloadBlob(blob, fileName);
