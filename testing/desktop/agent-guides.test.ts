@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { listBridgeCalls } from '../../contracts/guides/bridge-calls.ts';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { findAppPage } from '../app-views.ts';
+import { answerMessageBox } from '../message-box.ts';
 import { startModelServer } from '../model-server.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
 
@@ -90,6 +91,6 @@ test('an app made of all samples passes the checks, and every sample does what i
   expect(await page.evaluate('samples.listTeas()')).toHaveLength(1);
   await page.evaluate('void samples.listTeas().then(([tea]) => samples.removeTea(tea))');
   await desktop.frame.getByText('Delete Assam?').waitFor();
-  await desktop.frame.getByRole('button', { name: 'OK' }).click();
+  await answerMessageBox(desktop, 'OK');
   await expect.poll(() => page.evaluate('samples.listTeas()')).toEqual([]);
 });

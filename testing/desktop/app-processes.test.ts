@@ -11,6 +11,7 @@ import { resolveDownloadTarget } from '../../main/code-runtime/download-targets.
 import { openApp, writeApp } from '../app-views.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type DownloadSite, startDownloadSite, tarballOf } from '../download-site.ts';
+import { answerMessageBox } from '../message-box.ts';
 import { type ModelServer, startModelServer } from '../model-server.ts';
 import { sha256 } from '../sample-package.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
@@ -93,8 +94,10 @@ const eventsOf = (page: Page, name: string) =>
   page.evaluate(`seen.filter(({ event }) => event === 'host.process.${name}').map((e) => e.data)`);
 
 async function startDaemon(page: Page, request: object, answer = 'Allow') {
-  const button = desktop.frame.getByRole('button', { name: answer, exact: true });
-  const [reply] = await Promise.all([invoke(page, 'daemon.spawn', request), button.click()]);
+  const [reply] = await Promise.all([
+    invoke(page, 'daemon.spawn', request),
+    answerMessageBox(desktop, answer),
+  ]);
   return reply;
 }
 

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BROWSER_APP_ID, type OpenBrowser, openBrowser, WITH_PRESETS } from '../browser-app.ts';
 import { type BrowserSite, startBrowserSite } from '../browser-site.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
+import { answerMessageBox } from '../message-box.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
 import { type SteppedModel, startSteppedModel } from '../stepped-model.ts';
 import { typeInto } from '../typing.ts';
@@ -184,7 +185,7 @@ test('a dialog comes back to the agent, whose answer reaches the page', async ()
   // Between the agent's calls, the page and its dialogs belong to the user.
   const tab = await browser.pageAt(`${site.url}/dialogs`);
   await tab.evaluate("setTimeout(() => document.querySelectorAll('button')[1].click())");
-  await desktop.frame.getByRole('button', { name: 'OK' }).click();
+  await answerMessageBox(desktop, 'OK');
   expect(await callJson('dialog', { action: 'list' })).toEqual([]);
 
   expect(await evaluate("confirm('Leave?')")).toContain('pending_dialog');

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { act, answerPrompts, eventsOf, RECORDING_PAGE, type Untyped } from '../device-app.ts';
+import { answerMessageBox } from '../message-box.ts';
 
 declare const navigator: Untyped;
 const appId = 'app.local.bench';
@@ -51,7 +52,7 @@ test('a serial port exchanges bytes once the user has allowed it', async () => {
   await desktop.frame.getByText(`target: serial:-:-:${portName}`).waitFor();
   if (process.env.KIVOSTRELL_SCREENSHOTS)
     await desktop.screenshot(join(process.env.KIVOSTRELL_SCREENSHOTS, 'device-prompt.png'));
-  await desktop.frame.getByRole('button', { name: 'Always' }).click();
+  await answerMessageBox(desktop, '始终允许 (Always)');
   expect(await chosen).toBe('chosen');
   const echoes = await page.evaluate(async () => {
     const [port] = await navigator.serial.getPorts();
