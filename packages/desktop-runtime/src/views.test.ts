@@ -9,6 +9,7 @@ import { type Browser, chromium, type Page as TestPage } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findBrowser } from './browser/find-browser.ts';
 import { COMPOSITOR_HOST } from './browser/flags.ts';
+import { Compositor } from './compositor/compositor.ts';
 import {
   type Desktop,
   type DesktopWindow,
@@ -470,6 +471,24 @@ test('a hidden window loads its page, and opens in the requested state when show
     await expect.poll(readState).toBe(isMaximized ? 'maximized' : 'normal');
     await hidden.close();
   }
+});
+
+test('a window works although its compositor page has loaded before the debugger is set up', async () => {
+  const { open } = Compositor.prototype;
+  const spy = vi.spyOn(Compositor.prototype, 'open');
+  onTestFinished(() => spy.mockRestore());
+  spy.mockImplementation(async function (this: Compositor, session, targets) {
+    const expression = "document.querySelector('#stage') && document.readyState";
+    const readState = () => session.send('Runtime.evaluate', { expression });
+    await expect.poll(readState).toMatchObject({ result: { value: 'complete' } });
+    open.call(this, session, targets);
+  });
+  const late = desktop.createWindow({});
+  await late.page.load('kivostrell://shell/');
+  const onClose = vi.fn();
+  late.on('close', onClose);
+  await late.close();
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test('a debugger that attaches while views are being created does not mix up their pages', async () => {

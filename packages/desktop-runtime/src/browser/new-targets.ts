@@ -56,7 +56,6 @@ export class NewTargets {
     });
   }
 
-  /** Resolves while the page is still paused. */
   nextWindow(url: string): Promise<ProtocolSession> {
     return new Promise((resolve) => this.#windows.set(url, resolve));
   }

@@ -38,7 +38,10 @@ export class Compositor extends Listeners<{
     return this.#session?.targetId;
   }
 
-  /** Takes over the session of the compositor page, which is still paused. */
+  /**
+   * Takes over the session of the compositor page. The browser does not hold back a new window's
+   * navigation, so on a busy machine the page may have loaded already.
+   */
   open(session: ProtocolSession, targets: NewTargets): void {
     this.#session = session;
     this.#targets = targets;
@@ -52,7 +55,10 @@ export class Compositor extends Listeners<{
     session.post('Runtime.enable');
     session.post('Runtime.addBinding', { name: BINDING });
     session.post('Page.enable');
-    session.post('Page.addScriptToEvaluateOnNewDocument', { source: SITE_SCRIPT });
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: SITE_SCRIPT,
+      runImmediately: true,
+    });
     session.on('Page.javascriptDialogOpening', async ({ type }) => {
       // The compositor's only dialog is `beforeunload`, raised when the user closes the window.
       const accept = type === 'beforeunload' && (await this.mayClose());
@@ -60,9 +66,10 @@ export class Compositor extends Listeners<{
     });
     // `beforeunload` only prompts after a user gesture. Without one, a window that was never clicked
     // would close without asking `mayClose`.
-    session.on('Page.domContentEventFired', () => {
+    const grantGesture = () =>
       session.post('Runtime.evaluate', { expression: '0', userGesture: true });
-    });
+    session.on('Page.domContentEventFired', grantGesture);
+    grantGesture();
     session.post('Runtime.runIfWaitingForDebugger');
     this.#opened.resolve();
   }

@@ -38,11 +38,16 @@ const parts = `{ createCaptions: ${createCaptions}, createMenus: ${createMenus},
 
 /**
  * The compositor's script. It is injected over the debugger, because fetching it would delay the
- * first view.
+ * first view. It may arrive before or after the page has loaded.
  */
-export const SITE_SCRIPT = `if (window === top) document.addEventListener('readystatechange', () => {
-  if (document.querySelector('#stage')) (${runCompositor})(${JSON.stringify(BINDING)}, ${parts});
-}, { once: true });`;
+export const SITE_SCRIPT = `if (window === top) {
+  const start = () => {
+    if (!window.run && document.querySelector('#stage'))
+      (${runCompositor})(${JSON.stringify(BINDING)}, ${parts});
+  };
+  if (document.readyState !== 'loading') start();
+  else document.addEventListener('readystatechange', start, { once: true });
+}`;
 
 let style: string | undefined;
 function html({ name, color }: Site, first: Command[]): string {
