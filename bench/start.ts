@@ -2,6 +2,7 @@
 // page. Both have a profile that was used before.
 // This design misses the goal: the main process needs 0.08 s before it can start the browser, which
 // then renders the window frame, a page with its own processes, before the shell page (0.15 s).
+// The window also stays hidden until the page is ready, so its first frame comes that much later.
 import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
