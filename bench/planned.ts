@@ -1,7 +1,7 @@
 // The same creations as planned runs and as orchestrator runs, on the whole desktop with a scripted
 // model. The self-test's fixed waits are shortened, so that the ratio shows the runs' own work.
-// The ratio is close to its goal because a planned run does more: it drafts a plan first, starts a
-// tool server for each prompt, stores every delta, reads the app's logs and writes a capsule.
+// The ratio is above 1 because a planned run does more: it drafts a plan first, starts a tool
+// server for each prompt, stores every delta, reads the app's logs and writes a capsule.
 import { type RunEvent, readRunEvents } from '../contracts/authoring/run-events.ts';
 import { bearerHeader, type ServerAccess } from '../contracts/authoring/server-routes.ts';
 import { counterPage, editPage, runRequest, writePage } from '../testing/authoring-script.ts';
