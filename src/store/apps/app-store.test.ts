@@ -20,6 +20,7 @@ function fakeMainProcess() {
     appHtmlDelete: vi.fn(
       async (appId: string): Promise<object> => ({ ok: disk.delete(appId) || true }),
     ),
+    kivoagentReadAppFile: vi.fn(async (): Promise<string | null> => null),
     appViewOpenInNewWindow: vi.fn(async () => ({ ok: false, error: 'NOT_FOUND' })),
   };
 }
@@ -162,6 +163,24 @@ test('a transcript brings its draft back, which lasts seven days or until it is 
   vi.advanceTimersByTime(1);
   await start();
   expect((await start()).ids()).toEqual(['app.local.app-z1']);
+});
+
+test('an app made in the builder counts as damaged without its page, and stays gone once removed', async () => {
+  const appId = 'app.local.app-z1';
+  install(appId);
+  install(TIMER);
+  storage.set(`kivostrell_sdk_transcript:${appId}`, '[{"id":"1"}]');
+  await start();
+
+  const installed = disk.get(appId);
+  disk.delete(appId);
+  main.kivoagentReadAppFile.mockResolvedValueOnce('{}');
+  expect((await start()).state().getApp(appId)).toMatchObject({ corruption: 'page-missing' });
+
+  await start();
+  expect((await start()).ids()).toEqual([TIMER]);
+  if (installed) disk.set(appId, installed);
+  expect((await start()).ids()).toEqual([TIMER, appId]);
 });
 
 test('a failed placeholder leaves after three seconds unless it is retried, and few survive a restart', async () => {

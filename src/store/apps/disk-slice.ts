@@ -74,9 +74,14 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
     changeApps((app) => {
       const finding = findings.get(app);
       if (!finding) return app;
-      if (isScanTrusted && !(finding.hasManifest && finding.corruption)) return undefined;
-      if (!finding.corruption || hasSdkDraftRecoveryState(appIdOf(app))) return app;
-      console.warn(`[app-store] ${appIdOf(app)} is corrupted: ${finding.corruption}`);
+      const appId = appIdOf(app);
+      if (isScanTrusted && !(finding.hasManifest && finding.corruption)) {
+        // Its transcript would bring it back as a draft. Any install is newer than this tombstone.
+        if (hasSdkDraftRecoveryState(appId)) tombstones.set(appId, new Date(0).toISOString());
+        return undefined;
+      }
+      if (!finding.corruption) return app;
+      console.warn(`[app-store] ${appId} is corrupted: ${finding.corruption}`);
       return { ...app, status: 'corrupted', corruption: finding.corruption };
     });
   }
