@@ -13,6 +13,7 @@ import { writeApp } from '../../testing/app-views.ts';
 import { DEVICE_PAYLOAD } from '../../testing/device-payload.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
+import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { makePreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { setDesktop } from '../core/desktop.ts';
@@ -109,6 +110,18 @@ test('a package on trial reaches nothing outside its own data and the public net
   expect(await inert.outcome('db.query', validPayload)).toBe('served');
   const real = startApp(probeId, { capabilities: everything });
   expect(await real.outcome('fetch', { url: 'http://localhost:1/' })).toBe('PERMISSION_DENIED');
+});
+
+test('an app that a tool operates opens nothing in front of the user', async () => {
+  const { outcome } = startApp('app.local.tested', { capabilities: everything }, inertFamilies);
+  const outcomes = () =>
+    Promise.all(
+      ['notification.show', 'a2a.sendToMain', 'db.query'].map((one) => outcome(one, validPayload)),
+    );
+  const endUnattended = markUnattended('app.local.tested');
+  expect(await outcomes()).toEqual(['PERMISSION_DENIED', 'PERMISSION_DENIED', 'served']);
+  endUnattended();
+  expect(await outcomes()).toEqual(['served', 'served', 'served']);
 });
 
 test("a legacy app needs no declarations, but the user's denials and consent still count", async () => {

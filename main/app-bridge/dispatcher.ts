@@ -14,7 +14,8 @@ import { authorize } from './app-rights.ts';
 import type { ActionFamily, ServedAction } from './family.ts';
 import { removeTrialDataWhenGone } from './trial-data.ts';
 
-const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show'];
+/** The last one has the shell ask the user whether the main chat may run the task. */
+const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show', 'a2a.sendToMain'];
 /** The bridge script paces an app's calls; only slow ones can pile up this far. */
 const maxUnansweredCalls = 1024;
 

@@ -6,6 +6,8 @@ import type {
   InlineConfirmReply,
   InlineConfirmRequestEnvelope,
 } from '../../contracts/ipc/app-tools.ts';
+import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
+import { isUnattended } from '../app-access/unattended.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { getToolGrants, type ToolGrant } from './tool-grants.ts';
@@ -27,6 +29,8 @@ export class DesktopConfirmWaitHandle {
   async request(request: ConfirmRequestLite, signal?: AbortSignal): Promise<ConfirmDecisionLite> {
     if (signal?.aborted) return rejected('signal_pre_aborted');
     if (getToolGrants().has(grantFor(request))) return { outcome: 'approved' };
+    const { caller } = request;
+    if (caller?.kind === 'app' && isUnattended(caller.appId)) return rejected(POP_UP_REFUSAL);
     if (!getMainWindow()) return rejected('no_renderer_available');
 
     const envelope = { ...request, requestId: randomUUID() };

@@ -1,9 +1,12 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { makeEnvelope } from '../../contracts/ipc/mcp-envelope.ts';
+import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
+import { markUnattended } from '../app-access/unattended.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { splitToolName } from './engine-transports.ts';
 import { start } from './entry.ts';
+import { getDesktopInlineConfirmHandle } from './inline-confirm.ts';
 import { abortStream, startStream } from './tool-streams.ts';
 
 beforeAll(() => void start());
@@ -41,6 +44,17 @@ test('bad requests are answered with errors', async () => {
   for (const [channel, payload, reply] of cases) {
     expect(await callAsShell(channel, payload as never), channel).toMatchObject(reply);
   }
+});
+
+test('a page that a tool operates cannot raise a consent prompt', async () => {
+  onTestFinished(markUnattended('app.operated'));
+  const call = { toolUseId: '1', appId: 'app.notes', toolName: 'add', kind: 'write' } as const;
+  const ask = (appId: string) =>
+    getDesktopInlineConfirmHandle().request({ ...call, caller: { kind: 'app', appId } });
+  expect([await ask('app.operated'), await ask('app.used')]).toEqual([
+    { outcome: 'rejected', reason: POP_UP_REFUSAL },
+    { outcome: 'rejected', reason: 'no_renderer_available' },
+  ]);
 });
 
 test('a stream ends once, and only its own frame can abort it', async () => {
