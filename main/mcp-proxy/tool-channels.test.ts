@@ -1,12 +1,16 @@
+import { join } from 'node:path';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { makeEnvelope } from '../../contracts/ipc/mcp-envelope.ts';
 import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
+import { writeFiles } from '../../testing/sample-package.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { splitToolName } from './engine-transports.ts';
 import { start } from './entry.ts';
 import { getDesktopInlineConfirmHandle } from './inline-confirm.ts';
+import { readToolKinds } from './tool-declarations.ts';
 import { abortStream, startStream } from './tool-streams.ts';
 
 beforeAll(() => void start());
@@ -23,6 +27,24 @@ test('a tool name is split after the longest installed id', () => {
   for (const [name, split] of Object.entries(cases)) {
     expect(splitToolName(name, installed), name).toEqual(split);
   }
+});
+
+test('a tool runs unasked only if no copy of its app declares more than reading', async () => {
+  const userData = await useTemporaryUserData();
+  const sidecar = (tools: Record<string, string | undefined>) =>
+    JSON.stringify({
+      mcp: {
+        internalProvides: [
+          { expose: { tools: Object.entries(tools).map(([name, kind]) => ({ name, kind })) } },
+        ],
+      },
+    });
+  writeFiles(join(userData, 'apps', 'app.notes'), {
+    'branch/.kivoagent/app-mcp.json': sidecar({ list: 'read', sync: 'read', plain: undefined }),
+    'main/.kivoagent/app-mcp.json': sidecar({ list: 'read', sync: 'exec', added: 'read' }),
+  });
+  const kinds = ['list', 'sync', 'plain', 'added', 'unknown'].map(readToolKinds('app.notes'));
+  expect(kinds).toEqual(['read', 'exec', 'write', 'read', 'write']);
 });
 
 test('bad requests are answered with errors', async () => {

@@ -7,7 +7,7 @@ import {
   toolsOf,
 } from '../../contracts/mcp-export/declaration-lite.ts';
 import type { ToolKind } from '../../contracts/mcp-export/provider.ts';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { type AppMode, resolveAppDir } from '../app-home/app-paths.ts';
 import { APP_MCP_SIDECAR } from '../install/app-mcp.ts';
 
 const entryNames = ['entry.js', 'entry.mjs', 'server.js'];
@@ -30,18 +30,27 @@ export function findServerEntry(folder: string): ServerEntry | undefined {
 }
 
 /** The providers that the app's install declared. */
-export function readProviders(appId: string): Required<McpManifestLite> {
+export function readProviders(appId: string, mode?: AppMode): Required<McpManifestLite> {
   try {
-    const text = readFileSync(join(resolveAppDir(appId), APP_MCP_SIDECAR), 'utf8');
+    const text = readFileSync(join(resolveAppDir(appId, mode), APP_MCP_SIDECAR), 'utf8');
     return readMcpManifestLite({ mcp: JSON.parse(text).mcp });
   } catch {
     return { internalProvides: [], publicProvides: [] };
   }
 }
 
-/** Returns a lookup by tool name. A tool that doesn't say that it only reads may write. */
+/**
+ * Returns a lookup by tool name. A tool that doesn't say that it only reads may write. Either copy
+ * may answer a call, and after an update the branch can be the older one: both have to say so.
+ */
 export function readToolKinds(appId: string): (toolName: string) => ToolKind {
-  const { internalProvides, publicProvides } = readProviders(appId);
-  const tools = toolsOf([...internalProvides, ...publicProvides]);
-  return (toolName) => tools.find(({ name }) => name === toolName)?.kind ?? 'write';
+  const copies = (['branch', 'main'] as const).map((mode) => {
+    const { internalProvides, publicProvides } = readProviders(appId, mode);
+    return toolsOf([...internalProvides, ...publicProvides]);
+  });
+  return (toolName) => {
+    const declared = copies.flatMap((tools) => tools.find(({ name }) => name === toolName) ?? []);
+    const kinds = declared.map(({ kind = 'write' }) => kind);
+    return kinds.find((kind) => kind !== 'read') ?? kinds[0] ?? 'write';
+  };
 }
