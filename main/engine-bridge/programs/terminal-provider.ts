@@ -20,6 +20,8 @@ interface TrackedProcess {
   stdout: OutputLog;
   stderr: OutputLog;
   pid: number;
+  /** Set once the process has ended. */
+  exitCode?: number;
   /** Gone once the process has ended. */
   child?: ChildProcessWithoutNullStreams;
 }
@@ -78,13 +80,14 @@ export function createTerminalProvider(
         child,
       };
       processes.set(sessionId, tracked);
-      const end = () => {
+      const end = (exitCode: number) => {
         tracked.status = 'exited';
+        tracked.exitCode = exitCode;
         delete tracked.child;
         setTimeout(() => processes.delete(sessionId), finishedTtlMs).unref();
       };
-      child.on('close', end);
-      child.on('error', end);
+      child.on('close', (code) => end(code ?? 1));
+      child.on('error', () => end(1));
       return { sessionId, pid: tracked.pid };
     },
 
@@ -100,8 +103,9 @@ export function createTerminalProvider(
     poll(sessionId) {
       const tracked = processes.get(sessionId);
       if (!tracked) return { status: 'unknown', newOutput: '' };
+      const { status, exitCode } = tracked;
       const newOutput = tracked.stdout.takeNew() + tracked.stderr.takeNew();
-      return { status: tracked.status, newOutput };
+      return { status, newOutput, ...(exitCode !== undefined && { exitCode }) };
     },
 
     kill(sessionId) {

@@ -160,7 +160,9 @@ export interface TerminalProvider extends HostProvider {
     sessionId: string,
     range?: { offset?: number; limit?: number },
   ): Awaitable<{ output: string; totalLines: number }>;
-  poll(sessionId: string): Awaitable<{ status: ProcessStatus; newOutput: string }>;
+  poll(
+    sessionId: string,
+  ): Awaitable<{ status: ProcessStatus; newOutput: string; exitCode?: number }>;
   kill(sessionId: string): Awaitable<void>;
   writeStdin(sessionId: string, data: string): Awaitable<void>;
   listProcesses(): Awaitable<

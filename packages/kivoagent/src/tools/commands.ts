@@ -76,8 +76,9 @@ export const terminalTools = [
           return lines.join('\n') || 'Nothing runs in the background.';
         }
         case 'poll': {
-          const { status, newOutput } = await terminal.poll(id);
-          return shorten(`${status}\n${newOutput}`);
+          const { status, newOutput, exitCode } = await terminal.poll(id);
+          const end = exitCode === undefined ? '' : ` [exit ${exitCode}]`;
+          return shorten(`${status}${end}\n${newOutput}`);
         }
         case 'log':
           return shorten((await terminal.readLog(id)).output);
