@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
+import type { KivoAgentEvent } from '@kivostrell/kivoagent';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
@@ -14,6 +15,7 @@ import { registerAppBranchIPC } from '../app-lifecycle/branch-requests.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getFileBroker } from '../file-broker/services.ts';
+import { getBridgeContext } from '../im/bridge-context.ts';
 import * as push from '../ipc/push.ts';
 import { dispatchCall } from '../ipc/registry.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
@@ -118,16 +120,38 @@ test('an abort rolls back the run, and a queued run finds the app unchanged', as
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('<h1>Tea</h1>');
 });
 
+const busyCommand = { command: 'while :; do echo $$ >> busy.txt; done' };
+const untilBusy = async (file: string) => {
+  await until(() => expect(readFileSync(file, 'utf8')).toContain('\n'));
+  return Number.parseInt(readFileSync(file, 'utf8'), 10);
+};
+
 test("an abort kills the run's processes before rolling back", async () => {
-  const command = 'while :; do echo $$ >> busy.txt; done';
-  turns = [{ text: 'working', tools: [{ name: 'terminal', input: { command } }] }];
+  turns = [{ text: 'working', tools: [{ name: 'terminal', input: busyCommand }] }];
   const stopped = run('r6', 'chat');
-  await until(() => expect(readFileSync(inApp('busy.txt'), 'utf8')).toContain('\n'));
-  const pid = Number.parseInt(readFileSync(inApp('busy.txt'), 'utf8'), 10);
+  const pid = await untilBusy(inApp('busy.txt'));
   await call('kivoagent:abort');
   await stopped;
   expect(() => process.kill(pid, 0)).toThrow('ESRCH');
   expect(existsSync(inApp('busy.txt'))).toBe(false);
+});
+
+test("cancelling a bot's answer kills the run's processes", async () => {
+  turns = [{ tools: [{ name: 'terminal', input: busyCommand }] }];
+  const { engine, kivoAppId, appDir, workspaceDir } = getBridgeContext('wechat');
+  const cancellation = new AbortController();
+  const { signal } = cancellation;
+  const request = { message: 'Go', appId: kivoAppId, op: 'chat', appDir, workspaceDir, signal };
+  const readToEnd = async () => {
+    let last: KivoAgentEvent | undefined;
+    for await (const event of engine.run(request)) last = event;
+    return last;
+  };
+  const ended = readToEnd();
+  const pid = await untilBusy(join(appDir, 'busy.txt'));
+  cancellation.abort();
+  expect(await ended).toMatchObject({ type: 'run_ended', reason: 'aborted' });
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
 });
 
 test('the main chat works in its own folder, which is not an app', async () => {

@@ -1,4 +1,5 @@
 // What an IM bridge needs to run the agent for a message.
+import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
@@ -6,6 +7,7 @@ import { requireEngine } from '../engine-bridge/engine-bridge.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-bridge/engine-folders.ts';
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import { wrapEngineForChatScope } from '../engine-bridge/runs/run-scope.ts';
+import { WritingRun } from '../engine-bridge/runs/writing-run.ts';
 
 export interface ImBridgeContext {
   engine: { run(request: RunRequest): AsyncIterable<KivoAgentEvent> };
@@ -41,21 +43,28 @@ export function getBridgeContext(platform: 'feishu' | 'wechat'): ImBridgeContext
 /** The `finalText` of these runs includes the question that the agent is waiting on, if any. */
 async function* runForIm(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
   await mkdir(request.appDir, { recursive: true });
+  // Holds the run's programs. These runs cannot change apps, so no app has to abort them.
+  const work = new WritingRun(randomUUID(), new AbortController());
   // Look the engine up for each run: a change of the model route replaces it.
-  const events = wrapEngineForChatScope(requireEngine(NO_ENGINE)).run({
+  const events = wrapEngineForChatScope(requireEngine(NO_ENGINE), work).run({
     ...request,
     appAgentInstructions: paragraphs(IM_INSTRUCTIONS, request.appAgentInstructions),
   });
   let question: string | undefined;
-  for await (const event of events) {
-    question = describeQuestion(event) ?? question;
-    if (event.type !== 'run_ended') {
-      yield event;
-      continue;
+  try {
+    for await (const event of events) {
+      question = describeQuestion(event) ?? question;
+      if (event.type !== 'run_ended') {
+        yield event;
+        continue;
+      }
+      recordRunEndedToLedger(event, { appId: request.appId });
+      const answer = event.finalText.replace(SHELL_MARKER, '');
+      yield { ...event, finalText: paragraphs(answer, event.waitingFor && question) };
     }
-    recordRunEndedToLedger(event, { appId: request.appId });
-    const answer = event.finalText.replace(SHELL_MARKER, '');
-    yield { ...event, finalText: paragraphs(answer, event.waitingFor && question) };
+  } finally {
+    // A cancelled run may have left a program running.
+    await work.settle('commit');
   }
 }
 

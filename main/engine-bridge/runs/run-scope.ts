@@ -40,8 +40,8 @@ export function wrapEngineForRunScope<E extends Runner>(
 }
 
 /** For runs that mirror the main chat, where no user may be present to approve a command. */
-export function wrapEngineForChatScope<E extends Runner>(engine: E): E {
-  return wrapEngineForRunScope(engine, () => ({ op: 'chat' }));
+export function wrapEngineForChatScope<E extends Runner>(engine: E, work: WritingRun): E {
+  return wrapEngineForRunScope(engine, () => ({ op: 'chat', work }));
 }
 
 export function wrapEngineForSdkRunScope<E extends Runner>(engine: E): E {
