@@ -5,7 +5,9 @@ import type { CommandApprovalPushes } from '../../contracts/ipc/command-approval
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
 import { startEngine } from '../model-config/engine-start.ts';
+import { setBeingCreated } from '../store/authoring/creations.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
+import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { runs, sendAbort } from './run-dispatch.ts';
@@ -162,6 +164,22 @@ test('late events of a stopped run change nothing', async () => {
     'assistant: Begin',
     'user: Two',
   ]);
+});
+
+test("a stop ends the chat's build, but not a creation in the app builder", async () => {
+  const { startSession, clearSession } = useBuildProgress.getState();
+  setBeingCreated('app.builder', true);
+  for (const [appId, phase] of [
+    ['app.builder', 'exploring'],
+    ['app.chat', undefined],
+  ] as const) {
+    await sendMessage('Hi', main);
+    startSession('kivoagent', appId, appId, 'create');
+    sendAbort();
+    expect(useBuildProgress.getState().sessions.kivoagent?.phase, appId).toBe(phase);
+  }
+  setBeingCreated('app.builder', false);
+  clearSession();
 });
 
 test('a confirmation that is displaced before its answer is declined', async () => {

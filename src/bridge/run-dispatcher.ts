@@ -3,9 +3,7 @@ import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { ensureEngine, isEngineReady, startEngine } from '../model-config/engine-start.ts';
-import { useAppStore } from '../store/apps/app-store.ts';
 import { noRun, pickConversationState, useKivoAgentBridge } from '../store/bridge-store.ts';
-import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { readLastAnswer } from '../store/sessions/session-store.ts';
@@ -14,7 +12,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import { cancelRepairs, isDeliveryRepair } from './app-ready.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { failBuild } from './build-end.ts';
-import { BuildTracking, openBuildSession } from './delivery/build-tracking.ts';
+import { BuildTracking, dropBuildSession, openBuildSession } from './delivery/build-tracking.ts';
 import { errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
@@ -90,7 +88,7 @@ export class RunDispatcher {
     this.abandonCurrent();
     this.pausedAppId = '';
     set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
-    cancelBuildProgress();
+    dropBuildSession();
     useUIStore.getState().clearActiveGate();
   }
 
@@ -357,17 +355,6 @@ function requestAbort(): void {
   desktopAPI()
     ?.kivoagentAbort?.()
     .catch(() => {});
-}
-
-/** A cancelled draft keeps its progress view, which then says so. */
-function cancelBuildProgress(): void {
-  const build = useBuildProgress.getState();
-  const session = build.sessions.kivoagent;
-  if (session?.op === 'create' && useAppStore.getState().isDraftApp(session.appId)) {
-    build.setError('kivoagent', session.appId, t('bridge.creationCancelled'));
-  } else {
-    build.clearSession('kivoagent');
-  }
 }
 
 function startFailure() {

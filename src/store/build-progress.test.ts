@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setBeingCreated } from './authoring/creations.ts';
 import { useBuildProgress } from './build-progress.ts';
 import type { BuildPhase } from './build-session.ts';
 import { useChatStore } from './chat/chat-store.ts';
@@ -63,14 +64,19 @@ test('a finished build lingers, and its timer spares the next one', () => {
   expect(session()?.appId).toBe('app.next');
 });
 
-test('a silent build is aborted after an hour, unless it waits or was cancelled', async () => {
+test("a silent build is aborted after an hour, unless it waits, was cancelled or is the app builder's", async () => {
   start();
   build.setPaused('kivoagent');
   await vi.advanceTimersByTimeAsync(2 * HOUR_MS);
   build.updatePhase('kivoagent', 'idle');
   await vi.advanceTimersByTimeAsync(2 * HOUR_MS);
+  start();
+  setBeingCreated('app.timer', true);
+  await vi.advanceTimersByTimeAsync(2 * HOUR_MS);
+  setBeingCreated('app.timer', false);
   expect(kivoagentAbort).not.toHaveBeenCalled();
 
+  build.clearSession();
   start();
   await vi.advanceTimersByTimeAsync(HOUR_MS + 1_000);
   expect(session()?.errorMessage).toBe('Task timed out — no response for 60 minutes');

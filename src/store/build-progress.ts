@@ -1,6 +1,7 @@
 // The progress of the one app that is being built or changed, and the watchdog of that build.
 import { create } from 'zustand';
 import { desktopAPI } from '../desktop-api.ts';
+import { isBeingCreated } from './authoring/creations.ts';
 import {
   afterTick,
   afterToolCall,
@@ -201,7 +202,10 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
         return put(null);
       }
       const quietMs = now - session.lastActivityAt;
-      if (quietMs <= STALL_LIMIT_MS) return put(afterTick(session, now));
+      // The app builder limits its own runs, and aborting the engine would not stop them.
+      if (quietMs <= STALL_LIMIT_MS || isBeingCreated(session.appId)) {
+        return put(afterTick(session, now));
+      }
       const minutes = Math.floor(quietMs / 60_000);
       console.warn(`[build-progress] ${session.appId} stalled for ${minutes} minutes`);
       const message = `Task timed out — no response for ${minutes} minutes`;

@@ -49,7 +49,6 @@ export const bridgeTexts = defineTexts({
   buildTimedOut: { en: '⏱ AI processing timed out', zh: '⏱ AI 处理超时' },
   buildFailed: { en: '❌ Build encountered an error', zh: '❌ 创建遇到问题' },
   retryBuild: { en: 'Retry', zh: '重试' },
-  creationCancelled: { en: 'Creation cancelled', zh: '创建已取消' },
   imagesDropped: {
     en: '⚠️ {count} attached image(s) could not be read and were not sent.',
     zh: '⚠️ {count} 张图片无法读取，未发送。',

@@ -7,6 +7,7 @@ import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { appNameOf } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
+import { isBeingCreated } from '../../store/authoring/creations.ts';
 import {
   type BuildPhase,
   type BuildSession,
@@ -173,6 +174,12 @@ export function openBuildSession(appId: string, agentId: string, op: BuildSessio
   // The store ignores a start right after the same app's last build, taking it for a late event.
   if (progress().sessions.kivoagent?.phase === 'done') progress().clearSession('kivoagent');
   progress().startSession('kivoagent', appId, displayNameOf(appId), op, agentId);
+}
+
+/** Forgets the build of the chat's agent. A creation in the app builder goes on and keeps its own. */
+export function dropBuildSession(): void {
+  const { sessions, clearSession } = progress();
+  if (!isBeingCreated(sessions.kivoagent?.appId ?? '')) clearSession('kivoagent');
 }
 
 export function findInstalledApp(appId: string) {

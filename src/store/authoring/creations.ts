@@ -8,12 +8,14 @@ export const useCreations = create<{ appIds: readonly string[] }>(() => ({
   appIds: findInterruptedCreation(),
 }));
 
-export function setBeingCreated(appId: string, isBeingCreated: boolean): void {
-  const { appIds } = useCreations.getState();
-  if (appIds.includes(appId) === isBeingCreated) return;
-  useCreations.setState({
-    appIds: isBeingCreated ? [...appIds, appId] : appIds.filter((id) => id !== appId),
-  });
+export const isBeingCreated = (appId: string): boolean =>
+  useCreations.getState().appIds.includes(appId);
+
+export function setBeingCreated(appId: string, isCreating: boolean): void {
+  if (isBeingCreated(appId) === isCreating) return;
+  useCreations.setState(({ appIds }) => ({
+    appIds: isCreating ? [...appIds, appId] : appIds.filter((id) => id !== appId),
+  }));
 }
 
 /** The server goes on with a run while the shell reloads. */

@@ -3,6 +3,7 @@
 import { delegateRuns, runs } from '../../../bridge/run-dispatch.ts';
 import { APP_CONTENT_UPDATED_EVENT } from '../../../store/apps/app-events.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
+import { useCreations } from '../../../store/authoring/creations.ts';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useBuildProgress } from '../../../store/build-progress.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
@@ -28,6 +29,7 @@ const NAVIGATION_ACTIONS = [
 const hostOwned: Store[] = [
   useAppStore,
   useBuildProgress,
+  useCreations,
   useKivoAgentBridge,
   useLeaveConfirmation,
   useNotificationStore,

@@ -3,6 +3,7 @@ import { MAIN_CHAT_APP_ID, SKILL_MAP } from '../../../../contracts/engine/vocabu
 import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
 import { commentSafeJson } from '../../../../contracts/markers/grammar.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
+import { dropBuildSession } from '../../../bridge/delivery/build-tracking.ts';
 import { confirmAction } from '../../../bridge/questions.ts';
 import { dispatchRun, runs } from '../../../bridge/run-dispatch.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
@@ -58,7 +59,7 @@ function dispatchAction(gate: ActiveGateData, optionId: string, text: string): b
 /** Handles the answer for an interrupted run. */
 function resumeRun(meta: Record<string, unknown>, optionId: string): void {
   if (optionId === 'resume') continueRun(meta, t('bridge.continueRun'));
-  useBuildProgress.getState().clearSession('kivoagent');
+  dropBuildSession();
   useKivoAgentBridge.setState({
     resumableAppId: null,
     // The next message then starts with a new app.
