@@ -34,6 +34,7 @@ const storedRules: MarkerRule[] = [
   systemBlock,
   requestOrContext,
   { open: agentMarker, close: '--', isEnd: (text, closeStart) => text[closeStart + 2] === '>' },
+  { open: /<!--KIVO_ACTION_RESPONSE:/g, close: '-->' },
 ];
 
 /** For streamed text. */
@@ -46,6 +47,7 @@ export const stripStreamingMarkers = (text: string) => storedRules.reduce(remove
  * write them, so the model's text gets an invisible character in front.
  */
 export const asProse = (text: string) => (/^\s*<!--/.test(text) ? `\u2060${text}` : text);
+export const withoutProseMark = (text: string) => text.replace(/^\u2060/, '');
 
 export function removeMarkers(
   text: string,

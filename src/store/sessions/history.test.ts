@@ -4,12 +4,15 @@ import { mapLLMMessagesToChatMessages, withEarlierMessages } from './history.ts'
 
 test('a transcript becomes a chat without machine text', () => {
   const system = '<!--KIVOSTRELL_SYSTEM-->rules<!--/KIVOSTRELL_SYSTEM-->\n';
+  const report = '<!--KIVO_FEEDBACK:{"appId":"a","code":"user_report_page_frozen"}-->\nFix it.';
   const mapped = mapLLMMessagesToChatMessages(
     [
       { role: 'system', content: 'x' },
       { role: 'user', content: `${system}<!--KIVOSTRELL_REQUEST:{"op":"x"}-->\n` },
       { role: 'user', content: `${system}Hello`, partial: true },
       null,
+      { role: 'user', content: '<!--KIVO_ACTION_RESPONSE:{"actionId":"a","params":{}}-->' },
+      { role: 'user', content: `${system}${report}` },
       {
         role: 'assistant',
         content: [
@@ -24,8 +27,10 @@ test('a transcript becomes a chat without machine text', () => {
   );
   expect(mapped).toEqual([
     { id: 'hist-s-0', role: 'user', content: 'Hello', timestamp: '' },
+    // As it was sent: the chat shows a summary of it.
+    { id: 'hist-s-1', role: 'user', content: report, timestamp: '' },
     {
-      id: 'hist-s-1',
+      id: 'hist-s-2',
       role: 'assistant',
       content: '    One\n\nTwo <!--KIVO_STEP:{"a',
       timestamp: '',

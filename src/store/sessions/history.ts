@@ -17,7 +17,8 @@ export function mapLLMMessagesToChatMessages(
   const mapped: ChatMessage[] = [];
   for (const message of messages) {
     if (message?.role !== 'user' && message?.role !== 'assistant') continue;
-    const content = trimMarkdown(stripStreamingMarkers(textOf(message.content)));
+    const text = textOf(message.content);
+    const content = reportMarkerOf(text) + trimMarkdown(stripStreamingMarkers(text));
     if (!content) continue;
     mapped.push({
       id: `hist-${sessionId}-${mapped.length}`,
@@ -30,6 +31,10 @@ export function mapLLMMessagesToChatMessages(
   }
   return mapped;
 }
+
+/** The chat shows a quality report by its summary, and recognises it by its marker. */
+const reportMarkerOf = (text: string) =>
+  /(?:^|\n)(<!--KIVO_FEEDBACK:[^>\n]*"user_report_[^>\n]*-->\n)/.exec(text)?.[1] ?? '';
 
 /** Prepends the transcript's older messages to the chat. Undefined when there are none. */
 export function withEarlierMessages(

@@ -1,4 +1,5 @@
 // Turns a message's text into segments. Parsing is incremental while the text streams in.
+import { withoutProseMark } from '../../../store/chat/hidden-markers.ts';
 import type { ChatMessage } from '../../../store/chat/message.ts';
 import { trimMarkdown, trimMarkdownStart } from '../../../store/chat/trim-markdown.ts';
 import { removeElementTags } from './element-tags.ts';
@@ -8,6 +9,7 @@ import {
   removeMachineText,
   splitBudgetNotice,
 } from './machine-text.ts';
+import { summarizeReport } from './report-summary.ts';
 import { type TextPiece, TextPieces } from './text-pieces.ts';
 
 export type BodyPiece = TextPiece | { kind: 'thinking' | 'notice'; text: string };
@@ -22,8 +24,10 @@ const segmentLength = 1_500;
 
 const shownText = (content: string) => trimMarkdown(removeElementTags(content));
 
+/** What the user can read of the message, as one text. */
 export function copiedText({ role, content }: Pick<ChatMessage, 'role' | 'content'>): string {
-  const text = shownText(content);
+  const written = role === 'user' ? summarizeReport(content) : withoutProseMark(content);
+  const text = shownText(written);
   return mayContainMachineText(text) ? removeMachineText(text, role !== 'user') : text;
 }
 
