@@ -1,6 +1,8 @@
 // Sends a main-chat message to the app builder when it asks for a new app, or continues the last one.
 import { sanitizeTranscriptContext } from '../../../contracts/authoring/run-request.ts';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { filesSinceLastText } from '../../bridge/attachments.ts';
+import { runs } from '../../bridge/run-dispatch.ts';
 import { sendMessage } from '../../bridge/send-message.ts';
 import { appNameOf } from '../../store/apps/app-entry.ts';
 import { trackEvent } from '../../store/apps/app-files.ts';
@@ -36,7 +38,8 @@ export async function sendFromMainChat(text: string, agentId: string): Promise<v
     return createSdkDraftFromMainChat(command.prompt, earlier);
   }
   if (sendMention(text)) return;
-  const app = getActiveMainChatAuthoringApp();
+  // Whatever the user says while the agent waits for them is their answer to it.
+  const app = runs.isPaused(MAIN_CHAT_APP_ID) ? undefined : getActiveMainChatAuthoringApp();
   if (!app || !shouldRouteMainChatToAuthoringFollowup(text, app)) return sendMessage(text, agentId);
   announce(t('authoring.handedOver', { name: app.appName }));
   handOff({

@@ -1,4 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { runs } from '../../bridge/run-dispatch.ts';
+import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import { useChatStore } from '../../store/chat/chat-store.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { sendFromMainChat } from './main-chat-create-handoff.ts';
 import { shouldRouteMainChatToAuthoringFollowup } from './main-chat-create-intent.ts';
 import { parseKivoappSlashCommand } from './main-chat-slash-commands.ts';
 
@@ -34,4 +41,29 @@ test('a message is a follow-up when it requests a change and names the app', () 
   for (const [text, target, isFollowup] of cases) {
     expect(shouldRouteMainChatToAuthoringFollowup(text, target), text).toBe(isFollowup);
   }
+});
+
+test("an answer to the agent's question is no follow-up, whatever it names", async () => {
+  const now = Date.now();
+  const session = { appId: 'app.timer', prompt: 'x', installedAppId: 'app.timer' };
+  const stored = JSON.stringify({
+    ...session,
+    status: 'delivered',
+    startedAt: now,
+    updatedAt: now,
+  });
+  vi.stubGlobal('localStorage', { getItem: () => stored, setItem: () => {}, removeItem: () => {} });
+  vi.stubGlobal('window', new EventTarget());
+  const app = { package: { manifest: { id: 'app.timer', name: 'Timer' } }, status: 'active' };
+  useAppStore.setState({ apps: [app as KivoAppEntry] });
+  useUIStore.setState({ locale: 'en' });
+
+  const lastReply = () => useChatStore.getState().getMessages('kivoagent-1').at(-1)?.content;
+  const text = 'Change the title of the Timer';
+  runs.pauseForUser(MAIN_CHAT_APP_ID);
+  await sendFromMainChat(text, 'kivoagent-1');
+  expect(lastReply()).toContain('engine IPC is not available');
+  runs.resetConversation();
+  await sendFromMainChat(text, 'kivoagent-1');
+  expect(lastReply()).toContain('Timer');
 });
