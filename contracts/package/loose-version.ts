@@ -1,18 +1,20 @@
 /**
- * Whether the first version is newer. A leading "v" and any suffix are ignored, and a missing
+ * Whether the first version is newer. A leading "v" and a build suffix are ignored, and a missing
  * component counts as 0, so any two texts can be compared.
  */
 export function looseVersionGt(a: string, b: string): boolean {
-  const [left, right] = [numbersOf(a), numbersOf(b)];
-  const length = Math.max(left.length, right.length);
-  const differences = Array.from(
-    { length },
-    (_, index) => (left[index] || 0) - (right[index] || 0),
-  );
-  return (differences.find((difference) => difference !== 0) ?? 0) > 0;
+  const [left, right] = [parse(a), parse(b)];
+  const length = Math.max(left.numbers.length, right.numbers.length);
+  for (let index = 0; index < length; index++) {
+    const difference = (left.numbers[index] || 0) - (right.numbers[index] || 0);
+    if (difference !== 0) return difference > 0;
+  }
+  // 1.2.0 is newer than 1.2.0-beta.1, or users of a pre-release would never get the release.
+  if (!left.preRelease || !right.preRelease) return !left.preRelease && right.preRelease !== '';
+  return left.preRelease.localeCompare(right.preRelease, 'en', { numeric: true }) > 0;
 }
 
-function numbersOf(version: string): number[] {
-  const parts = version.replace(/^v|[-+].*/g, '').split('.');
-  return parts.map((part) => Number.parseInt(part, 10));
+function parse(version: string) {
+  const [, core = '', preRelease = ''] = /^v?([^-+]*)(?:-([^+]*))?/.exec(version) ?? [];
+  return { numbers: core.split('.').map((part) => Number.parseInt(part, 10)), preRelease };
 }
