@@ -151,7 +151,7 @@ test.each(Object.entries(sources))('an app follows %s and keeps its edits', asyn
       message: 'Sample 有新版本',
       detail: `当前版本：1.1.0\n最新版本：1.2.0\n\n更新内容：\n${'x'.repeat(800)}`,
     },
-    { message: '已更新到 1.2.0' },
+    { message: 'Sample 更新完成', detail: expect.stringMatching(/^已更新到 1.2.0\n/) },
   ]);
   expect([pageOf('main'), pageOf('branch')]).toEqual(['v1.2.0', 'my edit']);
   expect(getActiveAppMode(appId)).toBe('main');
@@ -261,7 +261,11 @@ test('a failed update says why and leaves every app as it was', async () => {
     if (served !== undefined) files['notes.kivo?v=1.1.0'] = served;
     await poll();
     const [, failure] = await openApp('更新');
-    expect(failure).toMatchObject({ type: 'error', detail: expect.stringMatching(error) });
+    expect(failure).toMatchObject({
+      type: 'error',
+      message: 'Sample 更新失败',
+      detail: expect.stringMatching(error),
+    });
     expect(subscriptions.read(appId)?.last_check_error).toMatch(error);
     expect(readFiles(join(userData, 'apps'))).toEqual(before);
     expect(readFiles(join(userData, '.kivostrell/update-staging'))).toEqual({});

@@ -24,10 +24,11 @@ export async function offerUpdate(
   state: AppUpdateState,
   version: string,
 ): Promise<UpdatePromptReply> {
+  const name = readDisplayName(appId);
   const changelog = state.latest_known_changelog?.trim().slice(0, CHANGELOG_LIMIT) || '无更新说明';
   const offer: MessageBoxOptions = {
     type: 'info',
-    message: `${readDisplayName(appId)} 有新版本`,
+    message: `${name} 有新版本`,
     detail: `当前版本：${state.installed_version}\n最新版本：${version}\n\n更新内容：\n${changelog}`,
     buttons: ['更新', '跳过', '稍后'],
     defaultButton: UPDATE,
@@ -40,14 +41,16 @@ export async function offerUpdate(
     console.warn(`[update-prompt] dialog failed for ${appId} (non-fatal):`, messageOf(error));
     return { ok: false, error: messageOf(error) };
   }
-  if (button === UPDATE) return acceptUpdate(parent, appId, state, version);
+  if (button === UPDATE) return acceptUpdate(parent, appId, name, state, version);
   if (button === SKIP) recordSkip(getUserDataDir(), appId, version);
   return { ok: true, prompted: true };
 }
 
+/** The result names the app, since the user may have gone elsewhere during the download. */
 async function acceptUpdate(
   parent: DesktopWindow,
   appId: string,
+  name: string,
   state: AppUpdateState,
   version: string,
 ): Promise<UpdatePromptReply> {
@@ -58,19 +61,20 @@ async function acceptUpdate(
       .dialogs.message(box, parent)
       .catch(() => {});
   };
-  const showFailure = (error: string) =>
-    show('error', '更新失败', `${error || '未知错误'}\n\n保留原版本，可稍后重试。`);
+  const showFailure = (detail: string) => show('error', `${name} 更新失败`, detail);
+  const explain = (error: string) => `${error || '未知错误'}\n\n保留原版本，可稍后重试。`;
 
   let download_url: string;
   try {
     download_url = await locateKnownPackage(state, version);
   } catch (error) {
-    await showFailure(messageOf(error));
+    await showFailure(explain(messageOf(error)));
     return { ok: false, error: messageOf(error) };
   }
   if (!download_url) {
-    const detail = '后台还未拉到最新发布的校验信息，请稍后重新打开应用再试一次。';
-    await show('error', '暂无法获取更新文件信息', detail);
+    await showFailure(
+      '暂无法获取更新文件信息\n\n后台还未拉到最新发布的校验信息，请稍后重新打开应用再试一次。',
+    );
     const error = 'marketplace artifact sha256 not yet known — wait for the next background poll';
     return { ok: false, error };
   }
@@ -86,8 +90,8 @@ async function acceptUpdate(
   if (result.ok) {
     const detail =
       '应用已更新到新版本，已自动重新加载。如果界面看起来还没变化，请关闭后重新打开，或切到其他应用再切回来。';
-    await show('info', `已更新到 ${version}`, detail);
-  } else await showFailure(result.error);
+    await show('info', `${name} 更新完成`, `已更新到 ${version}\n\n${detail}`);
+  } else await showFailure(explain(result.error));
   return { ok: true, prompted: true };
 }
 

@@ -77,7 +77,7 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await dismiss('Sample 有新版本', 'Escape');
   await reopenApp();
   await box.getByRole('button', { name: '更新' }).click();
-  await dismiss('已更新到 1.1.0', 'Enter');
+  await dismiss('Sample 更新完成', 'Enter');
   await expectData('Version 1.1.0');
 
   const branchPage = join(desktop.userData, 'apps', appId, 'branch/index.html');
@@ -88,7 +88,7 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await findUpdate('1.2.0');
   await reopenApp();
   await dismiss('Sample 有新版本', 'Enter');
-  await dismiss('已更新到 1.2.0', 'Enter');
+  await dismiss('Sample 更新完成', 'Enter');
   await expectData('Version 1.2.0');
   await checkScreen(desktop, 'app-update-done');
   await reopenApp();
