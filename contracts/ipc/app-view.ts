@@ -135,6 +135,7 @@ export interface AppViewCalls {
   ) => { ok: boolean };
   'app-view:hide': () => Done;
   'app-view:get-surface-state': (appId: string) => AppSurfaceState | null;
+  'app-view:list-surface-states': () => AppSurfaceState[];
   'app-view:set-bounds': (appId: string, bounds: AppViewBounds) => Done;
   'app-view:set-zoom': (appId: string, factor: number) => Done;
   'app-view:reload': (appId: string) => Done | Failure;
@@ -187,6 +188,7 @@ export const appViewApi = {
   appViewSelectMainSurface: call('app-view:select-main-surface'),
   appViewHide: call('app-view:hide'),
   appViewGetSurfaceState: call('app-view:get-surface-state'),
+  appViewListSurfaceStates: call('app-view:list-surface-states'),
   appViewSetBounds: call('app-view:set-bounds'),
   appViewSetZoom: call('app-view:set-zoom'),
   appViewReload: call('app-view:reload'),

@@ -56,6 +56,10 @@ function registerSurfaces(): void {
     'app-view:get-surface-state',
     (appId) => getAppViewManager()?.surfaces.getSurfaceState(appId) ?? null,
   );
+  handleOrReject(
+    'app-view:list-surface-states',
+    () => getAppViewManager()?.surfaces.listSurfaceStates() ?? [],
+  );
   handleOrReject('app-view:set-bounds', (appId, bounds) =>
     act(({ surfaces }) => surfaces.setBounds(appId, scaleBoundsForZoom(bounds, shellZoom()))),
   );

@@ -233,5 +233,8 @@ test('an app that is not running yet opens in a window of its own', async () => 
       .catch(() => []);
   };
   await expect.poll(headings).toEqual(['Charlie']);
+  // It stays open when the shell page loads again.
+  await Promise.all([shell.waitForEvent('load'), shell.evaluate('location.reload()')]);
+  await row('Charlie').getByRole('img', { name: 'Running' }).waitFor();
   expect(desktop.output()).not.toContain('Failed to load');
 });
