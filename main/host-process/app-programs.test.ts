@@ -70,6 +70,8 @@ test('each source finds its program or says what is wrong, also without an index
   for (const [binary, expected, options] of cases) {
     expect(await resolve(binary, '>=20', 'a', options)).toMatch(expected);
   }
+  writeFiles(userData, { 'runtimes-app/a/node': 'changed' });
+  expect(await resolve(download)).toMatch(/^INSTALL_REQUIRED/);
 });
 
 test('a published runtime is downloaded once, shared, and removed a week after its last app', async () => {

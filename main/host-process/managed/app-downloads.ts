@@ -1,6 +1,6 @@
 // Executables that one app downloads for itself, from the address and digest in its manifest.
 import { existsSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
+import { rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withFolderLock } from '../../app-home/container-lock.ts';
 import { computeFileSha256 } from './download.ts';
@@ -19,7 +19,20 @@ const pathOf = (appId: string, name: string) =>
 /** The file, if it is the declared one: an update of the app may have changed the digest. */
 export async function findAppDownload(appId: string, { name, sha256 }: AppDownload) {
   const path = pathOf(appId, name);
-  return existsSync(path) && (await computeFileSha256(path)) === sha256 ? path : undefined;
+  return existsSync(path) && (await digestOf(path)) === sha256 ? path : undefined;
+}
+
+/** Kept by path, because hashing a large program would delay each of its starts. */
+const digests = new Map<string, { stamp: string; digest: string }>();
+
+async function digestOf(path: string): Promise<string> {
+  const { ino, size, mtimeMs } = await stat(path);
+  const stamp = `${ino}:${size}:${mtimeMs}`;
+  const known = digests.get(path);
+  if (known?.stamp === stamp) return known.digest;
+  const digest = await computeFileSha256(path);
+  digests.set(path, { stamp, digest });
+  return digest;
 }
 
 export function installAppDownload(appId: string, wanted: AppDownload, signal?: AbortSignal) {
