@@ -73,7 +73,7 @@ function registerSurfaces(): void {
   handle('app-view:open-in-new-window', async (appId) => {
     const manager = requireManager('NO_MANAGER');
     // Moving a view to another window would abort its load.
-    if (manager.loader.isLoading(appId)) await manager.ensureAppLoaded(appId);
+    await manager.loader.whenIdle(appId);
     const { manifest, locale } = manager.contexts.get(appId);
     const label = { title: displayNameOf(appId, manifest, locale), iconColor: accentOf(manifest) };
     manager.surfaces.openTab(appId, label);

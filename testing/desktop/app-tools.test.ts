@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
-import { findAppPage, openApp, writeApp } from '../app-views.ts';
+import { APP_BOUNDS, findAppPage, openApp, writeApp } from '../app-views.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import type { ToolCall } from '../model-protocols/turn.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
@@ -173,6 +173,17 @@ test('a page reads from another app freely, and needs consent to write there', a
   });
   expect(await ofNotes('leave')).toMatchObject({ error: { code: 'E_APP_BROKEN' } });
   await expect.poll(() => ofNotes('list', { timeout_ms: 1000 })).toMatchObject({ ok: true });
+
+  // A view that shows an error page loads its app again.
+  const entryFiles = ['main', 'branch']
+    .map((copy) => join(desktop.userData, 'apps', 'app.local.notes', copy, 'index.html'))
+    .filter((file) => existsSync(file));
+  for (const file of entryFiles) renameSync(file, `${file}.away`);
+  expect(await desktop.call('appViewLoad', 'app.local.notes', '', APP_BOUNDS, {})).toEqual({
+    ok: true,
+  });
+  for (const file of entryFiles) renameSync(`${file}.away`, file);
+  expect(await ofNotes('list')).toMatchObject({ ok: true });
 
   // The agent's standing approval is not the page's. The shell queues five questions.
   const calls = Array.from({ length: 6 }, () => ofNotes('add'));

@@ -99,7 +99,8 @@ export class AppLoader {
   ensureLoaded(appId: string): Promise<AppViewEntry> {
     return this.#enqueue(appId, async (signal) => {
       const known = this.#manager.getViewEntry(appId);
-      if (known) return known;
+      // Only the pages that stand in for the app's own are data URLs. They would lose a wake or call.
+      if (known && !known.page.url.startsWith('data:')) return known;
       const manifest = readServedManifest(resolveServedFolder(appId));
       const { entry, error } = await this.#run({ appId, html: '', manifest }, signal);
       if (error) throw error;
