@@ -26,8 +26,10 @@ export class AppContexts {
     this.#contexts.set(appId, { ...known, ...appearance, ...(manifest && { manifest }) });
   }
 
-  setThemeOfAll(theme: AppThemeData): void {
-    this.#latest.theme = theme;
-    for (const context of this.#contexts.values()) context.theme = theme;
+  /** Also for apps without a view: their next load may be a background one, without the shell. */
+  updateAll(appearance: Omit<AppContext, 'manifest'>): void {
+    for (const context of [this.#latest, ...this.#contexts.values()]) {
+      Object.assign(context, appearance);
+    }
   }
 }

@@ -150,20 +150,19 @@ export class KivoAppViewManager {
   }
 
   broadcastTheme(theme: AppThemeData): void {
-    this.contexts.setThemeOfAll(theme);
+    this.contexts.updateAll({ theme });
     for (const appId of this.#views.keys()) this.sendTheme(appId, theme);
   }
 
   /** False when no page received it. */
   sendEvent(appId: string, event: string, data?: unknown): boolean {
     // The page's next load must not bring the old language back.
-    if (event === 'system.localeChanged' && typeof data === 'string') {
-      this.contexts.update(appId, { locale: data });
-    }
+    if (isLocaleChange(event, data)) this.contexts.update(appId, { locale: data });
     return this.#views.get(appId)?.wcSafe.send('kivo:event', { event, data }) ?? false;
   }
 
   broadcastEvent(event: string, data?: unknown): void {
+    if (isLocaleChange(event, data)) this.contexts.updateAll({ locale: data });
     for (const appId of this.#views.keys()) this.sendEvent(appId, event, data);
   }
 
@@ -251,3 +250,6 @@ export class KivoAppViewManager {
     this.surfaces.record(appId, location);
   }
 }
+
+const isLocaleChange = (event: string, data: unknown): data is string =>
+  event === 'system.localeChanged' && typeof data === 'string';

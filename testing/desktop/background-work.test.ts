@@ -243,6 +243,7 @@ test('a closed app is woken unseen, writes its data and notifies; its results wa
   expect(await page.evaluate("kivostrell.storage.get('woken')")).toMatchObject({
     value: 'wake:schedule-0',
   });
+  await expect.poll(() => page.evaluate('kivostrell.getContext().locale')).toBe('en');
   const surface = JSON.stringify(await desktop.call('appViewGetSurfaceState', appId));
   expect(surface).toMatch(/"kind":"headless"/);
 
