@@ -59,7 +59,10 @@ export function authorize(appId: string, action: string, definition: ActionDefin
 
 /** The manifest of the app's view; without a view, the one on disk. */
 export function findManifest(appId: string): AppManifest | undefined {
-  return getAppViewManager()?.getManifest(appId) ?? readServedManifest(resolveServedFolder(appId));
+  const manager = getAppViewManager();
+  // The manager remembers the manifest of a closed view, which an update may have replaced.
+  const loaded = manager?.getViewEntry(appId) && manager.getManifest(appId);
+  return loaded ?? readServedManifest(resolveServedFolder(appId));
 }
 
 function isLegacyManifest(manifest: AppManifest | undefined): boolean {

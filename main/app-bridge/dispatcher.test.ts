@@ -16,6 +16,7 @@ import { getAppPermissions } from '../app-access/permission-store.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { makePreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { setAppViewManager } from '../app-views/current-manager.ts';
 import { setDesktop } from '../core/desktop.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { getSecretRoot, writeAppSecret } from '../secrets/app-secret-store.ts';
@@ -99,6 +100,18 @@ test('every action is refused if undeclared, switched off, malformed or meant fo
     ).toEqual(['served', gated, gated, 'PERMISSION_DENIED', 'INVALID_ARGS', 'UNKNOWN_ACTION']);
   }
   expect(await trusted.outcome('constructor')).toBe('UNKNOWN_ACTION');
+});
+
+test("a view's manifest counts until the view is closed, since an update may replace it", async () => {
+  const { outcome } = startApp('app.local.updated', { capabilities: ['network'] }, inertFamilies);
+  const getManifest = () => ({ schema_version: 2, capabilities: ['clipboard'] });
+  const outcomes = async (getViewEntry: () => object | undefined) => {
+    setAppViewManager({ getManifest, getViewEntry } as never);
+    return [await outcome('fetch', validPayload), await outcome('clipboard.read')];
+  };
+  onTestFinished(() => setAppViewManager(undefined as never));
+  expect(await outcomes(() => ({}))).toEqual(['PERMISSION_DENIED', 'served']);
+  expect(await outcomes(() => undefined)).toEqual(['served', 'PERMISSION_DENIED']);
 });
 
 test('a package on trial reaches nothing outside its own data and the public network', async () => {
