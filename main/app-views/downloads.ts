@@ -1,5 +1,5 @@
 // Files that app pages download go to the user's downloads folder, without a dialog.
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, parse } from 'node:path';
 import type { Download } from '@kivostrell/desktop-runtime/interface';
@@ -13,7 +13,20 @@ const MAX_EXTENSION_LENGTH = 20;
 const reservedPaths = new Set<string>();
 
 export const getDownloadsFolder = () =>
-  process.env.XDG_DOWNLOAD_DIR || join(homedir(), 'Downloads');
+  process.env.XDG_DOWNLOAD_DIR || findConfiguredFolder() || join(homedir(), 'Downloads');
+
+/** On Linux the folder has a translated name, which the desktop environment records in a file. */
+function findConfiguredFolder(): string | undefined {
+  if (process.platform !== 'linux') return undefined;
+  const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  try {
+    const settings = readFileSync(join(configFolder, 'user-dirs.dirs'), 'utf8');
+    const [, home, path = ''] = /^\s*XDG_DOWNLOAD_DIR="(\$HOME)?(\/.*)"\s*$/m.exec(settings) ?? [];
+    return home ? join(homedir(), path) : path;
+  } catch {
+    return undefined;
+  }
+}
 
 export function chooseDownloadPath(download: Download, appId: string): string {
   const name = sanitizeDownloadFilename(download.suggestedName);

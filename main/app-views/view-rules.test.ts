@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { normalizeCapabilities } from './app-manifest.ts';
-import { sanitizeDownloadFilename } from './downloads.ts';
+import { getDownloadsFolder, sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
 import { isPermitted } from './permissions.ts';
 
@@ -17,6 +20,26 @@ test('a suggested download name becomes a plain file name', () => {
   for (const [suggested, name] of cases) expect(sanitizeDownloadFilename(suggested)).toBe(name);
   expect(sanitizeDownloadFilename('...')).toMatch(/^kivostrell-\d+$/);
 });
+
+test.runIf(process.platform === 'linux')(
+  'downloads go to the folder that the user has set',
+  async () => {
+    const home = await useTemporaryUserData();
+    for (const name of ['XDG_DOWNLOAD_DIR', 'XDG_CONFIG_HOME']) vi.stubEnv(name, '');
+    vi.stubEnv('HOME', home);
+    expect(getDownloadsFolder()).toBe(join(home, 'Downloads'));
+    mkdirSync(join(home, '.config'));
+    const cases = [
+      ['$HOME/下载', join(home, '下载')],
+      ['/data/in', '/data/in'],
+    ] as const;
+    for (const [setting, folder] of cases) {
+      const settings = `XDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOWNLOAD_DIR="${setting}"\n`;
+      writeFileSync(join(home, '.config', 'user-dirs.dirs'), settings);
+      expect(getDownloadsFolder()).toBe(folder);
+    }
+  },
+);
 
 test('a frame is black below thirteen bright samples', () => {
   const frameWith = (samples: number) => new Uint8Array(64 * 64 * 4).fill(255, 0, samples * 64);
