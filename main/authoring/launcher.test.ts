@@ -35,6 +35,12 @@ test('one server is shared, replaced when it dies, and ended by stop', async () 
   expect(log().match(/\[start\]/g)).toHaveLength(1);
 
   const firstPid = pid();
+  process.kill(firstPid, 'SIGSTOP');
+  const slow = launcher.start();
+  await expect.poll(log).toContain('no response yet');
+  process.kill(firstPid, 'SIGCONT');
+  expect((await slow).token).toBe(first.token);
+
   process.kill(firstPid, 'SIGKILL');
   const { url, token } = await launcher.start();
   expect(token).not.toBe(first.token);

@@ -26,6 +26,8 @@ import { endServer, ServerProcess } from './server-process.ts';
 
 const pollMs = 10;
 const adoptedCheckMs = 2000;
+/** Each waits up to five seconds for a response. */
+const maxHealthRetries = 2;
 
 interface LauncherOptions {
   userData: string;
@@ -82,7 +84,7 @@ export class AuthoringLauncher {
   async #start(signal: AbortSignal): Promise<SdkIframeServerInfo> {
     const identity = getExpectedIdentity(this.#userData, this.#env);
     const known = this.#current;
-    const reused = known && (await checkServer(known, identity));
+    const reused = known && (await this.#check(known, identity));
     if (reused) {
       this.#log(`[reuse] healthy compatible port=${known.port}`);
       return reused;
@@ -97,7 +99,7 @@ export class AuthoringLauncher {
     const published = readPortFile(this.#portFile);
     if (!published) return undefined;
     const { port, pid } = published;
-    const info = isProcessAlive(pid) && (await checkServer(published, identity));
+    const info = isProcessAlive(pid) && (await this.#check(published, identity));
     if (!info) {
       this.#log(`[adopt] stale/incompatible port-file port=${port} pid=${pid}; removing`);
       rmSync(this.#portFile, { force: true });
@@ -157,6 +159,23 @@ export class AuthoringLauncher {
     return { url, token, agent };
   }
 
+  /** Replacing a server ends its runs, so one that a busy machine slows down gets more time. */
+  async #check(
+    record: SdkIframePortFile,
+    identity: SdkIframeServerIdentity,
+  ): Promise<SdkIframeServerInfo | undefined> {
+    const { port, pid, token } = record;
+    let health = await readSdkIframeServerHealth(record);
+    for (let retry = 0; !health && retry < maxHealthRetries && isProcessAlive(pid); retry++) {
+      this.#log(`[health] no response yet port=${port} pid=${pid}`);
+      health = await readSdkIframeServerHealth(record);
+    }
+    if (health?.pid !== pid || findIdentityMismatches(health, identity).length > 0) {
+      return undefined;
+    }
+    return { url: serverUrl(port), token, agent: health.agent };
+  }
+
   #serverEnv(identity: SdkIframeServerIdentity, port = 0): NodeJS.ProcessEnv {
     return {
       PORT: String(port),
@@ -206,16 +225,6 @@ export class AuthoringLauncher {
     if (this.#child?.pid === pid) this.#child = undefined;
     removePortFileOf(this.#portFile, pid);
   }
-}
-
-async function checkServer(
-  record: SdkIframePortFile,
-  identity: SdkIframeServerIdentity,
-): Promise<SdkIframeServerInfo | undefined> {
-  const { port, pid, token } = record;
-  const health = await readSdkIframeServerHealth(record);
-  if (health?.pid !== pid || findIdentityMismatches(health, identity).length > 0) return undefined;
-  return { url: serverUrl(port), token, agent: health.agent };
 }
 
 function prepareStorage({ appDataRoot, stagingRoot }: SdkIframeServerIdentity): void {
