@@ -1,6 +1,9 @@
 import type { CatalogV1 } from '@kivostrell/model-catalog';
+import { startTree } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskParticipant } from '../../contracts/app-bridge/actions/agent-tasks.ts';
+import { startModelServer } from '../../testing/model-server.ts';
+import { ProcessStream } from '../host-process/process-stream.ts';
 import { AgentTask } from './agent-task.ts';
 import type { StartThread } from './participant.ts';
 import {
@@ -97,4 +100,23 @@ test('each message is one turn: in the open session, or after the running turn i
 
   await task.addParticipant({ agentId: 'late', cli: 'codex', model: 'm' }, startThread);
   expect(threads[3]?.input[0]).toMatch(/one_time_channel_catchup.*Plan it.*me: say one.*say two/s);
+});
+
+test('a model that is called directly is told the earlier turns', async () => {
+  const provider = await startModelServer({ turns: () => ({ text: 'My plan' }) });
+  onTestFinished(provider.close);
+  const startThread: StartThread = async ({ args, env }, onEvent) =>
+    new ProcessStream(startTree(process.execPath, args, { env }), onEvent);
+  const task = new AgentTask({ appId: 'app', taskId: 't', title: 'T', prompt: 'Plan it' });
+  const endpoint = `${provider.url}/chat/completions`;
+  await task.start([{ ...direct, endpoint, apiKey: 'key' }], startThread);
+  const message = { from: 'me', source: 'human', messageKey: 'k', message: 'Shorter' } as const;
+  await task.sendMessage(message, startThread);
+  await expect
+    .poll(() => provider.requests[1]?.body.messages)
+    .toMatchObject([
+      { role: 'user', content: expect.stringMatching(/Plan it$/) },
+      { role: 'assistant', content: 'My plan' },
+      { role: 'user', content: expect.stringMatching(/Shorter$/) },
+    ]);
 });

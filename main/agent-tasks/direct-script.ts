@@ -5,9 +5,9 @@ export const EXTERNAL_DIRECT_SCRIPT = `
 const setting = (name) => process.env['KIVOSTRELL_AGENT_TASK_' + name] || '';
 const emit = (line) => console.log(JSON.stringify({ ...line, session_id: setting('SESSION_ID') }));
 
-function readPrompt() {
-  const length = Number(setting('PROMPT_PARTS'));
-  return length ? Array.from({ length }, (_, i) => setting('PROMPT_' + i)).join('') : setting('PROMPT');
+function readText(name) {
+  const length = Number(setting(name + '_PARTS'));
+  return length ? Array.from({ length }, (_, i) => setting(name + '_' + i)).join('') : setting(name);
 }
 
 async function ask() {
@@ -24,7 +24,10 @@ async function ask() {
     headers: { 'content-type': 'application/json', authorization: 'Bearer ' + setting('API_KEY') },
     body: JSON.stringify({
       model: setting('MODEL'),
-      messages: [{ role: 'user', content: readPrompt() }],
+      messages: [
+        ...JSON.parse(readText('HISTORY') || '[]'),
+        { role: 'user', content: readText('PROMPT') },
+      ],
     }),
   });
   // An error's body may quote the key.

@@ -12,6 +12,7 @@ import { formatClaudeStreamJsonUserMessage } from './framing.ts';
 import {
   type AgentTaskSpawnPayload,
   buildAgentTaskTurnSpawnPayload,
+  type ChatTurn,
   routeOf,
 } from './spawn-payload.ts';
 
@@ -22,6 +23,8 @@ export type StartThread = (
 ) => Promise<Thread>;
 
 const maxLineLength = 4_000_000;
+/** The history travels in the environment, whose size the system limits. */
+const maxHistoryLength = 200_000;
 
 export class Participant {
   readonly input: TaskParticipant;
@@ -31,6 +34,7 @@ export class Participant {
   #threadId: string | null = null;
   #lastError: string | null = null;
   #cliSessionId: string | null = null;
+  #history: ChatTurn[] = [];
   #hasProcess = false;
   /** Set while the process reads further turns from its input. */
   #listener: Thread | undefined;
@@ -78,9 +82,10 @@ export class Participant {
   async #start(prompt: string, startThread: StartThread): Promise<void> {
     this.#hasProcess = true;
     try {
-      const input = { ...this.input, resumeMarker: this.#cliSessionId ?? undefined };
+      const resumeMarker = this.#cliSessionId ?? undefined;
+      const input = { ...this.input, resumeMarker, history: this.#history };
       const payload = buildAgentTaskTurnSpawnPayload(input, prompt);
-      const thread = await startThread(payload, this.#follow());
+      const thread = await startThread(payload, this.#follow(prompt));
       this.#threadId = thread.threadId;
       if (this.#hasProcess && payload.stdin?.closeAfterWrite === false) this.#listener = thread;
     } catch (error) {
@@ -89,7 +94,7 @@ export class Participant {
     }
   }
 
-  #follow(): (event: StreamEvent) => void {
+  #follow(prompt: string): (event: StreamEvent) => void {
     let partialLine = '';
     let errorTail = '';
     return (event) => {
@@ -97,10 +102,10 @@ export class Participant {
       if (event.type === 'stdout') {
         const lines = `${partialLine}${event.chunk}`.split('\n');
         partialLine = (lines.pop() ?? '').slice(-maxLineLength);
-        for (const line of lines) this.#readLine(line);
+        for (const line of lines) this.#readLine(line, prompt);
       }
       if (!event.end) return;
-      this.#readLine(partialLine);
+      this.#readLine(partialLine, prompt);
       this.#hasProcess = false;
       this.#listener = undefined;
       if (this.#status === 'running') {
@@ -111,18 +116,25 @@ export class Participant {
     };
   }
 
-  #readLine(text: string): void {
+  #readLine(text: string, prompt: string): void {
     const line = parseLine(text);
     const sessionId = line.session_id ?? line.thread_id;
     // It becomes an argument of the next turn.
     if (isText(sessionId) && !sessionId.startsWith('-')) this.#cliSessionId = sessionId;
     if (line.type === 'result') {
+      if (!line.is_error) this.#remember(prompt, String(line.result));
       this.#endTurn(line.is_error ? String(line.result ?? 'The turn failed') : null);
     } else if (line.type === 'turn.failed') {
       this.#endTurn(isRecord(line.error) ? String(line.error.message) : 'The turn failed');
     } else if (line.type === 'assistant') {
       this.#status = 'running';
     }
+  }
+
+  #remember(prompt: string, answer: string): void {
+    if (routeOf(this.input) !== 'desktop-direct-external') return;
+    this.#history.push({ role: 'user', content: prompt }, { role: 'assistant', content: answer });
+    while (JSON.stringify(this.#history).length > maxHistoryLength) this.#history.splice(0, 2);
   }
 
   #endTurn(error: string | null): void {

@@ -7,7 +7,16 @@ import { isAgentTaskDirectExternalModel, resolveExternalDirectBackend } from './
 import { EXTERNAL_DIRECT_SCRIPT } from './direct-script.ts';
 import { formatClaudeStreamJsonUserMessage } from './framing.ts';
 
-export type AgentTaskParticipantInput = TaskParticipant & { resumeMarker?: string | undefined };
+export interface ChatTurn {
+  role: 'user' | 'assistant';
+  content: string;
+}
+
+export type AgentTaskParticipantInput = TaskParticipant & {
+  resumeMarker?: string | undefined;
+  /** The earlier turns of a model that is called directly, as it has no session to resume. */
+  history?: readonly ChatTurn[];
+};
 
 export interface AgentTaskSpawnPayload {
   command: 'node' | 'codex' | 'claude';
@@ -21,7 +30,7 @@ export interface AgentTaskSpawnPayload {
 
 const TASK_THREAD_TTL_MS = 6 * 3_600_000;
 /** Below the 32,767 characters that Windows allows a variable. */
-const PROMPT_ENV_CHUNK_BYTES = 30_000;
+const TEXT_ENV_CHUNK_BYTES = 30_000;
 const STANDARD_CLI_PATH_ENTRIES =
   process.platform === 'win32'
     ? []
@@ -86,14 +95,18 @@ export function buildAgentTaskTurnSpawnPayload(
   };
 }
 
-function directVariables(participant: TaskParticipant, prompt: string): Record<string, string> {
-  const { model, cwd, endpoint, apiKey, provider } = participant;
+function directVariables(
+  participant: AgentTaskParticipantInput,
+  prompt: string,
+): Record<string, string> {
+  const { model, cwd, endpoint, apiKey, provider, history = [] } = participant;
   const backend = endpoint && apiKey ? undefined : resolveExternalDirectBackend(model);
   // The user's key goes only to the catalog's own endpoint.
   const keyed = !endpoint || endpoint === backend?.endpoint ? backend : undefined;
   const hosts = [...(backend?.allowedHosts ?? []), URL.parse(endpoint ?? '')?.hostname];
   return {
-    ...encodePromptEnv(prompt),
+    ...encodeTextEnv('KIVOSTRELL_AGENT_TASK_PROMPT', prompt),
+    ...encodeTextEnv('KIVOSTRELL_AGENT_TASK_HISTORY', JSON.stringify(history)),
     ...variables('KIVOSTRELL_AGENT_TASK_', {
       SESSION_ID: `direct-${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`,
       CWD: cwd,
@@ -106,17 +119,16 @@ function directVariables(participant: TaskParticipant, prompt: string): Record<s
   };
 }
 
-function encodePromptEnv(prompt: string): Record<string, string> {
-  const name = 'KIVOSTRELL_AGENT_TASK_PROMPT';
+function encodeTextEnv(name: string, text: string): Record<string, string> {
   const chunks: string[] = [];
-  const scratch = new Uint8Array(PROMPT_ENV_CHUNK_BYTES);
-  for (let at = 0; at < prompt.length; ) {
+  const scratch = new Uint8Array(TEXT_ENV_CHUNK_BYTES);
+  for (let at = 0; at < text.length; ) {
     // Stops before the first code point that doesn't fit.
-    const { read } = new TextEncoder().encodeInto(prompt.slice(at), scratch);
-    chunks.push(prompt.slice(at, at + read));
+    const { read } = new TextEncoder().encodeInto(text.slice(at), scratch);
+    chunks.push(text.slice(at, at + read));
     at += read;
   }
-  if (chunks.length < 2) return { [name]: prompt };
+  if (chunks.length < 2) return { [name]: text };
   return variables(`${name}_`, { ...chunks, PARTS: String(chunks.length) });
 }
 
