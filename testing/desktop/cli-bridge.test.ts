@@ -251,6 +251,10 @@ test('a snapshot describes a hidden app, and its input probe restores the field'
     screenshot: { ok: true, source: 'native' },
     install: { rev: 3 },
   });
+  const invalid = { hitTestSelector: 'a[', includeScreenshot: false };
+  expect((await call('runtimeSnapshot', { input: invalid })).json).toMatchObject({
+    visual: { ok: true, elementFromPoint: { type: 'checkbox' } },
+  });
   expect((await call('runtimeSnapshot', { appId: 'nobody' })).json).toMatchObject({
     webContents: { available: false },
     screenshot: null,
@@ -258,6 +262,8 @@ test('a snapshot describes a hidden app, and its input probe restores the field'
 });
 
 test('an interaction uses real input, goes on after a failed step, and restores values', async () => {
+  const dueDate = "document.forms[0].insertAdjacentHTML('beforeend', '<input type=date id=due>')";
+  await call('probe', { input: { script: dueDate } });
   const result = await call('interact', {
     input: {
       restoreValue: true,
@@ -274,6 +280,7 @@ test('an interaction uses real input, goes on after a failed step, and restores 
         { type: 'readText', selector: '#nothing' },
         { type: 'waitFor', textExcludes: 'Three', maxMs: 0 },
         { type: 'hover' } as never,
+        { type: 'input', selector: '#due', text: '2026-03-04' },
         { type: 'scroll', deltaY: 300 },
       ],
     },
@@ -292,6 +299,7 @@ test('an interaction uses real input, goes on after a failed step, and restores 
     { ok: false, error: 'Element not found' },
     { ok: false, error: 'waitFor timed out' },
     { ok: false, error: 'unknown step type' },
+    { before: { value: '' }, after: { value: '2026-03-04' } },
     { ok: true },
   ]);
   const script = "[document.querySelector('#name').value, scrollY]";

@@ -8,6 +8,7 @@ import { imitateKey, imitateMouse } from '../../debug/simulate/scripted-input.ts
 import { isUserTypingOutside } from '../../debug/simulate/user-typing.ts';
 import { enqueueRuntimeEvidence, runtimeEval } from './evidence-queue.ts';
 import {
+  chooseValue,
   findEditable,
   findPoint,
   type PointQuery,
@@ -74,12 +75,9 @@ export class PageOperations {
 
   /** Clicks the point and types. With a selector, the text replaces that field's content. */
   async type(point: Point, selector: string | undefined, text: string): Promise<void> {
-    await this.#input('type', async (device) => {
-      await device.click(point);
-      await sleep(CLICK_SETTLE_MS);
-      if (selector) await this.#page.run(callSource(selectContent, selector));
-      await device.insertText(text);
-    });
+    const isChosen =
+      selector && (await this.#run('choose value', callSource(chooseValue, selector, text)));
+    if (!isChosen) await this.#typeText(point, selector, text);
     await sleep(INPUT_SETTLE_MS);
   }
 
@@ -95,6 +93,15 @@ export class PageOperations {
     return this.#input('key', (device) =>
       [...key].length === 1 ? device.insertText(key) : device.pressKey(key),
     );
+  }
+
+  #typeText(point: Point, selector: string | undefined, text: string): Promise<void> {
+    return this.#input('type', async (device) => {
+      await device.click(point);
+      await sleep(CLICK_SETTLE_MS);
+      if (selector) await this.#page.run(callSource(selectContent, selector));
+      await device.insertText(text);
+    });
   }
 
   #run<T>(label: string, script: string): Promise<T> {

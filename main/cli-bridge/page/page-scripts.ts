@@ -96,9 +96,28 @@ export function writeValue(selector: string, value: string): void {
   for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
+/** Sets a list, date, range or the like, which takes no typed text. False for any other control. */
+export function chooseValue(selector: string, text: string): boolean {
+  const control = document.querySelector<HTMLInputElement | HTMLSelectElement>(selector);
+  const isChosen = /^(select-one|date|time|month|week|datetime-local|range|color)$/;
+  if (!control || !isChosen.test(control.type)) return false;
+  const options = 'options' in control ? [...control.options] : [];
+  const wanted = options.find(({ label }) => label === text)?.value ?? text;
+  const write = (value: string) =>
+    Reflect.set(Object.getPrototypeOf(control), 'value', value, control);
+  const before = control.value;
+  write(wanted);
+  if (control.value !== wanted) write(before);
+  else
+    for (const type of ['input', 'change'])
+      control.dispatchEvent(new Event(type, { bubbles: true }));
+  return true;
+}
+
 export function findEditable(): string | null {
   // Clicking an input that takes no text would toggle or submit something.
-  const takesNoText = /^(hidden|checkbox|radio|button|submit|reset|image|file|color|range)$/;
+  const takesNoText =
+    /^(hidden|checkbox|radio|button|submit|reset|image|file|color|range|date|time|month|week|datetime-local)$/;
   const candidates = document.querySelectorAll<HTMLInputElement>(
     'input, textarea, [contenteditable]:not([contenteditable="false"]), [role="textbox"]',
   );

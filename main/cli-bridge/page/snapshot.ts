@@ -85,7 +85,9 @@ async function inspectPage(
       screenshot: null,
     };
   }
-  const script = callSource(probeVisuals, options.hitTestSelector ?? options.inputTestSelector);
+  const { hitTestSelector, inputTestSelector } = options;
+  const hitTestSelectors = [hitTestSelector, inputTestSelector].filter((one) => one !== undefined);
+  const script = callSource(probeVisuals, hitTestSelectors);
   const label = 'runtime visual probe';
   return {
     visual: await runtimeEval<VisualProbe>(page, script, label, VISUAL_PROBE_TIMEOUT_MS).catch(

@@ -2,11 +2,11 @@
 import type { ElementDescription, VisualProbe } from '../../../contracts/cli-bridge/runtime.ts';
 
 /** Runs in the app's page, so it can use nothing from outside its body. */
-export function probeVisuals(hitTestSelector: string | undefined): VisualProbe {
+export function probeVisuals(hitTestSelectors: string[]): VisualProbe {
   const controlSelector =
     'input, textarea, select, button, [contenteditable]:not([contenteditable="false"]), [role="textbox"], [tabindex]';
   const controls = [...document.querySelectorAll(controlSelector)].filter(isShown).slice(0, 40);
-  const target = hitTestSelector ? document.querySelector(hitTestSelector) : controls[0];
+  const [target = controls[0]] = hitTestSelectors.flatMap((selector) => find(selector) ?? []);
   return {
     ok: true,
     viewport: { width: innerWidth, height: innerHeight, devicePixelRatio },
@@ -19,6 +19,15 @@ export function probeVisuals(hitTestSelector: string | undefined): VisualProbe {
     controls: controls.map(describe),
     visibleText: (document.body?.innerText ?? '').slice(0, 4000),
   };
+
+  /** A selector that is not valid must not cost the caller the rest of the record. */
+  function find(selector: string): Element | null {
+    try {
+      return document.querySelector(selector);
+    } catch {
+      return null;
+    }
+  }
 
   function isShown(element: Element): boolean {
     const { width, height } = element.getBoundingClientRect();
