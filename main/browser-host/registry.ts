@@ -1,6 +1,7 @@
 // The tab groups of all browser-style apps, by app id.
 import type { Download } from '@kivostrell/desktop-runtime/interface';
 import { isRecord } from '../../contracts/records.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { extractPartitionId } from '../partitions/persistent-partitions.ts';
@@ -20,11 +21,15 @@ export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): 
   const partitionId = extractPartitionId(session.partition);
   const config = manifest.webview_config;
   if (isDestroyed || !partitionId || !isRecord(config)) return;
-  applyPartitionPermissionPolicy(session, manifest.capabilities);
+  const isAllowed = (capability: string) => getAppPermissions().isAllowed(shell.appId, capability);
+  applyPartitionPermissionPolicy(session, manifest.capabilities, isAllowed);
   applyBrowserProfileRuntime(session);
   installWillDownloadHandler(session, announceDownload);
 
   groups.get(shell.appId)?.dispose();
+  groups.delete(shell.appId);
+  // If the user has switched this off, the page runs without tabs, as it does in a preview.
+  if (!isAllowed('host.embedded_webview')) return;
   const defaultUrl = resolveBrowserWebviewUrl(config.default_url);
   const agentAllowlist = config.agent_allowlist ?? [];
   groups.set(shell.appId, new TabGroup(shell, { partitionId, defaultUrl, agentAllowlist }));

@@ -230,3 +230,11 @@ test('the user is still signed in after a restart', async () => {
   const page = await browser.visit(`${site.url}/account`);
   await page.getByText('Signed in as ada').waitFor();
 });
+
+test('a browser has no tabs after a reload if the user has switched them off', async () => {
+  const { call } = desktop;
+  await call('appPermissionsSet', BROWSER_APP_ID, 'host.embedded_webview', false);
+  expect(await call('appViewReload', BROWSER_APP_ID)).toEqual({ ok: true });
+  expect(await browser.chrome.evaluate('kivostrell.browser.listTabs()')).toBeNull();
+  expect(await browser.chrome.evaluate('kivostrell.browser.newTab()')).toBeNull();
+});
