@@ -22,7 +22,13 @@ export interface A2AMessageEnvelope {
   /** The bus accepts one message per key. */
   idempotencyKey: string;
   context?:
-    | { kind: 'conversation'; mainAgentId?: string | undefined; appId?: string | undefined }
+    | {
+        kind: 'conversation';
+        mainAgentId?: string | undefined;
+        appId?: string | undefined;
+        /** The main chat's conversation in which the user sent it. */
+        sessionId?: string | undefined;
+      }
     | undefined;
 }
 

@@ -24,6 +24,7 @@ export const A2AMessageEnvelopeSchema: z.ZodType<A2AMessageEnvelope> = z.object(
       kind: z.literal('conversation'),
       mainAgentId: z.string().optional(),
       appId: z.string().optional(),
+      sessionId: z.string().optional(),
     })
     .optional(),
 });

@@ -7,6 +7,7 @@ import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
 import { installApp } from '../tool-servers.ts';
+import { submitText } from '../typing.ts';
 
 const NOTES = 'app.local.notes';
 const COURIER = 'app.local.courier';
@@ -107,6 +108,31 @@ test('the answer arrives once when the user opens the app and reloads the shell 
   await cardWith('Found it.', 'completed').waitFor();
   expect(await cards().count()).toBe(2);
   expect(model.requests.length - requestCount).toBe(2);
+});
+
+test('an answer belongs to the conversation in which the app was asked', async () => {
+  const { shell } = desktop;
+  const answer = holdTurn();
+  await say(shell, '@Notes count them');
+  await untilModelWasAsked();
+  await cardWith('count them', 'running').waitFor();
+  await submitText(shell.getByRole('textbox', { name: 'Ask for an app' }), '/new Elsewhere');
+  await expect.poll(() => cards().count(), patiently).toBe(0);
+  answer({ text: 'There are three.' });
+  const answers = () => desktop.call('a2aListCompletions');
+  await expect.poll(answers, patiently).toMatchObject({ length: 3 });
+  turns.push({ text: 'Nothing yet.' });
+  await say(shell, 'What was counted here?');
+  await shell.getByText('Nothing yet.').waitFor();
+  expect(await cards().count()).toBe(0);
+
+  await shell.locator('[data-session]', { hasText: 'remember' }).click();
+  await cardWith('There are three.', 'completed').waitFor();
+  turns.push({ text: 'Three notes.' });
+  await say(shell, 'So how many?');
+  await shell.getByText('Three notes.').waitFor();
+  expect(lastRequest()).toMatch(/count them.*a2a_delegate.*There are three/);
+  expect(lastRequest()).not.toContain('counted here');
 });
 
 test('the main agent delegates to an open app with its tool', async () => {

@@ -32,7 +32,7 @@ export class ChatProjection {
       if (!source || isTerminalStatus(source.status) || this.#states.has(source.messageId))
         continue;
       const text = t('a2a.deliveryFailed', { reason: t('a2a.lost') });
-      writeCard({ ...source, status: 'failed' }, text, timestamp);
+      writeCard({ ...source, status: 'failed' }, text, { timestamp });
     }
   }
 
@@ -53,7 +53,8 @@ function project(state: A2AState, timestamp?: string): void {
   const shown = listCards().find(({ a2aSource }) => a2aSource?.messageId === envelope.id);
   const shownStatus = shown?.a2aSource?.status ?? '';
   if (shownStatus === status) return;
-  writeCard(sourceOf(envelope, status), text, timestamp);
+  const sessionId = envelope.context?.sessionId;
+  writeCard(sourceOf(envelope, status), text, { timestamp, sessionId });
   if (completion && !isTerminalStatus(shownStatus)) {
     void injectSyntheticToolTurn(envelope, completion);
   }

@@ -22,10 +22,12 @@ export async function injectSyntheticToolTurn(
   envelope: A2AMessageEnvelope,
   completion: A2ACompletion,
 ): Promise<void> {
-  const { correlationId, to, text } = envelope;
+  const { correlationId, to, text, context } = envelope;
   if (!isMention(envelope)) return;
   try {
-    const sessionId = await ensureMainSession();
+    // The user may have opened another conversation since.
+    const activeSessionId = await ensureMainSession();
+    const sessionId = activeSessionId && (context?.sessionId ?? activeSessionId);
     if (!sessionId) return;
     const reply = await desktopAPI()?.kivoagentInjectSyntheticToolTurn?.(
       MAIN_CHAT_APP_ID,

@@ -2,8 +2,13 @@
 import type { A2AMessageEnvelope } from '../../../contracts/a2a/records.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { asProse } from '../../store/chat/hidden-markers.ts';
-import { type A2ASource, type A2AStatus, MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
-import { changeLeftChats } from '../../store/sessions/session-store.ts';
+import {
+  type A2ASource,
+  type A2AStatus,
+  type ChatMessage,
+  MAIN_CHAT_BUCKET,
+} from '../../store/chat/message.ts';
+import { changeLeftChats, useSessionStore } from '../../store/sessions/session-store.ts';
 
 type CardIds = Pick<A2AMessageEnvelope, 'id' | 'channelId' | 'correlationId' | 'from' | 'to'>;
 
@@ -20,14 +25,26 @@ export function sourceOf(envelope: CardIds, status: A2AStatus): A2ASource {
   return { ...app, channelId, correlationId, messageId: id, status };
 }
 
-/** Adds the card or updates it in place. Without `timestamp` it gets the current time. */
-export function writeCard(a2aSource: A2ASource, text: string, timestamp?: string): void {
+interface CardOptions {
+  /** The current time by default. */
+  timestamp?: string | undefined;
+  /** The conversation to which the card belongs. By default the one that is open gets it. */
+  sessionId?: string | undefined;
+}
+
+/** Adds the card or updates it in place, also if the user has left its conversation. */
+export function writeCard(
+  a2aSource: A2ASource,
+  text: string,
+  { timestamp, sessionId }: CardOptions = {},
+): void {
   const card = { role: 'assistant', content: asProse(text), a2aSource } as const;
-  useChatStore
-    .getState()
-    .addA2ACompletionMessage(MAIN_CHAT_BUCKET, { ...card, ...(timestamp && { timestamp }) });
-  // The user may have left the conversation in which the task began.
-  changeLeftChats((message) =>
-    message.a2aSource?.messageId === a2aSource.messageId ? { ...message, ...card } : message,
-  );
+  const isSame = (message: ChatMessage) => message.a2aSource?.messageId === a2aSource.messageId;
+  const { activeSessionId } = useSessionStore.getState();
+  if (sessionId === undefined || sessionId === activeSessionId || listCards().some(isSame)) {
+    useChatStore
+      .getState()
+      .addA2ACompletionMessage(MAIN_CHAT_BUCKET, { ...card, ...(timestamp && { timestamp }) });
+  }
+  changeLeftChats((message) => (isSame(message) ? { ...message, ...card } : message));
 }

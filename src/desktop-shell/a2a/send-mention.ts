@@ -10,6 +10,7 @@ import { toEngineLocale } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
+import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { sendA2A } from './a2a-client.ts';
@@ -54,15 +55,19 @@ async function deliver(to: A2AParticipant, text: string): Promise<void> {
     from: MAIN_PARTICIPANT,
     to,
     text,
-    context: { kind: 'conversation', mainAgentId: MAIN_CHAT_BUCKET, appId: to.appId },
   } as const;
-  const fail = (reason: string) =>
-    writeCard(sourceOf(draft, 'failed'), t('a2a.deliveryFailed', { reason }));
   writeCard(sourceOf(draft, 'pending'), t('a2a.preparing', { name: to.displayName, text }));
   // A chat without a session is missing from the sidebar, and lost when the user leaves it.
-  void ensureMainSession();
+  const { activeSessionId } = useSessionStore.getState();
+  const sessionId = activeSessionId ?? (await ensureMainSession().catch(() => null)) ?? undefined;
+  const fail = (reason: string) =>
+    writeCard(sourceOf(draft, 'failed'), t('a2a.deliveryFailed', { reason }), { sessionId });
+  const { appId } = to;
   try {
-    const { status, reason = 'unknown' } = await sendA2A(draft);
+    const { status, reason = 'unknown' } = await sendA2A({
+      ...draft,
+      context: { kind: 'conversation', mainAgentId: MAIN_CHAT_BUCKET, appId, sessionId },
+    });
     if (status === 'rejected') fail(reason);
   } catch (error) {
     fail(messageOf(error));

@@ -214,7 +214,12 @@ export const useSessionStore = create<SessionState>()((set, get) => {
 
 /** Applies an update that arrives after the message's chat was left, such as a finished upload. */
 export function changeLeftChats(change: (message: ChatMessage) => ChatMessage): void {
-  for (const left of leftChats.values()) left.messages = left.messages.map(change);
+  for (const left of leftChats.values()) {
+    const messages = left.messages.map(change);
+    if (messages.every((message, index) => message === left.messages[index])) continue;
+    // The update may reach the engine's session too, which must not make this copy outdated.
+    Object.assign(left, { messages, leftAt: Date.now() });
+  }
 }
 
 const fullyLoadedSessions = new Set<string>();
