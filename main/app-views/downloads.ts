@@ -1,32 +1,16 @@
 // Files that app pages download go to the user's downloads folder, without a dialog.
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync, mkdirSync } from 'node:fs';
 import { basename, join, parse } from 'node:path';
 import type { Download } from '@kivostrell/desktop-runtime/interface';
 import { isUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { getDownloadsFolder } from '../core/downloads-folder.ts';
 
 const MAX_NAME_LENGTH = 200;
 const MAX_EXTENSION_LENGTH = 20;
 
 /** Running downloads have no file yet, but their names are taken. */
 const reservedPaths = new Set<string>();
-
-export const getDownloadsFolder = () =>
-  process.env.XDG_DOWNLOAD_DIR || findConfiguredFolder() || join(homedir(), 'Downloads');
-
-/** On Linux the folder has a translated name, which the desktop environment records in a file. */
-function findConfiguredFolder(): string | undefined {
-  if (process.platform !== 'linux') return undefined;
-  const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
-  try {
-    const settings = readFileSync(join(configFolder, 'user-dirs.dirs'), 'utf8');
-    const [, home, path = ''] = /^\s*XDG_DOWNLOAD_DIR="(\$HOME)?(\/.*)"\s*$/m.exec(settings) ?? [];
-    return home ? join(homedir(), path) : path;
-  } catch {
-    return undefined;
-  }
-}
 
 export function chooseDownloadPath(download: Download, appId: string): string {
   const name = sanitizeDownloadFilename(download.suggestedName);

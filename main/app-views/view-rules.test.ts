@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
+import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { normalizeCapabilities } from './app-manifest.ts';
-import { getDownloadsFolder, sanitizeDownloadFilename } from './downloads.ts';
+import { sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
 import { isPermitted } from './permissions.ts';
 
@@ -32,6 +33,7 @@ test.runIf(process.platform === 'linux')(
     const cases = [
       ['$HOME/下载', join(home, '下载')],
       ['/data/in', '/data/in'],
+      ['$HOME/', join(home, 'Downloads')],
     ] as const;
     for (const [setting, folder] of cases) {
       const settings = `XDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOWNLOAD_DIR="${setting}"\n`;

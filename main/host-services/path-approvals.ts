@@ -5,6 +5,7 @@ import { mkdtemp } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
 import { getAppsRoot } from '../app-home/app-paths.ts';
+import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 const approved = new Set<string>();
@@ -37,7 +38,8 @@ export function isAllowedPath(path: string): boolean {
   const real = followLinks(resolve(path));
   const own = [...temporaryFolders, join(getUserDataDir(), 'kivoagent'), getAppsRoot()];
   if (own.some((root) => real === followLinks(root) || isBelow(real, root))) return true;
-  return ['Desktop', 'Downloads', 'Documents'].some((name) => isBelow(real, join(homedir(), name)));
+  const ofUser = ['Desktop', 'Downloads', 'Documents'].map((name) => join(homedir(), name));
+  return [...ofUser, getDownloadsFolder()].some((root) => isBelow(real, root));
 }
 
 function isBelow(path: string, root: string): boolean {

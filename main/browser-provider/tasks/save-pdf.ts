@@ -3,7 +3,7 @@ import { basename, dirname } from 'node:path';
 import type { PrintOptions } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
-import { getDownloadsFolder } from '../../app-views/downloads.ts';
+import { getDownloadsFolder } from '../../core/downloads-folder.ts';
 import { resolveBrowserArtifactPath, type SaveTo } from './artifact-path.ts';
 import { type ArtifactTask, originForUrl } from './artifact-task.ts';
 import { askWhereToSave, describeFileError, describeSavedFile } from './save-file.ts';

@@ -9,8 +9,8 @@ import type {
   ManualMigrationState,
 } from '../../../contracts/ipc/desktop-update.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { getDownloadsFolder } from '../../app-views/downloads.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { getDownloadsFolder } from '../../core/downloads-folder.ts';
 import { pushToShell } from '../../ipc/push.ts';
 import { askToDownloadInstaller } from '../dialogs.ts';
 import { type IdentityConflict, readField } from './identity.ts';
