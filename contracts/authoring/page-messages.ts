@@ -55,7 +55,14 @@ export interface PreparedPrompt {
 export type AuthoringPageMessage =
   /** Opens the channel. It may be repeated at any time, and never disturbs a run. */
   | { type: 'init'; sessionId: string; config: PageInitConfig }
-  | { type: 'send'; prompt: string; localPaths?: string[]; attachedFiles?: string[] }
+  | {
+      type: 'send';
+      prompt: string;
+      localPaths?: string[];
+      attachedFiles?: string[];
+      /** The user asked for an app or a change outright, so the message is not a question. */
+      isBuildRequest?: boolean;
+    }
   | { type: 'abort' }
   | { type: 'clear' }
   | { type: 'theme'; themeMode: PageThemeMode }

@@ -36,7 +36,18 @@ export function clearConversation(): void {
   saveNow();
 }
 
+/** Stops the run, or the message that is on its way to one. A queued message then runs. */
+export function stopWork(): void {
+  dropPendingMessages();
+  stopRun();
+}
+
 function dropPendingWork(): void {
+  dropPendingMessages();
+  setState({ followUps: [] });
+}
+
+function dropPendingMessages(): void {
   cancelConfirmation();
-  setState(({ conversation }) => ({ conversation: conversation + 1, followUps: [] }));
+  setState(({ conversation }) => ({ conversation: conversation + 1 }));
 }

@@ -1,5 +1,6 @@
 // Small reads and edits of the transcript that several modules need.
 import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
+import { textOf } from '../../contracts/records.ts';
 import { markChanged, transcript } from './state.ts';
 import { t } from './texts/catalog.ts';
 import type { Card, SystemSeverity, TranscriptMessage } from './transcript/store/messages.ts';
@@ -57,7 +58,9 @@ export const getRecentConversationContext = (): TranscriptTurn[] =>
   transcript.getMessages().flatMap(turnsOf).slice(-maxContextTurns);
 
 function turnsOf(item: TranscriptMessage): TranscriptTurn[] {
-  const text = 'text' in item ? item.text.trim() : '';
+  // A chat answer is a card, and "fix it" may refer to what it said.
+  const isAnswer = item.type === 'card' && item.cardType === 'chat';
+  const text = (isAnswer ? textOf(item.payload.text) : 'text' in item ? item.text : '').trim();
   if (!text) return [];
   switch (item.type) {
     case 'user_message':
@@ -67,6 +70,7 @@ function turnsOf(item: TranscriptMessage): TranscriptTurn[] {
       return [{ role: 'user', text: `${label}：${text}`.slice(0, 1000) }];
     }
     case 'assistant_text':
+    case 'card':
       return [{ role: 'assistant', text: text.slice(0, 2400) }];
     default:
       return [];

@@ -193,6 +193,26 @@ test('a creation starts by itself with its attachments, and is done only after a
   expect([page.items().at(-1), page.ends()]).toEqual(['没有改动', ['chat_done', 'done']]);
 });
 
+test('a request from a control skips the routing, and a stop holds it back until it has started', async () => {
+  const page = await openPage();
+  const post = () =>
+    page.post({ type: 'send', prompt: '按钮大一点，不要改颜色', isBuildRequest: true });
+  post();
+  await pass(20);
+  page.post({ type: 'abort' });
+  await pass();
+  expect([page.server.paths, page.ends()]).toEqual([[], ['chat_done']]);
+
+  await page.send('谢谢');
+  post();
+  await pass();
+  expect(page.server.paths).toEqual(['/api/orchestrator-create']);
+  const turns = [{ role: 'assistant', text: expect.stringMatching('^不客气') }, { role: 'user' }];
+  expect(page.server.starts[0]).toMatchObject({
+    transcriptContext: [{ role: 'user' }, { role: 'user', text: '谢谢' }, ...turns],
+  });
+});
+
 test('each question gets its own minute, and a typed answer ends the countdown', async () => {
   const page = await openPage();
   const { server } = page;
@@ -310,12 +330,12 @@ test('a waiting plan is approved by a typed word, and a cancelled one takes no m
 test('a direct run refuses a second message, and is stopped through its own route', async () => {
   const page = await openPage({ cliAuthoringMode: 'edit' });
   (await import('./state.ts')).setState({ runtimeMode: 'cli' });
-  await page.send('把标题改成红色', '把标题改成蓝色');
+  await page.send('谢谢', '把标题改成蓝色');
   await page.server.emit(text('好的'));
   page.post({ type: 'abort' });
   await pass();
   const [{ runId, prompt } = { runId: '', prompt: '' }] = page.server.starts;
-  expect(prompt).toMatch(/^\/kivoapp.*Mode: EDIT.*红色$/s);
+  expect(prompt).toMatch(/^\/kivoapp.*Mode: EDIT.*谢谢$/s);
   expect(page.server.paths).toEqual(['/api/cli-chat', `/api/cli-chat/${runId}/abort`]);
   expect(page.items().slice(2)).toEqual([
     'CLI 当前这条还在跑，先停止或等它结束后再发。',

@@ -1,11 +1,9 @@
 import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
 import { isRecord, textsOf } from '../../../contracts/records.ts';
 import { setReadOnly } from '../composer/input.ts';
-import { clearConversation } from '../conversation.ts';
-import { cancelConfirmation } from '../prompt/create-confirmation.ts';
+import { clearConversation, stopWork } from '../conversation.ts';
 import { setSelection } from '../prompt/selection.ts';
 import { sendMessage } from '../prompt/send-message.ts';
-import { stopRun } from '../run/driver.ts';
 import { noteHostSignal } from '../run/end-run.ts';
 import { markChanged, setState, transcript } from '../state.ts';
 import { applyTheme } from '../theme.ts';
@@ -28,12 +26,11 @@ function dispatch(message: AuthoringPageMessage): void {
       sendMessage(message.prompt, {
         localPaths: textsOf(message.localPaths),
         attachedFiles: textsOf(message.attachedFiles),
+        isBuildRequest: message.isBuildRequest === true,
       });
       break;
     case 'abort':
-      // Otherwise its countdown would start the run after all.
-      cancelConfirmation();
-      stopRun();
+      stopWork();
       break;
     case 'clear':
       clearConversation();

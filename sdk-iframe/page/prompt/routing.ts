@@ -25,8 +25,15 @@ const describe = (prompt: string, selection: DescribedElement[]) => ({
 });
 
 /** A failed request is answered as chat: it must never start a run. */
-export async function resolveRoute(prompt: string, selection: DescribedElement[]): Promise<Route> {
+export async function resolveRoute(
+  prompt: string,
+  selection: DescribedElement[],
+  isBuildRequest: boolean,
+): Promise<Route> {
   const local = classifyLocalPromptRoute(prompt, editsExistingApp());
+  if (isBuildRequest && local !== 'ask_choice' && !localChatOnlyReply(prompt)) {
+    return { intent: editsExistingApp() ? 'edit_app' : 'create_app' };
+  }
   if (local) return { intent: local };
   try {
     const { intent, reply } = await callRouting('/api/route-intent', describe(prompt, selection));

@@ -26,30 +26,37 @@ import { handlePlanTextReply } from './plan-actions.ts';
 import { answerAsChat, resolveRoute } from './routing.ts';
 import { buildPromptWithSelection, selectedElementLabel, takeSelection } from './selection.ts';
 
-interface Attachments {
+interface MessageOptions {
   localPaths?: string[];
   /** Their names, for the user's bubble. */
   attachedFiles?: string[];
   selection?: DescribedElement[];
+  /** It cannot be a question, so it is never answered as chat. */
+  isBuildRequest?: boolean;
 }
 
 /** Shows the message at once. Messages are handled in the order in which they were sent. */
-export function sendMessage(prompt: string, attachments: Attachments = {}): void {
-  const { localPaths = [], attachedFiles, selection = takeSelection() } = attachments;
+export function sendMessage(prompt: string, options: MessageOptions = {}): void {
+  const { localPaths = [], attachedFiles, selection = takeSelection(), isBuildRequest } = options;
   const selectedElements = selection.map((element) => ({
     label: selectedElementLabel(element),
     selector: element.selector,
   }));
   transcript.addUserMessage(prompt, { selectedElements, attachedFiles });
   markChanged();
-  inTurn(() => handleMessage({ prompt, localPaths }, selection));
+  inTurn(() => handleMessage({ prompt, localPaths }, selection, isBuildRequest));
 }
 
-async function handleMessage(message: Job, selection: DescribedElement[]): Promise<void> {
+async function handleMessage(
+  message: Job,
+  selection: DescribedElement[],
+  isBuildRequest = false,
+): Promise<void> {
   const { prompt, localPaths } = message;
   const submit = (text: string) =>
     submitJob({ prompt: buildPromptWithSelection(text, selection), localPaths });
 
+  if (getState().runtimeMode === 'cli') return submit(prompt);
   const isRunning = getState().run !== null;
   if (!isRunning && (await handlePlanTextReply(prompt))) return;
   const mayAnswer = isRunning || !localChatOnlyReply(prompt);
@@ -59,7 +66,7 @@ async function handleMessage(message: Job, selection: DescribedElement[]): Promi
   if (seed) return submit(t('prompts.resumeCreate', { seed, prompt: foldWhitespace(prompt) }));
 
   const isCurrent = watchConversation();
-  const route = await resolveRoute(prompt, selection);
+  const route = await resolveRoute(prompt, selection, isBuildRequest);
   if (!isCurrent()) return;
   // The server sees a creation only in a message that names the product. On a new app's page it is
   // implied, and the confirmation asks anyway.
