@@ -44,6 +44,28 @@ test('messages carry the merge context until the review is merged or ignored', a
   expect(readIgnoredIncomingBranchKeys('notes')).toEqual(['v:1', 'v:2']);
 });
 
+test('an app returns to its stable copy when its editor closes in a switch, or before a run ends', async () => {
+  const copies = { mode: 'main', hasMain: true, hasBranchChanges: true };
+  const switches: string[] = [];
+  let close = () => {};
+  const switchMode = async (_appId: string, mode: string) => {
+    if (switches.push(mode) === 1) close();
+    copies.mode = mode;
+    return { ok: true, noop: true };
+  };
+  vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('localStorage', new MemoryStorage());
+  vi.stubGlobal('desktopAPI', { appBranch: { getMode: async () => ({ ...copies }), switchMode } });
+  const session = new BranchSession('notes');
+  close = session.open();
+  await expect.poll(() => switches).toEqual(['branch', 'main']);
+
+  session.beginRun();
+  copies.mode = 'branch';
+  session.endRun(true);
+  await expect.poll(() => switches).toEqual(['branch', 'main', 'main']);
+});
+
 test.each(['en', 'zh'] as const)(
   'the AI Merge request is always taken as an edit (%s)',
   (locale) => {

@@ -51,6 +51,7 @@ export class BranchSession {
   readonly #appId: string;
   /** The main process reports identical copies as "main", so the chosen tab is remembered here. */
   #prefersBranch = true;
+  #isClosed = false;
 
   constructor(appId: string) {
     this.#appId = appId;
@@ -59,16 +60,18 @@ export class BranchSession {
   /** Shows the branch copy. The returned function goes back to the stable one. */
   open(): () => void {
     this.#prefersBranch = true;
+    this.#isClosed = false;
     const ignoredKeys = readIgnoredIncomingBranchKeys(this.#appId);
     this.state.setState({ copies: undefined, notice: undefined, review: undefined, ignoredKeys });
     void this.refresh();
     const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, () => void this.refresh());
     return () => {
       this.#prefersBranch = false;
+      this.#isClosed = true;
       stop();
-      const { copies, review } = this.state.getState();
+      const { review } = this.state.getState();
       if (review) this.leaveReview('main').catch((error) => console.warn('[branch]', error));
-      else if (copies?.mode === 'branch' && differ(copies)) void this.switchTo('main');
+      else void this.#leaveBranch();
     };
   }
 
@@ -76,7 +79,8 @@ export class BranchSession {
     const copies = await this.#read();
     if (!copies) return;
     // The user is on the Branch tab, and the branch has just come to differ from what is shown.
-    const isBehind = this.#prefersBranch && copies.mode === 'main' && differ(copies);
+    const isWanted = this.#prefersBranch && !this.#isClosed;
+    const isBehind = isWanted && copies.mode === 'main' && differ(copies);
     const { isBusy, review } = this.state.getState();
     if (isBehind && !isBusy && !review) return this.switchTo('branch');
     const mode =
@@ -95,6 +99,7 @@ export class BranchSession {
   /** Locks the controls while `work` runs. What it throws becomes the notice. */
   async runExclusively(work: () => Promise<void>, describeFailure: (reason: string) => string) {
     if (this.state.getState().isBusy) return;
+    const wasClosed = this.#isClosed;
     this.state.setState({ isBusy: true, notice: undefined });
     try {
       await work();
@@ -103,6 +108,7 @@ export class BranchSession {
     }
     await this.refresh();
     this.state.setState({ isBusy: false });
+    if (!wasClosed) void this.#leaveBranch();
   }
 
   notify(text: string | undefined, isError = false): void {
@@ -137,7 +143,8 @@ export class BranchSession {
   endRun(hasDelivered: boolean): void {
     if (hasDelivered) this.#dismissReview();
     this.state.setState({ isAuthoring: false });
-    void this.refresh();
+    // The install has brought the branch copy back into the view.
+    void this.refresh().then(() => this.#leaveBranch());
   }
 
   perform(operation: BranchOperation): Promise<void> {
@@ -149,6 +156,14 @@ export class BranchSession {
       this.state.setState({ notice, review: undefined });
       dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
     });
+  }
+
+  /** Without its editor, an app shows its stable copy. */
+  async #leaveBranch(): Promise<void> {
+    if (!this.#isClosed) return;
+    const copies = await this.#read();
+    // It may have been opened again.
+    if (this.#isClosed && copies?.mode === 'branch' && differ(copies)) await this.switchTo('main');
   }
 
   async #ignoreReview(): Promise<void> {
