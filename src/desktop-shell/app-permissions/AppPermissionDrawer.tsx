@@ -126,7 +126,7 @@ function startAgentBackfill(app: KivoAppEntry): void {
     description: resolveLocalizedString(app.package.manifest.description, toEngineLocale(locale)),
   }).trim();
   closePermissionDrawer();
-  requestAppChange(appId, prompt);
+  requestAppChange(appId, prompt, { isBuildRequest: true });
   desktopAPI()
     ?.trackEvent?.('app_agent_backfill_requested', { appId, promptLength: prompt.length })
     .catch(() => {});

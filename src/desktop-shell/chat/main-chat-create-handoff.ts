@@ -58,7 +58,7 @@ export function takeHandoff(handoff: Handoff): void {
   const { locale } = useUIStore.getState();
   const promptLength = prompt.length;
   if (handoff.type === 'kivostrell:main-chat-authoring-followup') {
-    requestAppChange(handoff.appId, prompt, attachments);
+    requestAppChange(handoff.appId, prompt, { attachments });
     trackEvent('main_chat_authoring_followup', { appId: handoff.appId, promptLength, locale });
     return;
   }

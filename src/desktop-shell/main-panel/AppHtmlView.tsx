@@ -81,7 +81,7 @@ export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
             <ElementPicker
               appId={appId}
               session={editor.branch}
-              onRequest={(request) => requestAppChange(appId, request)}
+              onRequest={(request) => requestAppChange(appId, request, { isBuildRequest: true })}
               onExit={() => setIsPicking(false)}
             />
           )}

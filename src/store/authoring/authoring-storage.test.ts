@@ -23,10 +23,11 @@ test('a follow-up inherits nothing from another app, is taken once and expires a
   vi.useFakeTimers();
   markSdkCreateSessionDelivered('other', 'other', 'run-1');
   queueSdkAuthoringFollowup('notes', 'Add tags');
-  queueSdkAuthoringFollowup('notes', 'And a search');
+  queueSdkAuthoringFollowup('notes', 'And a search', { isBuildRequest: true });
   expect(consumeSdkAuthoringSession('other')).toBeNull();
   expect(consumeSdkAuthoringSession('notes')).toMatchObject({
     prompt: 'Add tags\n\nAnd a search',
+    isBuildRequest: true,
     installedAppId: 'notes',
     runId: undefined,
   });
@@ -35,7 +36,7 @@ test('a follow-up inherits nothing from another app, is taken once and expires a
   expect(loadActiveSdkCreateSession()).toBeNull();
 });
 
-test('a delivery neither drops a waiting prompt nor ends the creation of another app', () => {
+test("neither a delivery nor another app's prompt drops a waiting one, or ends a creation", () => {
   queueSdkAuthoringFollowup('notes', 'Add tags');
   markSdkCreateSessionDelivered('notes', 'notes');
   expect(loadActiveSdkCreateSession()?.status).toBe('followup');
@@ -44,6 +45,8 @@ test('a delivery neither drops a waiting prompt nor ends the creation of another
   consumeSdkAuthoringSession('draft');
   markSdkCreateSessionDelivered('notes', 'notes');
   expect(loadActiveSdkCreateSession()).toMatchObject({ appId: 'draft', status: 'running' });
+  expect(consumeSdkAuthoringSession('notes')?.prompt).toBe('Add tags');
+  expect(consumeSdkAuthoringSession('notes')).toBeNull();
 });
 
 test('transcripts share one budget, and the one saved longest ago loses its oldest items', () => {

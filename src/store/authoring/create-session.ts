@@ -1,10 +1,12 @@
-// The one prompt that is being handed to an app's authoring chat, or that it last worked on. It is
-// kept in local storage, so that it survives a reload of the shell.
+// The active session: the prompt that is being handed to an app's authoring chat, or that it last
+// worked on. It is kept in local storage, like the prompts that still wait for other apps' chats.
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { readPreference, writePreference } from '../ui/preferences.ts';
 
 const ACTIVE_SDK_CREATE_KEY = 'kivo-sdk-active-create-session-v1';
+/** Prompts that still waited when the active session went to another app. */
+const WAITING_PROMPTS_KEY = 'kivo-sdk-waiting-prompts-v1';
 const MAX_SESSION_AGE_MS = 604_800_000;
 /** A window event whose detail is the new record, or null. */
 export const SDK_CREATE_SESSION_EVENT = 'kivostrell:sdk-create-session-changed';
@@ -22,6 +24,8 @@ export interface ActiveSdkCreateSession {
   appId: string;
   prompt: string;
   attachments: PromptAttachment[];
+  /** The prompt comes from a control that creates or changes an app, not from a conversation. */
+  isBuildRequest?: boolean | undefined;
   status: (typeof statuses)[number];
   startedAt: number;
   updatedAt: number;
@@ -30,24 +34,41 @@ export interface ActiveSdkCreateSession {
   runId?: string | undefined;
 }
 
+export type FollowupOptions = Partial<
+  Pick<ActiveSdkCreateSession, 'attachments' | 'isBuildRequest'>
+>;
+
 const isWaiting = ({ status }: ActiveSdkCreateSession) =>
   status === 'pending' || status === 'followup';
 
 export function loadActiveSdkCreateSession(): ActiveSdkCreateSession | null {
-  const stored = parseJson(readPreference(ACTIVE_SDK_CREATE_KEY) ?? '');
+  const session = readSession(parseJson(readPreference(ACTIVE_SDK_CREATE_KEY) ?? ''));
+  if (!session || !isExpired(session)) return session;
+  writePreference(ACTIVE_SDK_CREATE_KEY, null);
+  return null;
+}
+
+function loadWaitingPrompts(): ActiveSdkCreateSession[] {
+  const stored = parseJson(readPreference(WAITING_PROMPTS_KEY) ?? '');
+  const sessions = Array.isArray(stored) ? stored.flatMap((one) => readSession(one) ?? []) : [];
+  return sessions.filter((session) => !isExpired(session));
+}
+
+const isExpired = ({ updatedAt }: ActiveSdkCreateSession) =>
+  Date.now() - updatedAt > MAX_SESSION_AGE_MS;
+
+/** Null for a damaged record. */
+function readSession(stored: unknown): ActiveSdkCreateSession | null {
   if (!isRecord(stored)) return null;
   const { appId, prompt, attachments, installedAppId, runId } = stored;
   const [startedAt, updatedAt] = [Number(stored.startedAt), Number(stored.updatedAt)];
   if (!isText(appId) || !isText(prompt) || !appId || !prompt || !startedAt || !updatedAt)
     return null;
-  if (Date.now() - updatedAt > MAX_SESSION_AGE_MS) {
-    writePreference(ACTIVE_SDK_CREATE_KEY, null);
-    return null;
-  }
   return {
     appId,
     prompt,
     attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
+    isBuildRequest: stored.isBuildRequest === true,
     status: statuses.find((status) => status === stored.status) ?? 'pending',
     startedAt,
     updatedAt,
@@ -60,8 +81,8 @@ const isAttachment = (value: unknown): value is PromptAttachment =>
   isRecord(value) && isText(value.path) && isText(value.name);
 
 export function loadSdkCreateSessionForApp(appId: string): ActiveSdkCreateSession | null {
-  const session = loadActiveSdkCreateSession();
-  return session?.appId === appId ? session : null;
+  const sessions = [loadActiveSdkCreateSession(), ...loadWaitingPrompts()];
+  return sessions.find((session) => session?.appId === appId) ?? null;
 }
 
 export function saveDraftInitialPrompt(
@@ -69,14 +90,14 @@ export function saveDraftInitialPrompt(
   prompt: string,
   attachments: PromptAttachment[] = [],
 ): void {
-  save({ appId, prompt, attachments, status: 'pending' });
+  save({ appId, prompt, attachments, isBuildRequest: true, status: 'pending' });
 }
 
 /** A follow-up that still waits for the same app is sent together with this one. */
 export function queueSdkAuthoringFollowup(
   appId: string,
   prompt: string,
-  attachments: PromptAttachment[] = [],
+  { attachments = [], isBuildRequest = false }: FollowupOptions = {},
 ): void {
   const previous = loadSdkCreateSessionForApp(appId);
   const waiting = previous?.status === 'followup' ? previous : undefined;
@@ -84,6 +105,7 @@ export function queueSdkAuthoringFollowup(
     appId,
     prompt: waiting ? `${waiting.prompt}\n\n${prompt}` : prompt,
     attachments: [...(waiting?.attachments ?? []), ...attachments],
+    isBuildRequest: isBuildRequest || waiting?.isBuildRequest,
     status: 'followup',
     installedAppId: appId,
   });
@@ -104,8 +126,8 @@ export function markSdkCreateSessionDelivered(
   runId?: string,
 ): void {
   const current = loadActiveSdkCreateSession();
-  const own = current && [draftId, installedId].includes(current.appId) ? current : undefined;
-  if (current && (own ? isWaiting(current) : current.status !== 'delivered')) return;
+  const own = loadSdkCreateSessionForApp(draftId) ?? loadSdkCreateSessionForApp(installedId);
+  if (own ? isWaiting(own) : current && current.status !== 'delivered') return;
   save({
     appId: installedId,
     installedAppId: installedId,
@@ -126,6 +148,10 @@ function save(fields: Omit<ActiveSdkCreateSession, 'startedAt' | 'updatedAt'>): 
   if (!fields.appId || !prompt) return;
   const now = Date.now();
   const previous = loadSdkCreateSessionForApp(fields.appId);
+  const waiting = [...loadWaitingPrompts(), loadActiveSdkCreateSession()].filter(
+    (session) => session && session.appId !== fields.appId && isWaiting(session),
+  );
+  writePreference(WAITING_PROMPTS_KEY, waiting.length > 0 ? JSON.stringify(waiting) : null);
   write({ startedAt: now, ...previous, ...fields, prompt, updatedAt: now });
 }
 

@@ -248,11 +248,12 @@ export class PageHost {
     const { status, isBusy } = this.state.getState();
     const session = status === 'ready' && !isBusy && consumeSdkAuthoringSession(this.appId);
     if (!session) return;
-    const { prompt, attachments } = session;
+    const { prompt, attachments, isBuildRequest } = session;
     this.#becomeBusy();
     this.#post({
       type: 'send',
       prompt,
+      isBuildRequest,
       ...(attachments.length > 0 && {
         localPaths: attachments.map(({ path }) => path),
         attachedFiles: attachments.map(({ name }) => name),
