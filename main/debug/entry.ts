@@ -6,6 +6,7 @@ import { getFlags } from '../core/flags.ts';
 import { lazy } from '../core/lazy.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import type { Disposer } from '../core/shutdown.ts';
+import { pushToShell } from '../ipc/push.ts';
 import { handleOrReject, registerOnFirstUse } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
 import type { DebugCaller } from './audit.ts';
@@ -26,8 +27,9 @@ export async function removeExpiredRuns(): Promise<void> {
 export function startAutoTrigger(): Disposer {
   const log = getLogFacade();
   const trigger = new DebugTrigger(log.getRepairQueue(), (payload) => {
-    const window = getMainWindow();
-    return window?.isDestroyed === false && window.page.send('kivo:debug-trigger', payload);
+    // The listener is in the chat's own frame if the chat has one.
+    pushToShell('kivo:debug-trigger', payload);
+    return getMainWindow() !== undefined;
   });
   handleOrReject('repair:mark-completed', (_appId, signature, outcome) => {
     trigger.complete(signature, outcome);

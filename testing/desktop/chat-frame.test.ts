@@ -15,9 +15,11 @@ afterAll(async () => {
 
 test('the framed chat keeps its run while hidden, and acts with the shell as one', async () => {
   const slowTurn = Promise.withResolvers<ModelTurn>();
-  const turns = [slowTurn.promise];
+  const turns: (ModelTurn | Promise<ModelTurn>)[] = [slowTurn.promise];
   model = await startModelServer({ turns: () => turns.shift() ?? { text: 'Second answer' } });
-  desktop = await openScriptedChat(model, undefined, { KIVOSTRELL_FLAGS: 'MAIN_CHAT_IFRAME=1' });
+  desktop = await openScriptedChat(model, undefined, {
+    KIVOSTRELL_FLAGS: 'MAIN_CHAT_IFRAME=1,RUNTIME_MONITOR=1',
+  });
   const { shell } = desktop;
   const chat = shell.frameLocator('iframe[title="KivoStrell Chat"]');
   const input = chat.locator('textarea');
@@ -63,6 +65,15 @@ test('the framed chat keeps its run while hidden, and acts with the shell as one
   });
   await input.fill('@');
   await chat.getByRole('option', { name: /Helper/ }).waitFor();
+
+  // Repairs start in the frame, and their commands are approved there.
+  turns.push({ tools: [{ name: 'exec', input: { command: 'expr', args: ['1'] } }] });
+  const error = { kind: 'js_error', message: 'ReferenceError: helper is not defined' };
+  const record = `desktopAPI.logRuntimeError('app.local.helper', ${JSON.stringify(error)})`;
+  await shell.evaluate(`${record}.then(desktopAPI.logFlushErrors)`);
+  await chat.getByText('KivoAgent wants to run a command').last().waitFor();
+  await chat.getByText('Deny', { exact: true }).click();
+  await chat.getByRole('button', { name: /^Submit/ }).click();
 
   // Another layout has another frame, which takes the chat over without repeating it.
   await click('Settings');

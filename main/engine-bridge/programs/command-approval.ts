@@ -6,6 +6,7 @@ import {
 } from '../../../contracts/ipc/command-approval.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import { getMainWindow } from '../../core/main-window.ts';
+import { pushToShell } from '../../ipc/push.ts';
 import { handle } from '../../ipc/registry.ts';
 
 const decisions: readonly CommandApprovalDecision[] = ['once', 'session', 'deny'];
@@ -35,10 +36,9 @@ async function promptUser(displayLine: string): Promise<CommandApprovalDecision>
     resolve('deny');
   }, APPROVAL_TIMEOUT_MS);
   try {
-    if (!window.page.send('command-approval:request', { reqId, displayLine })) return 'deny';
+    // The card is in the chat's own frame if the chat has one.
+    pushToShell('command-approval:request', { reqId, displayLine });
     return await promise;
-  } catch {
-    return 'deny';
   } finally {
     clearTimeout(timer);
     offClosed();

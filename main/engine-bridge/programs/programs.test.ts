@@ -89,7 +89,8 @@ test('work on an app prompts for unknown programs, one at a time', async () => {
   vi.spyOn(mainWindow, 'getMainWindow').mockReturnValue({
     on: () => () => {},
     page: {
-      send: (_channel: string, request: (typeof requests)[number]) => requests.push(request),
+      sendToAllFrames: (_channel: string, request: (typeof requests)[number]) =>
+        requests.push(request),
     },
   } as never);
   onTestFinished(() => void vi.restoreAllMocks());
