@@ -1,12 +1,14 @@
 import type { KivoAgentEvent } from '@kivostrell/kivoagent/events';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { MAX_EVENTS } from '../../contracts/engine/limits.ts';
 import type { CommandApprovalPushes } from '../../contracts/ipc/command-approval.ts';
+import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
+import { desktopAPI } from '../desktop-api.ts';
 import { startEngine } from '../model-config/engine-start.ts';
 import { setBeingCreated } from '../store/authoring/creations.ts';
-import { useKivoAgentBridge } from '../store/bridge-store.ts';
+import { bumpConfigVersion, useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
@@ -277,6 +279,30 @@ test('a repair that must wait for an answer holds up no other run', async () => 
   );
   await vi.waitFor(() => expect(requests[1]?.message).toBe('Later'));
   expect(texts(edit).filter((text) => text.includes('WARNING'))).toHaveLength(1);
+});
+
+test('a new app whose repair cannot start is given up', async () => {
+  const api = desktopAPI() as DesktopApi;
+  const defects = { isBroken: true, problems: ['It crashes'], feedback: 'Fix it' };
+  const check = { ok: true as const, contentHash: '', violations: [], defects };
+  Object.assign(api, { appDeliveryCheck: async () => check });
+  const start = vi.spyOn(api, 'kivoagentStart');
+  onTestFinished(() => {
+    start.mockRestore();
+    Reflect.deleteProperty(api, 'appDeliveryCheck');
+  });
+  await sendMessage('Make an app', main);
+  start.mockResolvedValue({ ok: false, error: 'no such model' });
+  bumpConfigVersion();
+  emit(
+    requests[0],
+    { type: 'delta', text: '<!--KIVO_APP_READY:{"appId":"app.g"}-->' },
+    ended('Done'),
+  );
+  await vi.waitFor(() =>
+    expect(texts().at(-1)).toMatch(/APP_REJECTED.*The repair was interrupted/),
+  );
+  expect(useBuildProgress.getState().sessions.kivoagent?.phase).toBe('error');
 });
 
 test('a failing app goes to the agent; a recovered app and the main chat do not', async () => {

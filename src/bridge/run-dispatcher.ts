@@ -9,7 +9,7 @@ import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { readLastAnswer } from '../store/sessions/session-store.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
-import { cancelRepairs, isDeliveryRepair } from './app-ready.ts';
+import { abandonRepair, cancelRepairs, isDeliveryRepair } from './app-ready.ts';
 import { resolveMessageBucket } from './buckets.ts';
 import { failBuild } from './build-end.ts';
 import { BuildTracking, dropBuildSession, openBuildSession } from './delivery/build-tracking.ts';
@@ -154,9 +154,11 @@ export class RunDispatcher {
   }
 
   private async dispatchRepair(request: RunRequest): Promise<void> {
-    await this.dispatch(request);
-    // A refused repair never finishes, so the queue has to be advanced here.
-    if (!get().sending) this.startNext();
+    const { queued } = await this.dispatch(request);
+    if (queued || get().sending) return;
+    // A refused repair never finishes, so what waits for its end has to go on here.
+    abandonRepair(request.appId);
+    this.startNext();
   }
 
   private start(pending: PendingRun): void {
