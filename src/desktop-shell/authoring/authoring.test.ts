@@ -49,6 +49,7 @@ function openEditHost() {
   say({ type: 'ready' });
   return {
     say,
+    sent,
     isBusy: () => host.state.getState().isBusy,
     install: (runId: string) => notify({ appId, op: 'update', action: 'none', runId }),
     sentOf: (prefix: string) =>
@@ -68,15 +69,16 @@ test('the host hears only its own page', () => {
 });
 
 test('a follow-up waits for the end of the current run, and no other end counts', () => {
-  const { say, sentOf } = openEditHost();
+  const { say, sent, sentOf } = openEditHost();
   say({ type: 'run_started', runId: 'r2' });
-  queueSdkAuthoringFollowup(appId, 'Add tags');
+  queueSdkAuthoringFollowup(appId, 'Add tags', { isBuildRequest: true });
   say({ type: 'chat_done' });
   say({ type: 'done', runId: 'r1' });
   expect(sentOf('send')).toEqual([]);
   say({ type: 'done', runId: 'r2' });
   say({ type: 'chat_done' });
   expect(sentOf('send')).toEqual(['send']);
+  expect(sent.at(-1)).toMatchObject({ prompt: 'Add tags', isBuildRequest: true });
 });
 
 test('an edit is ready at the first paint after its own install, or times out', () => {
