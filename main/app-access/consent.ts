@@ -2,12 +2,14 @@
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { getCapabilityCatalogEntry } from '../../contracts/capabilities/catalog.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
-import type { SupportedLocale } from '../../contracts/locales.ts';
+import { resolveLocalizedString, type SupportedLocale } from '../../contracts/locales.ts';
+import { readNormalizedManifest, readV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import {
   createTranslator,
   defineTexts,
   type Translator,
 } from '../../contracts/texts/translator.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
 import { getAppPermissions } from './permission-store.ts';
@@ -49,7 +51,7 @@ export async function checkOrPromptWcvPermission(
       const title = known?.title[locale] ?? capability;
       const explanation = known?.description[locale] ?? listed.confirmRationale;
       return {
-        message: t('consent.question', { app: appId, title }),
+        message: t('consent.question', { app: describeApp(appId, locale), title }),
         detail: [explanation, t('consent.remembered')].filter(Boolean).join('\n\n'),
       };
     });
@@ -65,11 +67,19 @@ export async function confirmBotBinding(
 ): Promise<boolean> {
   if (isUnattended(appId)) return false;
   return askOnce(`${appId} bot ${bot}`, () =>
-    prompt(window, (t) => ({
-      message: t('consent.bindBot', { app: appId }),
+    prompt(window, (t, locale) => ({
+      message: t('consent.bindBot', { app: describeApp(appId, locale) }),
       detail: t('consent.bindBotDetail', { bot }),
     })),
   );
+}
+
+/** With its id, because an app can give itself the name of another. */
+function describeApp(appId: string, locale: SupportedLocale): string {
+  const folder = resolveAppRuntimeDirPath(appId);
+  const manifest = folder ? (readV2Manifest(folder) ?? readNormalizedManifest(folder)) : undefined;
+  const name = resolveLocalizedString(manifest?.name, locale).replace(/\s+/g, ' ').trim();
+  return name && name !== appId ? `${name.slice(0, 60)} (${appId})` : appId;
 }
 
 /** Callers that ask while the prompt is open share its answer. */

@@ -141,7 +141,7 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
   const message = vi.fn(async () => ({ button: 1 }));
   setDesktop({ dialogs: { message } } as unknown as Desktop);
   onTestFinished(() => setDesktop(undefined));
-  const manifest = { schema_version: undefined, format_version: 1 };
+  const manifest = { schema_version: undefined, format_version: 1, name: 'Clock' };
   const { outcome } = startApp('old', manifest, inertFamilies);
   const { invoke } = startApp('old', manifest);
   const exec = () => invoke('shell.exec', { command: 'echo one && echo two' });
@@ -157,6 +157,8 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
     'PERMISSION_DENIED',
     1,
   ]);
+  const question = { message: expect.stringContaining('“Clock (old)”') };
+  expect(message.mock.calls).toMatchObject([[question, undefined]]);
   getAppPermissions().reset('old');
   message.mockResolvedValue({ button: 0 });
   expect(await exec()).toMatchObject({ ok: true, stdout: 'one\ntwo\n' });
