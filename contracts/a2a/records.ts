@@ -28,6 +28,8 @@ export interface A2AMessageEnvelope {
         appId?: string | undefined;
         /** The main chat's conversation in which the user sent it. */
         sessionId?: string | undefined;
+        /** What the user has attached to it. */
+        files?: { path: string; originalName?: string | undefined }[] | undefined;
       }
     | undefined;
 }

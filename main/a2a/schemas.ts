@@ -25,6 +25,9 @@ export const A2AMessageEnvelopeSchema: z.ZodType<A2AMessageEnvelope> = z.object(
       mainAgentId: z.string().optional(),
       appId: z.string().optional(),
       sessionId: z.string().optional(),
+      files: z
+        .array(z.object({ path: z.string(), originalName: z.string().optional() }))
+        .optional(),
     })
     .optional(),
 });

@@ -110,11 +110,18 @@ test('the answer arrives once when the user opens the app and reloads the shell 
   expect(model.requests.length - requestCount).toBe(2);
 });
 
-test('an answer belongs to the conversation in which the app was asked', async () => {
+test('an app gets the attached files, and its answer stays in the conversation that asked', async () => {
   const { shell } = desktop;
-  const answer = holdTurn();
+  const list = { name: 'list.txt', mimeType: 'text/plain', buffer: Buffer.from('Milk, soil, ink') };
+  await shell.locator('input[type=file]:not([accept])').first().setInputFiles(list);
+  const read = holdTurn();
   await say(shell, '@Notes count them');
   await untilModelWasAsked();
+  const path = /uploads\/[\w.-]+/.exec(lastRequest())?.[0];
+  const answer = holdTurn();
+  read({ tools: [{ name: 'read_attachment', input: { path } }] });
+  await untilModelWasAsked();
+  expect(lastRequest()).toContain('Milk, soil, ink');
   await cardWith('count them', 'running').waitFor();
   await submitText(shell.getByRole('textbox', { name: 'Ask for an app' }), '/new Elsewhere');
   await expect.poll(() => cards().count(), patiently).toBe(0);

@@ -6,6 +6,7 @@ import {
   makeA2AId,
 } from '../../../contracts/a2a/records.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { type FileReference, filesSinceLastText } from '../../bridge/attachments.ts';
 import { toEngineLocale } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
@@ -26,10 +27,11 @@ export function sendMention(text: string): boolean {
   const isForApp = route.status === 'ok' && route.participant.kind === 'app';
   if (!notice && !isForApp) return false;
 
-  const { addMessage } = useChatStore.getState();
+  const { addMessage, getMessages } = useChatStore.getState();
+  const files = filesSinceLastText(getMessages(MAIN_CHAT_BUCKET));
   addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: text });
   if (notice) addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content: notice });
-  if (isForApp) void deliver(route.participant, route.strippedText || text);
+  if (isForApp) void deliver(route.participant, route.strippedText || text, files);
   return true;
 }
 
@@ -47,7 +49,7 @@ function explainRefusal(text: string, route: MentionRoute): string | undefined {
 }
 
 /** Once the bus has the message, its events update the card. */
-async function deliver(to: A2AParticipant, text: string): Promise<void> {
+async function deliver(to: A2AParticipant, text: string, files: FileReference[]): Promise<void> {
   const draft = {
     id: makeA2AId('msg'),
     correlationId: makeA2AId('corr'),
@@ -66,7 +68,7 @@ async function deliver(to: A2AParticipant, text: string): Promise<void> {
   try {
     const { status, reason = 'unknown' } = await sendA2A({
       ...draft,
-      context: { kind: 'conversation', mainAgentId: MAIN_CHAT_BUCKET, appId, sessionId },
+      context: { kind: 'conversation', mainAgentId: MAIN_CHAT_BUCKET, appId, sessionId, files },
     });
     if (status === 'rejected') fail(reason);
   } catch (error) {

@@ -10,6 +10,12 @@ import {
   makeA2AId,
 } from '../../../contracts/a2a/records.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import {
+  classifyAndCollectAttachments,
+  composeRunMessage,
+  type FileReference,
+} from '../../bridge/attachments.ts';
+import { desktopAPI } from '../../desktop-api.ts';
 import { ensureEngine } from '../../model-config/engine-start.ts';
 import { appNameOf, toEngineLocale } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -42,6 +48,9 @@ import {
 interface RuntimeState extends Exchanges {
   sessionId: string | null;
 }
+
+/** The most that a session takes with one message. */
+const maxImages = 10;
 
 const currentLocale = () => useUIStore.getState().locale;
 const runtimes = new Map<string, AppAgentRuntime>();
@@ -188,7 +197,7 @@ class AppAgentRuntime {
 
   /** The run has the task's id. After a reload of the shell, sending it again only adopts it. */
   async #run(task: A2AMessageEnvelope): Promise<string> {
-    const { id: runId, correlationId, text } = task;
+    const { id: runId, correlationId, text, context } = task;
     const session = await this.#session;
     if (!(await ensureEngine())) throw new Error(t('appAgent.noModel'));
     const { ping } = createThrottledPinger(
@@ -201,7 +210,9 @@ class AppAgentRuntime {
     try {
       const locale = currentLocale();
       const message = buildA2AContextualMessage(text, this.#settledHistory(), locale);
-      await session.send(message, { runId, displayMessage: formatInboundA2AText(task), locale });
+      const attached = await withFiles(message, context?.files ?? []);
+      const displayMessage = formatInboundA2AText(task);
+      await session.send(attached.message, { ...attached.options, runId, displayMessage, locale });
       const { status, content, error } = await session.waitForAnswer(runId);
       if (status === 'aborted') throw new Error(t('appAgent.stopped'));
       if (status === 'error') throw new Error(error || 'agent run failed');
@@ -218,4 +229,14 @@ class AppAgentRuntime {
       ({ id }) => !open.some(({ envelope }) => taskEntryId(envelope.id) === id),
     );
   }
+}
+
+/** What the user attached in the main chat reaches the app's agent as if attached in its panel. */
+async function withFiles(text: string, files: FileReference[]) {
+  const collected = await classifyAndCollectAttachments(files, desktopAPI() ?? {});
+  const images = collected.imageBlocks.filter((block) => block.type === 'image');
+  const droppedCount = collected.droppedCount + Math.max(0, images.length - maxImages);
+  const message = String(composeRunMessage(text, { ...collected, droppedCount, imageBlocks: [] }));
+  const attachedPaths = files.map(({ path }) => path);
+  return { message, options: { attachments: images.slice(0, maxImages), attachedPaths } };
 }
