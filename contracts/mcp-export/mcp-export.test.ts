@@ -36,6 +36,7 @@ test('canonical JSON is identical for equal values and rejects what JSON cannot 
 test('tool metadata may describe a tool but not instruct the agent', () => {
   const cases: [unknown, string | undefined][] = [
     [' Adds a note (up to 200 < 300 words) — 添加笔记 ', undefined],
+    ['Lists the notes by tags[] (at most 10)', undefined],
     [5, 'empty expected string'],
     ['a\u0007', 'control_char byte 0x7 at 1'],
     ['a b'.repeat(400), 'too_long 1200 > 1000'],

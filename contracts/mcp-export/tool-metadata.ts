@@ -29,7 +29,8 @@ const highestInvisibleShare = 0.1;
 /** Maps each finding's name to the pattern that detects it. */
 const markup: Readonly<Record<string, RegExp>> = {
   html_tag: /<[a-z!/?][^>]*>/i,
-  markdown_link: /\]\s*\(/,
+  // No blank between the brackets: "tags[] (at most 10)" is no link.
+  markdown_link: /\]\(/,
   code_fence: /```|~~~/,
 };
 const jailbreaks: Readonly<Record<string, RegExp>> = {
