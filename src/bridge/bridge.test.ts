@@ -21,6 +21,7 @@ const main = 'kivoagent-1';
 const requests: KivoAgentRunRequest[] = [];
 const approvals: [string, boolean][] = [];
 let onEvent: (event: RoutedAgentEvent) => void = () => {};
+const commandAnswers: object[] = [];
 const rejoined: string[] = [];
 let breakConnection = () => {};
 let emitHealth: (change: HealthChangeEvent) => void = () => {};
@@ -44,6 +45,7 @@ vi.stubGlobal('desktopAPI', {
       askForCommand = listener;
       return () => {};
     },
+    respond: async (answer: object) => void commandAnswers.push(answer),
   },
   onAppHealthChanged: (listener: typeof emitHealth) => {
     emitHealth = listener;
@@ -225,11 +227,12 @@ test('a queued message closes an open question without answering it', async () =
   await vi.waitFor(() => expect(requests[2]?.message).toBe('Thanks'));
 });
 
-test('an unanswered command approval closes after a minute', () => {
+test('a command approval is denied when another replaces it, and closes after a minute', () => {
   vi.useFakeTimers();
   askForCommand({ reqId: 'r1', displayLine: 'make' });
   vi.advanceTimersByTime(30_000);
   askForCommand({ reqId: 'r2', displayLine: 'make install' });
+  expect(commandAnswers.at(-1)).toEqual({ reqId: 'r1', decision: 'deny' });
   const gate = () => useUIStore.getState().activeGate;
   vi.advanceTimersByTime(30_000);
   expect(gate()).toMatchObject({ id: 'r2', type: 'command-approval', detail: ['make install'] });

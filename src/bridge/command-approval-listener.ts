@@ -19,8 +19,22 @@ export function initCommandApprovalListener(): void {
       defaultIndex: 0,
       meta: { reqId },
     });
+    denyIfDismissed(reqId);
     // The main process denies the request after this timeout without notifying the page.
     setTimeout(() => closeUnanswered(reqId), APPROVAL_TIMEOUT_MS);
+  });
+}
+
+/** A stopped run or another gate can close this one. The next request would wait for its timeout. */
+function denyIfDismissed(reqId: string): void {
+  const unsubscribe = useUIStore.subscribe(({ activeGate }, previous) => {
+    if (activeGate?.id === reqId) return;
+    unsubscribe();
+    if (reqId in previous.respondedGates) return;
+    desktopAPI()
+      ?.commandApproval?.respond?.({ reqId, decision: 'deny' })
+      // The request has timed out, and the main process has already denied it.
+      .catch(() => {});
   });
 }
 
