@@ -1,4 +1,5 @@
 // What `kivoapp authoring run` writes to standard error, and reads from standard input.
+import type { ResultMessage } from '@kivostrell/coding-agent/messages';
 import { isRecord } from '../records.ts';
 
 export const ORCHESTRATOR_MARKER = '@@ORCH@@';
@@ -28,6 +29,8 @@ export type OrchestratorEvent =
       state: 'running' | 'completed' | 'failed' | 'cancelled';
       summary?: string;
     }
+  /** Ends each of the agent's turns. */
+  | { kind: 'usage'; result: Omit<ResultMessage, 'result' | 'errors'> }
   | { kind: 'final'; report: string }
   | { kind: 'error'; message?: string };
 

@@ -13,6 +13,7 @@ import { findOutsideAgent } from '../executor/executables.ts';
 import { shouldUseAnthropicCompatProxy } from '../model-proxy/anthropic-proxy.ts';
 import { createKeyMask } from '../runs/key-mask.ts';
 import type { ServerContext } from '../server/context.ts';
+import { recordSdkUsage } from '../sessions/recording.ts';
 import { getWorkspaceGeneration } from '../sessions/sdk-sessions.ts';
 import {
   type AgentConfig,
@@ -125,7 +126,10 @@ export class CliChatSession {
   }
 
   async #readMessages(): Promise<void> {
+    const { appId, route } = this.#config;
     for await (const message of this.#agent) {
+      const runId = this.#turn?.runId;
+      if (message.type === 'result') recordSdkUsage(message, { runId, appId, route });
       for (const draft of this.#turn?.mapper.map(message) ?? []) {
         if (draft.event === 'cli_session') this.#recordConversation(draft.data.sessionId);
         if (draft.event === 'cli_done') this.#endTurn(draft);

@@ -15,6 +15,7 @@ import { buildAgentEnv } from '../children/agent-env.ts';
 import { runCliJsonCommand } from '../children/run-cli.ts';
 import { withTempFile } from '../children/temp-file.ts';
 import { register } from '../runs/run-registry.ts';
+import { recordSdkUsage } from '../sessions/recording.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
 export interface AgentJob extends Pick<AuthoringRunRequest, 'mode' | 'kind'> {
@@ -48,6 +49,7 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
     if (!event && line.trim() && !line.includes(ORCHESTRATOR_MARKER)) {
       diagnosticTail = `${diagnosticTail}${line}\n`.slice(-maxTailLength);
     }
+    if (event?.kind === 'usage') recordSdkUsage(event.result, run);
     if (!event || signal.aborted) return;
     if (event.kind === 'error') reportedError = event.message ?? '';
     try {

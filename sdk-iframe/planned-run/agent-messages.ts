@@ -37,12 +37,7 @@ export class AgentMessages {
     const forwarded = suppressPrematureDoneCard(message);
     if (forwarded?.type === 'assistant') this.#noteQuestion(forwarded);
     if (forwarded) run.send('message', { ...forwarded });
-    if (message.type === 'result') {
-      const { route, runId, appId } = run.order;
-      const ledgerDir = process.env.KIVOSTRELL_LEDGER_DIR;
-      const model = route.upstreamModel || route.model;
-      recordSdkUsage(message, { ledgerDir, runId, appId, model });
-    }
+    if (message.type === 'result') recordSdkUsage(message, run.order);
   }
 
   /** Every message carries the id, but recording it rewrites several files. */

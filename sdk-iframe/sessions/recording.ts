@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { ResultMessage } from '@kivostrell/coding-agent/messages';
 import { appendUsageRow } from '@kivostrell/usage-ledger';
 import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import type { RequestRoute } from '../model-proxy/request-route.ts';
 import { getWorkspaceGeneration, type SdkSessions } from './sdk-sessions.ts';
 
 interface SessionEntry {
@@ -28,22 +29,24 @@ export function recordSdkProviderSession(
 
 /** Returns at once and never throws. */
 export function recordSdkUsage(
-  result: ResultMessage & { stop_reason?: string },
-  run: { ledgerDir: string | undefined; runId: string; appId: string; model: string },
+  result: Omit<ResultMessage, 'result' | 'errors'> & { stop_reason?: string },
+  run: { runId: string | undefined; appId: string | undefined; route: RequestRoute },
 ): void {
-  const { ledgerDir, runId, appId, model } = run;
+  const { runId, appId, route } = run;
   const { session_id: sessionId, usage, total_cost_usd: cost } = result;
   const count = (value: unknown) => Number(value) || 0;
   const isAborted = [result.stop_reason, result.subtype].includes('aborted');
-  appendUsageRow(ledgerDir, {
+  appendUsageRow(process.env.KIVOSTRELL_LEDGER_DIR, {
     surface: 'sdk-iframe',
-    id: sessionId ? `${sessionId}:${count(result.num_turns)}` : `${runId}:${randomUUID()}`,
+    id: sessionId
+      ? `${sessionId}:${count(result.num_turns)}`
+      : `${runId || appId || 'sdk-iframe'}:${randomUUID()}`,
     appId,
     runId,
     sessionId: sessionId || undefined,
     dedupeKey: sessionId || undefined,
     provider: 'anthropic',
-    model: model || undefined,
+    model: route.upstreamModel || route.model || undefined,
     inputTokens: count(usage?.input_tokens),
     outputTokens: count(usage?.output_tokens),
     cacheReadTokens: count(usage?.cache_read_input_tokens),

@@ -69,6 +69,14 @@ function installedPage(appId: string, copy: 'main' | 'branch'): string | undefin
   return existsSync(path) ? readFileSync(path, 'utf8') : undefined;
 }
 
+const readUsage = () =>
+  globSync('token-usage/v1/*.sdk-iframe.jsonl', { cwd: desktop.userData }).flatMap((name) =>
+    readFileSync(join(desktop.userData, name), 'utf8')
+      .trimEnd()
+      .split('\n')
+      .map((line) => JSON.parse(line)),
+  );
+
 async function recordOf(server: AuthoringServer, { appId, runId }: RunIds) {
   const response = await server.get(`/api/chat/state?appId=${appId}&runId=${runId}`);
   return ((await response.json()) as RunStateReply).authoringRun;
@@ -121,6 +129,8 @@ test.each(['anthropic', 'openai-chat', 'openai-responses'])(
     ]);
     expect(installedPage(appId, 'main')).toBe(counterPage());
     expect(await recordOf(server, created)).toMatchObject({ status: 'completed', op: 'create' });
+    const spent = { runId: created.runId, appId: draftId, outputTokens: expect.any(Number) };
+    await expect.poll(readUsage).toContainEqual(expect.objectContaining(spent));
     const runState = join(desktop.home, '.kivostrell/events', appId, 'run-state.json');
     expect(readFileSync(runState, 'utf8')).toContain('"Sealed"');
 

@@ -42,6 +42,9 @@ export class Narrator {
       }
     } else if (message.type === 'user' && Array.isArray(message.message.content)) {
       for (const block of message.message.content) this.#onToolResult(block);
+    } else if (message.type === 'result') {
+      const { result: _answer, errors: _errors, ...usage } = message;
+      this.#emit({ kind: 'usage', result: usage });
     }
   };
 

@@ -94,11 +94,14 @@ describe.each([
       { kind: 'subagent_tool', summary: { title: 'Edited index.html', detail: '+1' } },
       { kind: 'subagent_tool', summary: { title: '⚠️ Creating ../escape.txt failed' } },
       { kind: 'leader_text', text: 'Ready.\n' },
+      { kind: 'usage', result: { num_turns: 2, usage: { output_tokens: expect.any(Number) } } },
       { kind: 'task_update', state: 'completed', summary: 'Changed index.html' },
       { kind: 'final', report: 'Ready.' },
     ]);
     expect(model.requests).toHaveLength(2);
-    expect(sent(0)).toMatch(/The rules for apps.*A tea timer.*has not been written yet/);
+    expect(sent(0)).toMatch(
+      /The rules for apps.*A tea timer.*has not been written yet/,
+    );
     expect(ended.stdout + ended.stderr).not.toContain(apiKey);
   });
 
