@@ -32,7 +32,7 @@ export async function createHandoffPrompt(
 function buildPrompt({ prompt, transcript }: RoutingInput): string {
   return [
     '把下面的对话提炼成一份 Kivo 应用的创建需求，写明应用目标、使用场景、核心功能和主要交互流程。',
-    '保留用户给出的名称、链接和限制，不要添加对话里没有的功能。“开始吧”之类的确认语不是需求。只输出需求正文。',
+    '保留用户给出的名称、链接和限制，不要添加对话里没有的功能。“开始吧”之类的确认语不是需求。用用户自己的语言书写，只输出需求正文。',
     formatConversation(transcript),
     `用户最新输入：${prompt}`,
   ].join('\n');

@@ -100,7 +100,7 @@ describe.each([
     ]);
     expect(model.requests).toHaveLength(2);
     expect(sent(0)).toMatch(
-      /The rules for apps.*A tea timer.*has not been written yet/,
+      /The rules for apps.*in doubt, it is English.*A tea timer.*has not been written yet/,
     );
     expect(ended.stdout + ended.stderr).not.toContain(apiKey);
   });

@@ -30,9 +30,15 @@ const instructions: Record<Task['kind'], string> = {
   fix: 'Do the following by editing the files, with the smallest change that works. A diagnosis without an edit is a failure. Do not ask questions or remove features.',
 };
 
+const languageNames: Record<Locale, string> = { en: 'English', zh: 'Simplified Chinese' };
+
+/** The desktop's additions to a request are in Chinese, whatever the user speaks. */
+const requestLanguage = (locale: Locale) =>
+  `The desktop may have added notes in Chinese to this request. Only the user's own words show their language; if in doubt, it is ${languageNames[locale]}.`;
+
 /** A repair goal is the server's text, so it does not show the user's language. */
 const repairLanguage = (locale: Locale) =>
-  `The desktop wrote this request, not the user. Write to the user in ${locale === 'zh' ? 'Simplified Chinese' : 'English'}, and keep the app's texts in the language that they have.`;
+  `The desktop wrote this request, not the user. Write to the user in ${languageNames[locale]}, and keep the app's texts in the language that they have.`;
 
 const specInstruction =
   'In this turn write only spec/requirements.md, spec/design.md and spec/tasks.md, and sum them up. The build follows in the next turn.';
@@ -52,7 +58,7 @@ export function buildFirstMessage(
   );
   const request = [
     `# Task\n\nThe app id is ${run.installId}. ${instructions[task.kind]}`,
-    task.kind === 'fix' && repairLanguage(locale),
+    task.kind === 'fix' ? repairLanguage(locale) : requestLanguage(locale),
     writesSpec && specInstruction,
     `<request>\n${task.goal}\n</request>`,
     references.length > 0 &&
