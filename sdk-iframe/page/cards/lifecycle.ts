@@ -14,8 +14,10 @@ const maybeStuckMs = 15_000;
 /** The cards that fold, and what is left of them. */
 const foldedTexts: Record<string, (payload: Fields) => string> = {
   kickoff: ({ understanding }) => textOf(understanding) || t('chat.foldedKickoff'),
-  working: ({ title, summary }) =>
-    [textOf(title) || t('chat.foldedWorking'), summary].filter(isText).join('：'),
+  working({ title, summary }) {
+    const label = textOf(title) || t('chat.foldedWorking');
+    return isText(summary) ? t('transcript.labelled', { label, text: summary }) : label;
+  },
   headsup: ({ upcomingQuestion: question }) =>
     isText(question) ? t('chat.foldedQuestion', { question }) : t('chat.foldedHeadsUp'),
   fallback: ({ message }) =>

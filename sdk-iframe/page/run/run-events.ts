@@ -11,7 +11,7 @@ import {
 import { postToHost } from '../host/channel.ts';
 import { upsertNotice } from '../items.ts';
 import { type Run, setState, transcript } from '../state.ts';
-import { t } from '../texts/catalog.ts';
+import { getLocale, t } from '../texts/catalog.ts';
 import { addCliText, addResultText, finishCliToolUse, upsertCliToolUse } from './cli-events.ts';
 import type { RunEnd } from './end-run.ts';
 import { formatRunErrorMessage } from './error-texts.ts';
@@ -88,7 +88,11 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       if (stopReasons.includes(data.reason)) return { kind: 'stopped' };
       return { kind: 'failed', message: t('chat.serverLost') };
     case 'recoverable':
-      return { kind: 'failed', message: data.message || t('chat.serverLost') };
+      // The server's own notice exists only in Chinese.
+      return {
+        kind: 'failed',
+        message: (getLocale() === 'zh' && data.message) || t('chat.serverLost'),
+      };
   }
   return undefined;
 }

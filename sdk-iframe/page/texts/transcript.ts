@@ -8,6 +8,8 @@ export const transcriptTexts = defineTexts({
   devEvents: 'Dev events ({count})',
   typing: { en: 'Working', zh: '正在处理' },
   chosen: { en: 'Chosen', zh: '已选择' },
+  labelled: { en: '{label}: {text}', zh: '{label}：{text}' },
+  listSeparator: { en: ', ', zh: '，' },
   selected: { en: 'Selected: {name}', zh: '选中：{name}' },
   element: { en: 'Element', zh: '元素' },
   task: { en: 'Subtask', zh: '子任务' },

@@ -1,9 +1,10 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, onTestFinished, test } from 'vitest';
 import { setLocale } from '../../texts/catalog.ts';
+import { ChoiceTag } from '../view/message-rows.tsx';
 import { CardView } from './CardView.tsx';
 
-test('cards follow a locale that is set after they have loaded', () => {
+test('cards and tags follow a locale that is set after they have loaded', () => {
   setLocale('en');
   onTestFinished(() => setLocale('zh'));
   const payload = { items: [{ text: 'a' }, { text: 'b', semantic: 'urgent' }] };
@@ -13,4 +14,6 @@ test('cards follow a locale that is set after they have loaded', () => {
       /\p{Script=Han}|。/u,
     );
   }
+  const tag = renderToStaticMarkup(<ChoiceTag label="" text="Blue" />);
+  expect(tag).toContain('>Chosen: Blue<');
 });

@@ -110,7 +110,7 @@ function fileCountTitle(calls: ToolUse[], status: string): string {
   ] as const;
   return parts
     .flatMap(([key, count]) => (count > 0 ? [t(`transcript.${key}`, { count })] : []))
-    .join('，');
+    .join(t('transcript.listSeparator'));
 }
 
 function summarizeQuietWork(kind: QuietKind, calls: ToolUse[]): Summary {

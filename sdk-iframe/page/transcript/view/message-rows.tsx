@@ -36,7 +36,7 @@ export function ChoiceTag({ label, text }: { label: string; text: string }) {
   const name = label || t('transcript.chosen');
   return (
     <div className="user-row">
-      <Tag text={text ? `${name}：${text}` : name} tooltip={text} />
+      <Tag text={text ? t('transcript.labelled', { label: name, text }) : name} tooltip={text} />
     </div>
   );
 }

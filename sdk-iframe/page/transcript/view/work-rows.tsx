@@ -39,7 +39,7 @@ const icons: Record<string, LucideIcon> = {
 
 // Whole words only, so that the digits of a path or a version stay plain.
 const numberPattern =
-  /(?<!\S)(?:(\+?\d+(?:\.\d+)?k?)(?=\s+(?:行|字符|个章节|步操作|次)(?!\S))|(\+\d+)(?!\S)|(-\d+)(?!\S))/g;
+  /(?<!\S)(?:(\+?\d+(?:\.\d+)?k?)(?=\s+(?:行|字符|个章节|步操作|次|lines|characters|sections|more)(?!\S))|(\+\d+)(?!\S)|(-\d+)(?!\S))/g;
 
 export function WorkLine({ row, devMode }: { row: WorkRow; devMode: boolean }) {
   const { title, detail, status, severity, iconName, content } = row;
