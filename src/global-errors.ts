@@ -1,5 +1,6 @@
 // Reports the shell's unhandled errors to the main process.
 import type { RootOptions } from 'react-dom/client';
+import { SHELL_APP_ID } from '../contracts/engine/vocabulary.ts';
 import { messageOf } from '../contracts/message-of.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { logRuntimeError } from './log-client.ts';
@@ -34,7 +35,7 @@ export function trackChromeError(type: string, fullMessage: string): void {
     // Reporting an error must never raise another one.
   }
   const url = `kivostrell://desktop-shell/${type}`;
-  logRuntimeError('desktop-shell', { kind: 'js_error', message, url, category, severity });
+  logRuntimeError(SHELL_APP_ID, { kind: 'js_error', message, url, category, severity });
 }
 
 export function catchGlobalErrors(): void {

@@ -6,6 +6,9 @@ export type KivoAgentOp = 'create' | 'update' | 'convert' | 'debug' | 'monitor' 
 /** The app id of runs that concern no app; the main chat's sessions live under it too. */
 export const MAIN_CHAT_APP_ID = 'main-chat';
 
+/** Names the shell page in reports of its own errors. */
+export const SHELL_APP_ID = 'desktop-shell';
+
 /** The engine skill that handles each operation. */
 export const SKILL_MAP = {
   debug: 'kivostrell-debug',

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getAppContainerDir, resolveAppLogPath } from '../app-home/app-paths.ts';
+import { getAppContainerDir, getAppsRoot, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { appendJsonlEvent, type LogFile } from './envelope.ts';
 import type { FoldedError } from './error-debouncer.ts';
 import { createLogFacade } from './log-facade.ts';
@@ -107,7 +107,7 @@ test('an interrupted write does not lose other events', async () => {
   });
 });
 
-test('logs are written only with the flag on and never for the main chat; observers always see app errors', async () => {
+test('logs are written only with the flag on and never for the main chat or the shell; observers always see app errors', async () => {
   for (const isOn of [false, true]) {
     flags.LIFECYCLE_LOG_WRITER = isOn;
     const log = createLogFacade(new AppSeqAllocator());
@@ -123,7 +123,7 @@ test('logs are written only with the flag on and never for the main chat; observ
     log.violations(appId, 'hash', []);
     log.lifecycle('', { event_type: 'deleted', reason: 'nobody' });
     log.feedback('main-chat', { event_type: 'user_report', issue: 'blank', note: undefined });
-    log.runtimeError('main-chat', sample);
+    for (const id of ['main-chat', 'desktop-shell']) log.runtimeError(id, sample);
     log.runtimeError(appId, sample);
     log.runtimeError(appId, sample);
     log.flushErrors();
@@ -135,11 +135,11 @@ test('logs are written only with the flag on and never for the main chat; observ
 
     const cleaned = 'ReferenceError: x\n    [stack cleaned — some frames filtered as internal]';
     expect(seen).toMatchObject([{ count: 2, app_id: appId, sample: { stack: cleaned } }]);
-    await expect(readdir(getAppContainerDir('main-chat'))).rejects.toThrow('ENOENT');
     if (!isOn) {
-      await expect(readdir(getAppContainerDir(appId))).rejects.toThrow('ENOENT');
+      await expect(readdir(getAppsRoot())).rejects.toThrow('ENOENT');
       continue;
     }
+    expect(await readdir(getAppsRoot())).toEqual([appId]);
     expect(await readLog('lifecycle')).toMatchObject([
       { seq: 0, source: 'main', event_type: 'deleted', reason: 'user_action' },
     ]);

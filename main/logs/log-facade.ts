@@ -1,4 +1,4 @@
-import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { MAIN_CHAT_APP_ID, SHELL_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type {
   ErrorSample,
   FeedbackEvent,
@@ -15,8 +15,8 @@ import type { AppSeqAllocator } from './sequence.ts';
 import { hideTypedPasswords } from './typed-passwords.ts';
 
 /**
- * The entry point to an app's logs. Never throws; an empty app id or the main chat's writes
- * nothing.
+ * The entry point to an app's logs. Never throws; an empty app id, the main chat's or the shell's
+ * writes nothing.
  */
 export interface LogFacade {
   lifecycle(appId: string, event: LifecycleEvent, source?: 'main' | 'renderer'): void;
@@ -100,7 +100,7 @@ export function createLogFacade(
   };
 }
 
-/** Empty for the main chat: it is not an app, and logging for it would create an app container. */
+/** Empty for the chat and the shell: they are no apps, and a log would create an app container. */
 function loggedAppId(appId: string): string {
-  return appId === MAIN_CHAT_APP_ID ? '' : sanitizeAppId(appId);
+  return appId === MAIN_CHAT_APP_ID || appId === SHELL_APP_ID ? '' : sanitizeAppId(appId);
 }
