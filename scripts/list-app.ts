@@ -67,11 +67,7 @@ async function showApp(id: string, count: number): Promise<void> {
   console.log('\nNewest log entries');
   const newest = await readNewest(id, count);
   for (const entry of newest) console.log(`  ${describe(entry)}`);
-  if (newest.length === 0) {
-    console.log(
-      '  none (events and errors are written with KIVOSTRELL_FLAGS=LIFECYCLE_LOG_WRITER=1)',
-    );
-  }
+  if (newest.length === 0) console.log('  none');
 }
 
 async function stateOf(id: string): Promise<string> {
