@@ -79,7 +79,10 @@ function checkDeclarations(plan: CapabilityPlan, app: InstalledStructure): Capab
   ];
   if (plan.python.required) checks.push({ kind: 'python', id: 'python', ok: app.python.declared });
   if (plan.daemon.required) {
-    checks.push({ kind: 'daemon', id: 'daemon', ok: daemons.length > 0, declared: daemons });
+    // The guides teach the capability and a program. A list of daemons is an older form.
+    const ok =
+      daemons.length > 0 || (capabilities.has('host.process.daemon') && binaries.length > 0);
+    checks.push({ kind: 'daemon', id: 'daemon', ok, declared: daemons });
   }
   if (plan.hostProcess.required) {
     const id = 'host.process.spawn';

@@ -34,7 +34,7 @@ test('only what an app declares in its structure satisfies its plan', () => {
   const capabilityPlan = {
     manifestCapabilities: ['host.network.fetch'],
     dependencies: ['ffmpeg.wasm', 'lodash'],
-    sharedLibs: ['three'],
+    sharedLibs: ['d3'],
     ...{ python: required, daemon: required, hostProcess: required },
   };
   const plan = createDraftAuthoringPlan({
@@ -48,7 +48,7 @@ test('only what an app declares in its structure satisfies its plan', () => {
     'kivo.json': {
       manifest: {
         permissions: { network: ['example.com'] },
-        shared_libs: [{ name: 'three' }],
+        shared_libs: [{ name: 'd3' }],
         binaries: [{ name: 'git' }],
         process_lifecycle: { daemon: { command: 'python3.11' } },
       },
@@ -65,7 +65,7 @@ test('only what an app declares in its structure satisfies its plan', () => {
 
   const mentioning = fill({
     'manifest.json': {
-      description: 'fs.appWrite host.network.fetch host.process.spawn three python daemon',
+      description: 'fs.appWrite host.network.fetch host.process.spawn d3 python daemon',
       capabilities: ['filesystem', 7],
       binaries: [{ source: 'system' }],
     },
@@ -75,6 +75,15 @@ test('only what an app declares in its structure satisfies its plan', () => {
     ok: false,
     blockers: { length: 11 },
   });
+
+  const serving = fill({
+    'manifest.json': {
+      capabilities: ['host.process.daemon'],
+      binaries: [{ name: 'node', source: 'system' }],
+    },
+  });
+  const { checks } = validateCapabilityPlan({ plan, installedDir: serving });
+  expect(checks.find(({ kind }) => kind === 'daemon')?.ok).toBe(true);
 });
 
 test.each<[string, string, object, string[]]>([
