@@ -1,5 +1,6 @@
 // The planner's prompts, and the wording of a plan that is derived from the request alone.
 import type { AuthoringPlan, PlanOp } from '../../contracts/authoring/plan.ts';
+import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 
 export interface PlanPromptInput {
   op: PlanOp;
@@ -34,6 +35,7 @@ ${schema}
 - 不要因为方案步骤出现“写 branch / promote main / refork branch / deliver / install / evidence”就声明文件能力，这些是平台的步骤。
 - 运行数据/业务数据默认需要 storage；即使不联网，需要跨刷新保存的本地数据仍要声明 storage。只有纯展示的应用可以省略。
 - 常用能力：storage、filesystem（打开用户选择的文件；读写应用自己的文件不需要能力）、host.network.fetch（访问网络）、host.process.spawn（启动本机程序）。
+- sharedLibs 只能从这些库中选：${Object.keys(SHARED_LIBRARY_REGISTRY).join('、')}。应用不能加载 npm 包，dependencies 留空。
 - 只描述应用要做的事，不要列举它不需要的能力或技术。`;
 
 export function buildAuthoringPlanOnlyPrompt(input: PlanPromptInput): string {

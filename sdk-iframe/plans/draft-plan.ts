@@ -11,6 +11,7 @@ import {
 } from '../../contracts/authoring/plan.ts';
 import { getCapabilityTier } from '../../contracts/capabilities/tiers.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 
 type OptionalFields = Pick<
   AuthoringPlan,
@@ -106,11 +107,18 @@ function normalizeCapabilityPlan(value: unknown): CapabilityPlan {
     manifestCapabilities: itemTexts(plan.manifestCapabilities)
       .filter((name) => getCapabilityTier(name))
       .slice(0, 16),
-    sharedLibs: itemTexts(plan.sharedLibs || plan.shared_libs).slice(0, 16),
+    sharedLibs: findLibraryIds(itemTexts(plan.sharedLibs || plan.shared_libs)).slice(0, 16),
     dependencies: itemTexts(plan.dependencies).slice(0, 16),
     python: need(plan.python),
     daemon: need(plan.daemon),
     hostProcess: need(plan.hostProcess, plan.host_process),
     evidenceChecks: evidenceChecks.length > 0 ? evidenceChecks : [...DEFAULT_EVIDENCE_CHECKS],
   };
+}
+
+/** As manifests name them; a model may write "Chart.js". Generated apps can use no other library. */
+function findLibraryIds(names: string[]): string[] {
+  const keyOf = (name: string) => name.toLowerCase().replace(/[^a-z\d]|\.?js$/g, '');
+  const ids = Object.keys(SHARED_LIBRARY_REGISTRY);
+  return names.flatMap((name) => ids.find((id) => keyOf(id) === keyOf(name)) ?? []);
 }

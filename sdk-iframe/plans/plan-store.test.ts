@@ -18,6 +18,7 @@ test("a model's payload is reduced to texts within limits, and needs a step", ()
     python: { required: 'true' },
     host_process: { required: true },
     manifestCapabilities: ['storage', 'fs.appWrite', 'telepathy', 'host.network.fetch'],
+    sharedLibs: ['Chart.js', 'jQuery', 'highlight', 'dayjs'],
     x: 1,
   };
   const plannerPayload = { title: 't'.repeat(200), steps, risks: [{ risk: 'r' }], capability_plan };
@@ -36,6 +37,7 @@ test("a model's payload is reduced to texts within limits, and needs a step", ()
     risks: ['r'],
     capabilityPlan: {
       manifestCapabilities: ['storage', 'host.network.fetch'],
+      sharedLibs: ['chart.js', 'highlight.js', 'dayjs'],
       python: { required: false },
       hostProcess: { required: true },
       evidenceChecks: ['runtime_probe', 'runtime_snapshot', 'sandbox_interact'],
