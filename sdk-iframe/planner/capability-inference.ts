@@ -20,16 +20,19 @@ export const PROCESS_CAPABILITY = 'host.process.spawn';
 const stateless = /stateless|无状态|不保存|无需保存|纯展示|只展示|介绍页|landing\s*page/i;
 
 // Latin keywords are whole words: "click" must not earn an app the right to start programs.
+// Nor must a "native language".
 // Saving and reading files are absent: an app's own files need no capability.
 const planKeywords: KeywordTable = {
   [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api|url|https?)\b|联网|下载|链接/i,
-  [PROCESS_CAPABILITY]: /\b(?:host\.process|ffmpeg|dlp|native|cli)\b|进程|命令/i,
+  [PROCESS_CAPABILITY]:
+    /\b(?:host\.process|ffmpeg|dlp|native (?:program|process|tool)|cli)\b|进程|命令/i,
 };
 
 /** Narrower, because prose also talks about how the app is built. */
 export const PROSE_KEYWORDS: KeywordTable = {
   [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api)\b|联网|下载/i,
-  [PROCESS_CAPABILITY]: /\b(?:host\.process|ffmpeg|yt-dlp|native)\b|进程|命令/i,
+  [PROCESS_CAPABILITY]:
+    /\b(?:host\.process|ffmpeg|yt-dlp|native (?:program|process|tool))\b|进程|命令/i,
 };
 
 const canonicalNames = {
@@ -45,7 +48,8 @@ export function inferPlannerCapabilityPlanFromText(text: string, keywords = plan
     sharedLibs: [],
     dependencies: [],
     python: { required: /\bpython\b|pyodide/i.test(text) },
-    daemon: { required: /daemon|后台|常驻/i.test(text) },
+    // 后台 alone may also mean an admin page, or an app that is out of view.
+    daemon: { required: /daemon|后台(?:进程|服务|程序)|常驻/i.test(text) },
     hostProcess: { required: named.includes(PROCESS_CAPABILITY) },
     evidenceChecks: [...DEFAULT_EVIDENCE_CHECKS],
   };

@@ -13,7 +13,7 @@ test.each([
 });
 
 test.each([
-  ['click a client in the capital, hourly, as an alternative', ['storage']],
+  ['click a client in the capital, hourly, in your native language', ['storage']],
   ['纯展示，调用API', ['host.network.fetch']],
   ['a landing page that can export files', []],
   ['wraps yt-dlp', ['storage', 'host.process.spawn']],
@@ -21,6 +21,15 @@ test.each([
   for (const keywords of [undefined, PROSE_KEYWORDS]) {
     expect(inferPlannerCapabilityPlanFromText(text, keywords).manifestCapabilities).toEqual(names);
   }
+});
+
+test('only a program that keeps running needs a daemon', () => {
+  const needsDaemon = (text: string) => inferPlannerCapabilityPlanFromText(text).daemon.required;
+  expect(['商品后台管理页面', '切到后台时暂停计时', '启动后台服务'].map(needsDaemon)).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 test("inferred capabilities are added to the model's own", () => {
