@@ -25,6 +25,7 @@ test('shown text blocks; element names, source code and encoded data do not', ()
     html: '<p>正在处理</p>',
     text: '出错：存储读取失败',
     status: '正在下载视频',
+    title: 'Running log',
   };
   expect(collectMatchingStrings({ dom })).toEqual(['text: 出错：存储读取失败']);
   expect(collectPendingStatusStrings(dom)).toEqual(['pending-status: 正在下载视频']);

@@ -11,7 +11,9 @@ const BLOCKER_PATTERNS = [
 const PENDING_STATUS_PATTERNS = [
   /正在(?:下载|裁剪|处理|转换|生成|加载|分析|运行|执行)/,
   /(?:下载|裁剪|处理|转换|生成|加载)中/,
-  /\b(?:loading|processing|downloading|converting|generating|running)\b/i,
+  /\b(?:loading|processing|downloading|converting|generating)\b/i,
+  // Without the dots it is more often a sport, or a running total.
+  /\brunning\s*(?:…|\.\.)/i,
 ];
 const SOURCE_PATTERNS = [
   /^[^\S\n]*(?:function\s*\(|(?:const|let|var|class)\s|(?:if|for|while)\s*\(|return\b)/m,
