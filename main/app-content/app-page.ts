@@ -41,7 +41,19 @@ export async function assembleAppHtml(
     ...(await loadLibraries(html, appFolder)),
     ...(host ? [host.last] : []),
   ];
-  return placeInHead(stripReservedIdentifiers(html), `\n${elements.join('\n')}\n`);
+  return placeInHead(stripReservedIdentifiers(html), joinOnOneLine(elements));
+}
+
+/**
+ * Added lines would shift the line numbers of the page's own errors. U+2028 ends a line for
+ * JavaScript, but the browser doesn't count it as a line of the page.
+ */
+function joinOnOneLine(elements: string[]): string {
+  return elements
+    .join('\n')
+    .replace(/<script.*?<\/script>|\n/gs, (part) =>
+      part === '\n' ? ' ' : part.replaceAll('\n', '\u2028'),
+    );
 }
 
 async function loadLibraries(html: string, appFolder: string): Promise<string[]> {

@@ -4,7 +4,6 @@ import { pageScriptErrors } from '@kivostrell/kivoagent/files/syntax-errors';
 import type { ValidateAction } from '../../../contracts/debug/check.ts';
 import type { PageError } from '../../../contracts/debug/page-records.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
-import { assembleAppHtml } from '../../app-content/app-page.ts';
 import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { readTextIfThere } from '../../core/read-text.ts';
 import type { LivePage } from '../page/live-page.ts';
@@ -86,21 +85,12 @@ async function requireNoErrors(live: LivePage, isStrict: boolean): Promise<void>
     {
       ruleId: SCRIPT_RULE,
       actual: [...new Set(errors.map(({ msg }) => msg))].slice(0, MAX_REPORTED_ERRORS),
-      location: await locate(live.entry.appId, first),
+      location: locate(live.entry.appId, first),
     },
   );
 }
 
-/** The entry page is served with extra lines in its head, which the file doesn't have. */
-async function locate(appId: string, { src, line }: PageError) {
+function locate(appId: string, { src, line }: PageError) {
   const file = src?.split(`/${appId}/`).at(-1);
-  if (!file) return {};
-  let addedLines = 0;
-  if (file === ENTRY_PAGE) {
-    const folder = resolveServedFolder(appId);
-    const source = (await readTextIfThere(join(folder, file))) ?? '';
-    addedLines =
-      (await assembleAppHtml(source, folder)).split('\n').length - source.split('\n').length;
-  }
-  return line && line > addedLines ? { file, line: line - addedLines } : { file };
+  return file ? { file, ...(line && { line }) } : {};
 }
