@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import {
   ALLOWED_CDN_HOSTS,
@@ -81,7 +82,7 @@ async function fetchFromCdn(address: string, fileName: string): Promise<Response
   const signal = AbortSignal.timeout(downloadTimeoutMs);
   let url = address;
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
-    const response = await fetch(url, { redirect: 'manual', signal });
+    const response = await fetchThroughProxy(new URL(url), { signal });
     const location = response.headers.get('location');
     if (response.ok || !location) return response;
     url = new URL(location, url).href;

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -9,10 +10,12 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import type { Desktop, OpenDialogOptions } from '@kivostrell/desktop-runtime/interface';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { setDesktop } from '../core/desktop.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import { ensureCustomLibrary, isCustomLibraryIntact } from './custom-libraries.ts';
@@ -179,9 +182,9 @@ test('a library is fetched only as the package that its file is named after', as
   const fallback = 'https://unpkg.com/@ui/kit@1.0.0/kit.js';
   const answers: Record<string, Response> = {};
   const fetched: string[] = [];
-  vi.stubGlobal('fetch', async (url: string) => {
-    fetched.push(url);
-    return answers[url]?.clone() ?? new Response('', { status: 404 });
+  vi.stubGlobal('fetch', async ({ href }: URL) => {
+    fetched.push(href);
+    return answers[href]?.clone() ?? new Response('', { status: 404 });
   });
   const download = (url: string, name = '_ui_kit-1.0.0.js', other?: string) =>
     call('custom-lib:download', url, name, other);
@@ -213,6 +216,24 @@ test('a library is fetched only as the package that its file is named after', as
   expect(await download(address, undefined, fallback)).toEqual({ ok: true, size: 100 });
   expect(await call('custom-lib:exists', '_ui_kit-1.0.0.js')).toBe(true);
   expect(fetched).toEqual([address, address, fallback, address, fallback]);
+});
+
+test('a library is downloaded through the configured proxy', async () => {
+  const targets: (string | undefined)[] = [];
+  const proxy = createServer().on('connect', ({ url }, socket) => {
+    targets.push(url);
+    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    proxy.close();
+  });
+  vi.stubEnv('HTTPS_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  vi.stubEnv('NO_PROXY', '');
+  const url = 'https://unpkg.com/kit@1.0.0/kit.js';
+  expect(await call('custom-lib:download', url, 'kit-1.0.0.js')).toMatchObject({ ok: false });
+  expect(targets).toEqual(['unpkg.com:443']);
 });
 
 test('a library that fails its digest is downloaded again, and a bad download is not kept', async () => {
