@@ -1,11 +1,18 @@
 // The language of the shell page, for texts that the main process shows itself.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import type { Locale } from '../../contracts/texts/translator.ts';
+import { getMainWindow } from './main-window.ts';
 
 /** The user's stored choice wins over the browser's languages. */
 export function chooseLocale(stored: unknown, languages: readonly unknown[]): Locale {
   if (stored === 'zh' || stored === 'en') return stored;
   return languages.some((language) => /^zh([-_]|$)/i.test(String(language))) ? 'zh' : 'en';
+}
+
+/** For dialogs over the main window. */
+export async function readMainWindowLocale(): Promise<Locale> {
+  const window = getMainWindow();
+  return window ? readPageLocale(window) : 'en';
 }
 
 export async function readPageLocale(window: DesktopWindow): Promise<Locale> {

@@ -5,7 +5,7 @@ import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { audit } from './audit-log.ts';
 import { type DeviceCall, requireCapability } from './device-call.ts';
-import { requireGrant, showBlockedNotice } from './permission-prompt.ts';
+import { type LocalizedText, requireGrant, showBlockedNotice } from './permission-prompt.ts';
 import { checkAndRecord } from './scan-limiter.ts';
 import { netTargetKey } from './target-keys.ts';
 
@@ -58,7 +58,7 @@ export function screenDestination({ appId }: DeviceCall, destination: Destinatio
   if (protocol === 'tcp' && BLOCKED_PORTS.includes(port)) {
     const reason = `Port ${port} is on the default blocklist`;
     audit({ category: 'blocklist', ...denial, code: 'DENIED_BLOCKED_PORT' });
-    void showBlockedNotice(appId, reason);
+    void showBlockedNotice(appId, { en: reason, zh: `端口 ${port} 在默认阻止列表中` });
     throw new DeviceError('DENIED_BLOCKED_PORT', reason);
   }
   if (segment === 'localhost') return;
@@ -70,23 +70,25 @@ export function screenDestination({ appId }: DeviceCall, destination: Destinatio
   throw new DeviceError(code, hint, { retryable: true });
 }
 
-/** `purpose` completes the sentence "The app asks to …". */
+/** `request` completes the sentence "The app asks to …". */
 export function requireNetworkGrant(
   call: DeviceCall,
   { protocol, address, port, target }: Destination,
-  purpose = `连接 ${protocol.toUpperCase()} ${address}:${port}`,
+  request: LocalizedText = {
+    en: `connect to ${address}:${port} over ${protocol.toUpperCase()}`,
+    zh: `连接 ${protocol.toUpperCase()} ${address}:${port}`,
+  },
 ): Promise<void> {
-  const detail = `应用「${call.appId}」请求${purpose}`;
-  return requireGrant(call, { category: 'network', target, title: '授权网络访问', detail });
+  const title = { en: 'Allow access to the network?', zh: '授权网络访问' };
+  return requireGrant(call, { category: 'network', target, title, request });
 }
 
 /** The grant to receive from the whole LAN on a port. */
 export const requireListenGrant = (call: DeviceCall, protocol: 'tcp' | 'udp', port: number) =>
-  requireNetworkGrant(
-    call,
-    destinationAt(protocol, '0.0.0.0', port, 'private'),
-    `在 ${protocol.toUpperCase()} 端口 ${port} 上接受局域网连接`,
-  );
+  requireNetworkGrant(call, destinationAt(protocol, '0.0.0.0', port, 'private'), {
+    en: `accept connections from your local network on ${protocol.toUpperCase()} port ${port}`,
+    zh: `在 ${protocol.toUpperCase()} 端口 ${port} 上接受局域网连接`,
+  });
 
 export function throwSocketError(error: unknown): never {
   if (error instanceof DeviceError) throw error;

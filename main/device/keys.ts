@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';
 import { findDesktop } from '../core/desktop.ts';
 import { isPackaged } from '../core/packaged.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { setAsideDamaged } from '../core/state-file.ts';
 
@@ -109,18 +110,39 @@ function developmentKey(): Buffer {
   return readFileSync(file);
 }
 
+const keychainTexts = {
+  en: {
+    message:
+      'KivoStrell security: apps that use devices or the local network need a one-time approval',
+    detail: [
+      'This app asks for your devices or your local network. KivoStrell stores a set of security keys in your macOS keychain, which protect the record of what you have allowed from tampering.',
+      '',
+      'macOS will now ask you to:',
+      '1. Enter your Mac login password',
+      '2. Click "Always Allow" (⚠️ not "Allow", which counts only this once)',
+      '',
+      'After that, KivoStrell starts without asking again.',
+    ].join('\n'),
+    buttons: ['Continue'],
+  },
+  zh: {
+    message: 'KivoStrell 安全设置：首次使用设备/网络能力需要一次性授权',
+    detail: [
+      '这个 quarn app 需要访问硬件或局域网资源。KivoStrell 会把一套安全密钥存到你的 macOS 钥匙串里，用来防止本地篡改设备访问授权记录。',
+      '',
+      '接下来 macOS 会弹窗要求你：',
+      '1. 输入 Mac 登录密码',
+      '2. 点击"始终允许"（⚠️ 不是"允许"——那个只授权这一次）',
+      '',
+      '授权一次以后再启动 KivoStrell 不会再弹窗。',
+    ].join('\n'),
+    buttons: ['继续'],
+  },
+};
+
 async function explainKeychain(): Promise<void> {
-  const detail = [
-    '这个 quarn app 需要访问硬件或局域网资源。KivoStrell 会把一套安全密钥存到你的 macOS 钥匙串里，用来防止本地篡改设备访问授权记录。',
-    '',
-    '接下来 macOS 会弹窗要求你：',
-    '1. 输入 Mac 登录密码',
-    '2. 点击"始终允许"（⚠️ 不是"允许"——那个只授权这一次）',
-    '',
-    '授权一次以后再启动 KivoStrell 不会再弹窗。',
-  ].join('\n');
-  const message = 'KivoStrell 安全设置：首次使用设备/网络能力需要一次性授权';
+  const texts = keychainTexts[await readMainWindowLocale()];
   await findDesktop()
-    ?.dialogs.message({ type: 'info', message, detail, buttons: ['继续'] })
+    ?.dialogs.message({ type: 'info', ...texts })
     .catch(() => {});
 }

@@ -1,27 +1,34 @@
 // Asks the user before an app reaches a device or a destination.
 import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { audit } from './audit-log.ts';
 import type { DeviceCall } from './device-call.ts';
 import { getGrantStore } from './grant-store.ts';
 import { usbIsWeakTarget } from './target-keys.ts';
 
+export type LocalizedText = Record<Locale, string>;
+
 export interface GrantRequest {
   category: 'device' | 'network';
   target: string;
-  title: string;
-  detail: string;
+  title: LocalizedText;
+  /** Completes the sentence "The app asks to …". */
+  request: LocalizedText;
+  /** Lines that describe the device. */
+  about?: string[];
   deviceSnapshot?: Record<string, unknown>;
 }
 
 const labels = {
-  once: '仅此一次 (Once)',
-  session: '本会话 (Session)',
-  always: '始终允许 (Always)',
-  deny: '拒绝 (Deny)',
+  once: { en: 'Once', zh: '仅此一次 (Once)' },
+  session: { en: 'Session', zh: '本会话 (Session)' },
+  always: { en: 'Always', zh: '始终允许 (Always)' },
+  deny: { en: 'Deny', zh: '拒绝 (Deny)' },
 };
 type Decision = keyof typeof labels;
 
@@ -51,8 +58,10 @@ export async function requireGrant(call: DeviceCall, request: GrantRequest): Pro
 }
 
 async function promptForGrant({ appId, frame }: DeviceCall, request: GrantRequest) {
-  const { target, title, deviceSnapshot } = request;
-  const mode = await showPrompt(appId, request);
+  const { target, deviceSnapshot } = request;
+  const locale = await readMainWindowLocale();
+  const title = request.title[locale];
+  const mode = await showPrompt(appId, request, locale);
   if (!mode) return false;
   const outcome = mode === 'deny' ? 'deny' : 'ok';
   const action = `prompt.${request.category}`;
@@ -70,7 +79,17 @@ async function promptForGrant({ appId, frame }: DeviceCall, request: GrantReques
   return mode !== 'deny';
 }
 
-async function showPrompt(appId: string, { target, title, detail }: GrantRequest) {
+/** Names the app by its id, because an app can give itself the name of another. */
+export const describeRequest = (appId: string, request: LocalizedText, locale: Locale) =>
+  locale === 'zh'
+    ? `应用「${appId}」请求${request.zh}`
+    : `The app “${appId}” asks to ${request.en}`;
+
+async function showPrompt(appId: string, request: GrantRequest, locale: Locale) {
+  const { target, title, about } = request;
+  const sentence = describeRequest(appId, request.request, locale);
+  const colon = locale === 'zh' ? '：' : ':';
+  const detail = about ? [sentence + colon, '', ...about].join('\n') : sentence;
   const choices: Decision[] = usbIsWeakTarget(target)
     ? ['once', 'session', 'deny']
     : ['once', 'session', 'always', 'deny'];
@@ -78,9 +97,9 @@ async function showPrompt(appId: string, { target, title, detail }: GrantRequest
     const { button } = await getDesktop().dialogs.message(
       {
         type: 'question',
-        message: title,
+        message: title[locale],
         detail: `${detail}\n\napp: ${appId}\ntarget: ${target}`,
-        buttons: choices.map((choice) => labels[choice]),
+        buttons: choices.map((choice) => labels[choice][locale]),
         defaultButton: 0,
       },
       getMainWindow(),
@@ -93,15 +112,17 @@ async function showPrompt(appId: string, { target, title, detail }: GrantRequest
 }
 
 /** Offers no way to allow the request. One per app at a time. */
-export async function showBlockedNotice(appId: string, reason: string): Promise<void> {
+export async function showBlockedNotice(appId: string, reason: LocalizedText): Promise<void> {
   if (isUnattended(appId) || appsWithNotice.has(appId)) return;
   appsWithNotice.add(appId);
-  const notice = { message: '此访问被系统默认阻止', detail: `${reason}\n\napp: ${appId}` };
+  const locale = await readMainWindowLocale();
+  const texts = {
+    en: { message: 'This access is blocked by default', buttons: ['OK'] },
+    zh: { message: '此访问被系统默认阻止', buttons: ['我知道了'] },
+  }[locale];
+  const detail = `${reason[locale]}\n\napp: ${appId}`;
   await Promise.try(() =>
-    getDesktop().dialogs.message(
-      { type: 'warning', ...notice, buttons: ['我知道了'] },
-      getMainWindow(),
-    ),
+    getDesktop().dialogs.message({ type: 'warning', ...texts, detail }, getMainWindow()),
   ).catch(() => {});
   appsWithNotice.delete(appId);
 }

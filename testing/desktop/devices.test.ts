@@ -52,7 +52,7 @@ test('a serial port exchanges bytes once the user has allowed it', async () => {
   await desktop.frame.getByText(`target: serial:-:-:${portName}`).waitFor();
   if (process.env.KIVOSTRELL_SCREENSHOTS)
     await desktop.screenshot(join(process.env.KIVOSTRELL_SCREENSHOTS, 'device-prompt.png'));
-  await answerMessageBox(desktop, '始终允许 (Always)');
+  await answerMessageBox(desktop, 'Always');
   expect(await chosen).toBe('chosen');
   const echoes = await page.evaluate(async () => {
     const [port] = await navigator.serial.getPorts();
@@ -104,6 +104,7 @@ test('the usual read loop ends when its serial port fails', async () => {
 });
 
 test('"Once" opens a USB and a HID device, but no protected one', async () => {
+  await desktop.shell.evaluate("localStorage['kivostrell-locale'] = 'zh'");
   await answerPrompts(desktop, 'once', 'once');
   const outcome = await page.evaluate(async () => {
     const board = await navigator.usb.requestDevice({ filters: [{ vendorId: 0x2341 }] });
@@ -120,7 +121,12 @@ test('"Once" opens a USB and a HID device, but no protected one', async () => {
   });
   expect(outcome).toEqual([3, expect.stringContaining('protected'), 'Pad', 8]);
   // A device without a serial number is never offered "Always".
-  expect((await desktop.asked()).at(-2)?.options).toMatchObject({ buttons: { length: 3 } });
+  expect((await desktop.asked()).at(-2)?.options).toMatchObject({
+    message: '授权 USB 设备访问',
+    detail: expect.stringContaining(`应用「${appId}」请求访问 USB 设备：\n\nBoard\n`),
+    buttons: ['仅此一次 (Once)', '本会话 (Session)', '拒绝 (Deny)'],
+  });
+  await desktop.shell.evaluate("delete localStorage['kivostrell-locale']");
   expect(await act(page, 'device.usb.list')).toMatchObject([
     { target: 'usb:2341:0043:-:0', status: 'seen' },
   ]);

@@ -108,9 +108,10 @@ class AttachedDevices {
     const { appId, frame } = call;
     const { title, request, describe, snapshot } = DEVICE_KINDS[this.#kind];
     const target = this.#targetOf(device);
-    const detail = [`应用「${appId}」请求${request}：`, '', ...describe(device)].join('\n');
+    const about = describe(device);
     const deviceSnapshot = snapshot(device);
-    if (!(await askForGrant(call, { category: 'device', target, title, detail, deviceSnapshot }))) {
+    const asked = { category: 'device', target, title, request, about, deviceSnapshot } as const;
+    if (!(await askForGrant(call, asked))) {
       const action = 'device.serial.select.denied';
       if (this.#kind === 'serial')
         audit({ category: 'device', action, appId, target, outcome: 'deny' });

@@ -7,11 +7,12 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { isUnattended } from '../../app-access/unattended.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { getMainWindow } from '../../core/main-window.ts';
+import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { type DeviceCall, type DeviceHandlers, toBuffer } from '../device-call.ts';
 import { EventQueue } from '../event-queue.ts';
 import { getGrantStore } from '../grant-store.ts';
 import { Handles } from '../handles.ts';
-import { requireGrant } from '../permission-prompt.ts';
+import { describeRequest, requireGrant } from '../permission-prompt.ts';
 import { bluetoothTargetKey } from '../target-keys.ts';
 
 const searchMs = 10_000;
@@ -19,7 +20,7 @@ const searchMs = 10_000;
 const settleMs = 1500;
 const scanMs = 30_000;
 const maxChoices = 5;
-const title = '授权蓝牙设备访问';
+const title = { en: 'Allow access to a Bluetooth device?', zh: '授权蓝牙设备访问' };
 
 const devices = new Handles<true>();
 const scans = new Handles<true>();
@@ -38,7 +39,8 @@ export const bluetoothHandlers: DeviceHandlers<typeof bluetoothActions> = {
       category: 'device',
       target: bluetoothTargetKey({ name, serviceUuids: [], address: deviceId }),
       title,
-      detail: `应用「${appId}」请求访问蓝牙设备：\n\n${name || '(no name)'}`,
+      request: { en: 'use a Bluetooth device', zh: '访问蓝牙设备' },
+      about: [name || '(no name)'],
       deviceSnapshot: { name, deviceId },
     });
     assertFree(appId, deviceId);
@@ -142,8 +144,13 @@ async function choose(appId: string, candidates: BluetoothPeripheral[]) {
   );
   if (granted || !second) return granted ?? first;
   const offered = candidates.slice(0, maxChoices);
-  const buttons = [...offered.map(({ name, deviceId }) => name || deviceId), '取消 (Cancel)'];
-  const question = { message: title, detail: `应用「${appId}」请求选择蓝牙设备`, buttons };
+  const locale = await readMainWindowLocale();
+  const cancel = { en: 'Cancel', zh: '取消' }[locale];
+  const buttons = [...offered.map(({ name, deviceId }) => name || deviceId), cancel];
+  const message = { en: 'Choose a Bluetooth device', zh: '选择蓝牙设备' }[locale];
+  const request = { en: 'use one of these devices', zh: '使用以下设备之一' };
+  const detail = describeRequest(appId, request, locale);
+  const question = { message, detail, buttons };
   const chosen = offered[(await getDesktop().dialogs.message(question, getMainWindow())).button];
   if (!chosen) throw new DeviceError('USER_CANCELLED', 'The user cancelled the chooser');
   return chosen;

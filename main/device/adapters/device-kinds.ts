@@ -1,11 +1,12 @@
 // How each kind of attached device is named in grants, prompts and lists.
 import type { DeviceInfo, DeviceKind } from '@kivostrell/desktop-runtime/devices/driver';
+import type { LocalizedText } from '../permission-prompt.ts';
 import { hidTargetKey, serialTargetKey, usbTargetKey } from '../target-keys.ts';
 
 interface KindRules {
-  title: string;
+  title: LocalizedText;
   /** Completes the sentence "The app asks to …". */
-  request: string;
+  request: LocalizedText;
   targetOf(device: DeviceInfo): string;
   describe(device: DeviceInfo): string[];
   snapshot(device: DeviceInfo): Record<string, unknown>;
@@ -29,28 +30,28 @@ const portNames = ({ deviceId, manufacturerName }: DeviceInfo) => ({
 
 export const DEVICE_KINDS: Record<DeviceKind, KindRules> = {
   usb: {
-    title: '授权 USB 设备访问',
-    request: '访问 USB 设备',
+    title: { en: 'Allow access to a USB device?', zh: '授权 USB 设备访问' },
+    request: { en: 'use a USB device', zh: '访问 USB 设备' },
     targetOf: (device) => usbTargetKey(device.vendorId, device.productId, device.serialNumber),
     describe: (device) => [
       device.productName || '(no name)',
-      device.manufacturerName ?? '',
+      ...(device.manufacturerName ? [device.manufacturerName] : []),
       idLine(device),
     ],
     snapshot: (device) => ({ ...ids(device), ...usbNames(device) }),
     listed: usbNames,
   },
   hid: {
-    title: '授权 HID 设备访问',
-    request: '访问 HID 设备',
+    title: { en: 'Allow access to an HID device?', zh: '授权 HID 设备访问' },
+    request: { en: 'use an HID device', zh: '访问 HID 设备' },
     targetOf: (device) => hidTargetKey(device.vendorId, device.productId),
     describe: (device) => [device.productName || '(no name)', idLine(device)],
     snapshot: (device) => ({ ...ids(device), ...hidNames(device) }),
     listed: (device) => ({ deviceId: device.deviceId, ...hidNames(device) }),
   },
   serial: {
-    title: '授权串口访问',
-    request: '打开串口',
+    title: { en: 'Allow access to a serial port?', zh: '授权串口访问' },
+    request: { en: 'open a serial port', zh: '打开串口' },
     targetOf: (device) => serialTargetKey(device.vendorId, device.productId, device.deviceId),
     describe: (device) => [portNames(device).displayName || device.deviceId, idLine(device)],
     snapshot: (device) => ({ ...ids(device), ...portNames(device) }),

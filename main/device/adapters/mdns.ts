@@ -32,7 +32,10 @@ export const mdnsResponder = lazy(async () => {
 
 export const mdnsHandlers: DeviceHandlers<typeof mdnsActions> = {
   async 'net.mdns.browse'({ type }, call) {
-    await requireNetworkGrant(call, group, `在局域网中查找服务：${type}`);
+    await requireNetworkGrant(call, group, {
+      en: `look for services on your local network: ${type}`,
+      zh: `在局域网中查找服务：${type}`,
+    });
     const seen: MdnsService[] = [];
     const browser = (await mdnsResponder.load()).find(parseServiceType(type), (found) => {
       const { name, host, addresses, port, txt } = found;
@@ -46,7 +49,10 @@ export const mdnsHandlers: DeviceHandlers<typeof mdnsActions> = {
   'net.mdns.snapshot': ({ handleId }, { appId }) => [...(browses.find(appId, handleId) ?? [])],
   'net.mdns.stopBrowse': ({ handleId }, { appId }) => browses.close(appId, handleId),
   async 'net.mdns.publish'({ name, type, port, txt = {} }, call) {
-    await requireNetworkGrant(call, group, `在局域网中发布服务：${name} (${type})`);
+    await requireNetworkGrant(call, group, {
+      en: `announce a service on your local network: ${name} (${type})`,
+      zh: `在局域网中发布服务：${name} (${type})`,
+    });
     const texts = Object.fromEntries(Object.entries(txt).map(([key, value]) => [key, `${value}`]));
     const responder = await mdnsResponder.load();
     const service = responder.publish({ name, port, txt: texts, ...parseServiceType(type) });

@@ -23,7 +23,10 @@ export const rtcHandlers: DeviceHandlers<typeof rtcActions> = {
     const { mode, transport, peer } = params;
     if (mode === 'answer' && !peer) throw new DeviceError('INVALID_ARGS', 'An answer needs a peer');
     const { PeerConnection } = await loadLibrary('WebRTC', () => import('node-datachannel'));
-    await requireNetworkGrant(call, anyLanPeer, '与局域网中的设备建立 WebRTC 会话');
+    await requireNetworkGrant(call, anyLanPeer, {
+      en: 'open a WebRTC session with a device on your local network',
+      zh: '与局域网中的设备建立 WebRTC 会话',
+    });
     const destination =
       tcpTarget && (await resolveDestination('tcp', tcpTarget.host, tcpTarget.port));
     if (sessions.listOf(call.appId).length >= MAX_SESSIONS_PER_APP) {

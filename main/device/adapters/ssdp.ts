@@ -35,7 +35,10 @@ export const ssdpHandlers: DeviceHandlers<typeof ssdpActions> = {
 };
 
 async function browse(params: BrowseParams, call: DeviceCall) {
-  await requireNetworkGrant(call, group, '在局域网中查找 UPnP 设备');
+  await requireNetworkGrant(call, group, {
+    en: 'look for UPnP devices on your local network',
+    zh: '在局域网中查找 UPnP 设备',
+  });
   const { appId } = call;
   const browseId = randomUUID();
   const search = startSearch(params, ({ message }) => {
