@@ -1,13 +1,17 @@
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { pipeline } from 'node:stream';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startFeedbackService } from '../../testing/services/feedback.ts';
 import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { bundleFeedbackLogs } from './bundle.ts';
 import { maskDump } from './mask-dump.ts';
-import { uploadFeedbackLogs } from './service-client.ts';
+import { postReport, uploadFeedbackLogs } from './service-client.ts';
 
 test('a bundle meets its cap by leaving out whole files, lowest priority first', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'bundle-'));
@@ -72,6 +76,30 @@ test('each way an upload can fail has its code', async () => {
   expect(await upload(silent.url, 50)).toBe('E_TIMEOUT');
   await Promise.all([service.close(), silent.close()]);
   expect(await upload(service.url)).toBe('E_NETWORK');
+});
+
+test('logs and reports reach the service through the configured proxy', async () => {
+  const service = await startFeedbackService();
+  const proxy = createServer().on('connect', (_request, client) => {
+    const server = connect(Number(new URL(service.url).port), '127.0.0.1');
+    client.write('HTTP/1.1 200 OK\r\n\r\n');
+    pipeline(client, server, client, () => {});
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    proxy.close();
+    proxy.closeAllConnections();
+    await service.close();
+  });
+  vi.stubEnv('HTTP_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  vi.stubEnv('NO_PROXY', '');
+  const serverBaseUrl = 'http://feedback.test';
+  const metadata = { appVersion: '1', platform: 'linux', locale: 'en' };
+  await uploadFeedbackLogs(new Uint8Array(100), metadata, { serverBaseUrl });
+  await postReport({ text: 'Ä list', metadata: {} }, serverBaseUrl);
+  expect(service.bundles).toHaveLength(1);
+  expect(service.reports).toMatchObject([{ text: 'Ä list' }]);
 });
 
 test('secrets in a crash dump are overwritten without moving any other byte', () => {

@@ -6,6 +6,7 @@ import type {
 } from '../../contracts/ipc/feedback.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { type HttpRequest, proxiedFetch } from '../marketplace/network.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 
@@ -48,11 +49,11 @@ export async function uploadFeedbackLogs(
   return { ossKey };
 }
 
-async function send(step: string, url: string, init: RequestInit): Promise<Response> {
+async function send(step: string, url: string, request: HttpRequest): Promise<Response> {
   try {
-    return await fetch(url, init);
+    return await proxiedFetch(url, request);
   } catch (error) {
-    throw init.signal?.aborted
+    throw request.signal?.aborted
       ? new FeedbackUploadError('E_TIMEOUT', `${step} request timed out`)
       : new FeedbackUploadError('E_NETWORK', `${step} request network error: ${messageOf(error)}`);
   }
@@ -83,9 +84,11 @@ export async function postReport(
   const form = new FormData();
   form.set('text', text);
   form.set('metadata', JSON.stringify(metadata));
-  const response = await fetch(`${serverBaseUrl}/api/feedback`, {
+  const encoded = new Response(form);
+  const response = await proxiedFetch(`${serverBaseUrl}/api/feedback`, {
     method: 'POST',
-    body: form,
+    headers: { 'Content-Type': encoded.headers.get('content-type') ?? '' },
+    body: await encoded.bytes(),
     signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS),
   });
   if (response.status === 429) return { ok: false, error: 'rate_limited' };
