@@ -18,7 +18,6 @@ import { engineBridgePorts } from './ports.ts';
 import { createExecProvider } from './programs/exec-provider.ts';
 import { createTerminalProvider } from './programs/terminal-provider.ts';
 import { emitKivoAgentBootstrap } from './side-channels.ts';
-import { findSystemProxyResolver } from './system-proxy.ts';
 
 let latest: KivoAgentEngine | undefined;
 /** Survives an engine replacement, as do the processes running in it. */
@@ -29,13 +28,12 @@ export async function createEngine(
   toolRouter: ToolRouter | undefined,
 ): Promise<KivoAgentEngine> {
   const workspaceDir = getKivoAgentWorkspaceDir();
-  const [{ createKivoAgentEngine, setSystemProxyOverride }, systemPrompt] = await Promise.all([
+  const [{ createKivoAgentEngine }, systemPrompt] = await Promise.all([
     getKivoAgentModule(),
     readSystemPrompt(),
     syncAgentTexts(workspaceDir),
     syncWorkspaceDesignDoc(workspaceDir),
   ]);
-  setSystemProxyOverride(findSystemProxyResolver());
   const options: EngineOptions = {
     ...config,
     sessionDir: getKivoAgentSessionDir(),

@@ -1,13 +1,17 @@
+import { setSystemProxyOverride } from '@kivostrell/kivoagent/model/proxy';
 import type { Disposer } from '../core/shutdown.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
+import { findSystemProxyResolver } from './system-proxy.ts';
 import { cleanupKivoAgentUploads } from './uploads/uploads.ts';
 
 export { rollBackInterruptedRuns } from './runs/writing-run.ts';
 
 /** Registers the channels. The engine itself loads when the shell first starts it. */
 export function start(): Disposer {
+  // The model setup already calls providers, before there is an engine.
+  setSystemProxyOverride(findSystemProxyResolver());
   registerOnFirstUse(
     ['kivoagent', 'command-approval', 'kivostrell:image-sniff', 'kivostrell:image-to-base64'],
     async () => (await import('./engine-ipc.ts')).registerKivoAgentIPC(),

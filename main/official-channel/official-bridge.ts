@@ -1,4 +1,5 @@
 // Passes the shell's requests on to the official account service, and to no other host.
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import type { OfficialResponse } from '../../contracts/ipc/official.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isOnOfficialHost } from '../../contracts/official-host.ts';
@@ -26,15 +27,14 @@ export async function requestOfficial(
   }
   const signal = AbortSignal.timeout(timeoutMs);
   try {
-    const response = await fetch(url, {
+    // It follows no redirect, which could lead off the allowed host.
+    const response = await fetchThroughProxy(url, {
       method: method === 'POST' ? 'POST' : 'GET',
       headers: {
         ...(body !== undefined && { 'Content-Type': 'application/json' }),
         ...(typeof token === 'string' && token !== '' && { Authorization: `Bearer ${token}` }),
       },
       body: JSON.stringify(body),
-      // A redirect could lead off the allowed host.
-      redirect: 'manual',
       signal,
     });
     return { ok: true, data: { status: response.status, text: await readCapped(response) } };
