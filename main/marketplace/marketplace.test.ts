@@ -21,6 +21,8 @@ import {
 } from '../../testing/sample-package.ts';
 import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { shellFrame } from '../../testing/shell-caller.ts';
+import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
+import { executeMerge } from '../app-branch/ops.ts';
 import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
 import { subscriptions } from '../app-updates/entry.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -250,9 +252,10 @@ describe('publishing', () => {
     expect(readCopy('branch')['manifest.json']).toBe(readCopy('main')['manifest.json']);
     expect(JSON.parse(readCopy('main')['manifest.json'] ?? '').version).toBe('1.0.1');
 
-    // An agent rewrites the app, and drops the lineage from its manifest.
+    // An agent rewrites the branch copy, and drops the lineage from its manifest.
     const rewritten = sampleFiles({ capabilities: ['timer'] }, { 'index.html': 'x'.repeat(600) });
-    writeFiles(resolveAppDir(appId, 'main'), rewritten);
+    writeFiles(resolveAppDir(appId, 'branch'), rewritten);
+    success(await executeMerge(buildAppLayoutForBranchOps(appId)));
     const context = { hasDna: true, currentVersion: '1.1.0' };
     expect((await call('generate-changelog', appId, context)).changelog).toBe(
       'Sample 更新至 v1.1.0\n新增能力：timer\n移除能力：storage\n较大幅度的代码更新',

@@ -1,10 +1,11 @@
 // Which apps this desktop has published, and what they were like then.
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PublishRecord } from '../../contracts/ipc/marketplace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, ownValue } from '../../contracts/records.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { readJsonObject } from '../core/json-file.ts';
 import { readStateFile } from '../core/state-file.ts';
 import { marketplaceFile, writeMarketplaceFile } from './files.ts';
@@ -84,8 +85,11 @@ function writeSnapshot(appId: string, base: PublishSnapshot): void {
       }),
       htmlSize: statOutboundPage(appId)?.size,
     };
-    const path = join(resolveAppDirForOutbound(appId), SNAPSHOT_FILE);
-    writeFileSync(path, JSON.stringify(snapshot, null, 2));
+    // Into both copies, because the next merge replaces the main copy with the branch copy.
+    for (const folder of new Set([resolveAppDirForOutbound(appId), resolveAppDir(appId)])) {
+      if (!existsSync(folder)) continue;
+      writeFileSync(join(folder, SNAPSHOT_FILE), JSON.stringify(snapshot, null, 2));
+    }
   } catch {
     // Without a snapshot the next changelog is only less specific.
   }
