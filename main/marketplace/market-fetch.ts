@@ -20,6 +20,8 @@ export const NO_SERVICE =
 export const NOT_A_MARKETPLACE = 'The marketplace sent a response that cannot be read';
 
 const FETCH_TIMEOUT_MS = 15_000;
+/** A release is created together with its screenshot, which takes longer over a slow line. */
+const SLOW_UPLOAD_BYTES_PER_MS = 50;
 
 export function clientHeaders(client: 'native' | 'wcv' = 'native'): Record<string, string> {
   return { 'X-KivoStrell-Version': getAppVersion(), 'X-KivoStrell-Client': client };
@@ -46,7 +48,8 @@ export async function marketFetch(
     ...(authToken && { Authorization: `Bearer ${authToken}` }),
   };
   try {
-    const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS);
+    const uploadMs = Math.round((body?.length ?? 0) / SLOW_UPLOAD_BYTES_PER_MS);
+    const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS + uploadMs);
     const url = joinMarketplaceUrl(baseUrl, path);
     const response = await proxiedFetch(url, { method, headers, body, signal });
     return toResult(response, parseBody(await response.text()));

@@ -12,13 +12,26 @@ export interface HttpRequest {
 export type HttpClient = (url: string, request: HttpRequest) => Promise<Response>;
 
 const MAX_REDIRECTS = 10;
+const PIECE_BYTES = 64 * 1024;
 
-/** Follows the system's proxy settings, and redirects. Another origin never gets the token. */
-export const proxiedFetch: HttpClient = async (address, first) => {
+/** Follows the system's proxy settings. */
+export const proxiedFetch: HttpClient = (url, request) =>
+  followRedirects(fetchThroughSystemProxy, url, request);
+
+/** Bypasses any proxy. */
+export const directFetch: HttpClient = (url, request) =>
+  followRedirects((hop, init) => fetch(hop, { ...init, redirect: 'manual' }), url, request);
+
+/** Another origin never gets the token. */
+async function followRedirects(
+  send: (url: URL, init: RequestInit) => Promise<Response>,
+  address: string,
+  first: HttpRequest,
+): Promise<Response> {
   let [url, request] = [new URL(address), first];
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     if (!/^https?:$/.test(url.protocol)) throw new Error('not a web address');
-    const response = await fetchThroughSystemProxy(url, request as RequestInit);
+    const response = await send(url, toRequestInit(request));
     const { status, headers } = response;
     const location = [301, 302, 303, 307, 308].includes(status) && headers.get('location');
     if (!location) return response;
@@ -34,10 +47,24 @@ export const proxiedFetch: HttpClient = async (address, first) => {
     url = next;
   }
   throw new Error('too many redirects');
-};
+}
 
-/** Bypasses any proxy. */
-export const directFetch: HttpClient = (url, request) => fetch(url, request as RequestInit);
+/**
+ * Node ends a request if one write takes longer than five minutes. A package sent in one write would
+ * therefore never arrive over a slow line.
+ */
+function toRequestInit({ body, headers, ...rest }: HttpRequest): RequestInit {
+  if (!(body instanceof Uint8Array)) return { ...rest, headers, body };
+  const length = { 'Content-Length': String(body.length) };
+  const inPieces: object = { body: piecesOf(body), duplex: 'half' };
+  return { ...rest, headers: { ...headers, ...length }, ...inPieces };
+}
+
+async function* piecesOf(bytes: Uint8Array) {
+  for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+    yield bytes.subarray(start, start + PIECE_BYTES);
+  }
+}
 
 /** The cause behind Node's "fetch failed", without any address: a signed one is a credential. */
 export function describeNetworkError(error: unknown): string {

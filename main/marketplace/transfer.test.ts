@@ -54,17 +54,24 @@ test.for<[string, Answer[], object]>([
   ['no connection at all', [drop, drop], { via: 'backend-proxy', errorCode: 'upload_failed' }],
 ])('an upload meets %s', async ([, answers, expected]) => {
   const { url, requests } = await serve(answers);
+  // Sent in several writes, but not chunked: a storage wants to know the length.
+  const large = content.repeat(10_000);
   const result = await uploadReleaseArtifact({
     uploadUrl: `${url}/put?signature=s3cret`,
-    artifact: new DataView(new TextEncoder().encode(`--${content}--`).buffer, 2, content.length),
-    sha256: sha256(content),
+    artifact: new DataView(new TextEncoder().encode(`--${large}--`).buffer, 2, large.length),
+    sha256: sha256(large),
     baseUrl: url,
     authToken: 't',
   });
   expect(result).toMatchObject(expected);
   expect(JSON.stringify(result)).not.toContain('s3cret');
-  expect(requests.map(({ headers, body }) => [headers.authorization, body])).toEqual(
-    [undefined, 'Bearer t'].slice(0, answers.length).map((token) => [token, content]),
+  const received = requests.map(({ headers, body }) => [
+    headers.authorization,
+    headers['content-length'],
+    body === large,
+  ]);
+  expect(received).toEqual(
+    [undefined, 'Bearer t'].slice(0, answers.length).map((token) => [token, '130000', true]),
   );
 });
 
