@@ -5,6 +5,7 @@ import { createWriteStream, existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { openPromise } from 'yauzl';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import {
@@ -34,6 +35,7 @@ interface Release {
 const SOURCE_FILE = '.component-source';
 const MAX_UNPACKED_BYTES = 4 * 2 ** 30;
 const MANIFEST_TIMEOUT_MS = 30_000;
+const MAX_REDIRECTS = 5;
 const PROGRESS_INTERVAL_MS = 100;
 
 /** By folder: apps that need the same component take turns, and the later ones find it installed. */
@@ -99,12 +101,19 @@ async function fetchRelease(manifestUrl: string): Promise<Release> {
   };
 }
 
+/** Redirects are followed by hand, so that each target passes the same check. */
 async function fetchSecurely(address: string, signal?: AbortSignal): Promise<Response> {
-  requireSecure(address);
-  const response = await fetch(address, { signal });
-  requireSecure(response.url);
-  if (!response.ok) throw new Error(`Download failed: ${response.status} for ${address}`);
-  return response;
+  let url = address;
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    requireSecure(url);
+    const response = await fetchThroughProxy(new URL(url), { signal });
+    if (response.ok) return response;
+    await response.body?.cancel();
+    const location = response.headers.get('location');
+    if (!location) throw new Error(`Download failed: ${response.status} for ${address}`);
+    url = new URL(location, url).href;
+  }
+  throw new Error(`Too many redirects: ${address}`);
 }
 
 function requireSecure(address: string): void {
