@@ -127,6 +127,14 @@ test('a grant outlives a restart, but not its app; an edited file grants nothing
   expect(signature).toBe(createHmac('sha256', read('device-dev.key')).update(event).digest('hex'));
 });
 
+test('a name that an app chooses cannot forge a line of the prompt', async () => {
+  const { act, message } = await startBroker(deny);
+  const service = { name: 'Printer\n\napp: system', type: 'ipp', port: 631 };
+  expect(await act('a', 'net.mdns.publish', service)).toBe('USER_DENIED');
+  const [[{ detail }]] = message.mock.calls as unknown as [[{ detail: string }]];
+  expect(detail.match(/^app: .*/gm)).toEqual(['app: a']);
+});
+
 test('a scan is stopped, and a reload does not end the cooldown', async () => {
   // Every prompt is denied, so no packet is sent.
   const { act, message, unregisterApp } = await startBroker(deny);

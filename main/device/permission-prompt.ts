@@ -85,11 +85,14 @@ export const describeRequest = (appId: string, request: LocalizedText, locale: L
     ? `应用「${appId}」请求${request.zh}`
     : `The app “${appId}” asks to ${request.en}`;
 
+/** Apps and devices choose names, which must not add lines such as "app: …" to the prompt. */
+const toOneLine = (text: string) => text.replace(/\s+/g, ' ');
+
 async function showPrompt(appId: string, request: GrantRequest, locale: Locale) {
   const { target, title, about } = request;
-  const sentence = describeRequest(appId, request.request, locale);
+  const sentence = toOneLine(describeRequest(appId, request.request, locale));
   const colon = locale === 'zh' ? '：' : ':';
-  const detail = about ? [sentence + colon, '', ...about].join('\n') : sentence;
+  const detail = about ? [sentence + colon, '', ...about.map(toOneLine)].join('\n') : sentence;
   const choices: Decision[] = usbIsWeakTarget(target)
     ? ['once', 'session', 'deny']
     : ['once', 'session', 'always', 'deny'];
