@@ -13,8 +13,9 @@ export interface WechatConfig {
   enabled: boolean;
 }
 
-/** The error of a status that only a new QR login ends; the shell translates it. */
+/** The errors of a status that only a new QR login ends; the shell translates them. */
 export const WECHAT_LOGIN_EXPIRED = 'wechat session expired, please scan QR again';
+export const WECHAT_OWNER_UNKNOWN = 'the owner of the wechat bot is unknown, please scan QR again';
 
 export type WechatStatus =
   /** `connected` says that the long poll runs, not that the service has answered. */

@@ -1,6 +1,10 @@
 // Keeps one bot connected to the agent: polls, reconnects after a failure, and follows system sleep.
 import type { Failure } from '../../contracts/ipc/index.ts';
-import type { WechatStartResult, WechatStatus } from '../../contracts/ipc/wechat.ts';
+import {
+  WECHAT_OWNER_UNKNOWN,
+  type WechatStartResult,
+  type WechatStatus,
+} from '../../contracts/ipc/wechat.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import {
   readWechatConfig,
@@ -129,9 +133,8 @@ export class WechatSupervisor {
   #connect(): void {
     const session = this.#session;
     if (!session?.runtime.userId) {
-      const error = 'the owner of the wechat bot is unknown, please scan QR again';
-      console.warn(`[wechat-bridge] ${error}`);
-      this.#setStatus({ state: 'error', error });
+      console.warn(`[wechat-bridge] ${WECHAT_OWNER_UNKNOWN}`);
+      this.#setStatus({ state: 'error', error: WECHAT_OWNER_UNKNOWN });
       return;
     }
     const { signal } = this.#work;

@@ -21,6 +21,10 @@ export const imTexts = defineTexts({
     en: 'wechat session expired, please scan QR again',
     zh: '微信登录已过期，请重新扫码',
   },
+  loginWithoutOwner: {
+    en: 'the owner of the wechat bot is unknown, please scan QR again',
+    zh: '无法确认微信机器人的所有者，请重新扫码',
+  },
   statusConfigured: { en: 'Configured', zh: '已配置' },
   statusIdle: { en: 'Not set up', zh: '未配置' },
   ownerUnknown: {

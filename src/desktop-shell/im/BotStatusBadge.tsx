@@ -1,5 +1,5 @@
 import { cx } from '@kivostrell/ui';
-import { WECHAT_LOGIN_EXPIRED } from '../../../contracts/ipc/wechat.ts';
+import { WECHAT_LOGIN_EXPIRED, WECHAT_OWNER_UNKNOWN } from '../../../contracts/ipc/wechat.ts';
 import { useT } from '../../store/translate.ts';
 import type { Translate } from '../../texts/catalog.ts';
 import { type Bot, hasUnknownOwner } from './bots.ts';
@@ -12,6 +12,11 @@ const tones = {
   off: { dot: 'bg-muted', text: 'text-muted' },
 };
 
+function translateError(error: string, t: Translate): string {
+  if (error === WECHAT_LOGIN_EXPIRED) return t('im.loginExpired');
+  return error === WECHAT_OWNER_UNKNOWN ? t('im.loginWithoutOwner') : error;
+}
+
 function describe({ status, account }: Bot, t: Translate): [keyof typeof tones, string] {
   if (hasUnknownOwner(status)) return ['warning', t('im.statusOwnerUnknown')];
   switch (status.state) {
@@ -22,10 +27,8 @@ function describe({ status, account }: Bot, t: Translate): [keyof typeof tones, 
       return ['busy', t('im.statusReconnecting')];
     case 'suspended':
       return ['warning', t('im.statusSuspended')];
-    case 'error': {
-      const error = status.error === WECHAT_LOGIN_EXPIRED ? t('im.loginExpired') : status.error;
-      return ['bad', t('im.statusError', { error })];
-    }
+    case 'error':
+      return ['bad', t('im.statusError', { error: translateError(status.error, t) })];
     case 'stopped':
       return ['off', t('im.statusStopped')];
     case 'idle':
