@@ -3,7 +3,7 @@ import type { AuthoringPlan } from '../../contracts/authoring/plan.ts';
 const executionRules = [
   '执行要求：先兑现 CapabilityPlan，再交付；runtime_probe 和 sandbox evidence 未通过前不能宣布完成。',
   // The guides teach synonyms such as "database", which the capability gate does not accept.
-  'manifest.json 的 capabilities 必须逐字包含 capabilityPlan.manifestCapabilities 的每一项，同义的能力名不算。',
+  'manifest.json 的 capabilities 必须逐字包含 capabilityPlan.manifestCapabilities 的每一项，同义的能力名不算；应用的调用所要求的能力（如 network、database）也要一并声明。',
   'capabilityPlan.daemon.required 为 true 时，manifest.json 还要声明能力 host.process.daemon，并在 binaries 里声明该程序。',
   'Todo 要求：第一条 assistant 动作必须调用 mcp__kivostrell__authoring_todo_update 把 todo-1 标记为 in_progress；' +
     '每个 todo 开始前标记 in_progress，完成后标记 completed；受阻时标记 blocked 并写明证据；' +
