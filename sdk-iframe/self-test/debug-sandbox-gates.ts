@@ -1,6 +1,5 @@
 // Collects evidence from an installed app's live page, and names the defects that block its run.
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type CliBridgeResult, callBridge } from '../../contracts/cli-bridge/client.ts';
@@ -11,6 +10,7 @@ import type { InteractionStep } from '../../contracts/cli-bridge/runtime.ts';
 import type { InspectResult } from '../../contracts/debug/inspect.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
+import { readStagedEntryHtml } from '../workspace/entry-page.ts';
 import { appArtifactDir } from './artifacts.ts';
 import { formControlBlockers } from './control-blockers.ts';
 import { type FunctionalEvidence, runFunctionalTest } from './functional-test.ts';
@@ -97,7 +97,7 @@ export class DebugSandboxGates {
   ): Promise<RuntimeDebugEvidence | null> {
     const { appId, runId: run_id, attempt } = request;
     if (request.failureKind !== 'repair-runtime') return null;
-    const html = await readEntryHtml(request.cwd);
+    const html = readStagedEntryHtml(request.cwd);
     const facts = { debugAppId: appId, attempt };
     this.#report(request, 'debug_v3_collect_start', facts);
     const render = { step_id: 'render', type: 'validate', mode: 'render', html, profile: 'strict' };
@@ -151,7 +151,7 @@ export class DebugSandboxGates {
       dom: { ok: inspect.ok, visibleText },
       visualProbe,
       screenshot: { ok: true, captured: false, skipped: true, source: 'disabled' },
-      themeContract: inspectThemeContract(await readEntryHtml(request.cwd)),
+      themeContract: inspectThemeContract(readStagedEntryHtml(request.cwd)),
       ...functional,
       blockers,
     };
@@ -256,6 +256,3 @@ function readInspection(result: CliBridgeResult<DebugRecord>) {
     consoleErrors: errors.map(({ args }) => `console error: ${args.join(' ')}`),
   };
 }
-
-const readEntryHtml = (workspace: string) =>
-  readFile(join(workspace, 'index.html'), 'utf8').catch(() => null);
