@@ -1,14 +1,17 @@
 // Stores and clears the official login. Its token is the route's API key, and also has a slot of
 // its own, so that the user stays logged in while another route is live.
+import { findProviderById } from '@kivostrell/model-catalog/lookups';
 import {
   getOfficialOrigin,
   isOfficialChannelBaseUrl,
   OFFICIAL_MODEL,
+  OFFICIAL_PROVIDER_ID,
   type OfficialModel,
 } from '../official-channel/official-route.ts';
 import { bumpConfigVersion, setConfigured } from '../store/bridge-store.ts';
 import { t } from '../store/translate.ts';
 import { readPreference } from '../store/ui/preferences.ts';
+import { getProviders } from './catalog-store.ts';
 import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';
 import { makeRouteLive } from './make-route-live.ts';
 import { protocolToKivoagentProvider } from './route-helpers.ts';
@@ -20,6 +23,10 @@ const wiring = {
   'openai-chat': { basePath: '/openai/v1', endpointPath: '/v1/chat/completions' },
 };
 export type OfficialPersistProtocol = keyof typeof wiring;
+
+/** Where the catalog places the account service; empty for its default address. */
+export const getOfficialLoginBase = (): string =>
+  findProviderById(getProviders(), OFFICIAL_PROVIDER_ID)?.loginEndpoint ?? '';
 
 export const storeOfficialJwt = (jwt: string) =>
   safeEncryptStoreChecked(getKivoAgentRuntimeApi(), 'kivoagent', 'official-jwt', jwt);

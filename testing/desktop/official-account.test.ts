@@ -17,12 +17,13 @@ beforeAll(async () => {
   model = await startModelServer({
     turns: ({ protocol, body }) => ({ text: `${body.model} over ${protocol}` }),
   });
-  account = await startAccountService(model);
+  account = await startAccountService(model, '/accounts');
   const official: ProviderEntry = {
     ...shippedProvider('anthropic'),
     id: 'kivostrell-official',
     label: { en: 'Makers' },
     matchers: { hosts: [] },
+    loginEndpoint: `${account.url}/accounts`,
     protocols: [
       {
         protocol: 'anthropic',

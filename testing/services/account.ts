@@ -19,7 +19,7 @@ interface Binding {
   token: string;
 }
 
-export async function startAccountService(model: ModelServer) {
+export async function startAccountService(model: ModelServer, loginPath = '/token') {
   let bindings: Binding[] = [];
   let lastId = 0;
   const expired = new Set<string>();
@@ -38,14 +38,16 @@ export async function startAccountService(model: ModelServer) {
   }
 
   const app = new Hono();
-  app.get('/token/captcha', (c) => c.json({ enabled: true, captchaId: 'c1', image: captchaImage }));
-  app.post('/token/send-code', async (c) => {
+  app.get(`${loginPath}/captcha`, (c) =>
+    c.json({ enabled: true, captchaId: 'c1', image: captchaImage }),
+  );
+  app.post(`${loginPath}/send-code`, async (c) => {
     const { phone, captchaCode } = await c.req.json();
     if (!/^\d{11}$/.test(phone)) return c.json({ error: 'INVALID_PHONE' }, 400);
     if (captchaCode !== CAPTCHA_ANSWER) return c.json({ error: 'CAPTCHA_FAILED' }, 400);
     return c.json({ ttlSec: 60, channel: 'sms' });
   });
-  app.post('/token/verify-code', async (c) => {
+  app.post(`${loginPath}/verify-code`, async (c) => {
     const { code, deviceId, deviceName } = await c.req.json();
     if (code !== SMS_CODE) return c.json({ error: 'CODE_INVALID' }, 401);
     if (bindings.filter((binding) => binding.deviceId !== deviceId).length >= MAX_DEVICES) {
@@ -61,10 +63,10 @@ export async function startAccountService(model: ModelServer) {
     const isBound = bindings.some((binding) => binding.token === token);
     return isBound ? next() : c.json({ error: 'DEVICE_UNBOUND' }, 401);
   });
-  app.get('/token/me', (c) =>
+  app.get(`${loginPath}/me`, (c) =>
     c.json({ phoneMasked: '138****0000', devices: devicesFor(tokenOf(c.req.raw)), quota }),
   );
-  app.post('/token/devices/:id/unbind', (c) => {
+  app.post(`${loginPath}/devices/:id/unbind`, (c) => {
     const others = bindings.filter(({ id }) => id !== Number(c.req.param('id')));
     if (others.length === bindings.length) return c.json({ error: 'DEVICE_NOT_FOUND' }, 404);
     bindings = others;

@@ -6,14 +6,10 @@ import { DeviceList } from './DeviceList.tsx';
 import { errToMessage, type PhoneLogin, usePhoneLogin } from './use-phone-login.ts';
 
 /** Mount it to open it. By the time of `onSuccess`, the official channel is the live route. */
-export function OfficialLoginDialog(props: {
-  loginBase?: string | undefined;
-  onClose(): void;
-  onSuccess(): void;
-}) {
+export function OfficialLoginDialog(props: { onClose(): void; onSuccess(): void }) {
   const t = useT();
   const formId = useId();
-  const login = usePhoneLogin(props.loginBase ?? '', props.onSuccess);
+  const login = usePhoneLogin(props.onSuccess);
   const { step, cooldown, isBusy, problem } = login;
   const sendLabel =
     cooldown > 0 ? t('official.resendIn', { seconds: cooldown }) : t('official.sendCode');

@@ -7,7 +7,7 @@ import { OfficialLoginDialog } from './OfficialLoginDialog.tsx';
 /** Replaces the key field when the selected catalog provider is the official channel. */
 export function OfficialLoginField() {
   const t = useT();
-  const { hasExistingKey, selectedProvider } = useSetupView();
+  const { hasExistingKey } = useSetupView();
   const [isOpen, setOpen] = useState(false);
   return (
     <div className="flex flex-col gap-2">
@@ -16,11 +16,7 @@ export function OfficialLoginField() {
       </Button>
       <p className="text-xs text-muted">{t('official.description')}</p>
       {isOpen && (
-        <OfficialLoginDialog
-          loginBase={selectedProvider?.loginEndpoint}
-          onClose={() => setOpen(false)}
-          onSuccess={() => setOpen(false)}
-        />
+        <OfficialLoginDialog onClose={() => setOpen(false)} onSuccess={() => setOpen(false)} />
       )}
     </div>
   );

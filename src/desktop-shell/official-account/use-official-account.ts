@@ -1,5 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
-import { loadStoredOfficialJwt, storeOfficialJwt } from '../../model-config/official-login.ts';
+import { useCatalogStore } from '../../model-config/catalog-store.ts';
+import {
+  getOfficialLoginBase,
+  loadStoredOfficialJwt,
+  storeOfficialJwt,
+} from '../../model-config/official-login.ts';
 import { handleOfficialLogout } from '../../model-config/setup/index.ts';
 import {
   type MeResult,
@@ -18,34 +23,35 @@ type AccountView =
   | { kind: 'ready'; jwt: string; account: MeResult; problem?: LoginProblem };
 
 export function useOfficialAccount() {
+  const loginBase = useCatalogStore(getOfficialLoginBase);
   const [view, setView] = useState<AccountView>({ kind: 'loading' });
   const reload = useCallback(() => {
     setView({ kind: 'loading' });
-    void loadAccount().then(setView);
-  }, []);
+    void loadAccount(loginBase).then(setView);
+  }, [loginBase]);
   useEffect(reload, [reload]);
 
   async function unbind(device: OfficialDevice): Promise<void> {
     if (view.kind !== 'ready') return;
     const { jwt, account } = view;
-    const result = await officialUnbindDevice('', jwt, device.id);
+    const result = await officialUnbindDevice(loginBase, jwt, device.id);
     if (result.ok ? device.isCurrent : result.status === 401) {
       await handleOfficialLogout();
       setView({ kind: 'loggedOut', hasExpired: !result.ok });
     } else if (result.ok) {
       setView({ kind: 'ready', jwt, account: { ...account, devices: result.data.devices } });
     } else {
-      setView(result.status === 404 ? await loadAccount() : { ...view, problem: result });
+      setView(result.status === 404 ? await loadAccount(loginBase) : { ...view, problem: result });
     }
   }
 
   return { view, reload, unbind };
 }
 
-async function loadAccount(): Promise<AccountView> {
+async function loadAccount(loginBase: string): Promise<AccountView> {
   const { jwt, fromCanonical } = await loadStoredOfficialJwt();
   if (!jwt) return { kind: 'loggedOut' };
-  const result = await officialMe('', jwt);
+  const result = await officialMe(loginBase, jwt);
   if (result.ok) {
     // If this fails, the next load tries again.
     if (fromCanonical) storeOfficialJwt(jwt).catch(() => {});

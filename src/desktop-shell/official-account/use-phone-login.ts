@@ -1,7 +1,8 @@
 // The steps of the phone login: request a code, verify it, store the token.
 import { useCallback, useEffect, useState } from 'react';
 import { desktopAPI } from '../../desktop-api.ts';
-import { persistOfficialLogin } from '../../model-config/official-login.ts';
+import { useCatalogStore } from '../../model-config/catalog-store.ts';
+import { getOfficialLoginBase, persistOfficialLogin } from '../../model-config/official-login.ts';
 import { handleOfficialLogin } from '../../model-config/setup/index.ts';
 import {
   type CaptchaResult,
@@ -37,7 +38,8 @@ export function errToMessage({ code, message }: LoginProblem, t: Translate): str
   return known ? t(known) : t('official.serviceError', { reason: message || code });
 }
 
-export function usePhoneLogin(loginBase: string, onSuccess: () => void) {
+export function usePhoneLogin(onSuccess: () => void) {
+  const loginBase = useCatalogStore(getOfficialLoginBase);
   const [step, setStep] = useState<'phone' | 'code' | 'devicecap'>('phone');
   const [fields, setFields] = useState({ phone: '', code: '', answer: '' });
   const [captcha, setCaptcha] = useState<CaptchaResult>({ enabled: false });
