@@ -13,6 +13,7 @@ import { setActiveAppMode } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { completeLineage } from '../app-index/lineage.ts';
+import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { installService } from '../install/install-service.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
@@ -104,6 +105,8 @@ async function finishInstall(app_id: string, request: MarketplaceInstallRequest,
   trackEvent('marketplace_install', { family_id, variant_id, version });
   clearIncomingPreview(app_id);
   setActiveAppMode(app_id, 'main');
+  // The app is hidden behind the marketplace, and the shell reloads only what it shows.
+  void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
   notifyRendererAppInstalled(app_id, 'install', { installMode: 'main', activeMode: 'main' });
 }
 

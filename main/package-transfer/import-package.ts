@@ -22,6 +22,7 @@ import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
+import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { installService } from '../install/install-service.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
@@ -87,6 +88,8 @@ export async function installPackage(
     }
     const { app_id, registry_rev } = result;
     await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
+    // The shell reloads only the app that it shows, or one whose page or version has changed.
+    void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
     trackEvent('app_import', { app_id, ...(source && { source }) });
     trackEvent('app_install', { source: source ? 'wcv-import' : 'import', app_id });
     return { ok: true, appId: app_id, registryRev: registry_rev, manifestPreview };

@@ -70,6 +70,24 @@ test('an app is imported, upgraded, downgraded, exported and deleted, and keeps 
   });
 });
 
+test('an app that is open out of sight shows what an import of the same version changed', async () => {
+  const id = 'app.local.scripted';
+  const importApp = (text: string) => {
+    const files = {
+      'index.html': '<body><script src="app.js"></script></body>',
+      'app.js': `document.body.append('${text}')`,
+    };
+    return install(zipOf(sampleFiles({ id, name: 'Scripted' }, files)));
+  };
+  const text = async () => (await findAppPage(desktop, id)).locator('body').innerText();
+  await importApp('before');
+  await expect.poll(text).toBe('before');
+  await install(zipOf(sampleFiles({ id: 'app.local.other', name: 'Other' })));
+  await desktop.shell.locator('[data-view-slot="app.local.other"]').waitFor();
+  await importApp('after');
+  await expect.poll(text).toBe('after');
+});
+
 test('nothing is placed until the user has approved everything that the package asks for', async () => {
   const { shell } = desktop;
   const appId = 'app.local.demanding';
