@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
   forgetInstalledApps,
@@ -11,6 +12,7 @@ import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { scanAppsIndex } from '../app-index/scanner.ts';
 import { markDeletedAppTombstone } from '../app-index/tombstones.ts';
+import { setMainWindow } from '../core/main-window.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
 import { packageTransferPorts } from './ports.ts';
@@ -56,12 +58,17 @@ test.for<[string, string, Record<string, string>, string]>([
 test('leftovers make way for the install, which subscribes the app to its updates', async () => {
   const recordInstallFromDir = vi.fn();
   connectPorts(packageTransferPorts, { recordInstallFromDir });
+  const sendToAllFrames = vi.fn();
+  setMainWindow({ page: { sendToAllFrames } } as unknown as DesktopWindow);
   writeFiles(getAppContainerDir(appId), { 'trace.jsonl': '' });
   await seedVersion('1.0.0');
   await seedVersion('1.0.0');
   expect(container()).toMatchObject({ 'main/index.html': 'v1.0.0' });
   expect(container()).not.toHaveProperty(['trace.jsonl']);
   expect(recordInstallFromDir.mock.calls).toEqual([[appId, resolveAppDir(appId, 'main')]]);
+  // A notice of a creation would replace the draft that the user is looking at.
+  const notice = { appId, op: 'install', action: 'none', installMode: 'main' };
+  expect(sendToAllFrames.mock.calls).toEqual([['cli-app-installed', notice]]);
 });
 
 test('a deleted preset stays away, but is upgraded again once the user has reinstalled it', async () => {

@@ -77,7 +77,8 @@ async function seed(preset: Preset, fileName: string): Promise<void> {
   // Seeding runs in the background, so the shell may have listed the apps already.
   pushToShell('cli-app-installed', {
     appId: installedId,
-    op: isUpgrade ? 'update' : 'create',
+    // Not 'create', which would take the place of a draft that the user is looking at.
+    op: isUpgrade ? 'update' : 'install',
     action: 'none',
     installMode: 'main',
   });
