@@ -10,6 +10,7 @@ import { desktopAPI } from '../../desktop-api.ts';
 import { type KivoAppPackage, toEngineLocale } from '../../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
+import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { showInstallDialog } from './install-dialogs.ts';
@@ -81,6 +82,8 @@ async function showInstalledApp(appId: string, peek: PackagePeek, previous?: Kiv
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
     previousHtml: previous?.html,
     newPkg: useAppStore.getState().getApp(appId)?.package,
+    // While an editor is open, the notice would go to that app's own chat, which no pane shows.
+    agentId: MAIN_CHAT_BUCKET,
   });
 }
 
