@@ -18,6 +18,10 @@ export const appPanelTexts = defineTexts({
     zh: '描述你的想法，AI 即刻生成应用\n在左侧对话框开始 ',
   },
 
+  // The chat's card says more: it also covers failed creations, and holds the plan to confirm.
+  error: { en: 'Something went wrong', zh: '遇到问题' },
+  paused: { en: 'AI wants to confirm the plan', zh: 'AI 想先确认方案' },
+
   corrupted: { en: '“{name}” is corrupted', zh: '“{name}”已损坏' },
   corruptedAdvice: {
     en: 'Import the app again to repair it, or delete it.',

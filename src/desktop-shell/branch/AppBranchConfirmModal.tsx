@@ -10,6 +10,8 @@ export interface AppBranchConfirmModalProps extends Pick<DialogProps, 'finalFocu
   /** The operation is running: there are no buttons, and nothing cancels it. */
   busy?: boolean;
   busyMessage?: string;
+  /** The operation ends with the Main view. */
+  returnsToMain?: boolean;
   onConfirm(): void;
   onCancel(): void;
 }
@@ -41,7 +43,9 @@ export function AppBranchConfirmModal(props: AppBranchConfirmModalProps) {
           <Spinner className={destructiveAction ? 'size-5 text-danger' : 'size-5 text-accent'} />
           <div>
             <p>{props.busyMessage ?? t('branch.working')}</p>
-            <p className="text-xs text-muted">{t('branch.returnsToMain')}</p>
+            {props.returnsToMain && (
+              <p className="text-xs text-muted">{t('branch.returnsToMain')}</p>
+            )}
           </div>
         </div>
       )}

@@ -70,6 +70,7 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
           destructiveAction={operation === 'discard'}
           busy={isBusy}
           busyMessage={t(`branch.${operation}Busy`)}
+          returnsToMain={operation !== 'ignore'}
           // After a merge or a discard, the button that opened the dialog is disabled.
           finalFocus={() => root.current?.querySelector<HTMLElement>('[aria-selected=true]')}
           onConfirm={() => session.perform(operation).then(() => setOperation(undefined))}

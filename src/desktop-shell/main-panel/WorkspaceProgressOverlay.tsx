@@ -16,7 +16,8 @@ export function WorkspaceProgressOverlay({ appId }: { appId: string }) {
   const build = useBuildOf(appId);
   if (!build || build.phase === 'idle' || build.phase === 'done') return null;
   const { phase, progressPct, scrollLog } = build;
-  const label = phaseLabel(build, t);
+  const isOwnText = phase === 'error' || phase === 'paused';
+  const label = isOwnText ? t(`appPanel.${phase}`) : phaseLabel(build, t);
   const lastStep = scrollLog.at(-1)?.text;
   return (
     <div
