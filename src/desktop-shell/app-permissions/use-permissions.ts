@@ -23,7 +23,9 @@ export function usePermissions(manifest: KivoAppManifest) {
       const declared = declaredPermissions(manifest);
       const reply = await desktopAPI()?.appPermissionsList?.(manifest.id, declared);
       if (!reply?.ok) throw new Error('load permissions failed');
-      if (request === lastRequest.current) setEntries(reply.permissions);
+      if (request !== lastRequest.current) return;
+      setEntries(reply.permissions);
+      setError(undefined);
     } catch (failure) {
       setError(messageOf(failure));
     }
