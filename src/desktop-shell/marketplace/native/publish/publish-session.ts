@@ -2,7 +2,8 @@
 import { createStore } from 'zustand';
 import type { PublishRecord } from '../../../../../contracts/ipc/marketplace.ts';
 import { resolveLocalizedString } from '../../../../../contracts/locales.ts';
-import { isText, ownValue } from '../../../../../contracts/records.ts';
+import { lineageOf } from '../../../../../contracts/package/lineage.ts';
+import { ownValue } from '../../../../../contracts/records.ts';
 import { desktopAPI } from '../../../../desktop-api.ts';
 import {
   appIdOf,
@@ -45,8 +46,9 @@ interface PublishSessionState {
   apps: ReadonlyMap<string, AppPublishState>;
 }
 
-export const dnaIdOf = ({ package: { meta } }: KivoAppEntry) =>
-  isText(meta?.dna_id) ? meta.dna_id : '';
+/** Only older apps keep it outside their manifest. */
+export const dnaIdOf = ({ package: { manifest, meta } }: KivoAppEntry) =>
+  lineageOf(manifest).dna_id ?? lineageOf({ meta }).dna_id;
 
 export class PublishSession {
   readonly state = createStore<PublishSessionState>(() => ({
@@ -72,7 +74,8 @@ export class PublishSession {
     if (published && !this.#of(appId)?.version) this.update(appId, { version: currentVersion });
     if (this.#of(appId)?.changelog !== undefined) return;
     this.update(appId, { changelog: '' });
-    const context = { hasDna: Boolean(published || dnaIdOf(app)), currentVersion };
+    // Every installed app gets a DNA id, so having one does not make this an update.
+    const context = { hasDna: Boolean(published), currentVersion };
     const reply = await askMarketplace((api) => api.marketplaceGenerateChangelog?.(appId, context));
     // The user may have started typing meanwhile.
     if (reply.ok && !this.#of(appId)?.changelog) this.update(appId, { changelog: reply.changelog });
