@@ -288,6 +288,13 @@ describe('publishing', () => {
     expect(await call('can-publish', appId)).toMatchObject({ can_publish: false });
     expect(await call('prepare-package', appId)).toMatchObject({ ok: false });
 
+    const main = resolveAppDir(appId, 'main');
+    const { 'manifest.json': packed = '' } = readCopy('main');
+    const { entries: _, meta: __, ...rewritten } = JSON.parse(packed);
+    writeFiles(main, { 'manifest.json': JSON.stringify(rewritten) });
+    expect(await call('can-publish', appId)).toMatchObject({ can_publish: true });
+    writeFiles(main, { 'manifest.json': packed });
+
     editApp('by bob');
     const { decision, published } = success(await publish(await prepare('1.0.1')));
     expect(decision).toMatchObject({

@@ -67,9 +67,14 @@ export async function hasLocalEditRevision(...folders: string[]): Promise<boolea
   return false;
 }
 
-/** Edits in the main chat leave the manifest's file list as the package brought it. */
+/**
+ * Edits in the main chat leave the manifest's file list as the package brought it. Only a manifest
+ * that was written anew has none.
+ */
 async function differsFromItsPackage(folder: string): Promise<boolean> {
-  for (const { path, sha256 } of readAppV2Manifest(folder)?.entries ?? []) {
+  const manifest = readAppV2Manifest(folder);
+  if (manifest && !Array.isArray(manifest.entries)) return true;
+  for (const { path, sha256 } of manifest?.entries ?? []) {
     const bytes = await readFile(resolveInside(folder, path) ?? '').catch(() => undefined);
     if (!bytes || (await hexDigest(bytes)) !== sha256) return true;
   }
