@@ -7,6 +7,7 @@ import { appendJsonLine } from '@kivostrell/node-kit/json-lines';
 import type { DeliveryLedger } from '../../contracts/authoring/delivery-ledger.ts';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import type { AuthoringPlan, TodoSummary } from '../../contracts/authoring/plan.ts';
+import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
 import { recordOf } from '../../contracts/records.ts';
 import type { CapabilityGateResult } from './capability-gate.ts';
 import { listOf, readJsonOrNull } from './values.ts';
@@ -68,7 +69,10 @@ export class EvidenceCapsuleStore {
   }
 
   buildBranchState(appId: string, installedDir: string | null = null) {
-    const container = join(this.#appDataRoot, isSafeId(appId) ? appId : 'no-app');
+    const id = isSafeId(appId) ? appId : 'no-app';
+    const own = join(this.#appDataRoot, id);
+    // The desktop installs a draft under the full form of its id.
+    const container = existsSync(own) ? own : join(this.#appDataRoot, toReverseDnsAppId(id) ?? id);
     const meta = readJsonOrNull(container, 'meta.json');
     return {
       container,

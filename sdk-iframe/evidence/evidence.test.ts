@@ -171,6 +171,9 @@ test('capsules fingerprint the copies, stay in their folder and never replace ea
     { file: second.ref },
   ]);
 
+  fill({ 'apps/app.local.draft/main/index.html': '' }, root);
+  expect(write('r', 'Draft').capsule.branchState.mainHash).not.toBeNull();
+
   const unsafe = write('..', '..');
   expect(unsafe.ref).toContain(join(root, 'evidence-capsules', 'no-run', 'no-run-'));
   expect(unsafe.capsule.branchState.mainHash).toBeNull();
@@ -201,7 +204,12 @@ test.each([
     collectVisualRuntimeEvidence: async (_reason, attempt) => ({
       blockers: attempt > fixedBy ? [] : ['low contrast'],
     }),
-    collectSandboxEvidence: async () => ({ blockers: [], traces: [], evidenceMissing: missing }),
+    // An observation repeats the visual blockers that it was given.
+    collectSandboxEvidence: async (_reason, _attempt, { blockers }) => ({
+      blockers,
+      traces: [],
+      evidenceMissing: missing,
+    }),
     criticalSandboxEvidenceMissing: ({ evidenceMissing }) => evidenceMissing,
     canRepair: () => missing.length === 0,
     onRepair: () => taken.push('repair'),

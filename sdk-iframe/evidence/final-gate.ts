@@ -129,7 +129,7 @@ function giveUp(run: RunReporting, failure: Failure): string {
   const message =
     missingCriticalEvidence.length > 0
       ? `应用已安装，但沙箱观测证据不完整：${missingCriticalEvidence.join('；')}`
-      : `应用已安装，但运行界面仍有错误证据：${blockers.slice(0, 3).join('；')}`;
+      : `应用已安装，但运行界面仍有错误证据：${[...new Set(blockers)].slice(0, 3).join('；')}`;
   const excerpt = (evidence: unknown) => JSON.stringify(evidence ?? null).slice(0, 3000);
   run.uploadDiagnostic?.({
     appId: run.appId,
