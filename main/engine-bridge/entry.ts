@@ -10,7 +10,7 @@ export { rollBackInterruptedRuns } from './runs/writing-run.ts';
 
 /** Registers the channels. The engine itself loads when the shell first starts it. */
 export function start(): Disposer {
-  // The model setup already calls providers, before there is an engine.
+  // Not with the engine: the model setup, downloads and updates send requests before there is one.
   setSystemProxyOverride(findSystemProxyResolver());
   registerOnFirstUse(
     ['kivoagent', 'command-approval', 'kivostrell:image-sniff', 'kivostrell:image-to-base64'],

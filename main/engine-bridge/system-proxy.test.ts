@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { start } from './entry.ts';
@@ -37,6 +37,7 @@ test('the first model setup reaches its provider through the system proxy', asyn
   });
 
   const resolveProxy = async () => `PROXY 127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  for (const name of Object.keys(process.env)) if (/_proxy$/i.test(name)) vi.stubEnv(name, '');
   setDesktop({ defaultSession: { resolveProxy } } as unknown as Desktop);
   start();
   const request = { baseUrl: 'http://provider.invalid/v1', apiKey: 'key', isAnthropic: false };

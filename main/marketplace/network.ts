@@ -1,6 +1,6 @@
 // The HTTP client of everything that talks to the marketplace.
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { messageOf } from '../../contracts/message-of.ts';
-import { fetchThroughSystemProxy } from '../engine-bridge/proxied-fetch.ts';
 
 export interface HttpRequest {
   method?: string;
@@ -16,7 +16,7 @@ const PIECE_BYTES = 64 * 1024;
 
 /** Follows the system's proxy settings. */
 export const proxiedFetch: HttpClient = (url, request) =>
-  followRedirects(fetchThroughSystemProxy, url, request);
+  followRedirects(fetchThroughProxy, url, request);
 
 /** Bypasses any proxy. */
 export const directFetch: HttpClient = (url, request) =>

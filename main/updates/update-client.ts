@@ -5,7 +5,7 @@ import { parseEnv } from 'node:util';
 import { BundleInstaller } from '@kivostrell/desktop-runtime/updates/bundle-installer';
 import { UpdateClient } from '@kivostrell/desktop-runtime/updates/client';
 import { VersionedInstaller } from '@kivostrell/desktop-runtime/updates/versioned-installer';
-import { fetchThroughSystemProxy } from '../engine-bridge/proxied-fetch.ts';
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import {
   getAppBundlePath,
   getReleasesBase,
@@ -25,7 +25,7 @@ export function createUpdateClient(): UpdateClient {
     installer: bundle
       ? new BundleInstaller(bundle, getShipItCacheFolder())
       : new VersionedInstaller(programFolder, relaunch),
-    fetch: fetchThroughSystemProxy,
+    fetch: fetchThroughProxy,
   });
 }
 

@@ -17,6 +17,7 @@ import {
 import { writeFiles } from '../../testing/sample-package.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
+import { start as startEngineBridge } from '../engine-bridge/entry.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { UpdateController } from './controller.ts';
 import { getShipItCacheFolder, getUpdaterCacheFolder } from './installation.ts';
@@ -80,6 +81,7 @@ test("the feed is requested through the system's proxy", async () => {
   setDesktop({ defaultSession: { resolveProxy } } as unknown as Desktop);
   for (const name of Object.keys(process.env)) if (/_proxy$/i.test(name)) vi.stubEnv(name, '');
   vi.stubEnv('KIVOSTRELL_UPDATE_URL', 'https://updates.invalid');
+  startEngineBridge();
   await expect(createUpdateClient().check('latest')).rejects.toThrow();
   expect(resolveProxy).toHaveBeenCalledWith('https://updates.invalid/latest-linux.yml');
 });

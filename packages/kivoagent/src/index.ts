@@ -10,7 +10,6 @@ export type * from './interface.ts';
 export { openPushStore } from './jobs/push-store.ts';
 export { getContextLength, getEffectiveMaxTokens } from './model/catalog.ts';
 export { createProvider } from './model/provider.ts';
-export { setSystemProxyOverride } from './model/proxy.ts';
 export { endpointUrl, protocolOf } from './model/route.ts';
 export { registerOutboundChannel } from './outbound.ts';
 export { codeRuntimeDir, RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/code.ts';
