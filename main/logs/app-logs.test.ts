@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
@@ -154,6 +154,22 @@ test('logs are written only with the flag on and never for the main chat or the 
       { seq: 4, count: 1 },
     ]);
   }
+});
+
+test('a log that an app has filled is cut to its newest events, and the numbering goes on', async () => {
+  const path = resolveAppLogPath(appId, 'feedback');
+  const lines = Array.from(
+    { length: 8_500 },
+    (_, seq) => `{"seq":${seq},"x":"${'x'.repeat(1000)}"}`,
+  );
+  await mkdir(getAppContainerDir(appId), { recursive: true });
+  await writeFile(path, `${lines.join('\n')}\n`);
+  const log = createLogFacade(new AppSeqAllocator());
+  log.feedback(appId, { event_type: 'user_report', issue: 'blank' });
+  const kept = await readLog('feedback');
+  expect((await stat(path)).size).toBeLessThanOrEqual(4 * 1024 * 1024);
+  expect(kept.length).toBeGreaterThan(4000);
+  expect(kept.slice(-2)).toMatchObject([{ seq: 8_499 }, { seq: 8_500, issue: 'blank' }]);
 });
 
 test('a failed log write causes a warning, not an exception', async () => {

@@ -1,7 +1,10 @@
-import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readNewestLines } from '@kivostrell/node-kit/json-lines';
 import { APP_LOG_FILES, getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
+
+/** The highest number is among the newest lines, and reading all of a long log takes seconds. */
+const MAX_SCANNED_BYTES = 1024 * 1024;
 
 /**
  * Numbers an app's events across all its logs. No counter is stored: after a restart, numbering
@@ -44,7 +47,7 @@ function logPaths(appId: string): string[] {
 
 function readLog(path: string): string {
   try {
-    return readFileSync(path, 'utf8');
+    return readNewestLines(path, MAX_SCANNED_BYTES);
   } catch (error) {
     return emptyIfMissing(error);
   }
@@ -59,10 +62,7 @@ function emptyIfMissing(error: unknown): string {
   throw error;
 }
 
-/**
- * Scans every line: the numbers in a file need not be ascending, and a crash may have truncated a
- * line.
- */
+/** Scans every line: neighbouring numbers need not ascend, and a crash may have truncated a line. */
 function highest(logs: string[]): number {
   let result = -1;
   for (const line of logs.flatMap((log) => log.split('\n'))) {

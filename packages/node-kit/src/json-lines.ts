@@ -7,6 +7,7 @@ import {
   openSync,
   readFileSync,
   readSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
@@ -31,6 +32,20 @@ export function appendJsonLine(path: string, record: object, options?: { flush?:
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     mkdirSync(dirname(path), { recursive: true });
     appendLine(path, line, options);
+  }
+}
+
+/** The whole text, or only the newest lines that fit into `maxBytes`. */
+export function readNewestLines(path: string, maxBytes: number): string {
+  const start = statSync(path).size - maxBytes;
+  if (start <= 0) return readFileSync(path, 'utf8');
+  const file = openSync(path, 'r');
+  try {
+    const tail = Buffer.alloc(maxBytes);
+    const length = readSync(file, tail, 0, maxBytes, start);
+    return tail.toString('utf8', tail.indexOf('\n') + 1, length);
+  } finally {
+    closeSync(file);
   }
 }
 
