@@ -26,6 +26,8 @@ export function isPermitted(
       return has('media_capture');
     case 'geolocation':
       return has('location');
+    case 'fullscreen':
+      return has('fullscreen');
     default:
       return false;
   }

@@ -386,6 +386,15 @@ test('the session decides permissions, and learns which page asks', async () => 
     ['geolocation', 'new Promise((ok, no) => navigator.geolocation.getCurrentPosition(ok, no))'],
     ['clipboard-write', "navigator.clipboard.writeText('copied')"],
     ['clipboard-read', 'navigator.clipboard.readText()'],
+    // The page enters full-screen mode at once, and is thrown out again if the session refuses.
+    [
+      'fullscreen',
+      `document.body.requestFullscreen().then(async () => {
+        while (document.fullscreenElement && innerWidth === ${BOUNDS.width})
+          await new Promise(requestAnimationFrame);
+        await document.exitFullscreen();
+      })`,
+    ],
   ];
   for (const { page } of [allowed, denied]) {
     await page.debugger.attach();

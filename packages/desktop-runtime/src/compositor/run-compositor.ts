@@ -95,6 +95,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       moveTo(view, bounds);
     }
     view.dataset.state = state;
+    // A view that its page has made full-screen would go on covering the window.
+    if (state !== 'shown' && document.fullscreenElement === view) void document.exitFullscreen();
     view.toggleAttribute('data-interactive', placement.isInteractive === true);
     const pointerEvents = placement.isLocked ? 'none' : '';
     Object.assign(style, { zIndex: String(layer), background, clipPath, pointerEvents });
@@ -170,7 +172,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       event.preventDefault();
       const request = ++lastPermission;
       permissions.set(request, event.request);
-      const url = event.request.url ?? event.url ?? '';
+      const url = event.request.url ?? event.request.origin ?? event.url ?? '';
       notify({ type: 'permission', id, request, permission: event.permission, url });
     });
     on('dialog', (event) => {
