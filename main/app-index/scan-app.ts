@@ -85,15 +85,17 @@ function withUpdateDiagnostic(meta: JsonRecord | undefined, appId: string) {
   return { ...meta, update_diagnostic };
 }
 
-/** Without a record the container's age stands in, so the app doesn't look new at every start. */
+/**
+ * Packages install without a record. The container's age stands in, so that such an app doesn't look
+ * new at every start.
+ */
 function readLifecycleTimestamps(appId: string): { installedAt: string; updatedAt: string } {
   const events = readInstallEvents(appId);
-  const installedAt = events.find(({ event_type }) => event_type === 'installed')?.ts;
-  if (!installedAt) {
-    const createdAt = statSync(getAppContainerDir(appId)).birthtime.toISOString();
-    return { installedAt: createdAt, updatedAt: createdAt };
-  }
-  const times = events.map(({ ts }) => ts).sort();
+  const installedAt =
+    events.find(({ event_type }) => event_type === 'installed')?.ts ??
+    statSync(getAppContainerDir(appId)).birthtime.toISOString();
+  // The shell reloads an open app by this time, so an update counts in any case.
+  const times = [installedAt, ...events.map(({ ts }) => ts)].sort();
   return { installedAt, updatedAt: times.at(-1) ?? installedAt };
 }
 

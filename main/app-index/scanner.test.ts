@@ -117,6 +117,13 @@ test('one app is read again from the copy that is shown, with the times of its l
   expect(await refresh('two')).toMatchObject({
     entry: { package: { manifest: { name: 'Main' } } },
   });
+  const updatedAt = '2999-01-01T00:00:00.000Z';
+  writeApp('imported', {
+    'index.html': '',
+    'manifest.json': v2(),
+    'lifecycle.jsonl': JSON.stringify({ event_type: 'updated', ts: updatedAt }),
+  });
+  expect(await refresh('imported')).toMatchObject({ entry: { updatedAt } });
   const errors = { '': 'invalid appId', '..': 'invalid appId shape', gone: 'not found' };
   for (const [appId, error] of Object.entries(errors)) {
     expect(await refresh(appId)).toEqual({ ok: false, error });
