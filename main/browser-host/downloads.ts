@@ -13,7 +13,10 @@ type Claim = (download: Download) => string | undefined | Promise<string | undef
 const claims = new WeakMap<Page, Set<Claim>>();
 const started = new Map<unknown, { download: Download; path: string }>();
 
-/** Takes the page's next download that nobody claimed earlier. The result withdraws the claim. */
+/**
+ * Takes the next download of the page, or of a tab that it opens for a file, that nobody claimed
+ * earlier. The result withdraws the claim.
+ */
 export function claimNextDownload(page: Page, claim: Claim): Remove {
   const waiting = claims.get(page) ?? new Set();
   claims.set(page, waiting.add(claim));
@@ -22,24 +25,34 @@ export function claimNextDownload(page: Page, claim: Claim): Remove {
 
 export function installWillDownloadHandler(
   session: Session,
-  onStarted: (download: Download, path: string) => void,
+  findTab: (page: Page | undefined) => BrowserTab | undefined,
 ): void {
   session.handleDownloads((download) => {
-    const waiting = download.page && claims.get(download.page);
-    const [claim] = waiting ?? [];
-    if (claim) {
-      waiting?.delete(claim);
-      return claim(download);
+    const tab = findTab(download.page);
+    // A link to a file may have opened a tab, which would stay empty.
+    const opener = tab?.isBlank ? tab.opener : undefined;
+    try {
+      const claim = takeClaim(download.page) ?? takeClaim(opener?.page);
+      if (claim) return claim(download);
+      const name = sanitizeFileName(download.suggestedName || `download-${Date.now()}`);
+      const path = reserveDownloadPath(download, name);
+      if (tab) reportDownload(tab, download, path);
+      return path;
+    } finally {
+      if (opener) tab?.close();
     }
-    const name = sanitizeFileName(download.suggestedName || `download-${Date.now()}`);
-    const path = reserveDownloadPath(download, name);
-    onStarted(download, path);
-    return path;
   });
 }
 
+function takeClaim(page: Page | undefined): Claim | undefined {
+  const waiting = page && claims.get(page);
+  const [claim] = waiting ?? [];
+  if (claim) waiting?.delete(claim);
+  return claim;
+}
+
 /** Tells the app's page how the download goes. */
-export function reportDownload(tab: BrowserTab, download: Download, path: string): void {
+function reportDownload(tab: BrowserTab, download: Download, path: string): void {
   const downloadId = randomUUID();
   started.set(downloadId, { download, path });
   const facts = { kind: 'download', downloadId, fileName: basename(path) } as const;

@@ -1,11 +1,11 @@
 // The tab groups of all browser-style apps, by app id.
-import type { Download } from '@kivostrell/desktop-runtime/interface';
+import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { isRecord } from '../../contracts/records.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { extractPartitionId } from '../partitions/persistent-partitions.ts';
-import { installWillDownloadHandler, reportDownload } from './downloads.ts';
+import { installWillDownloadHandler } from './downloads.ts';
 import { applyPartitionPermissionPolicy } from './permissions.ts';
 import { applyBrowserProfileRuntime } from './profile.ts';
 import { TabGroup } from './tab-group.ts';
@@ -14,6 +14,12 @@ import { resolveBrowserWebviewUrl } from './url-rules.ts';
 const groups = new Map<string, TabGroup>();
 
 export const findTabGroup = (appId: string | undefined) => groups.get(appId ?? '');
+
+const findTabOf = (page: Page | undefined) =>
+  groups
+    .values()
+    .map((group) => group.findTabOf(page))
+    .find((tab) => tab !== undefined);
 
 /** Called for each load of the app's page. The tabs of an earlier load are closed. */
 export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): void {
@@ -24,7 +30,7 @@ export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): 
   const isAllowed = (capability: string) => getAppPermissions().isAllowed(shell.appId, capability);
   applyPartitionPermissionPolicy(session, manifest.capabilities, isAllowed);
   applyBrowserProfileRuntime(session);
-  installWillDownloadHandler(session, announceDownload);
+  installWillDownloadHandler(session, findTabOf);
 
   groups.get(shell.appId)?.dispose();
   groups.delete(shell.appId);
@@ -41,14 +47,4 @@ export function unregisterBrowserApp(shell: AppViewEntry): void {
   if (group?.shell !== shell) return;
   groups.delete(shell.appId);
   group.dispose();
-}
-
-function announceDownload(download: Download, path: string): void {
-  for (const group of groups.values()) {
-    const tab = group.findTabOf(download.page);
-    if (!tab) continue;
-    reportDownload(tab, download, path);
-    // A link to a file has opened this tab, which would stay empty.
-    if (tab.opener && tab.isBlank) group.closeTab(tab);
-  }
 }

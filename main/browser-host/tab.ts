@@ -32,6 +32,7 @@ type Outcome = Pick<BrowserWebBridgeNavigationLifecycle, 'status' | 'started' | 
 
 export interface TabOwner {
   report(tab: BrowserTab, change: TabChange): void;
+  closeTab(tab: BrowserTab): void;
   layOut(): void;
 }
 
@@ -100,6 +101,10 @@ export class BrowserTab {
 
   report(change: TabChange): void {
     this.#owner.report(this, change);
+  }
+
+  close(): void {
+    this.#owner.closeTab(this);
   }
 
   async #startLoading(url: string): Promise<Outcome> {

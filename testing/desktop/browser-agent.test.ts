@@ -134,9 +134,12 @@ test('the agent signs in, fills a form and uploads the file that the user picks'
 
 test('downloads never overwrite, and risky ones and PDFs go where the user says', async () => {
   await open('/');
-  const ref = (await snapshot())('link', 'Download report');
+  const refOf = await snapshot();
+  const ref = refOf('link', 'Download report');
+  const inNewTab = refOf('link', 'Download in a new tab');
   const fromUrl = (url: string) => runTask('download', { url, source: 'page_link' });
   expect(await runTask('download', { ref })).toBe('completed');
+  expect(await runTask('download', { ref: inNewTab })).toBe('completed');
   expect(await fromUrl(`${site.url}/download/report.txt`)).toBe('completed');
   expect(await fromUrl(`${site.url}/download/cut.txt?broken&ms=100`)).toBe('failed');
   await desktop.answer('save-dialog', null);
@@ -145,7 +148,8 @@ test('downloads never overwrite, and risky ones and PDFs go where the user says'
   await desktop.answer('save-dialog', join(downloads, 'account.html'));
   expect(await fromUrl(`${site.url}/account`)).toBe('completed');
   expect(readFileSync(join(downloads, 'account.html'), 'utf8')).toContain('Signed in as ada');
-  expect(readdirSync(downloads).sort()).toEqual(['account.html', 'report (1).txt', 'report.txt']);
+  const files = ['account.html', 'notes.txt', 'report (1).txt', 'report.txt'];
+  expect(readdirSync(downloads).sort()).toEqual(files);
   expect(readFileSync(join(downloads, 'report (1).txt'), 'utf8')).toBe('contents of report.txt');
 
   // Adding the extension would overwrite a file that the dialog has not warned about.
