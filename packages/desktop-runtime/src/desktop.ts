@@ -237,7 +237,10 @@ class RunningDesktop
       this.windows = this.windows.filter((other) => other !== window);
       if (this.windows.length === 0) this.emit('window-all-closed', undefined);
     });
-    window.beforeDestroy = () => this.#rescueViews(window);
+    window.beforeDestroy = async () => {
+      await this.#rescueViews(window);
+      await compositor.finishViews();
+    };
     this.#open(window);
     return window;
   }

@@ -6,7 +6,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Connection, Params } from './browser/protocol.ts';
+import type { Connection, Params, ProtocolSession } from './browser/protocol.ts';
 import type { NativeSurfaces } from './surfaces/native-surfaces.ts';
 
 export interface RelayHost {
@@ -74,12 +74,37 @@ async function passOn(socket: WebSocket, connection: Connection): Promise<void> 
     const resolve = (result: Params) => write({ id, sessionId, result: asPages(result) });
     const reject = ({ message }: Error) =>
       write({ id, sessionId, error: { code: -32000, message } });
+    if (method === 'Emulation.setFocusEmulationEnabled' && sessionId) {
+      const session = connection.session(sessionId);
+      whenNavigated(session).then(
+        () => session.post(method, params),
+        () => {},
+      );
+      resolve({});
+      return;
+    }
     connection.ask({ method, resolve, reject }, params, sessionId ?? root.id);
   };
   socket.off('message', keep);
   socket.on('message', receive);
   for (const text of early) receive(text);
   socket.on('close', () => root.detach().catch(() => {}));
+}
+
+/**
+ * Resolves when the page has a document of its own. Runners emulate the focus as soon as they see a
+ * page, and a page with an emulated focus crashes if it replaces its first, blank document.
+ */
+async function whenNavigated(session: ProtocolSession): Promise<void> {
+  const navigated = Promise.withResolvers<void>();
+  const check = ({ frame }: Params) => {
+    if (!frame.parentId && URL.canParse(frame.url) && frame.url !== 'about:blank') {
+      navigated.resolve();
+    }
+  };
+  const off = session.on('Page.frameNavigated', check);
+  session.send('Page.getFrameTree').then(({ frameTree }) => check(frameTree), navigated.reject);
+  await navigated.promise.finally(off);
 }
 
 /** Test runners only look for targets of type `page`. */

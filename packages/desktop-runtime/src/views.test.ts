@@ -500,6 +500,19 @@ test('a window works although its compositor page has loaded before the debugger
   expect(onClose).toHaveBeenCalledOnce();
 });
 
+test('the browser outlives a window that closes while a view is being created in it', async () => {
+  for (let round = 0; round < 10; round++) {
+    const other = desktop.createWindow({});
+    await other.page.load('kivostrell://shell/');
+    const view = desktop.createView();
+    other.addView(view);
+    view.page.load('kivostrell://apps/late/index.html').catch(() => {});
+    await new Promise(setImmediate);
+    await other.close();
+  }
+  expect(await window.page.run('location.host')).toContain('shell');
+});
+
 test('a debugger that attaches while views are being created does not mix up their pages', async () => {
   const { page } = await openApp('inspected');
   const ids = ['first', 'second', 'third'];

@@ -1,10 +1,8 @@
 import type { Connection, ProtocolSession } from './protocol.ts';
 
-interface NewView {
+interface NewView extends PromiseWithResolvers<ProtocolSession> {
   windowTarget: string;
   create: () => void;
-  resolve: (session: ProtocolSession) => void;
-  reject: (error: Error) => void;
 }
 
 /**
@@ -61,10 +59,17 @@ export class NewTargets {
   }
 
   nextView(windowTarget: string, create: () => void): Promise<ProtocolSession> {
-    return new Promise((resolve, reject) => {
-      this.#views.push({ windowTarget, create, resolve, reject });
-      if (this.#views.length === 1) create();
-    });
+    const view = { windowTarget, create, ...Promise.withResolvers<ProtocolSession>() };
+    this.#views.push(view);
+    if (this.#views.length === 1) create();
+    return view.promise;
+  }
+
+  /** Starts no more views in a window, and resolves when the one being created there exists. */
+  async finishViews(windowTarget: string): Promise<void> {
+    const [current] = this.#views;
+    this.#forget((view) => view !== current && view.windowTarget === windowTarget);
+    if (current?.windowTarget === windowTarget) await current.promise;
   }
 
   takePopup(openerId: string): ProtocolSession | undefined {
@@ -76,9 +81,13 @@ export class NewTargets {
   /** Rejects the pending views of a compositor that has closed or is reloading. */
   forgetViews(windowTarget: string): void {
     const [first] = this.#views;
-    const lost = this.#views.filter((view) => view.windowTarget === windowTarget);
-    this.#views = this.#views.filter((view) => view.windowTarget !== windowTarget);
-    for (const { reject } of lost) reject(new Error('PAGE_GONE: its window is gone'));
+    this.#forget((view) => view.windowTarget === windowTarget);
     if (this.#views[0] !== first) this.#views[0]?.create();
+  }
+
+  #forget(isLost: (view: NewView) => boolean): void {
+    const lost = this.#views.filter(isLost);
+    this.#views = this.#views.filter((view) => !isLost(view));
+    for (const { reject } of lost) reject(new Error('PAGE_GONE: its window is gone'));
   }
 }

@@ -2,10 +2,13 @@ import { randomBytes } from 'node:crypto';
 import type { NewTargets } from '../browser/new-targets.ts';
 import type { Params, ProtocolSession } from '../browser/protocol.ts';
 import { Listeners } from '../listeners.ts';
+import { withTimeout } from '../timeout.ts';
 import type { Command, NewView, Notice, Placement } from './commands.ts';
 import { BINDING, SITE_SCRIPT } from './site.ts';
 
 type Answer = Extract<Notice, { type: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
+
+const VIEW_TIMEOUT_MS = 2000;
 
 /** The main process's handle on the compositor page of one window. */
 export class Compositor extends Listeners<{
@@ -24,6 +27,7 @@ export class Compositor extends Listeners<{
   #targets: NewTargets | undefined;
   #waiting: Command[] = [];
   #hasBegun = false;
+  #isClosing = false;
   #lastRequest = 0;
   #lastFocusLoan: Promise<unknown> = Promise.resolve();
   #opened = Promise.withResolvers<void>();
@@ -96,11 +100,23 @@ export class Compositor extends Listeners<{
 
   async addView(view: NewView, getPlacement: () => Placement): Promise<ProtocolSession> {
     await this.#opened.promise;
+    if (this.#isClosing) throw new Error('PAGE_GONE: its window is closing');
     const targets = this.#targets as NewTargets;
     // Views are created one at a time, so the placement may change while this one waits.
     return targets.nextView(this.targetId as string, () =>
       this.run({ do: 'add-view', view, placement: getPlacement() }),
     );
+  }
+
+  /**
+   * Call it before closing the window: the whole browser crashes if a window closes while a view is
+   * being created in it.
+   */
+  async finishViews(): Promise<void> {
+    this.#isClosing = true;
+    if (!this.targetId || !this.#targets) return;
+    const finished = this.#targets.finishViews(this.targetId);
+    await withTimeout(finished, VIEW_TIMEOUT_MS, 'view').catch(() => {});
   }
 
   /** The page that this opener has asked for, if the browser has created one already. */
