@@ -1,4 +1,4 @@
-import { describeNetworkError, proxiedFetch } from '../marketplace/network.ts';
+import { describeNetworkError, proxiedFetch } from '../core/network.ts';
 
 const FETCH_TIMEOUT_MS = 15_000;
 

@@ -6,7 +6,7 @@ import type {
 } from '../../contracts/ipc/feedback.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
-import { type HttpRequest, proxiedFetch } from '../marketplace/network.ts';
+import { type HttpRequest, proxiedFetch } from '../core/network.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 

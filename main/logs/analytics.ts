@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { hostname, networkInterfaces } from 'node:os';
 import type { DeviceIdentity } from '../../contracts/ipc/analytics.ts';
 import { getAppVersion } from '../core/app-version.ts';
+import { proxiedFetch } from '../core/network.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 
@@ -53,7 +54,7 @@ async function sendQueued(): Promise<void> {
   const events = queue.splice(0);
   try {
     const identity = getDeviceIdentity();
-    const response = await fetch(new URL('/api/analytics/events', serviceUrl), {
+    const response = await proxiedFetch(new URL('/api/analytics/events', serviceUrl).href, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({

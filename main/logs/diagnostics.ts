@@ -3,6 +3,7 @@ import type { DiagnosticReport, DiagnosticUploadReply } from '../../contracts/ip
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { getAppVersion } from '../core/app-version.ts';
+import { proxiedFetch } from '../core/network.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 import { getDeviceIdentity } from './analytics.ts';
 
@@ -33,7 +34,7 @@ function postReport(report: Partial<Record<keyof DiagnosticReport, unknown>>): P
   if (!endpoint) throw new Error('NO_SERVICE: no service takes diagnostic reports');
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const { macAddress, deviceId } = getDeviceIdentity();
-  return fetch(endpoint, {
+  return proxiedFetch(endpoint, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({

@@ -4,9 +4,9 @@ import type {
   MarketplaceProxyReply,
   MarketplaceProxyRequest,
 } from '../../contracts/marketplace/web-bridge.ts';
+import { describeNetworkError, proxiedFetch } from '../core/network.ts';
 import { loadConfig } from '../marketplace/config.ts';
 import { clientHeaders, parseBody } from '../marketplace/market-fetch.ts';
-import { describeNetworkError, proxiedFetch } from '../marketplace/network.ts';
 import { isAtService } from './addresses.ts';
 
 const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];

@@ -3,8 +3,8 @@ import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { joinMarketplaceUrl } from '../../contracts/marketplace/marketplace-url.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { describeNetworkError, proxiedFetch } from '../core/network.ts';
 import { clientHeaders, marketFetch } from './market-fetch.ts';
-import { describeNetworkError, proxiedFetch } from './network.ts';
 import { clampPercent, type ProgressReporter } from './progress.ts';
 
 export type DownloadArtifactErrorCode =

@@ -2,9 +2,14 @@
 // so the first attempt bypasses it; only if that gets no response, the service itself takes the bytes.
 import type { UploadErrorCode } from '../../contracts/ipc/marketplace.ts';
 import { isWebAddress } from '../../contracts/marketplace/marketplace-url.ts';
+import {
+  describeNetworkError,
+  directFetch,
+  type HttpClient,
+  proxiedFetch,
+} from '../core/network.ts';
 import { artifactUrlOf } from './artifact-download.ts';
 import { clientHeaders } from './market-fetch.ts';
-import { describeNetworkError, directFetch, type HttpClient, proxiedFetch } from './network.ts';
 
 export interface ArtifactUploadParams {
   /** Presigned: it carries its own authorization and must not appear in any message. */

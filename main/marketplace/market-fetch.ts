@@ -1,7 +1,7 @@
 import { isWebAddress, joinMarketplaceUrl } from '../../contracts/marketplace/marketplace-url.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { getAppVersion } from '../core/app-version.ts';
-import { describeNetworkError, proxiedFetch } from './network.ts';
+import { describeNetworkError, proxiedFetch } from '../core/network.ts';
 
 export interface FetchOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE' | 'PATCH';

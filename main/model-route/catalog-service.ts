@@ -10,6 +10,7 @@ import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { CatalogRefreshResult, CatalogUpdate } from '../../contracts/ipc/model-route.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { proxiedFetch } from '../core/network.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handleOrReject } from '../ipc/registry.ts';
@@ -105,7 +106,7 @@ export class CatalogService {
     if (!serviceUrl) return refused('NO_SERVICE', 'No service publishes a provider catalog');
     try {
       const signal = AbortSignal.any([this.#ended.signal, AbortSignal.timeout(timeoutMs)]);
-      const response = await fetch(new URL('/catalog/v1.json', serviceUrl), {
+      const response = await proxiedFetch(new URL('/catalog/v1.json', serviceUrl).href, {
         headers: { accept: 'application/json' },
         signal,
       });

@@ -1,4 +1,4 @@
-// The HTTP client of everything that talks to the marketplace.
+// The HTTP client for outside services: it follows the user's proxy settings and redirects.
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { messageOf } from '../../contracts/message-of.ts';
 
