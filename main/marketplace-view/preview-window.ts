@@ -1,9 +1,10 @@
 // Takes the screenshot for a release in a page that has none of the user's data, and no network.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { bridgeSource, callSource } from '@kivostrell/desktop-runtime';
-import type { BridgeWorld, Page, Session } from '@kivostrell/desktop-runtime/interface';
+import { callSource } from '@kivostrell/desktop-runtime';
+import type { Page, Session } from '@kivostrell/desktop-runtime/interface';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
+import { exposeStubBridge } from '../../contracts/page-runtime/stub-bridge.ts';
 import { appAddress, isAddressOfApp, parseContentAddress } from '../app-content/address.ts';
 import { handleAppContentRequest } from '../app-content/app-content.ts';
 import { APP_CONTENT_SCHEMES } from '../app-content/schemes.ts';
@@ -16,6 +17,24 @@ const OFFLINE_POLICY =
   "default-src 'self' kivostrell: blob: data: 'unsafe-inline' 'wasm-unsafe-eval'; " +
   "object-src 'none'; form-action 'none'";
 
+const NO_NETWORK = { ok: false, status: 0, error: 'network disabled in marketplace preview' };
+const BRIDGE_REPLIES = {
+  preview: true,
+  isPreview: true,
+  getContext: {
+    theme: { mode: 'light', isDark: false },
+    device: 'desktop',
+    locale: 'zh-CN',
+    capabilities: [],
+    launchParams: { preview: true },
+  },
+  fetch: NO_NETWORK,
+  'http.fetch': NO_NETWORK,
+};
+const PAGE_SOURCE = [callSource(preparePage), callSource(exposeStubBridge, BRIDGE_REPLIES)].join(
+  ';\n',
+);
+
 /** A PNG image, or undefined when none could be made. */
 export async function captureMarketplacePreviewImage(appId: string, appFolder: string) {
   const session = openSession(appId, appFolder);
@@ -24,9 +43,7 @@ export async function captureMarketplacePreviewImage(appId: string, appFolder: s
     width: 1200,
     height: 750,
     background: '#ffffff',
-    bridges: [
-      { source: bridgeSource(installMockBridge, null), pageSource: callSource(removeWebRtc) },
-    ],
+    bridges: [{ source: '', pageSource: PAGE_SOURCE }],
   });
   page.setMuted(true);
   page.dismissDialogs(() => {});
@@ -68,35 +85,11 @@ function openSession(appId: string, appFolder: string): Session {
   return session;
 }
 
-/** The one way to the network that a content security policy leaves open. Runs in the page. */
-function removeWebRtc(): void {
+/** WebRTC is the one way to the network that a content security policy leaves open. */
+function preparePage(): void {
   Reflect.deleteProperty(window, 'RTCPeerConnection');
   Reflect.deleteProperty(window, 'webkitRTCPeerConnection');
-}
-
-/** Forgets writes and finds nothing, so the app shows its first-run state. Runs in the page. */
-function installMockBridge(bridge: BridgeWorld): void {
-  const answer = (value: unknown) => async () => value;
-  const [done, nothing, empty] = [answer({ ok: true }), answer(null), answer([])];
-  bridge.expose(['KIVOSTRELL_PREVIEW', '__KIVOSTRELL_PREVIEW__'], true);
-  bridge.expose('kivostrell', {
-    preview: true,
-    isPreview: true,
-    getContext: answer({
-      theme: { mode: 'light', isDark: false },
-      device: 'desktop',
-      locale: 'zh-CN',
-      capabilities: [],
-      launchParams: { preview: true },
-    }),
-    storage: { get: nothing, set: done, remove: done, clear: done, keys: empty },
-    db: { query: empty, exec: done, set: done, get: nothing },
-    fs: { readText: nothing, readFile: nothing, writeText: done, writeFile: done, list: empty },
-    http: {
-      fetch: answer({ ok: false, status: 0, error: 'network disabled in marketplace preview' }),
-    },
-    agent: { ask: nothing, chat: nothing },
-    on: () => () => {},
-    emit: done,
-  });
+  for (const marker of ['KIVOSTRELL_PREVIEW', '__KIVOSTRELL_PREVIEW__']) {
+    Object.defineProperty(window, marker, { value: true });
+  }
 }

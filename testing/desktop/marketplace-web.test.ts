@@ -159,11 +159,13 @@ async function signIn(desktop: OpenDesktop, page: Page, market: TestMarketplace)
 async function publishAndUpdate(desktop: OpenDesktop, page: Page, market: TestMarketplace) {
   const leaks: unknown[] = [];
   const outside = await serve((request, response) => response.end(String(leaks.push(request.url))));
-  // The page turns yellow only under the mock bridge.
+  // The page turns yellow only under a stub bridge that replies as the real one does.
   const html = `<h1>Notes</h1><img src="${outside}/image" alt=""><script>
     fetch('${outside}/fetch').catch(() => {});
-    kivostrell.storage.set('a', 1).then(() => kivostrell.storage.get('a')).then((value) => {
-      if (KIVOSTRELL_PREVIEW && value === null) document.body.style.background = '#fde047';
+    kivostrell.db.query('SELECT 1').then(async ({ rows }) => {
+      const [locale, { value }] = [await kivostrell.system.getLocale(), await kivostrell.storage.get('a')];
+      const isEmpty = rows.length === 0 && value === null;
+      if (KIVOSTRELL_PREVIEW && isEmpty && locale === 'en') document.body.style.background = '#fde047';
     });</script>`;
   const file = join(desktop.home, 'notes.kivo');
   const manifest = { id: 'app.local.notes', name: 'Notes', description: 'Quick notes' };

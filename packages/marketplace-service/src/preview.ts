@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { placeInHead } from '../../../contracts/page-runtime/place-in-head.ts';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
+import { exposeStubBridge } from '../../../contracts/page-runtime/stub-bridge.ts';
 import {
   generateFontStyleBlock,
   generateThemeStyleBlock,
@@ -18,7 +19,7 @@ const headers = {
   'access-control-allow-origin': '*',
 };
 
-/** Storage that lasts as long as the page, and a bridge whose other calls do nothing. */
+/** A page with an opaque origin has no storage of its own. */
 const stubs = `<script>(() => {
   const storeOf = (map) => ({
     getItem: (key) => map.get(key) ?? null,
@@ -29,24 +30,7 @@ const stubs = `<script>(() => {
   for (const name of ['localStorage', 'sessionStorage']) {
     Object.defineProperty(window, name, { value: storeOf(new Map()) });
   }
-  const values = new Map();
-  const actions = {
-    'storage.get': (key) => ({ value: values.get(key) ?? null }),
-    'storage.set': (key, value) => void values.set(key, value),
-    'storage.remove': (key) => void values.delete(key),
-    'storage.list': () => ({ keys: [...values.keys()] }),
-    'db.query': () => ({ rows: [], columns: [] }),
-  };
-  const member = (path) => new Proxy(() => {}, {
-    get: (_, name) => (name === 'then' ? undefined : member([...path, String(name)])),
-    apply(_, __, args) {
-      if (/^on([A-Z]|$)/.test(path.at(-1))) return () => {};
-      const [action, ...given] =
-        path[0] === 'invoke' ? [args[0], args[1]?.key, args[1]?.value] : [path.join('.'), ...args];
-      return Promise.resolve({ ok: true, ...actions[action]?.(...given) });
-    },
-  });
-  window.kivostrell = member([]);
+  (${exposeStubBridge})({});
 })();</script>`;
 
 /** The styles and the state runtime that a desktop gives every app page. */
