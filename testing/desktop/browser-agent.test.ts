@@ -203,7 +203,7 @@ test('reading: text, links, images, console, screenshots and failed requests', a
   expect(await call('extract_data', { type: 'text' })).toContain('See here for prices.');
   await call('console');
   await evaluate(`console.warn('careful', { n: 1 });
-    document.body.insertAdjacentHTML('afterbegin', '<a href="/${'x'.repeat(300)}"><img src="/i.png"></a>');
+    document.body.insertAdjacentHTML('afterbegin', '<a href="/${'x'.repeat(300)}"><img src="/i.png"></a><input id="born" type="date">');
     document.body.style.height = '5000px'`);
   expect(await callJson('console')).toMatchObject([{ level: 'warn', message: 'careful {"n":1}' }]);
   expect(await callJson('get_images')).toMatchObject([{ src: `${PUBLIC_SITE}/i.png` }]);
@@ -211,6 +211,7 @@ test('reading: text, links, images, console, screenshots and failed requests', a
     items: [{ text: '' }],
     nextCursor: 'cursor:1',
   });
+  expect(await call('fill', { selector: '#born', value: 'May 1' })).toContain('INVALID_ARGUMENT');
   expect(await callJson('scroll', { pixels: 700 })).toMatchObject({ scrollY: 700 });
   expect(await call('wait', { text: 'never', timeout: 0 })).toContain('Timeout after 0ms');
   await call('screenshot', { selector: 'h1' });

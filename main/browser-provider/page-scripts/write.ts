@@ -147,12 +147,16 @@ export function fillElement(
   element.focus({ preventScroll: true });
   if (isField) {
     // React shadows `value` on the element, and ignores the event unless that setter is bypassed.
-    Reflect.set(
-      Object.getPrototypeOf(element),
-      'value',
-      clear ? value : element.value + value,
-      element,
-    );
+    const setValue = (text: string) =>
+      Reflect.set(Object.getPrototypeOf(element), 'value', text, element);
+    const previous = element.value;
+    setValue(clear ? value : previous + value);
+    // The browser empties a date or number field that is given anything else.
+    if (value.trim() && !element.value) {
+      setValue(previous);
+      const message = `a field of type ${element.type} takes values like 2026-01-31, 14:30 or 1.5`;
+      return { ok: false, errorCode: 'INVALID_ARGUMENT', message };
+    }
   } else if (clear) element.textContent = value;
   else element.append(value);
 
