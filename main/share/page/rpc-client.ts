@@ -4,6 +4,7 @@ import {
   SHARE_SUBPROTOCOL,
   SHARE_SUBPROTOCOL_PREFIX,
 } from '@kivostrell/share-relay/protocol';
+import { BROWSER_MEMBERS } from '../../../contracts/app-bridge/browser-members.ts';
 import { PAGE_MEMBERS } from '../../../contracts/app-bridge/page-members.ts';
 import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
 import { APP_STATE_KEY } from '../../../contracts/share/rpc.ts';
@@ -31,6 +32,7 @@ const constants = {
   stateKey: APP_STATE_KEY,
   notSupported: NOT_SUPPORTED,
   members: PAGE_MEMBERS,
+  browserMembers: BROWSER_MEMBERS.map((name) => `browser.${name}`),
 };
 
 export type ClientConstants = typeof constants;

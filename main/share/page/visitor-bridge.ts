@@ -7,12 +7,13 @@ import type { InvokeHost } from './visitor-connection.ts';
  */
 export function exposeVisitorBridge(
   invokeHost: InvokeHost,
-  { members, stateKey, notSupported }: ClientConstants,
+  { members, browserMembers, stateKey, notSupported }: ClientConstants,
 ): void {
   type Payload = Record<string, unknown>;
   const ok = { ok: true };
   const darkMode = matchMedia('(prefers-color-scheme: dark)');
   const themeMode = () => (darkMode.matches ? 'dark' : 'light');
+  const getLocale = () => (/^zh/i.test(navigator.language) ? 'zh-CN' : 'en');
 
   // The state runtime's key names the one snapshot that all visitors have in common.
   const actions: Record<string, (payload: Payload) => unknown> = {
@@ -30,7 +31,7 @@ export function exposeVisitorBridge(
       ...ok,
       keys: await invokeHost('storage.list', { prefix }),
     }),
-    'system.getLocale': () => (/^zh/i.test(navigator.language) ? 'zh-CN' : 'en'),
+    'system.getLocale': getLocale,
     'system.getThemeMode': themeMode,
   };
 
@@ -47,21 +48,50 @@ export function exposeVisitorBridge(
     }
   };
 
-  // No event of the desktop reaches a visitor.
-  const bridge: Payload = { invoke, on: () => () => {} };
-  const paths = { ...members, 'storage.keys': ['storage.list', 'prefix'] };
+  const sending =
+    ([action = '', ...fields]: readonly string[]) =>
+    (...args: unknown[]) =>
+      invoke(action, Object.fromEntries(fields.map((field, index) => [field, args[index]])));
+  const refused = ['reloadApp', 'getTools', 'callTool', ...browserMembers];
+  // No event of the desktop reaches a visitor, but apps subscribe as their scripts start.
+  const subscriptions = [
+    ...['on', 'onEvent', 'a2a.onEvent', 'lifecycle.onWake', 'processStream.onEvent'],
+    ...['browser.onWcvEvent', 'browser.onAgentEvent', 'connectors.feishu.onStatus'],
+    ...['connectors.feishu.events.onEvent', 'connectors.feishu.events.subscribe'],
+  ];
+  const functions: Record<string, (...args: never[]) => unknown> = {
+    ...Object.fromEntries(refused.map((path) => [path, sending([path])])),
+    ...Object.fromEntries(Object.entries(members).map(([path, row]) => [path, sending(row)])),
+    ...Object.fromEntries(subscriptions.map((path) => [path, () => () => {}])),
+    'storage.keys': sending(['storage.list', 'prefix']),
+    'storage.getCached': () => null,
+    // Unlike the other calls, this one rejects in the desktop too.
+    'ws.listen': async () => {
+      const message = 'ws.listen is not available through a share link';
+      throw Object.assign(new Error(message), { code: notSupported });
+    },
+    getContext: () => ({
+      theme: { mode: themeMode() },
+      manifestV2: null,
+      device: 'desktop',
+      capabilities: [],
+      locale: getLocale(),
+      launchParams: null,
+    }),
+    invoke,
+  };
+  const bridge: Payload = {};
   const groups = new Set([bridge]);
-  for (const [path, [action = '', ...fields]] of Object.entries(paths)) {
+  for (const [path, member] of Object.entries(functions)) {
     const names = path.split('.');
-    const member = names.pop() ?? '';
+    const last = names.pop() ?? '';
     let group = bridge;
     for (const name of names) {
       group[name] ??= {};
       group = group[name] as Payload;
       groups.add(group);
     }
-    group[member] = (...args: unknown[]) =>
-      invoke(action, Object.fromEntries(fields.map((field, index) => [field, args[index]])));
+    group[last] = member;
   }
   for (const group of groups) Object.freeze(group);
   for (const name of ['kivostrell', 'quarnstrell']) {
