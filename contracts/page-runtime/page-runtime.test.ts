@@ -44,6 +44,18 @@ test('without a bridge the state lasts as long as the page', async () => {
   expect(await page('loadData()')).toEqual({ a: 2 });
 });
 
+test('a save that fails rejects, unless the page may not use the storage at all', async () => {
+  const outcomes = { QUOTA_EXCEEDED: 'full', PERMISSION_DENIED: 2, READONLY_VIOLATION: 2 };
+  for (const [__error, outcome] of Object.entries(outcomes)) {
+    const get = async () => ({ ok: true, value: null });
+    const set = async () => ({ __error, message: 'full' });
+    const page = openPage({ kivostrell: { storage: { get, set } } });
+    const change =
+      'initState({ a: 1 }); mutateState({ a: 2 }).then(({ a }) => a, (e) => e.message)';
+    expect(await page(change), __error).toBe(outcome);
+  }
+});
+
 test("a page's top-level state declaration is merged with the runtime's, and nothing else changes", async () => {
   const page = `<p>let state = 1</p><script>"let state = 1"; const state = { a: \`\${"}"}\` };
     let __qvX, other; function f() { let state = 2; return state } const stateful = 3</script>

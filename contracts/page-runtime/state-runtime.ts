@@ -36,12 +36,17 @@ function installStateRuntime(): void {
     for (const listener of listeners) listener(state);
   };
 
+  /** Throws if the call failed. A page that may not use the storage keeps its state in memory. */
+  const check = (reply: State | null | undefined): State | null => {
+    const refusals = ['PERMISSION_DENIED', 'CAPABILITY_DENIED', 'READONLY_VIOLATION'];
+    if (!reply?.__error) return reply ?? null;
+    if (refusals.includes(String(reply.__error))) return null;
+    throw new Error(String(reply.message));
+  };
+
   /** The saved state, or null. */
   const loadData = async (): Promise<State | null> => {
-    const reply = (await storage.get(KEY)) as State | null;
-    // Without the storage capability the state just lives in memory.
-    if (reply?.__error === 'PERMISSION_DENIED') return null;
-    if (reply?.__error) throw new Error(String(reply.message));
+    const reply = check((await storage.get(KEY)) as State | null);
     // The desktop bridge wraps the value in a reply object; a shared page returns it directly.
     const isReply = typeof reply?.ok === 'boolean';
     return ((isReply ? reply.value : reply) as State | null) ?? null;
@@ -69,7 +74,8 @@ function installStateRuntime(): void {
     show();
     await ready;
     // Serialize the saves, so that the latest state wins.
-    saved = saved.catch(() => {}).then(() => storage.set(KEY, state));
+    const save = async () => check((await storage.set(KEY, state)) as State | undefined);
+    saved = saved.catch(() => {}).then(save);
     await saved;
     return state;
   };
