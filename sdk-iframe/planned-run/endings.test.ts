@@ -13,6 +13,8 @@ const read = (index = 0): ModelTurn => ({
   tools: [{ name: 'Read', input: { file_path: 'index.html' }, id: `read_${index}` }],
 });
 
+const write = (body: string): ModelTurn => writePage(`<!doctype html>${body}`)[0] ?? stall;
+
 const setUp = (turns: ModelScript['turns'], env?: Record<string, string>) =>
   serveInProcess({ appId, turns, env });
 
@@ -70,6 +72,27 @@ test('the host delivers for an agent that wrote the app and fell silent; the dea
   });
   expect(course(/./).slice(-2)).toEqual(['authoring_hard_stop', 'error']);
   expect(end).toMatchObject({ reason: 'runDeadline', evidenceRef: expect.any(String) });
+});
+
+test("an agent's fix after a failed delivery is delivered before any repair prompt", async () => {
+  fakeTheWatchdogClock();
+  const failure = Promise.withResolvers<void>();
+  const { model, start } = await setUp(async (_request, index) => {
+    if (index === 0) return write('<h1>Hi</h1><script>eval("1")</script>');
+    if (index === 1) await failure.promise;
+    return index === 2 ? write('<h1>Hi</h1>') : { text: 'Done.' };
+  });
+  const run = await start();
+  await vi.waitUntil(() => model.requests.length === 2 && run.hasSent('tool_result'));
+  await vi.advanceTimersByTimeAsync(66_000);
+  await vi.waitUntil(() => run.hasSent('host_auto_deliver_failed'));
+  failure.resolve();
+  const { course } = await run.ended();
+  expect(course(/deliver_start|repair_start/).slice(0, 3)).toEqual([
+    'host_auto_deliver_start',
+    'host_auto_deliver_start',
+    'auto_repair_start',
+  ]);
 });
 
 test.each<[string, ModelScript['turns'], object, string[]]>([

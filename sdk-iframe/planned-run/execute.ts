@@ -156,7 +156,7 @@ async function repair({ execution, agent, delivery, evidence }: ExecutionParts):
     afterRepairAttempt({ attempt }) {
       const reason = `after_auto_repair_${attempt}`;
       gates.reconcileLedgerFromWorkspaceEvents(reason);
-      return delivery.runHostDeliveryForAuthoredChanges(reason, { allowFailedGateRetry: true });
+      return delivery.runHostDeliveryForAuthoredChanges(reason);
     },
     sendPreviewIfReady: delivery.sendPreviewCandidate,
     send: run.send,

@@ -11,8 +11,8 @@ import {
 import type { Execution } from './execution.ts';
 import { agentTexts, texts } from './texts.ts';
 
-/** Two each for the first prompt and its watchdog, the repairs, and the final repairs. */
-const MAX_DELIVERIES = 6;
+/** Two for the watchdog, one after the first prompt, and two each for repairs and final repairs. */
+const MAX_DELIVERIES = 7;
 
 export class HostDelivery {
   readonly controller: HostAutoDeliverController;
@@ -60,7 +60,7 @@ export class HostDelivery {
     send('app_preview_ready', candidate);
   };
 
-  async runHostDeliveryForAuthoredChanges(reason: string, { allowFailedGateRetry = false } = {}) {
+  async runHostDeliveryForAuthoredChanges(reason: string): Promise<void> {
     const execution = this.#execution;
     const { run, gates } = execution;
     // The watchdog's delivery may be of older files, so it cannot stand in for this one.
@@ -72,9 +72,9 @@ export class HostDelivery {
       execution.lastSdkError = agentTexts.nothingWritten;
       return;
     }
-    const mayRetry =
-      allowFailedGateRetry && fingerprintAppFiles(run.order.cwd) !== this.#deliveredFiles;
-    if (failedGates(gates.ledger).length > 0 && !mayRetry) return;
+    // The same files would fail again.
+    const hasChanges = fingerprintAppFiles(run.order.cwd) !== this.#deliveredFiles;
+    if (failedGates(gates.ledger).length > 0 && !hasChanges) return;
 
     const text = execution.existingApp ? texts.updating : texts.installing;
     gates.emitProgressPhase('build', text, `host_delivery_${reason}`);
