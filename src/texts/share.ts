@@ -37,6 +37,10 @@ export const shareTexts = defineTexts({
     en: 'Your relay has a loopback address, so this link opens only on this computer.',
     zh: '中继使用的是本机地址，此链接只能在这台电脑上打开。',
   },
+  missingDatabase: {
+    en: 'Visitors don’t get this app’s database, so what they enter may not be saved.',
+    zh: '访客无法使用此应用的数据库，他们输入的内容可能不会保存。',
+  },
   missingLibraries: {
     en: 'Visitors don’t get this app’s built-in libraries ({names}), so parts of it may not work for them.',
     zh: '访客无法加载此应用的内置库（{names}），部分功能可能无法使用。',

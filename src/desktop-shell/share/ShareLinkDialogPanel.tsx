@@ -17,7 +17,8 @@ export function ShareLinkDialogPanel({ app }: { app: KivoAppEntry }) {
   const isBlocked = !registration && !isOnline;
   const idleText = t(isBlocked ? 'share.offline' : busy ? 'share.busy' : 'share.off');
   const action = t(registration ? 'share.stop' : 'share.enable');
-  const curatedLibraries = [app.package.manifest.shared_libs].flat().filter(isText);
+  const { shared_libs, capabilities } = app.package.manifest;
+  const curatedLibraries = [shared_libs].flat().filter(isText);
   return (
     <>
       <p className="flex items-center gap-2">
@@ -41,6 +42,9 @@ export function ShareLinkDialogPanel({ app }: { app: KivoAppEntry }) {
       </div>
       <ErrorNote error={share.error} />
       {!registration && <p className="text-xs text-muted">{t('share.defaults')}</p>}
+      {[capabilities].flat().includes('database') && (
+        <p className="text-xs text-warn-text">{t('share.missingDatabase')}</p>
+      )}
       {curatedLibraries.length > 0 && (
         <p className="text-xs text-warn-text">
           {t('share.missingLibraries', { names: curatedLibraries.join(', ') })}
