@@ -141,6 +141,15 @@ test('workflow events map to run events, and are replayed only for their own run
   const lines = [event({ runId: 'old' }), install, ready].map((line) => JSON.stringify(line));
   writeFileSync(join(cwd, 'events.jsonl'), lines.join('\r\n'));
   expect(replay()).toMatchObject({ events: [install, ready], truncated: false });
+  const installedId = 'app.local.app-draft';
+  const named = event({ appId: installedId, type: 'gate' });
+  writeFileSync(join(cwd, 'events.jsonl'), JSON.stringify(named));
+  expect(['APP-draft', installedId, 'APP-other'].map((appId) => replay({ appId }).events)).toEqual([
+    [named],
+    [named],
+    [],
+  ]);
+  writeFileSync(join(cwd, 'events.jsonl'), lines.join('\r\n'));
   expect(replay({ maxBytes: 150 })).toMatchObject({ events: [ready], truncated: true });
   expect(replay({ runId: 'run-2' })).toMatchObject({ events: [], reason: 'run_id_mismatch' });
 });

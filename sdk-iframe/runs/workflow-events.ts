@@ -7,6 +7,7 @@ import type { RunEventDraft } from '../../contracts/authoring/run-events.ts';
 import { parseEventJsonl, type WorkflowEvent } from '../../contracts/authoring/workflow-events.ts';
 import { readWorkspaceLock } from '../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
 import { isText, ownValue } from '../../contracts/records.ts';
 
 const GATE_PHASES: Record<LedgerGate, ProgressPhase> = {
@@ -90,19 +91,26 @@ export function readWorkflowEventsFromWorkspace({
   const lock = readWorkspaceLock(cwd);
   if (!lock) return { events: [], reason: 'missing_workspace_lock' };
   if (differ(runId, lock.runId)) return { events: [], lock, reason: 'run_id_mismatch' };
-  if (differ(appId, lock.appId)) return { events: [], lock, reason: 'app_id_mismatch' };
+  if (differ(installIdOf(appId), installIdOf(lock.appId))) {
+    return { events: [], lock, reason: 'app_id_mismatch' };
+  }
   if (!isText(lock.eventsPath)) return { events: [], lock, reason: 'missing_events_path' };
   const eventsPath = resolve(cwd, lock.eventsPath);
   try {
     const { text, truncated } = readLastLines(eventsPath, maxBytes);
     const events = parseEventJsonl(text).filter(
-      (event) => (!runId || event.runId === runId) && !differ(appId, event.appId),
+      (event) =>
+        (!runId || event.runId === runId) && !differ(installIdOf(appId), installIdOf(event.appId)),
     );
     return { events, eventsPath, lock, truncated };
   } catch (error) {
     return { events: [], eventsPath, lock, reason: 'read_failed', error: messageOf(error) };
   }
 }
+
+/** The tool names an app by its installed id in events, and as its caller did in the lock. */
+const installIdOf = (appId: unknown) =>
+  isText(appId) ? (toReverseDnsAppId(appId) ?? undefined) : undefined;
 
 const differ = (wanted?: string, found?: string) => Boolean(wanted && found && wanted !== found);
 
