@@ -2,9 +2,11 @@
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { basename } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileURLToPath } from 'node:url';
 import { SHORTCODE_HEADER } from '@kivostrell/share-relay/protocol';
+import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
 import { contentTypeOf, serveFile } from '../app-content/files.ts';
 import type { ActiveShare } from './active-share.ts';
 import {
@@ -77,7 +79,11 @@ async function serve(
   }
   const type = contentTypeOf(file);
   if (!type.startsWith('text/html')) return sendFile(file, request, response);
-  const page = renderPage(await readFile(file, 'utf8'), share, publicOrigin, request);
+  const html = await readFile(file, 'utf8');
+  // The scripts go into the head, whose tag an entry page may leave out. Fragments stay as they are.
+  const lacksHead = basename(file) === 'index.html' && !/<head[\s>]/i.test(html);
+  const source = lacksHead ? placeInHead(html, '') : html;
+  const page = renderPage(source, share, publicOrigin, request);
   // The page holds the share token, which may be rotated.
   response.setHeader('cache-control', 'no-store');
   sendText(response, 200, page, type);

@@ -143,6 +143,13 @@ test('the stable copy is served, as far as the manifest and the size limit allow
   for (let count = 0; count < 510; count++) expect(await statusOf(share, 'notes.txt')).toBe(404);
 });
 
+test('an entry page gets the visitor scripts even without a head tag, a fragment does not', async () => {
+  writeApp('a', { 'index.html': '<p>Hello', 'part.html': '<p>part' });
+  const share = await host.runtime.registerApp('a');
+  expect((await get(share)).body).toMatch(/<head>.*__KIVOSTRELL_SHARE_RPC = .*<\/head>.*<p>Hello/s);
+  expect((await get(share, 'part.html')).body).toBe('<p>part');
+});
+
 test('visitors have their own keys and one common state, and calls are audited', async () => {
   const share = await host.runtime.registerApp('a');
   const otherShare = await host.runtime.registerApp('b');
