@@ -95,6 +95,17 @@ test("an agent's fix after a failed delivery is delivered before any repair prom
   ]);
 });
 
+test('an app that an interrupted run left complete is delivered by the next one', async () => {
+  const turns: ModelTurn[] = [write('<h1>Hi</h1>'), { status: 401 }];
+  const { start } = await setUp((_request, index) => turns[index] ?? { text: 'It is complete.' });
+  expect((await (await start()).ended()).end).toMatchObject({ reason: 'run_failed' });
+  const { course } = await (await start()).ended();
+  expect(course(/deliver_start|repair_start/).slice(0, 2)).toEqual([
+    'auto_repair_start',
+    'host_auto_deliver_start',
+  ]);
+});
+
 test.each<[string, ModelScript['turns'], object, string[]]>([
   [
     'loops',

@@ -8,6 +8,7 @@ import {
   createHostAutoDeliverController,
   type HostAutoDeliverController,
 } from '../supervision/auto-deliver.ts';
+import { hasPlaceholderPage } from '../workspace/entry-page.ts';
 import type { Execution } from './execution.ts';
 import { agentTexts, texts } from './texts.ts';
 
@@ -19,6 +20,7 @@ export class HostDelivery {
   readonly #execution: Execution;
   #deliveredFiles: string | undefined;
   #isPreviewSent = false;
+  #hasAskedForFiles = false;
 
   constructor(execution: Execution) {
     const { run, gates } = execution;
@@ -68,7 +70,7 @@ export class HostDelivery {
     run.signal.throwIfAborted();
     gates.reconcileLedgerFromWorkspaceEvents(`before_host_delivery_${reason}`);
     if (gates.isComplete) return;
-    if (!execution.hasAuthoredEntry()) {
+    if (!execution.hasAuthoredEntry() && !this.#isLeftFinished()) {
       execution.lastSdkError = agentTexts.nothingWritten;
       return;
     }
@@ -88,6 +90,17 @@ export class HostDelivery {
     if (input.lastUserInputAt === 0) return true;
     if (fingerprintAppFiles(run.order.cwd) === this.#deliveredFiles) return true;
     return this.controller.runHostDeliver('late_follow_up');
+  }
+
+  /**
+   * An interrupted run can leave a new app complete. The agent of the next run then has nothing to
+   * write, and is believed when it says so for the second time.
+   */
+  #isLeftFinished(): boolean {
+    const { existingApp, run } = this.#execution;
+    const wasAskedAgain = this.#hasAskedForFiles;
+    this.#hasAskedForFiles = true;
+    return wasAskedAgain && !existingApp && !hasPlaceholderPage(run.order.cwd);
   }
 
   get #hasInstalled(): boolean {
