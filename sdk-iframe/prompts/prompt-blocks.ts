@@ -61,6 +61,7 @@ const appIdPlaceholder = '{{APP_ID}}';
 
 const APP_AUTHORING_CONSTRAINTS_BLOCK = `APP AUTHORING CONSTRAINTS for ${appIdPlaceholder}:
 - The target app id is ${appIdPlaceholder}. Leave the id in manifest.json as prepare wrote it.
+- Replace the name "New app" and the empty description that prepare wrote: a short name for what the app does and one sentence, in the user's language.
 - Keep the manifest and the app icon in sync: every file that the manifest names exists, and the icon shows what the app does.
 - App scripts never declare a top-level \`state\`, \`mutateState\`, \`QV\`, \`initState\` or \`loadData\`.
 - Load no script or stylesheet from the web, and use no eval().
