@@ -105,12 +105,19 @@ test('visitors have the app state in common, and deleting the app ends its share
   const appId = 'app.local.counter';
   const script = 'const ready = initState({ count: 0 }); const tag = "</body>";';
   writeApp(desktop, appId, {
-    'index.html': `<head></head><body><script>${script}</script></body>`,
+    'index.html': `<head></head><body><script>${script}</script><iframe src="part.html"></iframe></body>`,
+    'part.html': '<head></head>',
   });
   const { link } = await share(appId);
   const [one, other] = [await newVisitor(), await newVisitor()];
+  let socketCount = 0;
+  one.on('websocket', () => socketCount++);
   await one.goto(link.wan);
   await one.evaluate('ready.then(() => mutateState({ count: 3 }))');
+  // A frame of the app has the same storage, without a connection that would replace the page's.
+  const write = "kivostrell.storage.set('key', 1)";
+  expect(await one.frames()[1]?.evaluate(write)).toMatchObject({ ok: true });
+  expect(socketCount).toBe(1);
   await other.goto(link.wan);
   expect(await other.evaluate('ready')).toEqual({ count: 3 });
   const refusals = `Promise.all([

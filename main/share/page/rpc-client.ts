@@ -10,7 +10,7 @@ import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
 import { APP_STATE_KEY } from '../../../contracts/share/rpc.ts';
 import { NOT_SUPPORTED } from './sdk-stub.ts';
 import { exposeVisitorBridge } from './visitor-bridge.ts';
-import { connectToHost } from './visitor-connection.ts';
+import { connectToHost, type InvokeHost } from './visitor-connection.ts';
 
 export const VISITOR_NOISE_BUNDLE_PATH = '/__share-e2e/visitor-noise.js';
 
@@ -44,9 +44,28 @@ export function renderRpcClientScript(): string {
   const config = window.__KIVOSTRELL_SHARE_RPC;
   if (typeof config?.wsUrl !== 'string') return;
   const constants = ${JSON.stringify(constants)};
-  const invoke = (${connectToHost})(config, constants, ${loadEncryptionBundle});
+  const invoke = (${findOuterConnection})(config)
+    ?? (${connectToHost})(config, constants, ${loadEncryptionBundle});
   (${exposeVisitorBridge})(invoke, constants);
 })();</script>`;
+}
+
+/**
+ * Runs in the page. A frame within a page of its own share uses that page's connection: a second one
+ * with the same visitor id would replace the first, and ask for the PIN again.
+ */
+function findOuterConnection({ shortcode }: RpcClientConfig): InvokeHost | undefined {
+  try {
+    const outer = parent as Window & {
+      __KIVOSTRELL_SHARE_RPC?: RpcClientConfig;
+      __kivostrellShareRpcInvoke?: InvokeHost;
+    };
+    const isOwnShare = outer !== window && outer.__KIVOSTRELL_SHARE_RPC?.shortcode === shortcode;
+    return isOwnShare ? outer.__kivostrellShareRpcInvoke : undefined;
+  } catch {
+    // Another site embeds the page.
+    return undefined;
+  }
 }
 
 /** Runs in the page. Only the first call loads anything. */
