@@ -1,12 +1,16 @@
 // How the agent gets at a tab of the Browser app: lookup, allowlist, debugger and audit.
+import { getAppViewManager } from '../app-views/current-manager.ts';
 import {
   type BrowserWebBridgeTabTarget,
   getBrowserWebBridgeActiveTab,
+  getBrowserWebBridgeRegistry,
   invalidateBrowserWebBridgeTab,
   prepareBrowserWebBridgeTabForCapture,
 } from '../browser-host/tab-commands.ts';
 import { assertAllowedHost } from './guards.ts';
-import { drivePage, type PageDriver } from './page-driver.ts';
+import { drivePage, type PageDriver, poll } from './page-driver.ts';
+
+const FIRST_TAB_TIMEOUT_MS = 10_000;
 
 export type Tab = BrowserWebBridgeTabTarget;
 
@@ -14,6 +18,16 @@ export type Tab = BrowserWebBridgeTabTarget;
 export interface BrowserRun {
   appId: string;
   sessionId?: string;
+}
+
+/** A task from another chat can reach the app's agent while the app is closed: it opens unseen. */
+export async function ensureBrowserOpen(appId: string): Promise<void> {
+  if (getBrowserWebBridgeRegistry(appId)) return;
+  await getAppViewManager()?.ensureAppLoaded(appId);
+  // The app's page opens the first tab, unless the user has switched tabs off.
+  const hasSettled = () =>
+    !getBrowserWebBridgeRegistry(appId) || getBrowserWebBridgeActiveTab(appId) !== null;
+  await poll(hasSettled, Boolean, FIRST_TAB_TIMEOUT_MS);
 }
 
 export function requireActiveTab(appId: string): Tab {

@@ -26,6 +26,7 @@ import {
   audit,
   type BrowserRun,
   driveTab,
+  ensureBrowserOpen,
   requireActiveTab,
   type Tab,
 } from './tab-access.ts';
@@ -105,6 +106,7 @@ async function withTabQueue<T>(
 ): Promise<T> {
   let tab: Tab | undefined;
   try {
+    await ensureBrowserOpen(run.appId);
     tab = requireActiveTab(run.appId);
     const { appId, tabHandle, page } = tab;
     const takeTurn = () => {

@@ -390,3 +390,14 @@ test("the main chat gets a private window without the user's cookies, and leaves
   await model.finish('Looked it up.');
   expect(await browser.titles()).toEqual(['Account']);
 });
+
+test('a task from the main chat reaches the tabs of a browser that is closed', async () => {
+  await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
+  await desktop.call('appViewDestroy', BROWSER_APP_ID);
+  await say(desktop.shell, '@Browser am I signed in?');
+  expect(await open('/account')).toMatchObject({ title: 'Account' });
+  expect(await call('read_page')).toBe('Signed in as ada');
+  expect(await callJson('list_tabs')).toMatchObject({ tabs: [{ isActive: true }] });
+  await model.finish('You are Ada.');
+  await desktop.shell.getByText('You are Ada.').first().waitFor();
+});

@@ -4,7 +4,14 @@ import type { z } from 'zod';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getBrowserWebBridgeTab } from '../../browser-host/tab-commands.ts';
 import { findLatestSnapshotId } from '../snapshot.ts';
-import { assertUsable, audit, errorCodeOf, requireActiveTab, type Tab } from '../tab-access.ts';
+import {
+  assertUsable,
+  audit,
+  ensureBrowserOpen,
+  errorCodeOf,
+  requireActiveTab,
+  type Tab,
+} from '../tab-access.ts';
 import { parseArguments, toJsonSchema } from './arguments.ts';
 
 /** By protocol version. */
@@ -33,7 +40,9 @@ export function defineProductTool<Shape extends z.ZodRawShape>(tool: {
     async execute(args, context) {
       const call: ToolCall = { ...context };
       try {
-        const data = await run(parseArguments(input, protocolVersion, args), call);
+        const parsed = parseArguments(input, protocolVersion, args);
+        await ensureBrowserOpen(context.appId);
+        const data = await run(parsed, call);
         audit(call, name, call.tab);
         return { ok: true, data };
       } catch (error) {
