@@ -264,6 +264,10 @@ test('in a run with a ledger, older cards fold and the done card waits for the h
   expect(page.items().slice(1)).toEqual(['等下可能要你定一下：配色', 'working']);
   page.post({ type: 'host_app_ready' });
   await pass(1200);
+  // The run still tests the app after its last gate.
+  expect([page.items().at(-1), page.ends()]).toEqual(['working', []]);
+  await page.server.emit({ event: 'done', data: { ok: true } });
+  await pass(1200);
   expect([page.items().at(-1), page.ends()]).toEqual(['done', ['done']]);
   await page.send('再改一下');
   expect(page.items()).toContain('已完成：记账本');

@@ -8,7 +8,7 @@ import { markChanged, type Run } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { type RunEnd, reconnectNoticeId } from './end-run.ts';
 import { formatClientErrorMessage, formatRunErrorMessage } from './error-texts.ts';
-import { isLedgerComplete } from './ledger.ts';
+import { hasDelivered } from './ledger.ts';
 import { applyRunEvent } from './run-events.ts';
 
 const maxFailures = 60;
@@ -49,14 +49,14 @@ export async function followResumedRun(run: Run): Promise<RunEnd> {
   };
   const before = await fetchRunState(run);
   const hasDoneCard = cardsOf('done').some(({ runId }) => runId === run.id);
-  if (isLedgerComplete(before) || hasDoneCard) return delivered();
+  if (hasDelivered(before) || hasDoneCard) return delivered();
   if (before?.authoringRun?.status === 'stuck') return { kind: 'stuck' };
 
   const { end, error } = await read(run, reopenRunStream(run));
   if (end) return end;
   console.info('[iframe] resume stream unavailable', run.id, error);
   const after = await fetchRunState(run);
-  return isLedgerComplete(after) ? delivered() : (breakdownOf(after) ?? { kind: 'unreachable' });
+  return hasDelivered(after) ? delivered() : (breakdownOf(after) ?? { kind: 'unreachable' });
 }
 
 async function read(run: Run, open: Promise<AsyncIterable<RunEvent>>): Promise<Reading> {

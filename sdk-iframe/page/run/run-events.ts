@@ -57,12 +57,14 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       postToHost({ type: data.type, appId: data.appId ?? run.appId, runId: run.id });
       break;
     case 'progress_event':
-      return advance(run, data.runId, { type: 'progress_event', event: data });
+      advance(run, data.runId, { type: 'progress_event', event: data });
+      break;
     case 'delivery_event': {
       const known = { ...run.progress.ledgerSnapshot?.gates, [data.gate]: { state: data.state } };
       // No status: a failed gate can still be repaired.
       const snapshot = { runId: run.id, gates: data.gates ?? known };
-      return advance(run, data.runId, { type: 'ledger_snapshot', snapshot });
+      advance(run, data.runId, { type: 'ledger_snapshot', snapshot });
+      break;
     }
     case 'health_event':
       if (data.kind !== 'recoverable_context_overflow') break;
@@ -104,11 +106,9 @@ function endOfCliRun({ outcome, isError, resultText }: RunEventPayloads['cli_don
   return { kind: 'failed', message: resultText || notice, notice };
 }
 
-function advance(run: Run, runId: string, action: ProgressAction): RunEnd | undefined {
-  if (runId !== run.id) return undefined;
+/** Ends nothing: after its last gate, a run still tests the app, and may repair or fail it. */
+function advance(run: Run, runId: string, action: ProgressAction): void {
+  if (runId !== run.id) return;
   run.progress = reduce(run.progress, action);
   run.progressAt = Date.now();
-  // An orchestrator run goes on testing and repairing after its install.
-  const isDone = !run.isOrchestrator && run.progress.terminal && run.progress.phase === 'done';
-  return isDone ? { kind: 'delivered' } : undefined;
 }
