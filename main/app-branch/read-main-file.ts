@@ -4,7 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 const MAX_READ_MAIN_FILE_BYTES = 512 * 1024;
 
 export interface ReadMainFileRequest {
-  /** Set by the host to the run's app; the agent cannot choose it. */
+  /** Set by the host: the run's app or, in a chat, the installed app that the agent named. */
   appId: string;
   relativePath: string;
 }

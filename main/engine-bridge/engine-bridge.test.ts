@@ -222,6 +222,23 @@ test("an app's agent can read the stable copy, and gets the tool instructions on
   expect(sent.split('KIVO_BRANCH_READ_MAIN_FILE_PROMPT')).toHaveLength(2);
 });
 
+test('the main chat names the app whose stable copy it reads', async () => {
+  const read = (id: string, relativePath = 'index.html') => ({
+    name: 'readMainFile',
+    input: { appId: id, relativePath },
+  });
+  turns = [
+    { tools: [write(`apps/${appId}/index.html`, '<h1>Changed</h1>')] },
+    { tools: [read(appId), read(appId, '../branch/index.html'), read('..'), read('main-chat')] },
+    { text: 'It said Tea.' },
+  ];
+  await call('kivoagent:run', { message: 'Compare', appId: 'main-chat', op: 'chat', locale: 'en' });
+  const sent = JSON.stringify(server.requests.at(-1)?.body);
+  expect(sent).toContain('"content":"<h1>Tea</h1>"');
+  expect(sent.split('PATH_INVALID: ')).toHaveLength(2);
+  expect(sent.split('NOT_FOUND: There is no app')).toHaveLength(3);
+});
+
 test('the agent ingests domain seeds, including those that arrive before the engine starts', async () => {
   const known = async (appId: string) =>
     (await getKivoAgentEngine()?.searchMemory('steep', { limit: 9 }))

@@ -1,46 +1,59 @@
-// Lets an app's agent read the app's stable copy: the tool and its instructions.
+// Lets the agent read the stable copy of an app: the tool and its instructions.
 import type { ToolRouter } from '@kivostrell/kivoagent';
-import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { appendReadMainFilePrompt } from '../app-branch/read-main-file-prompt.ts';
 import { readMainFileForAgent } from '../app-branch/read-main-file-tool.ts';
+import { listAppIds } from '../app-home/app-paths.ts';
+import { findChatDir } from './engine-folders.ts';
 
 interface RunTarget {
   appId: string;
   op: string;
 }
 
-/** The main chat has no app, and an app's own chat does not work on its files. */
-const hasStableCopy = ({ appId, op }: RunTarget) => appId !== MAIN_CHAT_APP_ID && op !== 'app-chat';
+/** A chat belongs to no app, so its agent names one in each call. */
+const isChat = ({ appId }: RunTarget) => findChatDir(appId) !== undefined;
+
+/** An app's own chat does not work on the app's files. */
+const worksOnFiles = ({ op }: RunTarget) => op !== 'app-chat';
+
+const relativePath = { type: 'string', description: 'From the root of the app.' };
+
+const toolOfApp = {
+  name: 'readMainFile',
+  description: 'Reads one text file of the stable version of the app.',
+  inputSchema: { type: 'object', properties: { relativePath }, required: ['relativePath'] },
+};
+
+const toolOfChat = {
+  name: 'readMainFile',
+  description:
+    "Reads one text file of an app's stable version. Only for requests that refer to that version, such as to compare the current files with it or to take code back from it.",
+  inputSchema: {
+    type: 'object',
+    properties: { appId: { type: 'string' }, relativePath },
+    required: ['appId', 'relativePath'],
+  },
+};
 
 export const stableCopyTools: ToolRouter = {
-  listTools: (run) =>
-    hasStableCopy(run)
-      ? [
-          {
-            name: 'readMainFile',
-            description: 'Reads one text file of the stable version of the app.',
-            inputSchema: {
-              type: 'object',
-              properties: {
-                relativePath: { type: 'string', description: 'From the root of the app.' },
-              },
-              required: ['relativePath'],
-            },
-          },
-        ]
-      : [],
-  async invokeTool({ appId, args }) {
-    const path = isRecord(args) ? args.relativePath : undefined;
-    const relativePath = typeof path === 'string' ? path : '';
-    const result = await readMainFileForAgent({ appId, relativePath });
+  listTools: (run) => (worksOnFiles(run) ? [isChat(run) ? toolOfChat : toolOfApp] : []),
+  async invokeTool(run) {
+    const args = isRecord(run.args) ? run.args : {};
+    const appId = isChat(run) ? textOf(args.appId) : run.appId;
+    if (isChat(run) && !(await listAppIds()).includes(appId)) {
+      return { content: `NOT_FOUND: There is no app "${appId}".`, isError: true };
+    }
+    const result = await readMainFileForAgent({ appId, relativePath: textOf(args.relativePath) });
     return result.ok
       ? { content: result.content }
       : { content: `${result.error.code}: ${result.error.message}`, isError: true };
   },
 };
 
-/** The run's instructions, plus those for the tool if the run has it. */
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** The run's instructions, plus those for the tool of an app's run. A chat's tool needs none. */
 export function instructionsFor(run: RunTarget, instructions = ''): string {
-  return hasStableCopy(run) ? appendReadMainFilePrompt(instructions) : instructions;
+  return worksOnFiles(run) && !isChat(run) ? appendReadMainFilePrompt(instructions) : instructions;
 }
