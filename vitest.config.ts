@@ -12,7 +12,8 @@ const allTests = '{contracts,main,src,packages,sdk-iframe,testing,scripts}/**/*.
 const root = import.meta.dirname;
 
 /** Outside `testing/desktop/`, a test that starts a browser is recognized by what it uses. */
-const startsBrowser = /playwright-core|desktop-driver\.ts|scripted-chat\.ts|\bstartDesktop\b/;
+const startsBrowser =
+  /playwright-core|connect-browser\.ts|desktop-driver\.ts|scripted-chat\.ts|\bstartDesktop\b/;
 const desktopTests = [
   'testing/desktop/**/*.test.ts',
   ...globSync(allTests, { cwd: root, exclude: ['**/node_modules/**'] })

@@ -20,9 +20,10 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type DesktopRemote, readRelay } from '@kivostrell/desktop-runtime/testing';
-import { chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import type { DesktopApi } from '../contracts/ipc/desktop-api.ts';
 import { WEB_PROFILE_FOLDER } from '../main/core/paths.ts';
+import { connectBrowser } from './connect-browser.ts';
 import { WAIT_TIMEOUT_MS } from './timeouts.ts';
 
 export interface OpenOptions {
@@ -71,8 +72,7 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
   const remove = () => rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   try {
     const remote = await waitFor(program, () => findRelay(relayFile));
-    const browser = await chromium.connectOverCDP(remote.address);
-    browser.contexts()[0]?.setDefaultTimeout(WAIT_TIMEOUT_MS);
+    const browser = await connectBrowser(remote.address);
     const page = (address: string) => {
       const isWanted = (one: Page) => one.url().includes(address);
       return waitFor(program, () => browser.contexts()[0]?.pages().find(isWanted), address);

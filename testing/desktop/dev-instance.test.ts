@@ -5,6 +5,7 @@ import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { debuggerFileOf } from '../../contracts/debug/debugger-file.ts';
 import { resolveCdpConfig, verifyManifestRuntime } from '../../scripts/dev-instance.ts';
+import { connectBrowser } from '../connect-browser.ts';
 import { openDesktop } from '../desktop-driver.ts';
 import { writeFiles } from '../sample-package.ts';
 import { serveOnLoopback } from '../services/serve.ts';
@@ -27,7 +28,7 @@ test('a runner reaches a development instance through its manifest, and a strang
   onTestFinished(async () => void (await desktop.close()));
 
   const { cdpBase, manifest } = resolveCdpConfig({ env });
-  const browser = await chromium.connectOverCDP(cdpBase);
+  const browser = await connectBrowser(cdpBase);
   const pages = browser.contexts().flatMap((context) => context.pages());
   const cdp = pages.find((page) => page.url().includes('kivoshell'));
   expect(cdp && (await verifyManifestRuntime({ cdp, manifest }))).toMatchObject({

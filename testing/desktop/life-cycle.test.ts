@@ -2,9 +2,9 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { checkScreen } from '../check-screen.ts';
+import { connectBrowser } from '../connect-browser.ts';
 import {
   endProgram,
   findRelay,
@@ -100,7 +100,7 @@ test('two simultaneous starts open a single window', async () => {
   const first = starts.find((start) => start !== told) as (typeof starts)[0];
   onTestFinished(() => endProgram(first.program));
   const relay = await vi.waitUntil(() => findRelay(first.relayFile));
-  const browser = await chromium.connectOverCDP(relay.address);
+  const browser = await connectBrowser(relay.address);
   const pages = () => browser.contexts()[0]?.pages() ?? [];
   const findShell = () => pages().find((page) => page.url().includes('kivoshell'));
   await expect.poll(findShell).toBeTruthy();

@@ -2,8 +2,9 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page as TestPage } from 'playwright-core';
+import type { Browser, Page as TestPage } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { connectBrowser } from '../../../testing/connect-browser.ts';
 import {
   bridgeSource,
   type Desktop,
@@ -60,7 +61,7 @@ beforeAll(async () => {
   });
   await window.page.load('kivostrell://shell/index.html');
   remote = readRelay(relayFile);
-  browser = await chromium.connectOverCDP(remote.address);
+  browser = await connectBrowser(remote.address);
 });
 
 afterAll(async () => {

@@ -5,8 +5,9 @@ import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page as TestPage } from 'playwright-core';
+import type { Browser, Page as TestPage } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { connectBrowser } from '../../../testing/connect-browser.ts';
 import { findBrowser } from './browser/find-browser.ts';
 import { COMPOSITOR_HOST } from './browser/flags.ts';
 import { Compositor } from './compositor/compositor.ts';
@@ -70,7 +71,7 @@ beforeAll(async () => {
   window = desktop.createWindow({});
   await window.page.load('kivostrell://shell/');
   vi.unstubAllEnvs();
-  browser = await chromium.connectOverCDP(readRelay(testRelayFile).address);
+  browser = await connectBrowser(readRelay(testRelayFile).address);
   const [context] = browser.contexts();
   // Without a listener Playwright dismisses every dialog itself.
   context?.on('dialog', () => {});
