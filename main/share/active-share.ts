@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream';
 import type { ShareRegistration } from '../../contracts/ipc/share.ts';
-import type { AppSharingCapabilities } from '../../contracts/manifest/types.ts';
+import type { AppSharingCapabilities, ShareMode } from '../../contracts/manifest/types.ts';
 
 const PIN_WINDOW_MS = 3_600_000;
 const MAX_PIN_FAILURES = 5;
@@ -9,6 +9,8 @@ const MAX_PIN_FAILURES = 5;
 export interface ActiveShare extends ShareRegistration {
   pin?: string;
   pinBudget: PinBudget;
+  /** The most that the app's manifest allows, whatever the user picked. */
+  declaredMode?: ShareMode | undefined;
   capabilities?: AppSharingCapabilities;
   /** The visitors' RPC streams. */
   visitors: Set<Duplex>;

@@ -142,7 +142,7 @@ export class ShareHostRuntime {
       await this.#revokeCode(grant.shortcode);
       throw new Error('share-host-runtime: the share was stopped before it began');
     }
-    const { concurrencyLimit, capabilities } = readSharingLimits(appId);
+    const { concurrencyLimit, ...limits } = readSharingLimits(appId);
     void this.revokeApp(appId);
     this.#gate.setAppLimit(appId, concurrencyLimit);
     const share: ActiveShare = {
@@ -157,7 +157,7 @@ export class ShareHostRuntime {
       shareMode,
       pin,
       pinBudget: new PinBudget(),
-      capabilities,
+      ...limits,
       visitors: new Set(),
       downloads: new Set(),
     };

@@ -51,13 +51,13 @@ function writeApp(appId: string, files: Record<string, string | Buffer> = {}, co
   return folder;
 }
 
-const manifestWith = (capabilities: object) => ({
+const manifestWith = (capabilities: object, share_mode = 'collab') => ({
   'manifest.json': JSON.stringify({
     schema_version: 2,
     id: 'a',
     name: 'A',
     version: '1.0.0',
-    sharing: { share_mode: 'collab', capabilities },
+    sharing: { share_mode, capabilities },
   }),
 });
 
@@ -185,8 +185,10 @@ test('visitors have their own keys and one common state, and calls are audited',
 test('the mode and the manifest decide which calls run', async () => {
   const whitelist = { rpc_methods: ['storage.set', 'storage.list'], storage_key_prefixes: ['u:'] };
   writeApp('narrow', manifestWith(whitelist));
+  writeApp('apart', manifestWith({}, 'per-visitor-storage'));
   const readonly = await visit(await host.runtime.registerApp('a', { shareMode: 'readonly' }));
   const narrow = await visit(await host.runtime.registerApp('narrow'));
+  const apart = await visit(await host.runtime.registerApp('apart', { shareMode: 'collab' }));
   const cases = [
     [readonly, 'storage.get', { key: 'k' }, undefined],
     [readonly, 'storage.set', { key: 'k' }, 'READONLY_VIOLATION'],
@@ -198,6 +200,8 @@ test('the mode and the manifest decide which calls run', async () => {
     [narrow, 'storage.set', { key: ['u:1'] }, 'CAPABILITY_DENIED'],
     [narrow, 'storage.list', {}, 'CAPABILITY_DENIED'],
     [narrow, 'loadData', {}, 'CAPABILITY_DENIED'],
+    [apart, 'storage.set', { key: 'k' }, undefined],
+    [apart, 'mutateState', { value: 1 }, 'CAPABILITY_DENIED'],
   ] as const;
   for (const [visitor, method, args, code] of cases) {
     expect((await visitor.call(method, args)).error?.code, method).toBe(code);

@@ -1,9 +1,13 @@
 // What the share host reads of an app: its folder, its manifest, and which files are public.
 import { realpath } from 'node:fs/promises';
 import { posix, relative, sep } from 'node:path';
-import type { AppSharingCapabilities } from '../../contracts/manifest/types.ts';
+import {
+  type AppSharingCapabilities,
+  SHARE_MODES,
+  type ShareMode,
+} from '../../contracts/manifest/types.ts';
 import { isRuntimeStripped } from '../../contracts/package/paths.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { findFileInside } from '../app-content/files.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
@@ -28,15 +32,20 @@ export function readSharedManifest(appId: string): Record<string, unknown> {
 
 export function readSharingLimits(appId: string): {
   concurrencyLimit: unknown;
+  declaredMode?: ShareMode | undefined;
   capabilities?: AppSharingCapabilities;
 } {
   const { sharing } = readSharedManifest(appId);
-  const { concurrency_limit: concurrencyLimit, capabilities } = isRecord(sharing) ? sharing : {};
-  if (!isRecord(capabilities)) return { concurrencyLimit };
+  const { concurrency_limit, share_mode, capabilities } = isRecord(sharing) ? sharing : {};
+  const limits = {
+    concurrencyLimit: concurrency_limit,
+    declaredMode: isOneOf(SHARE_MODES, share_mode) ? share_mode : undefined,
+  };
+  if (!isRecord(capabilities)) return limits;
   // The manifest may never have been validated. A lone value counts as a list of one.
   const list = (value: unknown) => (value === undefined ? value : [value].flat().filter(isText));
   return {
-    concurrencyLimit,
+    ...limits,
     capabilities: {
       rpc_methods: list(capabilities.rpc_methods),
       storage_key_prefixes: list(capabilities.storage_key_prefixes),

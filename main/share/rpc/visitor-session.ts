@@ -97,7 +97,7 @@ export class VisitorSession {
 
   #run(request: RpcRequest): void {
     const { method } = request;
-    const { shareMode = 'collab', capabilities } = this.#share;
+    const { shareMode = 'collab', declaredMode = shareMode, capabilities } = this.#share;
     if (!isSupportedMethod(method)) {
       const message = `Method ${quote(method)} is not in the spike whitelist`;
       this.#refuse(request, 'UNSUPPORTED_METHOD', message);
@@ -111,6 +111,7 @@ export class VisitorSession {
     }
     const denial =
       checkTierGate(resolveShareMode(shareMode), method) ??
+      checkTierGate(resolveShareMode(declaredMode), method) ??
       checkCapabilityWhitelist(capabilities, request);
     if (denial) {
       this.#refuse(request, 'CAPABILITY_DENIED', denial);
