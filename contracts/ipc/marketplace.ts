@@ -1,5 +1,6 @@
 // The marketplace client: configuration, listings, installing, publishing and the publisher's login.
 // The bearer token never leaves the main process through these channels.
+import type { InstallErrorCode } from '../install/records.ts';
 import type {
   BranchReviewRequest,
   CreateReleaseRequest,
@@ -105,7 +106,9 @@ export interface MarketplaceCalls {
   'marketplace:remove-family': (familyId: string) => Reply;
 
   /** Reports its progress to the calling frame. */
-  'marketplace:install': (request: MarketplaceInstallRequest) => Reply<{ app_id: string }>;
+  'marketplace:install': (
+    request: MarketplaceInstallRequest,
+  ) => { ok: true; app_id: string } | (Failure & { errorCode?: InstallErrorCode });
   /** Reports its progress to the calling frame. */
   'marketplace:prepare-branch-review': (request: BranchReviewRequest) => Reply<BranchReview>;
   'marketplace:update-subscription': (subscription: MarketplaceUpdateSubscription) => Reply;

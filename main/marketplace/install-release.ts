@@ -1,3 +1,4 @@
+import type { InstallErrorCode } from '../../contracts/install/records.ts';
 import type { AppInstalledNotice } from '../../contracts/ipc/app-files.ts';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import type { MarketplaceInstallRequest } from '../../contracts/marketplace/records.ts';
@@ -14,6 +15,7 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { completeLineage } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
+import { InstallFailure } from '../install/failure.ts';
 import { installService } from '../install/install-service.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
@@ -29,7 +31,7 @@ import { findMarketplaceSource, updateSubscription } from './subscriptions.ts';
 export async function installRelease(
   request: MarketplaceInstallRequest,
   onProgress?: ProgressListener,
-): Promise<{ ok: true; app_id: string } | Failure> {
+): Promise<{ ok: true; app_id: string } | (Failure & { errorCode?: InstallErrorCode })> {
   const report = createReporter(request?.release_id, onProgress);
   try {
     const { manifest_app_id, artifact_sha256, family_id } = request ?? {};
@@ -55,14 +57,17 @@ export async function installRelease(
         installMode: 'main',
         hooks: buildConsentHooks('marketplace'),
       });
-      if (!result.ok) throw new Error(result.error.message || 'install failed');
+      if (!result.ok) {
+        throw new InstallFailure(result.error.code, result.error.message || 'install failed');
+      }
       await finishInstall(result.app_id, request, config.base_url);
       return result.app_id;
     });
     reportDone(report, '安装完成');
     return { ok: true, app_id };
   } catch (error) {
-    return reportFailure(report, messageOf(error));
+    const failure = reportFailure(report, messageOf(error));
+    return error instanceof InstallFailure ? { ...failure, errorCode: error.code } : failure;
   }
 }
 

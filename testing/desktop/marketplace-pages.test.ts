@@ -84,6 +84,18 @@ test('one user names the service, signs in, and publishes an app and its update'
 test('a hostile name, description, icon or preview cannot reach the shell', () =>
   openHostileApp(ben));
 
+test('a user who declines an install sees no error', async () => {
+  const { shell, button, dialogButton } = ben;
+  await ben.goTo('Discover');
+  await button(/^Hostile/).press('Space');
+  await button('Install').first().click();
+  await dialogButton('Cancel').click();
+  await shell.getByRole('progressbar').first().waitFor({ state: 'detached' });
+  await button('Install').first().waitFor();
+  expect(await shell.getByText('declined').count()).toBe(0);
+  await button('Back').first().click();
+});
+
 test('another user installs the app, edits it and publishes a branch', async () => {
   await installAndRun(ben);
   await signInByPhone(ben);
@@ -197,7 +209,13 @@ async function openHostileApp(user: User) {
   </script>`;
   await market.publish(
     await market.signIn('mallory'),
-    { id: 'app.local.hostile', name: 'Hostile', version: '1.0.0', html },
+    {
+      id: 'app.local.hostile',
+      name: 'Hostile',
+      version: '1.0.0',
+      html,
+      capabilities: ['tool:legacy.kivoagent_invoke'],
+    },
     {
       title: `Hostile ${markup}`,
       description: `<script>${attack}</script>${markup}`,

@@ -29,7 +29,9 @@ export function InstallControl(props: InstallControlProps) {
     setOutcome({});
     const ids = { family_id: familyId, variant_id: variantId, release_id };
     const reply = await install({ ...ids, artifact_sha256, version, manifest_app_id });
-    setOutcome(reply.ok ? { appId: reply.app_id } : { error: reply.error });
+    if (reply.ok) setOutcome({ appId: reply.app_id });
+    else if (!('errorCode' in reply && reply.errorCode === 'E_CONFLICT_USER_CANCEL'))
+      setOutcome({ error: reply.error });
   }
 
   const idleLabel = t(appId ? 'marketBrowse.open' : 'marketBrowse.install');
