@@ -25,9 +25,11 @@ type AttachmentIpc = Pick<DesktopApi, 'kivoagentImageSniff' | 'kivoagentImageToB
 const imageTypes: readonly string[] = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
 const MAX_IMAGES = 20;
 
-/** The files attached since the user's last text. They precede the message they belong to. */
+/** The files attached since the last text that was sent. They precede the message they belong to. */
 export function filesSinceLastText(messages: readonly ChatMessage[]): FileReference[] {
-  const lastText = messages.findLastIndex(({ role, attachment }) => role === 'user' && !attachment);
+  const lastText = messages.findLastIndex(
+    ({ role, attachment, isUndelivered }) => role === 'user' && !attachment && !isUndelivered,
+  );
   return messages
     .slice(lastText + 1)
     .flatMap(({ attachment }) =>

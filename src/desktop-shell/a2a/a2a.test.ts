@@ -1,5 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { filesSinceLastText } from '../../bridge/attachments.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
+import { useChatStore } from '../../store/chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { buildA2AContextualMessage } from '../app-agent/a2a-context.ts';
 import { createThrottledPinger } from './a2a-heartbeat.ts';
 import {
@@ -9,6 +13,7 @@ import {
   resolveA2AMention,
 } from './mention-resolver.ts';
 import { summarizeAgentSkill } from './participants.ts';
+import { sendMention } from './send-mention.ts';
 
 const app = (id: string, name: unknown, aliases?: string[]) =>
   ({
@@ -43,6 +48,19 @@ test('the last mention that names a target routes the message', () => {
   for (const [text, route] of cases) {
     expect(resolveA2AMention(text, apps, 'en'), text).toMatchObject(route);
   }
+});
+
+test('a message that names no target leaves its files to the next one', () => {
+  useAppStore.setState({ apps });
+  const { addFileMessage, getMessages } = useChatStore.getState();
+  const file = Object.assign(new File([], 'may.csv'), { path: '/may.csv' });
+  addFileMessage(MAIN_CHAT_BUCKET, file);
+  for (const refused of ['@nobody read this', '@money read this']) {
+    expect(sendMention(refused)).toBe(true);
+  }
+  expect(filesSinceLastText(getMessages(MAIN_CHAT_BUCKET))).toEqual([
+    { path: '/may.csv', originalName: 'may.csv' },
+  ]);
 });
 
 test('suggestions are ranked by how well they match, apps without an agent last', () => {

@@ -29,7 +29,11 @@ export function sendMention(text: string): boolean {
 
   const { addMessage, getMessages } = useChatStore.getState();
   const files = filesSinceLastText(getMessages(MAIN_CHAT_BUCKET));
-  addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: text });
+  addMessage(MAIN_CHAT_BUCKET, {
+    role: 'user',
+    content: text,
+    ...(notice && { isUndelivered: true }),
+  });
   if (notice) addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content: notice });
   if (isForApp) void deliver(route.participant, route.strippedText || text, files);
   return true;

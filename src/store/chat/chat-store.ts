@@ -32,7 +32,12 @@ export const RENDER_WINDOW_DEFAULT = 80;
 export const RENDER_WINDOW_EXPAND_STEP = 50;
 
 type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
-  Partial<Pick<ChatMessage, 'id' | 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource'>>;
+  Partial<
+    Pick<
+      ChatMessage,
+      'id' | 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource' | 'isUndelivered'
+    >
+  >;
 
 export interface MessageSlice {
   messagesByAgent: BucketMap;

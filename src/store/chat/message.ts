@@ -11,6 +11,8 @@ export interface ChatMessage {
   /** Display text of the wall-clock time; never parsed. */
   timestamp: string;
   attachment?: { name: string; size: number; type: string; path?: string };
+  /** No agent received this text, so the files before it go with the next one. */
+  isUndelivered?: true;
   /** Sent by the agent; held in memory only. */
   files?: ChatFileAttachment[];
   attachments?: AttachmentMeta[];
