@@ -95,6 +95,25 @@ test("an agent's fix after a failed delivery is delivered before any repair prom
   ]);
 });
 
+test('a remark that the agent has taken survives an overflow of its context', async () => {
+  const remark = Promise.withResolvers<void>();
+  const { model, post, start } = await setUp(async (_request, index) => {
+    if (index === 0) await remark.promise;
+    // The agent first tries again with a shorter conversation.
+    return index < 2 ? overflow : stall;
+  });
+  const run = await start();
+  await vi.waitUntil(() => model.requests.length === 1);
+  await post(`/api/chat/${run.runId}/input`, { prompt: 'And green', clientInputId: 'remark-1' });
+  await vi.waitUntil(() => run.hasSent('live_input_consumed'));
+  remark.resolve();
+  await vi.waitUntil(() => model.requests.length === 3);
+  expect(run.hasSent('fresh_session_continuation')).toBe(true);
+  expect(JSON.stringify(model.requests[2]?.body)).toContain('And green');
+  await post(`/api/chat/${run.runId}/abort`, {});
+  await run.ended();
+});
+
 test('an app that an interrupted run left complete is delivered by the next one', async () => {
   const turns: ModelTurn[] = [write('<h1>Hi</h1>'), { status: 401 }];
   const { start } = await setUp((_request, index) => turns[index] ?? { text: 'It is complete.' });

@@ -41,7 +41,7 @@ export const createFollowUpPrompt = (execution: Execution, prompt: string): Agen
 export const createRepairPrompt = (execution: Execution, options: RepairPromptOptions) =>
   compose(execution, buildClientRepairPrompt, options);
 
-/** A fresh session knows nothing, so it gets the interrupted prompt again after the summary. */
+/** A fresh session knows nothing, so it gets the interrupted prompt and the user's remarks again. */
 export function buildContextOverflowContinuationPrompt(
   execution: Execution,
   interrupted: AgentPrompt,
@@ -50,7 +50,10 @@ export function buildContextOverflowContinuationPrompt(
   const { text, platformText } = interrupted;
   const task = text.includes(request) ? text : `User request:\n${request}\n\n${text}`;
   return {
-    text: agentTexts.continuation(buildAuthoringContinuitySummary(execution), task),
+    text: agentTexts.continuation(
+      buildAuthoringContinuitySummary(execution),
+      [task, ...execution.input.takenUserInputs.map(agentTexts.remark)].join('\n\n'),
+    ),
     platformText: agentTexts.continuation('', platformText),
   };
 }

@@ -40,6 +40,7 @@ export const agentTexts = {
   nothingWritten: 'No app file was changed for the request. Write the files with your tools now.',
   compacted: (summary: string) =>
     `${TOOL_REMINDER_HEADING}\n上下文刚被压缩。必须保留 appId、runId、workspace、安装目标和当前用户目标。\n${summary}`,
+  remark: (text: string) => `用户在运行中补充的要求，可能还没有完成：\n${text}`,
   continuation: (summary: string, task: string) =>
     `上一个会话的上下文已满，这是它的续跑。工作区里已写好的文件都还在：先查看它们，再完成剩下的工作。\n\n${summary}\n\n${task}`,
 };

@@ -4,6 +4,8 @@ export interface InputMeta {
   /** Set for what the user typed during the run, and absent for the run's own prompts. */
   source?: 'user_live';
   clientInputId?: string | null;
+  /** The user's own words, before the run rewrote them. */
+  prompt?: string;
 }
 
 export type QueuedInputMeta = InputMeta & { enqueuedAt: number };
@@ -33,6 +35,7 @@ export class SdkInputStream {
   #lastUserInputAt = 0;
   #closedReason: string | null = null;
   #droppedInputs: QueuedInputMeta[] = [];
+  readonly #takenUserInputs: string[] = [];
 
   /** Null while the stream is open. */
   get closedReason(): string | null {
@@ -46,6 +49,11 @@ export class SdkInputStream {
   /** The user's inputs that were still queued when the stream closed. */
   get droppedInputs(): readonly QueuedInputMeta[] {
     return this.#droppedInputs;
+  }
+
+  /** What the user has told the agent during the run. */
+  get takenUserInputs(): readonly string[] {
+    return this.#takenUserInputs;
   }
 
   /** False once the stream is closed. */
@@ -68,7 +76,7 @@ export class SdkInputStream {
     this.transformLiveInput = undefined;
     this.awaitingInteractiveAsk = false;
     this.awaitingUserInput = false;
-    return this.push(text, { clientInputId, source: 'user_live' });
+    return this.push(text, { clientInputId, source: 'user_live', prompt });
   }
 
   /** The prompt of one agent query. It ends the previous reader. */
@@ -123,6 +131,7 @@ export class SdkInputStream {
   }
 
   #take({ value, meta }: InputRecord): Read {
+    if (meta.prompt) this.#takenUserInputs.push(meta.prompt);
     if (meta.clientInputId) this.onConsume?.(meta);
     return { done: false, value };
   }
