@@ -43,6 +43,22 @@ test('a stream delivers each record once and in order, even if a live one beats 
   await vi.waitFor(() => expect(seen).toEqual([1, 2, 3, 4]));
 });
 
+test('a LAN peer that connects before the server is announced reaches the page', async () => {
+  const peer = { port: 8080, connId: 'c' };
+  const { kivostrell, push } = runScript(async () => {
+    await Promise.resolve();
+    push('kivo:event', { event: 'ws:listen:connection', data: peer });
+    push('kivo:event', { event: 'ws:listen:message', data: { ...peer, data: 'hi' } });
+    return { port: 8080 };
+  });
+  const server = await kivostrell.ws.listen({ port: 8080 });
+  const seen: string[] = [];
+  server.onConnection((connection: Untyped) =>
+    connection.onMessage((text: string) => seen.push(text)),
+  );
+  await vi.waitFor(() => expect(seen).toEqual(['hi']));
+});
+
 test('a tool call waits until the page is ready, and is answered once', () => {
   const { window, sent, push } = runScript(() => ({}));
   push('kivostrell:agent:invoke-tool', { invokeId: '1', name: 'add', args: 2 });

@@ -63,12 +63,16 @@ export function createSubscriptions(
     };
   }
 
-  async function listenOnLan(options: unknown) {
-    const reply = await invoke('ws.listen', options);
-    if (reply?.__error) {
-      throw Object.assign(new Error(reply.message || 'ws.listen failed'), { code: reply.__error });
-    }
-    const { port } = reply;
+  async function listenOnLan(options: Untyped) {
+    const port = options?.port;
+    const answer = invoke('ws.listen', options);
+    // A peer may connect before the answer arrives and the app has set its callback.
+    let ready: Promise<void> | undefined = answer
+      .catch(nothing)
+      .then(() => new Promise((resolve) => setTimeout(resolve)));
+    void ready.then(() => {
+      ready = undefined;
+    });
     const messageCallbacks = new Map<string, Callback>();
     let connectionCallback: Callback | undefined;
     const connectionOf = (connId: string) => ({
@@ -77,7 +81,11 @@ export function createSubscriptions(
       onMessage: (callback: Callback) => void messageCallbacks.set(connId, callback),
     });
     const onOwn = (name: string, listener: (data: Untyped) => void) =>
-      onEvent(`ws:listen:${name}`, (data) => data?.port === port && listener(data));
+      onEvent(`ws:listen:${name}`, (data) => {
+        if (data?.port !== port) return;
+        if (ready) void ready.then(() => listener(data));
+        else listener(data);
+      });
     const stops = [
       onOwn('connection', ({ connId, remoteAddr, origin }) =>
         connectionCallback?.(connectionOf(connId), { remoteAddr, origin }),
@@ -85,12 +93,23 @@ export function createSubscriptions(
       onOwn('message', ({ connId, data, type }) => messageCallbacks.get(connId)?.(data, type)),
       onOwn('close', ({ connId }) => messageCallbacks.delete(connId)),
     ];
+    const stopEvents = () => {
+      for (const stop of stops) stop();
+    };
+    const reply = await answer.catch((error) => {
+      stopEvents();
+      throw error;
+    });
+    if (reply?.__error) {
+      stopEvents();
+      throw Object.assign(new Error(reply.message || 'ws.listen failed'), { code: reply.__error });
+    }
     return {
       onConnection(callback: Callback) {
         connectionCallback = callback;
       },
       async close() {
-        for (const stop of stops) stop();
+        stopEvents();
         await invoke('ws.listen.stop', { port });
       },
     };
