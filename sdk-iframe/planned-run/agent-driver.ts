@@ -97,7 +97,7 @@ export class AgentDriver {
     // The watchdog's delivery may have passed the last gate while a repair was being prepared.
     if (isLive && gates.isComplete) return;
     const userInputAtStart = input.lastUserInputAt;
-    if (isLive) input.push(text);
+    if (isLive) input.startWith(text);
     const query = this.#executor.run({
       cliId: this.#options.cliId,
       prompt: isLive ? countInputs(input.openReader(), attempt) : text,

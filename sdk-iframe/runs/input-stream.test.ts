@@ -11,6 +11,18 @@ test('the pending read of an ended query does not swallow the next prompt', asyn
   expect((await reader.next()).value.message.content).toBe('repair');
 });
 
+test("a query's prompt comes before the remarks that were typed while it was prepared", async () => {
+  const input = new SdkInputStream();
+  input.pushLiveInput('and green', null);
+  input.startWith('make a counter');
+  const reader = input.openReader();
+  const received = [await reader.next(), await reader.next()];
+  expect(received.map(({ value }) => value.message.content)).toEqual([
+    'make a counter',
+    'and green',
+  ]);
+});
+
 test('live input is acknowledged when taken, and reported when still queued at the close', async () => {
   const input = new SdkInputStream();
   const consumed: unknown[] = [];

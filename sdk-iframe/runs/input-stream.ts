@@ -56,6 +56,16 @@ export class SdkInputStream {
     return this.#takenUserInputs;
   }
 
+  /**
+   * Starts a query. Its prompt comes before anything that the user typed in the meantime, which
+   * refers to it.
+   */
+  startWith(prompt: string): void {
+    const waiting = this.#queue.splice(0);
+    this.push(prompt);
+    this.#queue.push(...waiting);
+  }
+
   /** False once the stream is closed. */
   push(text: string, meta: InputMeta = {}): boolean {
     if (this.#closedReason !== null) return false;
