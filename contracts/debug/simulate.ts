@@ -81,6 +81,7 @@ export type StepErrorCode =
   | 'CDP_DETACHED'
   | 'HIT_TEST_OCCLUDED'
   | 'POINTER_EVENTS_NONE'
+  | 'TARGET_DISABLED'
   | 'SELECTOR_AMBIGUOUS';
 
 export interface HitTest {

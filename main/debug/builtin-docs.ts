@@ -97,6 +97,20 @@ The target or one of its ancestors has pointer-events: none and cannot be clicke
 
 **修复：** 去掉该样式，或改为操作能接收指针事件的子元素。`,
   },
+  TARGET_DISABLED: {
+    en: `# TARGET_DISABLED (simulate)
+The target is a disabled control, so a click has no effect.
+
+**Fix:**
+1. First do what enables it, such as filling in the form.
+2. If it should be enabled by now, look for the condition that disables it.`,
+    zh: `# TARGET_DISABLED（simulate）
+目标是已禁用的控件，点击不会有任何效果。
+
+**修复：**
+1. 先完成启用它所需的操作，例如填写表单。
+2. 如果它此时本应可用，检查使它禁用的条件。`,
+  },
   MISSING_SCOPES: {
     en: `# MISSING_SCOPES (inspect)
 Inspect needs at least one scope or a preset.

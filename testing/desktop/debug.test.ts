@@ -222,12 +222,13 @@ test('a step says why it failed, and nothing pops up', async () => {
     appId,
     `<button id="throws" onclick="missing()">A</button>
     <button id="asks" onclick="confirm('Sure?'); window.open('https://example.com/')">B</button>
-    <button id="dead" style="pointer-events:none">C</button><a href="other.html">Away</a><input type="file">
+    <button id="dead" style="pointer-events:none">C</button><button disabled><b id="off">E</b></button><a href="other.html">Away</a><input type="file">
     <p style="position:relative"><button id="covered">D</button><i style="position:absolute;inset:0"></i>`,
   );
   const cases: [SimulateStep, string][] = [
     [click('#covered'), 'HIT_TEST_OCCLUDED'],
     [click('#dead'), 'POINTER_EVENTS_NONE'],
+    [click('#off'), 'TARGET_DISABLED'],
     [click('#none'), 'TARGET_NOT_FOUND'],
     [click('##'), 'SIMULATE_INVALID_ARGUMENT'],
     [

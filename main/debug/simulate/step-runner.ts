@@ -28,7 +28,7 @@ import { resolveUploadPaths } from './upload-paths.ts';
 
 const MAX_TYPE_CHARS = 10_000;
 const DEFAULT_WAIT_MS = 5_000;
-/** How long a target may take to appear or be uncovered after the step before. */
+/** How long a target may take to appear, be uncovered or be enabled after the step before. */
 const TARGET_GRACE_MS = 500;
 const POLL_MS = 50;
 const DRAG_MOVES = 8;
@@ -83,7 +83,16 @@ export class StepRunner {
   }
 
   async #click(target: Target, button: 'left' | 'right', clickCount: number): Promise<void> {
-    const { point, isNative } = await this.#reach(target);
+    const { point, isNative, ignoresClicks, hitTest } = await this.#reach(
+      target,
+      (found) => !found.ignoresClicks,
+    );
+    if (ignoresClicks)
+      throw new StepFailure(
+        'TARGET_DISABLED',
+        `${hitTest.element} is disabled`,
+        'First do what enables it, such as filling in the form',
+      );
     await this.#input.perform({ path: [point], button, clickCount }, isNative);
   }
 
@@ -206,8 +215,11 @@ export class StepRunner {
   }
 
   /** Finds a target that the pointer must be able to hit. */
-  async #reach(target: Target): Promise<Measurement> {
-    const found = await this.#find(target, true, ({ hitTest }) => !hitTest.occluded_by);
+  async #reach(
+    target: Target,
+    isReady: (found: Measurement) => boolean = () => true,
+  ): Promise<Measurement> {
+    const found = await this.#find(target, true, (one) => !one.hitTest.occluded_by && isReady(one));
     const { element, occluded_by, pointer_events } = found.hitTest;
     if (target.xy || !occluded_by) return found;
     this.evidence.hit_test = found.hitTest;

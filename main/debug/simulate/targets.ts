@@ -7,6 +7,8 @@ export interface Measurement {
   matchCount: number;
   isVisible: boolean;
   isEnabled: boolean;
+  /** The browser drops clicks on it. An `aria-disabled` element still gets them. */
+  ignoresClicks: boolean;
   isPassword: boolean;
   /** Real mouse input would open a native popup or start a native drag. */
   isNative: boolean;
@@ -95,6 +97,10 @@ function measure(
     matchCount: matches.length,
     isVisible: isVisible(element),
     isEnabled: !element.matches(':disabled, [aria-disabled=true]'),
+    ignoresClicks:
+      element.closest(
+        'button:disabled, input:disabled, select:disabled, textarea:disabled, option:disabled',
+      ) !== null,
     isPassword: element.matches(
       '[type=password i], [autocomplete*=password i], [name*=passw i], [id*=passw i]',
     ),
