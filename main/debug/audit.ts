@@ -1,7 +1,8 @@
 // One line in the app's debug-audit.jsonl for each check, inspection and simulation from outside.
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { messageOf } from '../../contracts/message-of.ts';
-import { sanitizeAppId } from '../app-home/app-paths.ts';
+import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { appendJsonlEvent } from '../logs/envelope.ts';
 import { getLogFacade, getSeqAllocator } from '../logs/services.ts';
 import { hideTypedPasswords } from '../logs/typed-passwords.ts';
@@ -31,7 +32,8 @@ export function recordDebugAudit(
   { caller, leaseId, options, reply }: AuditedCall,
 ): void {
   const safeId = typeof appId === 'string' ? sanitizeAppId(appId) : '';
-  if (/^\.*$/.test(safeId)) return;
+  // Writing the line would create the folder of an unknown app.
+  if (/^\.*$/.test(safeId) || !existsSync(getAppContainerDir(safeId))) return;
   try {
     appendJsonlEvent(getSeqAllocator(), 'debug-audit', {
       app_id: safeId,

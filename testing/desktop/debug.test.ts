@@ -139,6 +139,7 @@ test('a check names what is broken, and passes a working app', async () => {
   expect(await check('app.local.closed')).toMatchObject({
     error: { errorCode: 'IPC_APP_NOT_FOUND' },
   });
+  expect(existsSync(join(desktop.userData, 'apps/app.local.closed'))).toBe(false);
 });
 
 test('an inspection reports output from the first script on, and stores what is large', async () => {
