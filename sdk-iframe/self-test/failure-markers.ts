@@ -1,4 +1,5 @@
 // Tells a page that reports its own failure from one that explains a limit or refuses bad input.
+import { removeFailureLabels } from './failure-labels.ts';
 
 export interface PageTexts {
   before: string;
@@ -10,12 +11,14 @@ export interface PageTexts {
 
 const crashes =
   /MODULE_NOT_FOUND|Cannot find module|not found in (?:user's )?PATH|ENOENT|INSTALL_REQUIRED|Error: connect|throw err|Uncaught\b|运行(?:环境|时)(?:未就绪|错误)/i;
-const failures = /(?:操作|处理|执行|下载|解析|获取)失败|(?:失败|出错)[:：]/;
+export const CHINESE_FAILURES = /(?:操作|处理|执行|下载|加载|解析|获取)失败|(?:失败|出错)[:：]/;
 /** Hints and warnings use these words too: "删除后无法恢复". */
 const refusals = /暂?不支持|unsupported|not supported|链接格式|(?:未能|无法)[^，。\n]{0,18}/gi;
 
 export function findFailureMarker({ before, after, hadRealInput }: PageTexts): string | undefined {
-  const failure = crashes.exec(after) ?? failures.exec(hadRealInput ? after : before);
+  const failure =
+    crashes.exec(after) ??
+    CHINESE_FAILURES.exec(removeFailureLabels(hadRealInput ? after : before));
   if (failure || !hadRealInput) return failure?.[0];
   return after.match(refusals)?.find((text) => !before.includes(text));
 }

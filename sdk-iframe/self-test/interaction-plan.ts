@@ -83,7 +83,8 @@ function findReachable(controls: VisualProbeControl[]): VisualProbeControl[] {
 }
 
 function isTextField({ tag, type }: VisualProbeControl): boolean {
-  const takesNoText = /^(?:button|submit|reset|checkbox|radio|file|hidden|range|color|image)$/i;
+  const takesNoText =
+    /^(?:button|submit|reset|checkbox|radio|file|hidden|range|color|image|date|time|month|week|datetime-local)$/i;
   return tag === 'textarea' || (tag === 'input' && !takesNoText.test(type ?? ''));
 }
 

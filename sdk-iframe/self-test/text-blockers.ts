@@ -1,11 +1,14 @@
 // Texts in an app's logs and on its page that report an error, or work that is still under way.
 import { isRecord } from '../../contracts/records.ts';
+import { removeFailureLabels } from './failure-labels.ts';
+import { CHINESE_FAILURES } from './failure-markers.ts';
 
 const BLOCKER_PATTERNS = [
-  /出错[:：]/,
+  CHINESE_FAILURES,
   /\b(?:error|failed|failure|exception)\b/i,
   /permission denied|path traversal blocked|capability required|outputContract/i,
-  /tool-fetcher|registry|host-binaries/i,
+  // A gift registry is no message.
+  /tool-fetcher|[-_]registry|registry[-_]|host-binaries/i,
   /(?:bridge|invoke) .*failed/is,
 ];
 const PENDING_STATUS_PATTERNS = [
@@ -35,8 +38,11 @@ interface FoundText {
 export function collectMatchingStrings(value: unknown): string[] {
   const texts = [...walkTexts(value)]
     .filter((found) => found.path[0] !== 'dom' || !isMarkupName(found))
-    .map(({ text, path, isMember }) => (isMember ? `${path.at(-1)}: ${text}` : text))
-    .filter((text) => matchesAny(BLOCKER_PATTERNS, text));
+    .filter((found) => {
+      const text = removeFailureLabels(found.text);
+      return matchesAny(BLOCKER_PATTERNS, withKey({ ...found, text }));
+    })
+    .map(withKey);
   return [...new Set(texts)].slice(0, 24).map(cut);
 }
 
@@ -70,6 +76,8 @@ function isSource({ text, path, isMember }: FoundText): boolean {
   return text.length >= 160 && matchesAny(SOURCE_PATTERNS, text);
 }
 
+const withKey = ({ text, path, isMember }: FoundText) =>
+  isMember ? `${path.at(-1)}: ${text}` : text;
 const namesElement = ({ path }: FoundText) => elementNameKeys.test(path.at(-1) ?? '');
 const isMarkupName = (found: FoundText) =>
   namesElement(found) || (!found.isMember && /^[a-z][\w-]+$/i.test(found.text));
