@@ -12,27 +12,44 @@ export interface PlanRequest {
   prompt: string;
 }
 
-type KeywordTable = Record<string, RegExp>;
+type KeywordTable = Record<string, RegExp[]>;
 
 export const NETWORK_CAPABILITY = 'host.network.fetch';
 export const PROCESS_CAPABILITY = 'host.process.spawn';
 
 const stateless = /stateless|无状态|不保存|无需保存|纯展示|只展示|介绍页|landing\s*page/i;
 
+/** Flash cards for Python, or a list of CLI commands, run nothing themselves. */
+const runs = (program: string) => {
+  const english = String.raw`\b(?:call|execut|invok|launch|run|spawn|wrap)\w* (?:(?!(?:about|for|in|on) )[^\s.,;]+ ){0,2}`;
+  const chinese = String.raw`(?:运行|执行|启动|调用)(?:[\w .-]|本机|本地|系统|外部|终端|后台){0,20}`;
+  return new RegExp(`(?:${english}|${chinese})(?:${program})(?![a-z])`, 'i');
+};
+
+const pythonKeywords = [
+  /pyodide|\bpython (?:backend|interpreter|playground|repl|runtime)\b/i,
+  /python ?(?:代码|脚本)?(?:运行|执行|解释器)/i,
+  runs('python'),
+];
+
 // Latin keywords are whole words: "click" must not earn an app the right to start programs.
 // Nor must a "native language".
 // Saving and reading files are absent: an app's own files need no capability.
 const planKeywords: KeywordTable = {
-  [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api|url|https?)\b|联网|下载|链接/i,
-  [PROCESS_CAPABILITY]:
-    /\b(?:host\.process|ffmpeg|dlp|native (?:program|process|tool)|cli)\b|进程|命令/i,
+  [NETWORK_CAPABILITY]: [/\b(?:host\.network|fetch|api|url|https?)\b|联网|下载|链接/i],
+  [PROCESS_CAPABILITY]: [
+    /\b(?:host\.process|ffmpeg|dlp|native (?:program|process|tool))\b/i,
+    runs('cli|进程|命令'),
+  ],
 };
 
 /** Narrower, because prose also talks about how the app is built. */
 export const PROSE_KEYWORDS: KeywordTable = {
-  [NETWORK_CAPABILITY]: /\b(?:host\.network|fetch|api)\b|联网|下载/i,
-  [PROCESS_CAPABILITY]:
-    /\b(?:host\.process|ffmpeg|yt-dlp|native (?:program|process|tool))\b|进程|命令/i,
+  [NETWORK_CAPABILITY]: [/\b(?:host\.network|fetch|api)\b|联网|下载/i],
+  [PROCESS_CAPABILITY]: [
+    /\b(?:host\.process|ffmpeg|yt-dlp|native (?:program|process|tool))\b/i,
+    runs('进程|命令'),
+  ],
 };
 
 const canonicalNames = {
@@ -41,13 +58,17 @@ const canonicalNames = {
   storage: 'storage',
 };
 
+const mentions = (text: string, keywords: RegExp[]) => keywords.some((words) => words.test(text));
+
 export function inferPlannerCapabilityPlanFromText(text: string, keywords = planKeywords) {
-  const named = Object.entries(keywords).flatMap(([name, words]) => (words.test(text) ? name : []));
+  const named = Object.entries(keywords).flatMap(([name, words]) =>
+    mentions(text, words) ? name : [],
+  );
   return {
     manifestCapabilities: text.trim() && !stateless.test(text) ? ['storage', ...named] : named,
     sharedLibs: [],
     dependencies: [],
-    python: { required: /\bpython\b|pyodide/i.test(text) },
+    python: { required: mentions(text, pythonKeywords) },
     // 后台 alone may also mean an admin page, or an app that is out of view.
     daemon: { required: /daemon|后台(?:进程|服务|程序)|常驻/i.test(text) },
     hostProcess: { required: named.includes(PROCESS_CAPABILITY) },

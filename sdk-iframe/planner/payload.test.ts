@@ -23,6 +23,28 @@ test.each([
   }
 });
 
+test.each([
+  ['flash cards for Python', false, false],
+  ['run a quiz on Python basics', false, false],
+  ['Check that it runs.\nPython cards come first.', false, false],
+  ['Python 语法学习卡片', false, false],
+  ['a CLI cheat sheet', false, false],
+  ['Git 命令速查表', false, false],
+  ['历史进程时间线', false, false],
+  ['an editor that runs Python code', true, false],
+  ['a Python playground', true, false],
+  ['在线运行 Python 代码', true, false],
+  ['Python 代码运行器', true, false],
+  ['wraps the git CLI', false, true],
+  ['执行 git 命令并显示结果', false, true],
+  ['启动本机进程', false, true],
+])('"%s" needs Python: %s, a program: %s', (text, python, hostProcess) => {
+  expect(inferPlannerCapabilityPlanFromText(text)).toMatchObject({
+    python: { required: python },
+    hostProcess: { required: hostProcess },
+  });
+});
+
 test('only a program that keeps running needs a daemon', () => {
   const needsDaemon = (text: string) => inferPlannerCapabilityPlanFromText(text).daemon.required;
   expect(['商品后台管理页面', '切到后台时暂停计时', '启动后台服务'].map(needsDaemon)).toEqual([
