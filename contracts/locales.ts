@@ -12,3 +12,9 @@ export function resolveLocalizedString(value: unknown, locale: SupportedLocale):
   if (!isRecord(value)) return '';
   return [value[locale], value.en, ...Object.values(value)].find(isText) ?? '';
 }
+
+/** A version 2 manifest holds a plain text, and its translations in a field of their own. */
+export function withTranslations(text: unknown, translations: unknown): unknown {
+  if (isRecord(text) || !isRecord(translations)) return text;
+  return { en: text, ...translations };
+}

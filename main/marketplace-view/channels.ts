@@ -5,6 +5,7 @@ import { MARKETPLACE_WCV_OPEN_APP_EVENT } from '../../contracts/marketplace/web-
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { type Caller, handle, handleFrom, handleOrReject, receive } from '../ipc/registry.ts';
 import { generateChangelog } from '../marketplace/changelog.ts';
@@ -50,7 +51,10 @@ function registerShellChannels(host: MarketplaceViewHost): void {
   }));
   handleOrReject('marketplace-wcv:is-active', () => ({ active: host.isActive }));
   handle('marketplace:prepare-publish-preview', preparePublishPreview);
-  handle('marketplace:publish-app', (request) => publishApp(request, host.locale));
+  // The host knows the shell's language only once the marketplace page was open.
+  handle('marketplace:publish-app', async (request) =>
+    publishApp(request, await readMainWindowLocale()),
+  );
 }
 
 function registerPageChannels(host: MarketplaceViewHost): void {

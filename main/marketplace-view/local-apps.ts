@@ -1,7 +1,7 @@
 // The installed apps as the marketplace page sees them, and its import of a package file.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { resolveLocalizedString } from '../../contracts/locales.ts';
+import { resolveLocalizedString, withTranslations } from '../../contracts/locales.ts';
 import type {
   InstalledMarketplaceApp,
   PublishableApp,
@@ -39,16 +39,17 @@ export async function listPublishableApps(options: unknown, locale: Locale) {
 /** The id is that of the app's container, since every other request finds the app by it. */
 export function describeApp(appId: string, locale: Locale): PublishableApp {
   const manifest: Record<string, unknown> = readPublishedManifest(appId);
-  const textOf = (value: unknown) =>
-    resolveLocalizedString(value, locale === 'zh' ? 'zh-CN' : 'en');
+  const textOf = (text: unknown, translations?: unknown) =>
+    resolveLocalizedString(withTranslations(text, translations), locale === 'zh' ? 'zh-CN' : 'en');
   const { icon_svg, icon_color } = readIcon(appId);
   return {
     id: appId,
-    name: textOf(manifest.name) || appId,
+    name: textOf(manifest.name, manifest.localized_name) || appId,
     version: isText(manifest.version) ? manifest.version : '0.0.1',
     icon_svg,
     icon_color,
-    description: textOf(manifest.description) || textOf(manifest.summary) || '',
+    description:
+      textOf(manifest.description, manifest.localized_description) || textOf(manifest.summary),
     variant_id: null,
   };
 }

@@ -266,6 +266,16 @@ describe('publishing', () => {
     expect(await call('has-unpublished-changes', appId)).toEqual({ changed: true });
   });
 
+  test("an app that is published in one step gets the name in the user's language", async () => {
+    const market = await useMarketplace();
+    await importApp({ localized_name: { 'zh-CN': '样例' } });
+    await call('set-config', { bearer_token: await market.signIn('ada') });
+    const request = { appId, version: '1.0.0', changelog: '', skip_preview_confirm: true };
+    await publishApp(request, 'zh');
+    const { items } = success(await call('list-families'));
+    expect(items).toMatchObject([{ family: { title: '样例' } }]);
+  });
+
   test('the token does not follow a change of service during a publish', async () => {
     const market = await useMarketplace();
     const received: string[] = [];

@@ -1,5 +1,6 @@
 // Turns a record of the main process's folder scan into a registry entry.
 import type { ScannedAppEntry } from '../../../contracts/ipc/apps-index.ts';
+import { withTranslations } from '../../../contracts/locales.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import { type AppName, emptyPrompt, type KivoAppEntry, type KivoAppPackage } from './app-entry.ts';
 import { customNames } from './app-storage.ts';
@@ -9,9 +10,10 @@ const draftLabel = /^(?:未完成|unfinished)\s*[:：]\s*/i;
 export function normalizeScannedAppForStore(scanned: ScannedAppEntry): KivoAppEntry {
   const { appId, status, installedAt, updatedAt } = scanned;
   const { manifest, prompt = emptyPrompt(), ...rest } = scanned.package as Partial<KivoAppPackage>;
-  // A v2 manifest's texts are plain strings, so their translations stand in fields of their own.
   const stored = withTranslations(manifest?.name, manifest?.localized_name);
-  const description = withTranslations(manifest?.description, manifest?.localized_description);
+  const description = withTranslations(manifest?.description, manifest?.localized_description) as
+    | AppName
+    | undefined;
   const name = customNames.get(appId) ?? cleanName(stored, appId);
   return {
     package: {
@@ -30,11 +32,6 @@ export function normalizeScannedAppForStore(scanned: ScannedAppEntry): KivoAppEn
     installedAt,
     updatedAt,
   };
-}
-
-function withTranslations(text: AppName | undefined, translations: unknown) {
-  if (typeof text === 'object' || !isRecord(translations)) return text;
-  return { en: text, ...translations } as AppName;
 }
 
 function cleanName(name: unknown, appId: string): AppName {
