@@ -281,6 +281,7 @@ test('an interaction uses real input, goes on after a failed step, and restores 
         { type: 'waitFor', textExcludes: 'Three', maxMs: 0 },
         { type: 'hover' } as never,
         { type: 'input', selector: '#due', text: '2026-03-04' },
+        { type: 'input', selector: '#due', text: 'May 1' },
         { type: 'scroll', deltaY: 300 },
       ],
     },
@@ -300,6 +301,7 @@ test('an interaction uses real input, goes on after a failed step, and restores 
     { ok: false, error: 'waitFor timed out' },
     { ok: false, error: 'unknown step type' },
     { before: { value: '' }, after: { value: '2026-03-04' } },
+    { ok: false, error: expect.stringContaining('cannot hold "May 1"') },
     { ok: true },
   ]);
   const script = "[document.querySelector('#name').value, scrollY]";

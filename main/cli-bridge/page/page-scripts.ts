@@ -107,10 +107,12 @@ export function chooseValue(selector: string, text: string): boolean {
     Reflect.set(Object.getPrototypeOf(control), 'value', value, control);
   const before = control.value;
   write(wanted);
-  if (control.value !== wanted) write(before);
-  else
-    for (const type of ['input', 'change'])
-      control.dispatchEvent(new Event(type, { bubbles: true }));
+  // The browser may normalise a color or a time, but it clears a control that cannot hold the value.
+  if (wanted && !control.value) {
+    write(before);
+    throw new Error(`A control of type ${control.type} cannot hold "${text}"`);
+  }
+  for (const type of ['input', 'change']) control.dispatchEvent(new Event(type, { bubbles: true }));
   return true;
 }
 
