@@ -34,6 +34,7 @@ test.runIf(process.platform === 'linux')(
       ['$HOME/下载', join(home, '下载')],
       ['/data/in', '/data/in'],
       ['$HOME/', join(home, 'Downloads')],
+      [home, join(home, 'Downloads')],
     ] as const;
     for (const [setting, folder] of cases) {
       const settings = `XDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOWNLOAD_DIR="${setting}"\n`;

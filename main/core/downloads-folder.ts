@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 
 export const getDownloadsFolder = () =>
   process.env.XDG_DOWNLOAD_DIR || findConfiguredFolder() || join(homedir(), 'Downloads');
@@ -11,9 +11,10 @@ function findConfiguredFolder(): string | undefined {
   const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   try {
     const settings = readFileSync(join(configFolder, 'user-dirs.dirs'), 'utf8');
-    // The home folder itself stands for "none".
-    const [, home, path = ''] = /^\s*XDG_DOWNLOAD_DIR="(\$HOME)?(\/.+)"\s*$/m.exec(settings) ?? [];
-    return home ? join(homedir(), path) : path;
+    const [, home, path = ''] = /^\s*XDG_DOWNLOAD_DIR="(\$HOME)?(\/.*)"\s*$/m.exec(settings) ?? [];
+    const folder = home ? join(homedir(), path) : path;
+    // The home folder itself stands for "none". The shell may open all files in the downloads folder.
+    return relative(folder, homedir()) === '' ? undefined : folder;
   } catch {
     return undefined;
   }
