@@ -1,6 +1,7 @@
 // Turns the workflow events of the command-line tool into run events, live or from its log.
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { readNewestLines } from '@kivostrell/node-kit/json-lines';
 import type { LedgerGate } from '../../contracts/authoring/delivery-ledger.ts';
 import type { ProgressPhase } from '../../contracts/authoring/progress.ts';
 import type { RunEventDraft } from '../../contracts/authoring/run-events.ts';
@@ -97,8 +98,8 @@ export function readWorkflowEventsFromWorkspace({
   if (!isText(lock.eventsPath)) return { events: [], lock, reason: 'missing_events_path' };
   const eventsPath = resolve(cwd, lock.eventsPath);
   try {
-    const { text, truncated } = readLastLines(eventsPath, maxBytes);
-    const events = parseEventJsonl(text).filter(
+    const truncated = statSync(eventsPath).size > maxBytes;
+    const events = parseEventJsonl(readNewestLines(eventsPath, maxBytes)).filter(
       (event) =>
         (!runId || event.runId === runId) && !differ(installIdOf(appId), installIdOf(event.appId)),
     );
@@ -113,17 +114,3 @@ const installIdOf = (appId: unknown) =>
   isText(appId) ? (toReverseDnsAppId(appId) ?? undefined) : undefined;
 
 const differ = (wanted?: string, found?: string) => Boolean(wanted && found && wanted !== found);
-
-function readLastLines(path: string, maxBytes: number): { text: string; truncated: boolean } {
-  const file = openSync(path, 'r');
-  try {
-    const { size } = fstatSync(file);
-    const tail = Buffer.alloc(Math.min(size, maxBytes));
-    const length = readSync(file, tail, 0, tail.length, size - tail.length);
-    const text = tail.toString('utf8', 0, length);
-    const truncated = size > maxBytes;
-    return { text: truncated ? text.replace(/^[^\n]*\n?/, '') : text, truncated };
-  } finally {
-    closeSync(file);
-  }
-}
