@@ -69,7 +69,10 @@ async function openApp(label: string, id = appId): Promise<MessageBoxOptions[]> 
     return { button: Math.max(0, box.buttons?.indexOf(label) ?? 0) };
   };
   setDesktop({ dialogs: { message } } as unknown as Desktop);
-  await maybePromptUpdateForApp({ isDestroyed: false } as DesktopWindow, id);
+  await maybePromptUpdateForApp(
+    { isDestroyed: false, page: { run: async () => ['zh', []] } } as unknown as DesktopWindow,
+    id,
+  );
   return boxes;
 }
 

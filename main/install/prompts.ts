@@ -10,7 +10,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
-import { readPageLocale } from '../core/page-locale.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 
 const downgrade = defineTexts({
   title: { en: 'Downgrade this app?', zh: '确认降级应用' },
@@ -87,8 +87,7 @@ export async function promptExternalRoots(
 }
 
 async function getTranslator() {
-  const window = getMainWindow();
-  const locale = window ? await readPageLocale(window) : 'en';
+  const locale = await readMainWindowLocale();
   return createTranslator({ downgrade, roots }, () => locale);
 }
 

@@ -13,7 +13,7 @@ import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getMainWindow } from '../core/main-window.ts';
-import { readPageLocale } from '../core/page-locale.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { InstallHooks } from '../install/hooks.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -33,8 +33,7 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
       const declared = capabilitiesIn(pkg.stagingDir);
       const added = declared.filter((name) => !granted.includes(name));
       const needsConsent = added.some((name) => resolveCapability(name).preventBatchGrant);
-      const window = getMainWindow();
-      const locale = needsConsent && window ? await readPageLocale(window) : 'en';
+      const locale = needsConsent ? await readMainWindowLocale() : 'en';
       const resolve = (name: string) => resolveCapability(name, locale);
       grants = {
         ...app,

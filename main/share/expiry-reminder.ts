@@ -3,7 +3,7 @@ import type { ShareRegistration } from '../../contracts/ipc/share.ts';
 import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { findDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
-import { readPageLocale } from '../core/page-locale.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { readSharedManifest } from './shared-app.ts';
 
@@ -61,8 +61,7 @@ export function remindOfExpiry({ appId, shortcode, expiresAt }: ShareRegistratio
 }
 
 async function notify(appId: string): Promise<void> {
-  const window = getMainWindow();
-  const locale = window ? await readPageLocale(window) : 'en';
+  const locale = await readMainWindowLocale();
   const names = readSharedManifest(appId).name;
   const name = resolveLocalizedString(names, locale === 'zh' ? 'zh-CN' : 'en') || appId;
   const onClick = () => void showMainWindow().catch(() => {});

@@ -67,7 +67,7 @@ export function rebuildApplicationMenu(pendingUpdateVersion?: string): void {
 
 function installUpdateItem(version: string): MenuItem {
   return {
-    label: `立即安装更新 v${version}`,
+    label: `Install Update v${version}`,
     click: () => void shellWindowPorts.findDesktopUpdate()?.quitAndInstall(),
   };
 }

@@ -74,10 +74,10 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await reopenApp();
   await box.getByText('- Faster search').waitFor();
   await checkScreen(desktop, 'app-update-offer');
-  await dismiss('Sample 有新版本', 'Escape');
+  await dismiss('Sample has an update', 'Escape');
   await reopenApp();
-  await box.getByRole('button', { name: '更新' }).click();
-  await dismiss('Sample 更新完成', 'Enter');
+  await box.getByRole('button', { name: 'Update', exact: true }).click();
+  await dismiss('Sample was updated', 'Enter');
   await expectData('Version 1.1.0');
 
   const branchPage = join(desktop.userData, 'apps', appId, 'branch/index.html');
@@ -87,8 +87,8 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   release('1.2.0');
   await findUpdate('1.2.0');
   await reopenApp();
-  await dismiss('Sample 有新版本', 'Enter');
-  await dismiss('Sample 更新完成', 'Enter');
+  await dismiss('Sample has an update', 'Enter');
+  await dismiss('Sample was updated', 'Enter');
   await expectData('Version 1.2.0');
   await checkScreen(desktop, 'app-update-done');
   await reopenApp();
