@@ -1,11 +1,19 @@
 /**
  * Gives a page that runs without a desktop a `kivostrell` whose replies have the desktop's shapes.
  * Storage lasts as long as the page, and everything else is empty, so an app shows its first-run
- * state. `fixed` replaces members by their paths. Runs in the page: no imports or outer variables.
+ * state. `fixed` replaces members by their paths, and fields of the context. Runs in the page: no imports or outer variables.
  */
 export function exposeStubBridge(fixed: Record<string, unknown>): void {
   const values = new Map<unknown, unknown>();
   const ok = { ok: true };
+  const locale = /^zh/i.test(navigator.language) ? 'zh-CN' : 'en';
+  const context = {
+    theme: { mode: 'light', isDark: false },
+    device: 'desktop',
+    capabilities: [],
+    locale,
+    launchParams: null,
+  };
   const replies: Record<string, (key: unknown, value: unknown) => unknown> = {
     'storage.get': (key) => ({ ...ok, value: values.get(key) ?? null }),
     'storage.set': (key, value) => void values.set(key, value),
@@ -14,12 +22,12 @@ export function exposeStubBridge(fixed: Record<string, unknown>): void {
     'db.query': () => ({ rows: [], columns: [] }),
     'db.exec': () => ({ ...ok, changes: 0, lastInsertRowid: 0 }),
     'fs.list': () => ({ ...ok, entries: [] }),
-    'system.getLocale': () => (/^zh/i.test(navigator.language) ? 'zh-CN' : 'en'),
+    'system.getLocale': () => locale,
     'system.getThemeMode': () => 'light',
   };
   // The only members that do not answer with a promise.
   const immediate: Record<string, (key: unknown) => unknown> = {
-    getContext: () => fixed.getContext ?? {},
+    getContext: () => ({ ...context, ...(fixed.getContext as object) }),
     'storage.getCached': (key) => values.get(key) ?? null,
   };
   const reply = async (path: string, key: unknown, value: unknown) =>

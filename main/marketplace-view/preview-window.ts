@@ -21,13 +21,7 @@ const NO_NETWORK = { ok: false, status: 0, error: 'network disabled in marketpla
 const BRIDGE_REPLIES = {
   preview: true,
   isPreview: true,
-  getContext: {
-    theme: { mode: 'light', isDark: false },
-    device: 'desktop',
-    locale: 'zh-CN',
-    capabilities: [],
-    launchParams: { preview: true },
-  },
+  getContext: { launchParams: { preview: true } },
   fetch: NO_NETWORK,
   'http.fetch': NO_NETWORK,
 };

@@ -165,7 +165,8 @@ async function publishAndUpdate(desktop: OpenDesktop, page: Page, market: TestMa
     kivostrell.db.query('SELECT 1').then(async ({ rows }) => {
       const [locale, { value }] = [await kivostrell.system.getLocale(), await kivostrell.storage.get('a')];
       const isEmpty = rows.length === 0 && value === null;
-      if (KIVOSTRELL_PREVIEW && isEmpty && locale === 'en') document.body.style.background = '#fde047';
+      const isEnglish = [locale, kivostrell.getContext().locale].every((one) => one === 'en');
+      if (KIVOSTRELL_PREVIEW && isEmpty && isEnglish) document.body.style.background = '#fde047';
     });</script>`;
   const file = join(desktop.home, 'notes.kivo');
   const manifest = { id: 'app.local.notes', name: 'Notes', description: 'Quick notes' };
