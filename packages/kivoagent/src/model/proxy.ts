@@ -15,7 +15,8 @@ export function setSystemProxyOverride(resolver: ProxyResolver | undefined): voi
 }
 
 /**
- * Sends a request that carries an API key. Redirects are not followed, since they would leak it.
+ * Never follows a redirect: it could carry a key to another host, or lead to an address that the
+ * caller does not allow.
  */
 export async function fetchThroughProxy(url: URL, init: RequestInit): Promise<Response> {
   const request = { ...init, redirect: 'manual' as const };
