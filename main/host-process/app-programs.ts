@@ -1,9 +1,10 @@
 // Turns the name of a program into the file to run. The manifest's `binaries` list is the only
 // authority, and each entry has exactly one source.
-import { existsSync } from 'node:fs';
+import { chmodSync, existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import type { ManifestBinary, ManifestRuntime } from '../../contracts/manifest/types.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, ownValue } from '../../contracts/records.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { userToolFolders } from './environment.ts';
@@ -139,8 +140,22 @@ function findSidecar(folder: string, path: unknown): string {
   if (typeof path !== 'string' || !path) throw invalid('A sidecar binary has no path');
   const file = resolve(folder, path);
   if (!isReallyWithin(folder, file)) throw invalid(`Sidecar "${path}" resolves outside appRoot`);
-  if (existsSync(file)) return file;
-  throw new ProgramError('SIDECAR_MISSING', `"${path}" is missing; please re-install the app.`);
+  if (!existsSync(file)) {
+    throw new ProgramError('SIDECAR_MISSING', `"${path}" is missing; please re-install the app.`);
+  }
+  makeExecutable(file);
+  return file;
+}
+
+/** An agent's file tools and packages made on Windows don't set the executable bit. */
+function makeExecutable(file: string): void {
+  const { mode } = statSync(file);
+  if (mode & 0o100) return;
+  try {
+    chmodSync(file, mode | 0o100);
+  } catch (error) {
+    console.warn(`[host-process] ${file} can't be made executable: ${messageOf(error)}`);
+  }
 }
 
 function findInRuntime(binDir: string, name: string): string {

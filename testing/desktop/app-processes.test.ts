@@ -69,12 +69,17 @@ async function open(appId: string, ready_condition: object = { stdout_regex: '^u
   const binaries = [
     { name: 'sh', source: 'system' },
     { name: 'node', source: 'managed_runtime', runtime: 'node' },
-    { name: 'text', source: 'sidecar', path: 'index.html' },
+    { name: 'tool', source: 'sidecar', path: 'tool.sh' },
+    { name: 'broken', source: 'sidecar', path: 'broken.sh' },
   ];
   writeApp(
     desktop,
     appId,
-    { 'index.html': indexHtml },
+    {
+      'index.html': indexHtml,
+      'tool.sh': '#!/bin/sh\necho "own $1"',
+      'broken.sh': '#!/missing/interpreter',
+    },
     {
       capabilities: ['host.process.spawn', 'host.process.stream', 'host.process.daemon'],
       runtimes: [{ kind: 'node', version: '>=22' }],
@@ -149,7 +154,12 @@ test('a page runs declared programs, watches their output and writes to them', a
     [shell('sleep 300', { timeout: 50 }), { ok: false, timedOut: true }],
     [shell('head -c 11000000 /dev/zero | tr "\\0" x >&2'), { ok: true, truncated: true }],
     [{ command: 'rm' }, { __error: 'PERMISSION_DENIED' }],
-    [{ command: 'text' }, { __error: 'PROCESS_ERROR' }],
+    // The files were written without the executable bit.
+    [
+      { command: 'tool', args: ['tool'] },
+      { ok: true, stdout: 'own tool\n' },
+    ],
+    [{ command: 'broken' }, { __error: 'PROCESS_ERROR' }],
   ];
   for (const [request, reply] of cases) {
     expect(await invoke(page, 'spawn', request)).toMatchObject(reply);
