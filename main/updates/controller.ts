@@ -33,6 +33,7 @@ import {
   type IdentityConflict,
 } from './mac/identity.ts';
 import { ManualMigration } from './mac/manual-migration.ts';
+import { getTranslator } from './texts.ts';
 import { isNewerVersion } from './version.ts';
 
 const CHECK_UPDATE_TIMEOUT_MS = 30_000;
@@ -93,13 +94,15 @@ export class UpdateController {
       const path = getAppBundlePath() ?? process.execPath;
       return {
         ok: false,
-        error: `当前 KivoStrell 不是从 /Applications 启动，无法安全执行自动更新。请退出当前应用，从 /Applications/KivoStrell.app 重新打开后再检查更新。当前路径：${path}`,
+        error: (await getTranslator())('updates.wrongFolder', { path }),
       };
     }
-    if (this.#isChecking) return { ok: false, error: '检查正在进行中，请稍候…' };
+    if (this.#isChecking) {
+      return { ok: false, error: (await getTranslator())('updates.checking') };
+    }
     this.#isChecking = true;
     const timeout = Promise.withResolvers<never>();
-    const timedOut = new Error(`检查更新超时（${CHECK_UPDATE_TIMEOUT_MS / 1000}s）`);
+    const timedOut = new Error('timed out');
     const timer = setTimeout(timeout.reject, CHECK_UPDATE_TIMEOUT_MS, timedOut);
     try {
       // The check goes on after the timeout: a late response still starts the download.
@@ -113,7 +116,9 @@ export class UpdateController {
       };
     } catch (error) {
       if (error instanceof NoFeedError) return { ok: false, error: error.message, noFeed: true };
-      return { ok: false, error: messageOf(error) };
+      if (error !== timedOut) return { ok: false, error: messageOf(error) };
+      const seconds = CHECK_UPDATE_TIMEOUT_MS / 1000;
+      return { ok: false, error: (await getTranslator())('updates.timedOut', { seconds }) };
     } finally {
       clearTimeout(timer);
       this.#isChecking = false;

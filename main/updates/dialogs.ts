@@ -3,7 +3,8 @@ import type { MessageBoxOptions } from '@kivostrell/desktop-runtime/interface';
 import type { ManualMigrationState } from '../../contracts/ipc/desktop-update.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
-import { readPageLocale } from '../core/page-locale.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
+import { getTranslator } from './texts.ts';
 
 const installPrompts = {
   en: (version: string) => ({
@@ -20,31 +21,28 @@ const installPrompts = {
 };
 
 export async function askToInstall(version: string): Promise<boolean> {
-  const window = getMainWindow();
-  const texts = installPrompts[window ? await readPageLocale(window) : 'en'](version);
+  const texts = installPrompts[await readMainWindowLocale()](version);
   // The box appears unprompted, perhaps while the user is typing: Enter must not restart.
   return (await show({ type: 'info', ...texts, defaultButton: 1 })) === 0;
 }
 
 export async function showDownloadError(version: string, error: string): Promise<void> {
-  const detail = error || '请稍后在设置中重新检查更新。';
-  await show({ type: 'error', message: `v${version} 下载失败`, detail, buttons: ['好'] });
+  const t = await getTranslator();
+  const message = t('updates.downloadFailed', { version });
+  const detail = error || t('updates.checkAgain');
+  await show({ type: 'error', message, detail, buttons: [t('updates.close')] });
 }
 
 export async function askToDownloadInstaller(state: ManualMigrationState): Promise<boolean> {
-  const { version, reason, currentTeamId = '未知', targetTeamId = '未知' } = state;
-  const details = {
-    'team-id-changed': `检测到新版签名团队已变化（当前 ${currentTeamId} → 新版 ${targetTeamId}）。macOS 无法静默完成这类更新，请下载新版安装包并覆盖安装，配置和数据会保留。`,
-    'bundle-id-changed':
-      '新版应用标识已变更（品牌升级），macOS 无法静默完成这类更新。请下载并安装新版，您的配置与数据会自动迁移。',
-    'signature-unverified':
-      '新版更新包的签名无法确认与当前应用一致。为避免静默更新失败，请下载新版安装包并覆盖安装，配置和数据会保留。',
-  };
+  const t = await getTranslator();
+  const { version, reason, currentTeamId, targetTeamId } = state;
+  const currentTeam = currentTeamId ?? t('updates.unknown');
+  const targetTeam = targetTeamId ?? t('updates.unknown');
   const button = await show({
     type: 'warning',
-    message: `v${version} 需要手动安装`,
-    detail: details[reason],
-    buttons: ['下载新版安装包', '稍后'],
+    message: t('updates.manual', { version }),
+    detail: t(`updates.${reason}`, { currentTeam, targetTeam }),
+    buttons: [t('updates.download'), t('updates.later')],
     defaultButton: 0,
   });
   return button === 0;

@@ -122,9 +122,9 @@ describe('with versions side by side', () => {
       vi.advanceTimersByTime(30_000).useRealTimers();
       expect(await controller.checkManually()).toEqual({
         ok: false,
-        error: '检查正在进行中，请稍候…',
+        error: 'another check is still running',
       });
-      expect(await slow).toEqual({ ok: false, error: '检查更新超时（30s）' });
+      expect(await slow).toEqual({ ok: false, error: 'no response within 30 s' });
     }
     answer.resolve();
     await expect.poll(() => controller.pendingVersion).toBe('2.1.10');
@@ -225,7 +225,9 @@ describe('on macOS', () => {
     controller.installOnQuit();
     await controller.quitAndInstall();
     const warnings = boxes.filter(({ type }) => type === 'warning');
-    expect(warnings.map(({ message }) => message)).toEqual(Array(2).fill('v3.0.0 需要手动安装'));
+    expect(warnings.map(({ message }) => message)).toEqual(
+      Array(2).fill('v3.0.0 has to be installed by hand'),
+    );
     expect([steps, detached.mock.calls]).toEqual([[], []]);
   });
 
@@ -331,7 +333,7 @@ describe('on macOS', () => {
     await controller.checkAtStart();
     expect(await controller.checkManually()).toEqual({
       ok: false,
-      error: expect.stringContaining('当前路径：/Volumes/Image/KivoStrell.app'),
+      error: expect.stringContaining('runs from /Volumes/Image/KivoStrell.app'),
     });
     expect(site.requests).toEqual([]);
   });
