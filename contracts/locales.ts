@@ -18,3 +18,12 @@ export function withTranslations(text: unknown, translations: unknown): unknown 
   if (isRecord(text) || !isRecord(translations)) return text;
   return { en: text, ...translations };
 }
+
+/** The name that a manifest gives its app, or an empty text. */
+export function localizedNameOf(
+  manifest: { name?: unknown; localized_name?: unknown } | undefined,
+  locale: SupportedLocale,
+): string {
+  const name = withTranslations(manifest?.name, manifest?.localized_name);
+  return resolveLocalizedString(name, locale);
+}

@@ -2,7 +2,7 @@
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { getCapabilityCatalogEntry } from '../../contracts/capabilities/catalog.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
-import { resolveLocalizedString, type SupportedLocale } from '../../contracts/locales.ts';
+import { localizedNameOf, type SupportedLocale } from '../../contracts/locales.ts';
 import { readNormalizedManifest, readV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import {
   createTranslator,
@@ -78,7 +78,7 @@ export async function confirmBotBinding(
 function describeApp(appId: string, locale: SupportedLocale): string {
   const folder = resolveAppRuntimeDirPath(appId);
   const manifest = folder ? (readV2Manifest(folder) ?? readNormalizedManifest(folder)) : undefined;
-  const name = resolveLocalizedString(manifest?.name, locale).replace(/\s+/g, ' ').trim();
+  const name = localizedNameOf(manifest, locale).replace(/\s+/g, ' ').trim();
   return name && name !== appId ? `${name.slice(0, 60)} (${appId})` : appId;
 }
 

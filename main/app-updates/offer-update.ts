@@ -2,7 +2,7 @@
 import type { DesktopWindow, MessageBoxOptions } from '@kivostrell/desktop-runtime/interface';
 import type { AppUpdateState } from '../../contracts/install/update-state.ts';
 import type { UpdatePromptReply } from '../../contracts/ipc/app-update.ts';
-import { resolveLocalizedString } from '../../contracts/locales.ts';
+import { localizedNameOf } from '../../contracts/locales.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
@@ -144,8 +144,8 @@ async function locateKnownPackage(state: AppUpdateState, version: string): Promi
 
 function readDisplayName(appId: string, locale: Locale): string {
   const folder = resolveAppRuntimeDirPath(appId);
-  const names = (folder ? readManifests(folder) : []).map(({ name }) =>
-    resolveLocalizedString(name, locale === 'zh' ? 'zh-CN' : 'en').trim(),
+  const names = (folder ? readManifests(folder) : []).map((manifest) =>
+    localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en').trim(),
   );
   return names.find(Boolean) ?? appId;
 }

@@ -1,6 +1,6 @@
 // What views read from a manifest. It comes from the shell or from disk and is not validated.
 import { getCapabilityTier, type KivoCapability } from '../../contracts/capabilities/tiers.ts';
-import { resolveLocalizedString } from '../../contracts/locales.ts';
+import { localizedNameOf } from '../../contracts/locales.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
 
@@ -21,7 +21,7 @@ export function displayNameOf(
   manifest: AppManifest | undefined,
   locale?: string,
 ): string {
-  return resolveLocalizedString(manifest?.name, locale === 'zh-CN' ? locale : 'en') || appId;
+  return localizedNameOf(manifest, locale === 'zh-CN' ? locale : 'en') || appId;
 }
 
 /** Only a hex color: it ends up in styles. */

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
-import { normalizeCapabilities } from './app-manifest.ts';
+import { displayNameOf, normalizeCapabilities } from './app-manifest.ts';
 import { sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
 import { isPermitted } from './permissions.ts';
@@ -43,6 +43,15 @@ test.runIf(process.platform === 'linux')(
     }
   },
 );
+
+test("an app's title follows the language, however its manifest stores the translations", () => {
+  const names = { en: 'Browser', 'zh-CN': '浏览器' };
+  const manifests = [{ name: names }, { name: names.en, localized_name: { 'zh-CN': '浏览器' } }];
+  for (const manifest of manifests) {
+    const titles = ['en', 'zh-CN'].map((locale) => displayNameOf('browser', manifest, locale));
+    expect(titles).toEqual(Object.values(names));
+  }
+});
 
 test('a frame is black below thirteen bright samples', () => {
   const frameWith = (samples: number) => new Uint8Array(64 * 64 * 4).fill(255, 0, samples * 64);

@@ -1,6 +1,6 @@
 // Reminds the user, once per expiry, an hour before a share ends.
 import type { ShareRegistration } from '../../contracts/ipc/share.ts';
-import { resolveLocalizedString } from '../../contracts/locales.ts';
+import { localizedNameOf } from '../../contracts/locales.ts';
 import { findDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
@@ -62,8 +62,8 @@ export function remindOfExpiry({ appId, shortcode, expiresAt }: ShareRegistratio
 
 async function notify(appId: string): Promise<void> {
   const locale = await readMainWindowLocale();
-  const names = readSharedManifest(appId).name;
-  const name = resolveLocalizedString(names, locale === 'zh' ? 'zh-CN' : 'en') || appId;
+  const manifest = readSharedManifest(appId);
+  const name = localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en') || appId;
   const onClick = () => void showMainWindow().catch(() => {});
   findDesktop()?.notify({ ...texts[locale](name), onClick });
 }
