@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
+import type { ActionDefinition } from '../app-bridge/action.ts';
+import { BRIDGE_ACTIONS } from '../app-bridge/actions.ts';
+import { findActionPolicy } from '../app-bridge/capability-gateway.ts';
 import { resolveLocalizedString } from '../locales.ts';
 import { CAPABILITY_CATALOG, getCapabilityCatalogEntry } from './catalog.ts';
 import { resolveCapabilityGrantState } from './grants.ts';
 import { LEGACY_PERMISSION_CAPABILITY_MAP } from './legacy-permissions.ts';
 import { getCapabilityTier } from './tiers.ts';
+import { canBeSwitchedOff } from './user-decisions.ts';
 
 test('every capability named in another table has a tier, or apps would lose it', () => {
   const named = [
@@ -13,6 +17,15 @@ test('every capability named in another table has a tier, or apps would lose it'
     'host.desktop.metrics',
   ];
   expect(named.filter((capability) => !getCapabilityTier(capability))).toEqual([]);
+});
+
+test('the user can switch off every capability that an available action requires', () => {
+  const actions: [string, ActionDefinition][] = Object.entries(BRIDGE_ACTIONS);
+  const required = actions
+    .filter(([, { description }]) => description !== 'Not available.')
+    .flatMap(([name, { needs = [] }]) => [...needs, ...(findActionPolicy(name)?.anyOf ?? [])]);
+  expect(required).toContain('storage');
+  expect(required.filter((capability) => !canBeSwitchedOff(capability))).toEqual([]);
 });
 
 test('a prototype property name is not a capability', () => {

@@ -24,8 +24,8 @@ test("the agent's rows depend on what the manifest declares", () => {
     declaredPermissions({
       id: 'a',
       name: 'A',
-      capabilities: ['kivoagent_invoke', 'ui'],
+      capabilities: ['kivoagent_invoke', 'storage', 'timer', 'host:tray', 'no such', 'midi'],
       ...hiddenAgent,
     }),
-  ).toEqual([{ capability: 'app_agent_chat', defaultGranted: false }, 'ui']);
+  ).toEqual([{ capability: 'app_agent_chat', defaultGranted: false }, 'storage', 'midi']);
 });

@@ -1,5 +1,6 @@
 // Which permissions an app's manifest declares, and how each is presented.
 import { getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
+import { canBeSwitchedOff } from '../../../contracts/capabilities/user-decisions.ts';
 import type {
   AppPermissionEntry,
   DeclaredAppPermission,
@@ -14,8 +15,13 @@ const agentOf = ({ agent }: KivoAppManifest) => (isRecord(agent) ? agent : {});
 export const defaultAppAgentChatAllowed = (manifest: KivoAppManifest) =>
   Boolean(agentOf(manifest).enabled) && agentOf(manifest).visible !== false;
 
-/** An app with agent declarations of its own has no use for the legacy way to call the AI. */
+/**
+ * Every row has a switch, so capabilities whose switch would do nothing are left out. An app with
+ * agent declarations of its own has no use for the legacy way to call the AI.
+ */
 function isHidden(capability: string, manifest: KivoAppManifest): boolean {
+  if (capability === APP_AGENT_CHAT_PERMISSION) return false;
+  if (!canBeSwitchedOff(capability)) return true;
   const { skill, agent_ui } = manifest;
   const hasAgentAuthoringMetadata =
     agentOf(manifest).enabled || (typeof skill === 'string' && skill.trim()) || agent_ui;
