@@ -38,9 +38,8 @@ export function recordSdkUsage(
   const isAborted = [result.stop_reason, result.subtype].includes('aborted');
   appendUsageRow(process.env.KIVOSTRELL_LEDGER_DIR, {
     surface: 'sdk-iframe',
-    id: sessionId
-      ? `${sessionId}:${count(result.num_turns)}`
-      : `${runId || appId || 'sdk-iframe'}:${randomUUID()}`,
+    // A session has one row per turn, and its turns have nothing that tells them apart.
+    id: `${sessionId || runId || appId || 'sdk-iframe'}:${randomUUID()}`,
     appId,
     runId,
     sessionId: sessionId || undefined,
