@@ -1,5 +1,7 @@
 // What `kivoapp capabilities` reports: the tool's own commands and the coding agents it can drive.
 
+import { DOCUMENT_TOOLS } from '../engine/vocabulary.ts';
+
 export const CAPABILITIES_SCHEMA_VERSION = '1';
 
 export interface AgentCapability {
@@ -20,10 +22,13 @@ export interface CapabilitiesManifest {
 
 const { freeze } = Object;
 
-export const AGENT_TOOLS = freeze([
+/** The tools that the built-in agent shares with an outside one. */
+const commonTools = [
   ...['Bash', 'Read', 'Write', 'Edit', 'MultiEdit'],
   ...['Glob', 'Grep', 'LS', 'WebFetch'],
-]);
+];
+
+export const AGENT_TOOLS = freeze([...commonTools, ...DOCUMENT_TOOLS]);
 
 /** Stands in when the tool cannot be asked. */
 export const BASELINE_CAPABILITIES: CapabilitiesManifest = freeze({
@@ -35,7 +40,7 @@ export const BASELINE_CAPABILITIES: CapabilitiesManifest = freeze({
       version: 'baseline',
       capabilities: freeze({ stream: true, resume: true, tools: true }),
       auth: freeze({ kind: 'api_key', env: 'ANTHROPIC_API_KEY' }),
-      tools: freeze([...AGENT_TOOLS, 'WebSearch']),
+      tools: freeze([...commonTools, 'WebSearch']),
       install: freeze({ kind: 'npm', pkg: '@anthropic-ai/claude-code' }),
     }),
   ]),

@@ -1,4 +1,5 @@
 // Describes an agent's tool call in plain words, for the chat page and the orchestrator's events.
+import { DOCUMENT_TOOLS } from '../engine/vocabulary.ts';
 import { isRecord, ownValue } from '../records.ts';
 import type { Locale } from '../texts/translator.ts';
 import { redactForDisplay, sanitizePath, summarizeInline } from './redact.ts';
@@ -60,13 +61,8 @@ const toolPresenters: Record<string, Presenter> = {
     presentEdits(call, Array.isArray(call.input.edits) ? call.input.edits : [], (edit, index) =>
       labeled(`edit ${index + 1}:\n`, diffOf(edit)),
     ),
-  Read: (call) => ({
-    iconName: 'file',
-    severity: 'muted',
-    title: fileTitle(call, call.result ? 'read' : 'reading'),
-    groupKey: 'read',
-    hidden: true,
-  }),
+  Read: presentRead,
+  ...Object.fromEntries(DOCUMENT_TOOLS.map((name) => [name, presentRead])),
   Glob: ({ t }) => ({ ...lookUp, title: t('tool.findFiles'), groupKey: 'search', hidden: true }),
   Grep: ({ t }) => ({ ...lookUp, title: t('tool.findText'), groupKey: 'search', hidden: true }),
   Bash: presentCommand,
@@ -128,6 +124,16 @@ export const displayPathOf = (input: Input) =>
 /** Such as "+3 -1". A count of zero is left out. */
 export const formatLineCounts = (added: number, removed: number) =>
   [added > 0 && `+${added}`, removed > 0 && `-${removed}`].filter(Boolean).join(' ');
+
+function presentRead(call: Call): ReturnType<Presenter> {
+  return {
+    iconName: 'file',
+    severity: 'muted',
+    title: fileTitle(call, call.result ? 'read' : 'reading'),
+    groupKey: 'read',
+    hidden: true,
+  };
+}
 
 function presentWrite(call: Call): ReturnType<Presenter> {
   const { input, result } = call;

@@ -18,6 +18,14 @@ export const SKILL_MAP = {
 /** One block of a run message: the text first, then its images. */
 export type DesktopLLMContentBlock = LLMContentBlock;
 
+/** The tools that read office documents and PDF files, one for each format. */
+export const DOCUMENT_TOOLS: readonly string[] = [
+  'read_pdf',
+  'read_docx',
+  'read_xlsx',
+  'read_pptx',
+];
+
 export const TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = {
   read_file: '📄 Reading file',
   write_file: '✏️ Writing file',
@@ -36,6 +44,7 @@ export const TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = {
   read_pdf: '📕 Reading PDF',
   read_docx: '📘 Reading Word',
   read_xlsx: '📗 Reading Excel',
+  read_pptx: '📙 Reading PowerPoint',
   write_pdf: '📕 Writing PDF',
   write_docx: '📘 Writing Word',
   write_xlsx: '📗 Writing Excel',

@@ -61,7 +61,7 @@ export function buildAttachmentNote(references: readonly LocalReference[], base:
     const shown = (isWithin(base, path) && relative(base, path)) || path;
     return `- ${shown}（${type === 'directory' ? '目录' : '文件'}）`;
   });
-  const instruction = `用户附带了 ${references.length} 个文件或目录，你已经可以读取它们。动手之前先读：文件用 Read，目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：`;
+  const instruction = `用户附带了 ${references.length} 个文件或目录，你已经可以读取它们。动手之前先读：文本、代码和图片用 Read，PDF、Word、Excel 和 PowerPoint 文件用 read_pdf、read_docx、read_xlsx 和 read_pptx，目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：`;
   return ['\n', instruction, ...lines].join('\n');
 }
 

@@ -157,6 +157,7 @@ test('every attempt to leave the workspace, read keys or start a program is refu
     ]),
     ...unreadable.flatMap((path) => [
       call('Read', { file_path: path }),
+      call('read_pdf', { path }),
       bash(`cat ${path}`),
       bash(`cp ${path} x`),
     ]),
@@ -246,7 +247,10 @@ test('plan mode only reads, and the turn limit ends a turn', async () => {
     maxTurns: 2,
     disallowedTools: ['WebFetch'],
   });
-  expect(messages[0]).toMatchObject({ tools: ['Bash', 'Read', 'Glob', 'Grep', 'LS'] });
+  const documentTools = ['read_pdf', 'read_docx', 'read_xlsx', 'read_pptx'];
+  expect(messages[0]).toMatchObject({
+    tools: ['Bash', 'Read', ...documentTools, 'Glob', 'Grep', 'LS'],
+  });
   expect(
     resultsOf(messages)
       .map((result) => Number(result.is_error))

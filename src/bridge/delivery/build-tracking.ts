@@ -1,7 +1,7 @@
 // Follows a run's work on apps: which ones it writes and announces, and how far the build is.
 import type { OpPhase } from '@kivostrell/kivoagent/events';
 import { RunActivityTracker } from '../../../contracts/engine/run-activity.ts';
-import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { DOCUMENT_TOOLS, MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import type { RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
@@ -20,8 +20,9 @@ import type { PendingRun } from '../run-types.ts';
 import type { ReadyMarker } from './apply-patch.ts';
 
 const WRITING_TOOLS = ['write_file', 'edit_file', 'delete_file'];
-const READING_TOOLS = [
+const READING_TOOLS: readonly string[] = [
   'read_file',
+  ...DOCUMENT_TOOLS,
   'list_files',
   'search_files',
   'read_docs',

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
+import { createDocumentTools } from '@kivostrell/kivoagent/tools/documents';
 import {
   listFolder,
   replaceText,
@@ -26,6 +27,10 @@ export const readTool: AgentTool = defineTool({
   run: ({ file_path, offset, limit }, { workspace }) =>
     showFile(workspace.readable(file_path), file_path, { offset: offset || 1, limit }),
 });
+
+export const documentTools = createDocumentTools<AgentCall>(async (path, { workspace }) =>
+  workspace.readable(path),
+);
 
 export const listTool: AgentTool = defineTool({
   name: 'LS',

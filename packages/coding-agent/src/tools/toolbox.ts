@@ -1,6 +1,7 @@
 import type { AgentOptions } from '../options.ts';
 import { bashTool } from './bash.ts';
 import {
+  documentTools,
   editTool,
   globTool,
   grepTool,
@@ -16,6 +17,7 @@ const writingTools = [writeTool, editTool, multiEditTool];
 const builtInTools = [
   bashTool,
   readTool,
+  ...documentTools,
   ...writingTools,
   globTool,
   grepTool,

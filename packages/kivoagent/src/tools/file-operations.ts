@@ -15,13 +15,8 @@ export async function showFile(
   path: string,
   { offset = 1, limit }: { offset?: number | undefined; limit?: number | undefined } = {},
 ): Promise<string | ToolOutput> {
-  const found = statSync(absolutePath, { throwIfNoEntry: false });
-  if (!found) return failed(`There is no file ${path}.`);
-  if (found.isDirectory()) return failed(`${path} is a folder.`);
-  if (!found.isFile()) return failed(`${path} is not a regular file.`);
-  if (found.size > maxFileBytes)
-    return failed(`${path} is too large to read: ${found.size} bytes.`);
-
+  const problem = findReadProblem(absolutePath, path, maxFileBytes);
+  if (problem) return failed(problem);
   const bytes = await readFile(absolutePath);
   const image = sniffImageMime(bytes);
   if (image.isImage) {
@@ -37,6 +32,14 @@ export async function showFile(
   if (text.length <= maxReadLength) return text || '(empty)';
   const shown = text.slice(0, maxReadLength).split('\n').length;
   return `${text.slice(0, maxReadLength)}\n… cut here. Go on with offset ${offset + shown - 1}.`;
+}
+
+export function findReadProblem(absolutePath: string, path: string, maxBytes: number) {
+  const found = statSync(absolutePath, { throwIfNoEntry: false });
+  if (!found) return `There is no file ${path}.`;
+  if (found.isDirectory()) return `${path} is a folder.`;
+  if (!found.isFile()) return `${path} is not a regular file.`;
+  return found.size > maxBytes ? `${path} is too large to read: ${found.size} bytes.` : undefined;
 }
 
 export async function listFolder(absolutePath: string, path: string): Promise<string> {

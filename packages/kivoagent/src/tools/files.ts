@@ -5,6 +5,7 @@ import { basename } from 'node:path';
 import { z } from 'zod';
 import type { FileBroker } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
+import { createDocumentTools } from './documents.ts';
 import { listFolder, replaceText, searchPath, showFile } from './file-operations.ts';
 import { locate, mayRead, type Place } from './places.ts';
 import {
@@ -65,6 +66,11 @@ const readFileTool = defineTool({
     if (!isPlace(opened)) return opened;
     return showFile(opened.absolutePath, path, { offset, limit });
   },
+});
+
+const documentTools = createDocumentTools<ToolCall>(async (path, call) => {
+  const opened = await open(path, call);
+  return isPlace(opened) ? opened.absolutePath : opened;
 });
 
 const listFilesTool = defineTool({
@@ -165,7 +171,13 @@ const sendFileTool = defineTool({
   },
 });
 
-export const fileTools = [readFileTool, listFilesTool, searchFilesTool, sendFileTool];
+export const fileTools = [
+  readFileTool,
+  ...documentTools,
+  listFilesTool,
+  searchFilesTool,
+  sendFileTool,
+];
 /** Offered only when the host has a file broker. */
 export const writingTools = [writeFileTool, editFileTool, deleteFileTool];
 

@@ -1,5 +1,6 @@
 // The agent's current activity: the active tool, or a typing indicator.
 import { BookOpen, Notebook, Pause, Pencil, RotateCw, Search, Wrench, Zap } from 'lucide-react';
+import { DOCUMENT_TOOLS } from '../../../../contracts/engine/vocabulary.ts';
 import { type ToolUseEntry, useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { Translate } from '../../../texts/catalog.ts';
@@ -14,6 +15,7 @@ const presentations = new Map(
   Object.entries({
     read: reading,
     read_file: reading,
+    ...Object.fromEntries(DOCUMENT_TOOLS.map((name) => [name, reading])),
     exec: executing,
     bash: executing,
     execute_code: executing,

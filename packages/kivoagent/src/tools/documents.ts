@@ -1,0 +1,37 @@
+// Tools that read office documents and PDF files as text. Each agent applies its own path rules.
+import { z } from 'zod';
+import { type DocumentKind, readDocument } from '../documents/read-document.ts';
+import { findReadProblem } from './file-operations.ts';
+import { type BaseCall, defineTool, type EngineTool, failed, type ToolReply } from './tool.ts';
+
+const names: Record<DocumentKind, string> = {
+  pdf: 'a PDF file',
+  docx: 'a Word file (.docx)',
+  xlsx: 'an Excel file (.xlsx)',
+  pptx: 'a PowerPoint file (.pptx)',
+};
+const maxFileBytes = 100_000_000;
+
+/** `open` returns the absolute path, or the reply to a call that may not read it. */
+export const createDocumentTools = <Call extends BaseCall>(
+  open: (path: string, call: Call) => Promise<string | Exclude<ToolReply, string>>,
+): EngineTool<Call>[] =>
+  (Object.keys(names) as DocumentKind[]).map((kind) =>
+    defineTool({
+      name: `read_${kind}`,
+      description: `Reads the text of ${names[kind]}.`,
+      phase: 'reading',
+      input: z.object({
+        path: z.string(),
+        offset: z.int().min(1).default(1).describe('The first line of the text, from 1.'),
+      }),
+      async run({ path, offset }, call: Call) {
+        const absolutePath = await open(path, call);
+        if (typeof absolutePath !== 'string') return absolutePath;
+        const problem = findReadProblem(absolutePath, path, maxFileBytes);
+        if (problem) return failed(problem);
+        const reply = await readDocument({ kind, absolutePath, offset }, call.signal);
+        return 'text' in reply ? reply.text : failed(`${path} cannot be read: ${reply.error}.`);
+      },
+    }),
+  );
