@@ -184,7 +184,7 @@ test('components are verified, installed once, and served as files of the app', 
     expect(await load('app.local.office', '/bad.json')).toMatchObject({ ok: false });
     await expect
       .poll(() => evaluate('app.local.office', 'document.body.innerText'))
-      .toMatch(/组件安装失败.*does not match its checksum/s);
+      .toMatch(/could not be installed.*does not match its checksum/s);
     expect(await load('app.local.office', '/good.json')).toEqual({ ok: true });
     expect(await evaluate('app.local.office', 'x')).toBe(42);
     expect(await load('app.local.other', '/bad.json')).toMatchObject({

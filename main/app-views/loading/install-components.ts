@@ -2,8 +2,10 @@
 import { callSource } from '@kivostrell/desktop-runtime';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { createTranslator, defineTexts, type Locale } from '../../../contracts/texts/translator.ts';
 import type { AppManifest } from '../../app-content/served-folder.ts';
 import { getUserDataDir } from '../../core/paths.ts';
+import type { AppContext } from '../app-contexts.ts';
 import { displayNameOf } from '../app-manifest.ts';
 import { PAGE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
@@ -20,15 +22,25 @@ interface ProgressDisplay {
   failureTitle?: string;
 }
 
-const phaseDisplays: Record<ComponentProgress['phase'], ProgressDisplay> = {
-  manifest: { phase: '正在获取组件信息…' },
-  cached: { phase: '本地缓存可用', label: '✓', percent: 100 },
-  download: { phase: '正在下载组件…' },
-  verify: { phase: '正在校验文件完整性…', label: '校验中' },
-  extract: { phase: '正在解压组件…', label: '解压中' },
-  validate: { phase: '正在验证组件文件…' },
-  ready: { phase: '组件就绪', label: '✓', percent: 100 },
-};
+const components = defineTexts({
+  title: { en: 'Preparing {app}', zh: '正在准备 {app}' },
+  checkingCache: { en: 'Looking for a local copy…', zh: '正在检查本地缓存…' },
+  note: {
+    en: 'The app needs components, which are downloaded only once.',
+    zh: '首次使用需要下载组件，之后从本机缓存加载',
+  },
+  failed: { en: 'The components could not be installed', zh: '组件安装失败' },
+  downloaded: { en: '{size} MB downloaded', zh: '已下载 {size} MB' },
+  manifest: { en: 'Requesting information…', zh: '正在获取组件信息…' },
+  cached: { en: 'A local copy is available', zh: '本地缓存可用' },
+  download: { en: 'Downloading…', zh: '正在下载组件…' },
+  verify: { en: 'Verifying the files…', zh: '正在校验文件完整性…' },
+  extract: { en: 'Unpacking…', zh: '正在解压组件…' },
+  validate: { en: 'Checking the unpacked files…', zh: '正在验证组件文件…' },
+  ready: { en: 'Ready', zh: '组件就绪' },
+});
+const translatorFor = (locale: Locale) => createTranslator({ components }, () => locale);
+type Translate = ReturnType<typeof translatorFor>;
 
 const styles = `
 .spinner { display: inline-block; width: 28px; height: 28px; border: 3px solid #272b33;
@@ -41,10 +53,14 @@ progress { width: 100%; accent-color: #e8eaed }
 export async function installComponents(
   { appId, page }: AppViewEntry,
   manifest: AppManifest | undefined,
-  isNewView: boolean,
+  { isNewView, locale }: Pick<AppContext, 'locale'> & { isNewView: boolean },
 ): Promise<void> {
+  const language = locale?.startsWith('zh') ? 'zh' : 'en';
+  const t = translatorFor(language);
   if (isNewView) {
-    const loading = page.loadHtml(buildLoadingPage(displayNameOf(appId, manifest)));
+    const loading = page.loadHtml(
+      buildLoadingPage(displayNameOf(appId, manifest, locale), language),
+    );
     await withTimeout(loading, PAGE_TIMEOUT_MS, 'loadURL').catch(() => {});
   }
   const show = (display: ProgressDisplay) =>
@@ -53,36 +69,41 @@ export async function installComponents(
     const { ensureManifestComponents } = await import('./component-installer.ts');
     await ensureManifestComponents(manifest, {
       userDataPath: getUserDataDir(),
-      onProgress: (progress) => show(describeProgress(progress)),
+      onProgress: (progress) => show(describeProgress(progress, t)),
     });
   } catch (error) {
     const phase = messageOf(error) || 'Unknown error';
-    show({ failureTitle: '组件安装失败', phase, label: '✕', percent: 100 });
+    show({ failureTitle: t('components.failed'), phase, label: '✕', percent: 100 });
     throw error;
   }
 }
 
-function describeProgress(progress: ComponentProgress): ProgressDisplay {
+function describeProgress(progress: ComponentProgress, t: Translate): ProgressDisplay {
   const { receivedBytes, totalBytes, percent } = progress;
-  const display = phaseDisplays[progress.phase];
+  const isDone = progress.phase === 'cached' || progress.phase === 'ready';
+  const display: ProgressDisplay = {
+    phase: t(`components.${progress.phase}`),
+    ...(isDone && { label: '✓', percent: 100 }),
+  };
   if (receivedBytes === undefined) return display;
   const megabytes = (bytes: number) => (bytes / 2 ** 20).toFixed(1);
   const size = totalBytes
     ? `${megabytes(receivedBytes)} / ${megabytes(totalBytes)} MB`
-    : `已下载 ${megabytes(receivedBytes)} MB`;
+    : t('components.downloaded', { size: megabytes(receivedBytes) });
   return { ...display, size, percent, label: percent === undefined ? '' : `${percent}%` };
 }
 
-function buildLoadingPage(appName: string): string {
-  const title = `正在准备 ${appName}`;
+function buildLoadingPage(app: string, locale: Locale): string {
+  const t = translatorFor(locale);
+  const title = t('components.title', { app });
   return buildBuiltInPage({
-    language: 'zh-CN',
+    language: locale === 'zh' ? 'zh-CN' : 'en',
     title,
     styles,
     body: `<div id="component-progress"><div class="spinner"></div><h1>${escapeHtml(title)}</h1>
-<p id="phase" role="status">正在检查本地缓存…</p><p id="size"></p>
+<p id="phase" role="status">${t('components.checkingCache')}</p><p id="size"></p>
 <progress max="100" value="0" aria-labelledby="phase"></progress><p id="label"></p>
-<p class="note">首次使用需要下载组件，之后从本机缓存加载</p></div>`,
+<p class="note">${t('components.note')}</p></div>`,
   });
 }
 

@@ -162,7 +162,10 @@ export class AppLoader {
     if (revealDuringLoad) surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
 
     if (listComponents(manifest).length > 0) {
-      await installComponents(entry, manifest, entry !== plan.reusable).catch((error) => {
+      await installComponents(entry, manifest, {
+        isNewView: entry !== plan.reusable,
+        locale: this.#manager.contexts.get(appId).locale,
+      }).catch((error) => {
         throw reportFatalLoad(appId, 'component-install-failed', error);
       });
       signal.throwIfAborted();
