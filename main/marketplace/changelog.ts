@@ -1,29 +1,53 @@
 // Drafts the notes of a release from the app's manifest and its last publish snapshot.
+import { localizedNameOf } from '../../contracts/locales.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
+import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { readOutboundManifest, statOutboundPage } from './outbound.ts';
 import { readSnapshot } from './publish-records.ts';
 
-const GENERIC_CHANGE = '功能改进和问题修复';
 const LARGE_CHANGE_BYTES = 500;
 
-export function generateChangelog(
+const changelog = defineTexts({
+  first: { en: 'First release of {app}', zh: '首次发布 {app}' },
+  update: { en: '{app} is updated to v{version}', zh: '{app} 更新至 v{version}' },
+  capabilities: { en: 'Capabilities: {names}', zh: '应用能力：{names}' },
+  added: { en: 'New capabilities: {names}', zh: '新增能力：{names}' },
+  removed: { en: 'Removed capabilities: {names}', zh: '移除能力：{names}' },
+  description: { en: 'New description', zh: '更新了应用描述' },
+  largeChange: { en: 'Larger changes to the code', zh: '较大幅度的代码更新' },
+  anyChange: { en: 'Improvements and bug fixes', zh: '功能改进和问题修复' },
+  separator: { en: ', ', zh: '、' },
+});
+type Translate = Awaited<ReturnType<typeof getTranslator>>['t'];
+
+async function getTranslator() {
+  const locale = await readMainWindowLocale();
+  return { locale, t: createTranslator({ changelog }, () => locale) };
+}
+
+export async function generateChangelog(
   appId: string,
   context?: { hasDna: boolean; currentVersion: string },
-): { ok: boolean; changelog: string; error?: string } {
+): Promise<{ ok: boolean; changelog: string; error?: string }> {
   try {
     const manifest = readOutboundManifest(appId);
     if (!manifest) return { ok: true, changelog: '' };
-    const name = isText(manifest.name) ? manifest.name : appId;
+    const { locale, t } = await getTranslator();
+    const name = localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en') || appId;
     const [description = ''] = textsOf([manifest.description, manifest.summary]);
     const capabilities = textsOf(manifest.capabilities);
     const version = [context?.currentVersion, manifest.version].find(isText) ?? '';
     const lines = context?.hasDna
-      ? [`${name} 更新至 v${version}`, ...describeChanges(appId, description, capabilities)]
+      ? [
+          t('changelog.update', { app: name, version }),
+          ...describeChanges(appId, { description, capabilities, t }),
+        ]
       : [
-          `首次发布 ${name}${version && ` v${version}`}`,
+          t('changelog.first', { app: `${name}${version && ` v${version}`}` }),
           description,
-          listLine('应用能力：', capabilities),
+          listLine('capabilities', capabilities, t),
         ];
     return { ok: true, changelog: lines.filter(Boolean).join('\n') };
   } catch (error) {
@@ -31,7 +55,10 @@ export function generateChangelog(
   }
 }
 
-function describeChanges(appId: string, description: string, capabilities: string[]): string[] {
+function describeChanges(
+  appId: string,
+  { description, capabilities, t }: { description: string; capabilities: string[]; t: Translate },
+): string[] {
   const snapshot = readSnapshot(appId);
   const earlier = textsOf(snapshot.capabilities);
   // Without a snapshot, nothing is known about the capabilities of the last release.
@@ -40,22 +67,26 @@ function describeChanges(appId: string, description: string, capabilities: strin
   const hasNewDescription =
     description && isText(snapshot.description) && snapshot.description !== description;
   const changes = [
-    listLine('新增能力：', added),
-    listLine('移除能力：', removed),
-    hasNewDescription ? '更新了应用描述' : '',
-    describePageChange(snapshot.htmlSize, statOutboundPage(appId)?.size),
+    listLine('added', added, t),
+    listLine('removed', removed, t),
+    hasNewDescription ? t('changelog.description') : '',
+    describePageChange(snapshot.htmlSize, statOutboundPage(appId)?.size, t),
   ].filter(Boolean);
-  return changes.length > 0 ? changes : [GENERIC_CHANGE];
+  return changes.length > 0 ? changes : [t('changelog.anyChange')];
 }
 
-function describePageChange(earlierSize: number | undefined, size: number | undefined): string {
+function describePageChange(
+  earlierSize: number | undefined,
+  size: number | undefined,
+  t: Translate,
+): string {
   if (size === undefined) return '';
-  if (!earlierSize) return GENERIC_CHANGE;
-  return Math.abs(size - earlierSize) > LARGE_CHANGE_BYTES ? '较大幅度的代码更新' : '';
+  if (!earlierSize) return t('changelog.anyChange');
+  return Math.abs(size - earlierSize) > LARGE_CHANGE_BYTES ? t('changelog.largeChange') : '';
 }
 
-const listLine = (label: string, names: string[]) =>
-  names.length > 0 ? label + names.join('、') : '';
+const listLine = (key: 'capabilities' | 'added' | 'removed', names: string[], t: Translate) =>
+  names.length > 0 ? t(`changelog.${key}`, { names: names.join(t('changelog.separator')) }) : '';
 
 const textsOf = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((item) => typeof item === 'string') : [];

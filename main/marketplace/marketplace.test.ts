@@ -258,7 +258,7 @@ describe('publishing', () => {
     success(await executeMerge(buildAppLayoutForBranchOps(appId)));
     const context = { hasDna: true, currentVersion: '1.1.0' };
     expect((await call('generate-changelog', appId, context)).changelog).toBe(
-      'Sample 更新至 v1.1.0\n新增能力：timer\n移除能力：storage\n较大幅度的代码更新',
+      'Sample is updated to v1.1.0\nNew capabilities: timer\nRemoved capabilities: storage\nLarger changes to the code',
     );
     const update = await prepare('1.1.0');
     editApp('merged meanwhile');
