@@ -101,7 +101,7 @@ async function showPrompt(appId: string, request: GrantRequest, locale: Locale) 
       {
         type: 'question',
         message: title[locale],
-        detail: `${detail}\n\napp: ${appId}\ntarget: ${target}`,
+        detail: `${detail}\n\napp: ${appId}\ntarget: ${toOneLine(target)}`,
         buttons: choices.map((choice) => labels[choice][locale]),
         defaultButton: 0,
       },
