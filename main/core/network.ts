@@ -22,6 +22,27 @@ export const proxiedFetch: HttpClient = (url, request) =>
 export const directFetch: HttpClient = (url, request) =>
   followRedirects((hop, init) => fetch(hop, { ...init, redirect: 'manual' }), url, request);
 
+/**
+ * For downloads that may come from certain addresses only. `check` throws for any other, and is
+ * called for each redirect too. The response may be an error.
+ */
+export async function fetchChecked(
+  address: string,
+  check: (url: URL) => void,
+  signal?: AbortSignal,
+): Promise<Response> {
+  let url = new URL(address);
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    check(url);
+    const response = await fetchThroughProxy(url, { signal });
+    const location = response.headers.get('location');
+    if (response.ok || !location) return response;
+    await response.body?.cancel();
+    url = new URL(location, url);
+  }
+  throw new Error(`${address} redirects too often`);
+}
+
 /** Another origin never gets the token. */
 async function followRedirects(
   send: (url: URL, init: RequestInit) => Promise<Response>,

@@ -2,7 +2,6 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import {
   ALLOWED_CDN_HOSTS,
@@ -10,11 +9,11 @@ import {
   customLibraryFileName,
   findCdnPackage,
 } from '../../contracts/shared-libs/custom-library.ts';
+import { fetchChecked } from '../core/network.ts';
 import { getDotFolder } from '../core/paths.ts';
 import { isPlainFileName } from './shared-libraries.ts';
 
 const smallestLibraryBytes = 100;
-const maxRedirects = 5;
 const downloadTimeoutMs = 30_000;
 
 export const getCustomLibrariesFolder = () => join(getDotFolder(), 'custom-libs');
@@ -77,19 +76,12 @@ function matchesIntegrity(content: Uint8Array, integrity: string | undefined): b
   return createHash(algorithm).update(content).digest().equals(Buffer.from(digest, 'base64'));
 }
 
-/** Follows redirects by hand, so that each target passes the same test as the first address. */
-async function fetchFromCdn(address: string, fileName: string): Promise<Response> {
-  const signal = AbortSignal.timeout(downloadTimeoutMs);
-  let url = address;
-  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
-    const response = await fetchThroughProxy(new URL(url), { signal });
-    const location = response.headers.get('location');
-    if (response.ok || !location) return response;
-    url = new URL(location, url).href;
-    const urlError = findUrlError(url, fileName);
+function fetchFromCdn(address: string, fileName: string): Promise<Response> {
+  const check = ({ href }: URL) => {
+    const urlError = findUrlError(href, fileName);
     if (urlError) throw new Error(urlError);
-  }
-  throw new Error('Too many redirects');
+  };
+  return fetchChecked(address, check, AbortSignal.timeout(downloadTimeoutMs));
 }
 
 function findUrlError(address: string, fileName: string): string | undefined {

@@ -5,7 +5,6 @@ import { createWriteStream, existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { openPromise } from 'yauzl';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import {
@@ -14,6 +13,7 @@ import {
   listComponents,
 } from '../../app-content/component-overlays.ts';
 import { resolveInside } from '../../app-home/app-paths.ts';
+import { fetchChecked } from '../../core/network.ts';
 import { readTextIfThere } from '../../core/read-text.ts';
 
 export interface ComponentProgress {
@@ -35,7 +35,6 @@ interface Release {
 const SOURCE_FILE = '.component-source';
 const MAX_UNPACKED_BYTES = 4 * 2 ** 30;
 const MANIFEST_TIMEOUT_MS = 30_000;
-const MAX_REDIRECTS = 5;
 const PROGRESS_INTERVAL_MS = 100;
 
 /** By folder: apps that need the same component take turns, and the later ones find it installed. */
@@ -101,26 +100,17 @@ async function fetchRelease(manifestUrl: string): Promise<Release> {
   };
 }
 
-/** Redirects are followed by hand, so that each target passes the same check. */
 async function fetchSecurely(address: string, signal?: AbortSignal): Promise<Response> {
-  let url = address;
-  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-    requireSecure(url);
-    const response = await fetchThroughProxy(new URL(url), { signal });
-    if (response.ok) return response;
-    await response.body?.cancel();
-    const location = response.headers.get('location');
-    if (!location) throw new Error(`Download failed: ${response.status} for ${address}`);
-    url = new URL(location, url).href;
-  }
-  throw new Error(`Too many redirects: ${address}`);
+  const response = await fetchChecked(address, requireSecure, signal);
+  if (response.ok) return response;
+  await response.body?.cancel();
+  throw new Error(`Download failed: ${response.status} for ${address}`);
 }
 
-function requireSecure(address: string): void {
-  const url = URL.parse(address);
-  const isLoopback = url?.hostname === '127.0.0.1' || url?.hostname === 'localhost';
-  if (url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopback)) return;
-  throw new Error(`Components need an https address: ${address}`);
+function requireSecure({ protocol, hostname, href }: URL): void {
+  const isLoopback = hostname === '127.0.0.1' || hostname === 'localhost';
+  if (protocol === 'https:' || (protocol === 'http:' && isLoopback)) return;
+  throw new Error(`Components need an https address: ${href}`);
 }
 
 /** Returns the file's SHA-256. */

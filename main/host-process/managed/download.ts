@@ -3,12 +3,11 @@ import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
+import { fetchChecked } from '../../core/network.ts';
 import { failingAs, InstallError } from './install-error.ts';
 
 const maxTextBytes = 1024 * 1024;
 const maxFileBytes = 500 * 1024 * 1024;
-const maxRedirects = 5;
 /** A slow download may take as long as it needs, but not stall. */
 const idleTimeoutMs = 30_000;
 
@@ -66,15 +65,12 @@ async function* readBody(url: string, maxBytes: number, { signal, onProgress }: 
 }
 
 async function request(address: string, signal: AbortSignal): Promise<Response> {
-  let url = new URL(address);
-  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
-    if (url.protocol !== 'https:') throw new Error(`${url} is not an https address`);
-    const response = await fetchThroughProxy(url, { signal });
-    if (response.ok) return response;
-    await response.body?.cancel();
-    const location = response.headers.get('location');
-    if (!location) throw new Error(`HTTP ${response.status} ${response.statusText} from ${url}`);
-    url = new URL(location, url);
-  }
-  throw new Error(`${address} redirects too often`);
+  const response = await fetchChecked(address, requireHttps, signal);
+  if (response.ok) return response;
+  await response.body?.cancel();
+  throw new Error(`HTTP ${response.status} ${response.statusText} from ${address}`);
+}
+
+function requireHttps(url: URL): void {
+  if (url.protocol !== 'https:') throw new Error(`${url} is not an https address`);
 }
