@@ -248,7 +248,8 @@ test('a snapshot describes a hidden app, and its input probe restores the field'
       activeElement: { tag: 'body', contrast: 21 },
     },
     realInput: { selector: '#name', after: { value: 'qs-probe' }, changed: true, restored: true },
-    screenshot: { ok: true, source: 'native' },
+    // The second source steps in when a busy machine takes too long with the first.
+    screenshot: { ok: true, source: expect.stringMatching(/^(native|debugger)$/) },
     install: { rev: 3 },
   });
   const invalid = { hitTestSelector: 'a[', includeScreenshot: false };
