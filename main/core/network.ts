@@ -59,8 +59,10 @@ async function followRedirects(
     await response.body?.cancel();
     const next = new URL(location, url);
     if (next.origin !== url.origin) {
-      const { Authorization: _, ...anonymous } = request.headers;
-      request = { ...request, headers: anonymous };
+      const anonymous = Object.entries(request.headers).filter(
+        ([name]) => name.toLowerCase() !== 'authorization',
+      );
+      request = { ...request, headers: Object.fromEntries(anonymous) };
     }
     if (status === 303 || (status < 303 && request.method === 'POST')) {
       request = { ...request, method: 'GET', body: undefined };

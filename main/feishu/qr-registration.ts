@@ -8,6 +8,7 @@ import type {
 } from '../../contracts/ipc/feishu.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { proxiedFetch } from '../core/network.ts';
 import { getOwnerCacheFile, getServiceOrigin, toDomain } from './config.ts';
 
 interface RegistrationReply {
@@ -106,9 +107,10 @@ async function post(
   fields: Record<string, string>,
 ): Promise<RegistrationReply> {
   const url = `${getServiceOrigin(domain, 'ACCOUNTS')}/oauth/v1/app/registration`;
-  const response = await fetch(url, {
+  const response = await proxiedFetch(url, {
     method: 'POST',
-    body: new URLSearchParams(fields),
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+    body: new URLSearchParams(fields).toString(),
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
   });
   // "Still waiting" comes with HTTP 400, like the flow's real errors.

@@ -7,6 +7,7 @@ import {
 } from '@kivostrell/share-relay/protocol';
 import { z } from 'zod';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { proxiedFetch } from '../core/network.ts';
 import { buildTunnelHttpOrigin, type ShareHostConfig } from './config.ts';
 
 const CALL_TIMEOUT_MS = 10_000;
@@ -102,7 +103,7 @@ export class ControlPlane {
   async #fetch(method: string, path: string, body?: object, headers = {}): Promise<Reply> {
     const origin = buildTunnelHttpOrigin(this.#config.tunnelUrl);
     try {
-      const response = await fetch(origin + path, {
+      const response = await proxiedFetch(origin + path, {
         method,
         headers: { ...headers, 'content-type': 'application/json' },
         body: body && JSON.stringify(body),

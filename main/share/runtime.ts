@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { findProxyAgent } from '@kivostrell/kivoagent/model/proxy';
 import { HostClient, pipeStreamToLocalHttp } from '@kivostrell/share-relay/host-client';
 import type {
   ShareHostState,
@@ -21,7 +22,7 @@ import {
   toRegistration,
 } from './active-share.ts';
 import { CONCURRENCY_503_RESPONSE, createConcurrencyGate } from './concurrency-gate.ts';
-import type { ShareHostConfig } from './config.ts';
+import { buildTunnelHttpOrigin, type ShareHostConfig } from './config.ts';
 import { ControlPlane } from './control-plane.ts';
 import { type ShareAudit, VisitorStorage } from './databases.ts';
 import { createFileServer } from './file-server.ts';
@@ -72,6 +73,7 @@ export class ShareHostRuntime {
       tunnelUrl: config.tunnelUrl,
       hostId: config.hostId,
       getToken: () => this.#relay.renewHostToken(),
+      findAgent: () => findProxyAgent(new URL(buildTunnelHttpOrigin(config.tunnelUrl))),
       onStream: (stream) => this.#acceptStream(stream),
       onConnect: () => {
         this.#setState('online');

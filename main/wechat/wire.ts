@@ -3,6 +3,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { WECHAT_LOGIN_EXPIRED } from '../../contracts/ipc/wechat.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { type HttpRequest, proxiedFetch } from '../core/network.ts';
 import { toSecureOrigin } from '../core/service-addresses.ts';
 
 export const WECHAT_ITEM_TEXT = 1;
@@ -155,12 +156,17 @@ export async function downloadWechatMedia(media: WechatMedia | undefined): Promi
   return Buffer.concat([...chunks, decipher.final()]);
 }
 
-async function request(baseUrl: string, path: string, timeoutMs: number, init: RequestInit = {}) {
+async function request(
+  baseUrl: string,
+  path: string,
+  timeoutMs: number,
+  init: HttpRequest = { headers: {} },
+) {
   if (!toSecureOrigin(baseUrl)) {
     throw new Error('INVALID_ADDRESS: a WeChat address must use HTTPS, except on loopback');
   }
   const timeout = AbortSignal.timeout(timeoutMs);
-  const response = await fetch(`${baseUrl.replace(/\/+$/, '')}/${path}`, {
+  const response = await proxiedFetch(`${baseUrl.replace(/\/+$/, '')}/${path}`, {
     ...init,
     signal: init.signal ? AbortSignal.any([init.signal, timeout]) : timeout,
   });

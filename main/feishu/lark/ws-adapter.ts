@@ -1,6 +1,7 @@
 // The SDK's event client behind the `FeishuWSClient` interface.
 import { EventEmitter } from 'node:events';
 import { extractLarkApiCode, LARK_ERROR } from '@kivostrell/feishu-bridge';
+import { findProxyAgent } from '@kivostrell/kivoagent/model/proxy';
 import type { WSClient } from '@larksuiteoapi/node-sdk';
 import { messageOf } from '../../../contracts/message-of.ts';
 import {
@@ -71,6 +72,9 @@ class LarkWSAdapter implements FeishuWSClient {
       throw new CredentialsRefusedError('invalid App ID: expected "cli_" and 16 hex digits');
     }
     const sdk = await larkSdk.load();
+    const origin = getServiceOrigin(domain, 'API');
+    // The platform names the event server only later, in the same domain.
+    const agent = await findProxyAgent(new URL(origin));
     if (signal.aborted) throw new Error('aborted');
 
     const ready = Promise.withResolvers<void>();
@@ -78,7 +82,8 @@ class LarkWSAdapter implements FeishuWSClient {
     const socket = new sdk.WSClient({
       appId,
       appSecret,
-      domain: getServiceOrigin(domain, 'API'),
+      domain: origin,
+      agent,
       autoReconnect: false,
       source: SDK_SOURCE,
       handshakeTimeoutMs: HANDSHAKE_TIMEOUT_MS,

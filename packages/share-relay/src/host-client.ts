@@ -1,4 +1,5 @@
 // The host's end of the tunnel.
+import type { Agent } from 'node:http';
 import { connect } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { WebSocket } from 'ws';
@@ -15,6 +16,8 @@ export interface HostClientOptions {
   hostId: string;
   /** Asked before every attempt, since a restarted relay has forgotten the tokens that it issued. */
   getToken(): Promise<string>;
+  /** The way through a proxy, if any. Also asked before every attempt. */
+  findAgent?(): Promise<Agent | undefined>;
   onStream(stream: Duplex): void;
   onConnect(): void;
   /** The connection was lost, or an attempt failed. The client keeps trying. */
@@ -36,7 +39,8 @@ export class HostClient {
   async connect(): Promise<void> {
     try {
       const token = await this.#options.getToken();
-      if (!this.#isClosed) await this.#open(token);
+      const agent = await this.#options.findAgent?.();
+      if (!this.#isClosed) await this.#open(token, agent);
     } catch (error) {
       this.#retry(error);
     }
@@ -48,9 +52,10 @@ export class HostClient {
     this.#socket?.terminate();
   }
 
-  #open(token: string): Promise<void> {
+  #open(token: string, agent: Agent | undefined): Promise<void> {
     const { tunnelUrl, hostId, onStream, onConnect } = this.#options;
     const socket = new WebSocket(tunnelUrl, {
+      agent,
       headers: { authorization: `Bearer ${token}`, [HOST_ID_HEADER]: hostId },
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
       maxPayload: MAX_FRAME_BYTES,
