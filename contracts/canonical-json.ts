@@ -1,4 +1,4 @@
-export class CanonicalJsonError extends Error {}
+class CanonicalJsonError extends Error {}
 
 /**
  * Serializes a value with sorted keys, so that equal values hash equally. Array elements that JSON

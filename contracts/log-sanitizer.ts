@@ -2,7 +2,7 @@
 // and the shell page share this table.
 
 /** One rule: `text.replace(re, label)` puts the marker in place of every match. */
-export interface RedactPattern {
+interface RedactPattern {
   re: { [Symbol.replace](text: string, label: string): string };
   label: string;
 }

@@ -1,14 +1,14 @@
 // Keyboard shortcuts as apps name them, such as "shift+cmd+k". `Mod` is Command or Control.
 import { isText, ownValue } from './records.ts';
 
-export interface ParsedShortcut {
+interface ParsedShortcut {
   mod: boolean;
   shift: boolean;
   alt: boolean;
   key: string;
 }
 
-export type ShortcutVerdict =
+type ShortcutVerdict =
   { valid: true; normalizedKeys: string; parsed: ParsedShortcut } | { valid: false; error: string };
 
 const aliases: Record<string, string> = {
@@ -27,7 +27,7 @@ const modifiers = ['mod', 'shift', 'alt'];
 const reserved = new Set([...'QWHMRACVXZ0=-,'].map((key) => `Mod+${key}`).concat('Mod+Shift+Z'));
 
 /** Empty when the text names no key. */
-export function normalizeShortcut(text: string): string {
+function normalizeShortcut(text: string): string {
   const { mod, shift, alt, key } = parseShortcut(text);
   return key && [mod && 'Mod', shift && 'Shift', alt && 'Alt', key].filter(Boolean).join('+');
 }

@@ -55,7 +55,7 @@ export interface A2ACompletion {
 export type A2AMessageStatus =
   'pending' | 'delivered' | 'claimed' | 'running' | A2ACompletionStatus | 'cancelled';
 
-export type A2ADeliveryRejectReason = 'missing_target' | 'unsupported_target' | 'no_platform_owner';
+type A2ADeliveryRejectReason = 'missing_target' | 'unsupported_target' | 'no_platform_owner';
 
 export interface A2ADeliveryAck {
   messageId: string;
@@ -80,7 +80,7 @@ export type A2AEvent =
   | { type: 'completion'; completion: A2ACompletion };
 
 /** Only `platform` agents, which the desktop runs, can be addressed. */
-export type A2ARuntimeOwner = 'platform' | 'legacy_embedded' | 'none';
+type A2ARuntimeOwner = 'platform' | 'legacy_embedded' | 'none';
 
 export interface A2ARegisteredParticipant {
   participant: A2AParticipant;

@@ -52,7 +52,7 @@ export const BRIDGE_ACTIONS = {
   ...feishuActions,
 };
 
-export type ActionName = keyof typeof BRIDGE_ACTIONS;
+type ActionName = keyof typeof BRIDGE_ACTIONS;
 export type ActionPayload<A extends ActionName> = z.output<(typeof BRIDGE_ACTIONS)[A]['payload']>;
 export type ActionReply<A extends ActionName> = z.output<(typeof BRIDGE_ACTIONS)[A]['reply']>;
 

@@ -1,9 +1,9 @@
 // The first capability rule that every bridge call passes: which declarations an action requires.
 
-export type CapabilityProviderId =
+type CapabilityProviderId =
   'system' | 'storage' | 'file' | 'network' | 'device' | 'agent' | 'process' | 'media' | 'runtime';
 
-export interface ActionPolicy {
+interface ActionPolicy {
   provider: CapabilityProviderId;
   /** The app must declare at least one of these. */
   anyOf?: readonly string[];
@@ -11,13 +11,13 @@ export interface ActionPolicy {
   allowLegacy?: true;
 }
 
-export interface CapabilityGatewayRequest {
+interface CapabilityGatewayRequest {
   action: string;
   capabilities: readonly string[];
   legacyMode: boolean;
 }
 
-export interface CapabilityGatewayDecision {
+interface CapabilityGatewayDecision {
   ok: boolean;
   provider: CapabilityProviderId;
   /** Present when the capability rule decided, either way. */

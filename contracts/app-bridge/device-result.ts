@@ -30,7 +30,7 @@ export type DeviceErrorCode =
   | 'ADB_NOT_BUNDLED'
   | 'LIBIMD_NOT_BUNDLED';
 
-export interface DeviceFailure {
+interface DeviceFailure {
   ok: false;
   code: DeviceErrorCode;
   hint: string;

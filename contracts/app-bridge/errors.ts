@@ -33,7 +33,7 @@ const BRIDGE_ERROR_CODES = {
   BRIDGE_ERROR: 'Any other failure.',
 } as const;
 
-export type BridgeErrorCode = keyof typeof BRIDGE_ERROR_CODES;
+type BridgeErrorCode = keyof typeof BRIDGE_ERROR_CODES;
 
 /** A failed call resolves to this record; it does not reject. */
 export interface BridgeErrorReply {

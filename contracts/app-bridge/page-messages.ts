@@ -4,13 +4,13 @@ import type { BrowserTabEvent } from '../browser/tabs.ts';
 type JsonRecord = Record<string, unknown>;
 
 /** The shell's theme: `mode`, and colours such as `bgPage`, `txtPrimary` and `accent`. */
-export interface PageTheme {
+interface PageTheme {
   mode: 'dark' | 'light';
   [color: string]: string;
 }
 
 /** Sent after each load. A later one overwrites only the fields that it carries. */
-export interface PageInit {
+interface PageInit {
   manifest?: object | undefined;
   manifestV2?: object | undefined;
   rawManifest?: object | undefined;
@@ -69,7 +69,7 @@ export interface StreamEvent {
   [detail: string]: unknown;
 }
 
-export type SocketData = { type: 'text'; data: string } | { type: 'binary'; data: Uint8Array };
+type SocketData = { type: 'text'; data: string } | { type: 'binary'; data: Uint8Array };
 
 /** The events of `kivo:event`. Pages get them as the window event "kivostrell:event". */
 export interface PageEvents {

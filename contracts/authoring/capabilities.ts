@@ -4,7 +4,7 @@ import { DOCUMENT_TOOLS } from '../engine/vocabulary.ts';
 
 export const CAPABILITIES_SCHEMA_VERSION = '1';
 
-export interface AgentCapability {
+interface AgentCapability {
   /** "vendor:product" */
   cliId: string;
   version: string;

@@ -20,7 +20,7 @@ export type LedgerStatus = 'running' | 'done' | 'failed' | 'aborted' | 'expired'
 /** The `gate` of a transition that forces the ledger's status. */
 export const STATUS_GATE = '__status__';
 
-export interface GateRecord {
+interface GateRecord {
   state: 'pending' | GateOutcome;
   hard: boolean;
   at: string | null;

@@ -7,7 +7,7 @@ import { setEntryMetaFields } from './entry-meta.ts';
 
 type Manifest = Record<string, unknown>;
 
-export interface CoercionResult {
+interface CoercionResult {
   changed: boolean;
   /** One line for the user; empty when nothing changed. */
   note: string;

@@ -4,7 +4,7 @@ import { isRecord } from '../records.ts';
 
 export const ORCHESTRATOR_MARKER = '@@ORCH@@';
 
-export interface ToolSummary {
+interface ToolSummary {
   /** Empty for a call that gets no row. */
   title: string;
   detail: string;

@@ -5,7 +5,7 @@ import type { RuntimeMode } from './run-record.ts';
 import type { RoutingCallConfig } from './run-request.ts';
 import type { ServerAccess } from './server-routes.ts';
 
-export type PageThemeMode = 'dark' | 'light';
+type PageThemeMode = 'dark' | 'light';
 
 /** An element that the user picked in the app. */
 export interface PageElement {

@@ -1,7 +1,7 @@
 // The plan that a user approves before a planned authoring run writes anything.
 
 export type PlanOp = 'create' | 'edit';
-export type PlanStatus = 'draft' | 'approved' | 'executing' | 'completed' | 'rejected';
+type PlanStatus = 'draft' | 'approved' | 'executing' | 'completed' | 'rejected';
 export type TodoStatus = 'pending' | 'in_progress' | 'completed' | 'blocked' | 'revised';
 
 export const DEFAULT_EVIDENCE_CHECKS = ['runtime_probe', 'runtime_snapshot', 'sandbox_interact'];
@@ -38,7 +38,7 @@ export interface AuthoringPlanTodo {
   [detail: string]: unknown;
 }
 
-export interface ReplacedRevision {
+interface ReplacedRevision {
   revision: number;
   summary: string;
   steps: string[];

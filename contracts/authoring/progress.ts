@@ -1,16 +1,9 @@
 // The phases that the progress card of a run passes through.
-export const PHASE_ORDER = [
-  'requirement',
-  'design',
-  'build',
-  'autotest',
-  'install',
-  'done',
-] as const;
+const PHASE_ORDER = ['requirement', 'design', 'build', 'autotest', 'install', 'done'] as const;
 
 export type ProgressPhase = (typeof PHASE_ORDER)[number] | 'error';
 
-export const BUILD_CHECKPOINTS = [
+const BUILD_CHECKPOINTS = [
   'dependency_resolved',
   'pack_prepared',
   'manifest_hash_verified',

@@ -88,7 +88,7 @@ export interface RunEventPayloads {
 export type RunEventName = keyof RunEventPayloads;
 
 /** Added to every payload. A payload's own `runId` or `appId` wins. */
-export interface RunEventEnvelope {
+interface RunEventEnvelope {
   runId: string;
   appId?: string;
   schemaVersion: number;

@@ -7,7 +7,7 @@ import { KIVOSTRELL_EVENTS_SCHEMA, type WorkflowEvent } from './workflow-events.
 import { RUN_STATE_SCHEMA, type RunStateRecord } from './workspace.ts';
 
 /** The last line that parses, so a half-written one is skipped. */
-export function readLastJsonlEvent(path: string): Record<string, unknown> | null {
+function readLastJsonlEvent(path: string): Record<string, unknown> | null {
   return readJsonLines<Record<string, unknown>>(path)?.at(-1) ?? null;
 }
 

@@ -13,7 +13,7 @@ export const RUN_STATUSES = [
   'stuck',
 ] as const;
 
-export type RunStatus = (typeof RUN_STATUSES)[number];
+type RunStatus = (typeof RUN_STATUSES)[number];
 export type RuntimeMode = 'cli' | 'sdk';
 
 export const TERMINAL_STATUSES: ReadonlySet<RunStatus | undefined> = new Set([

@@ -83,19 +83,19 @@ export type RunResult = {
   installedAppId?: string;
 };
 
-export interface RoutingRequest extends RoutingCallConfig {
+interface RoutingRequest extends RoutingCallConfig {
   prompt: string;
   transcriptContext?: TranscriptTurn[];
   /** The language of the reply; "zh" by default. */
   locale?: Locale;
 }
 
-export interface RouteIntentRequest extends RoutingRequest {
+interface RouteIntentRequest extends RoutingRequest {
   existingApp?: boolean;
   hasSelectedElements?: boolean;
 }
 
-export interface ChatAnswerRequest extends RouteIntentRequest {
+interface ChatAnswerRequest extends RouteIntentRequest {
   appId?: string;
   selectedElements?: { tag?: string; selector?: string; text?: string }[];
 }

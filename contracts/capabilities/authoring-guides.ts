@@ -1,6 +1,6 @@
 // The documents that an authoring agent can load by name.
 
-export interface AuthoringGuide {
+interface AuthoringGuide {
   id: string;
   title: string;
   /** The name under which the agent's document tool requests it. */
@@ -15,7 +15,7 @@ export interface AuthoringGuide {
   bundleOnly?: true;
 }
 
-export const AUTHORING_GUIDE_REGISTRY: readonly AuthoringGuide[] = [
+const AUTHORING_GUIDE_REGISTRY: readonly AuthoringGuide[] = [
   {
     id: 'design-guide',
     title: 'DESIGN.md',

@@ -1,7 +1,7 @@
 import type { SupportedLocale } from '../locales.ts';
 import { ownValue } from '../records.ts';
 
-export interface CapabilityCatalogEntry {
+interface CapabilityCatalogEntry {
   title: Record<SupportedLocale, string>;
   description: Record<SupportedLocale, string>;
   icon: string;

@@ -1,7 +1,7 @@
 import { ownValue } from '../records.ts';
 
 /** What the user decided, by app id and capability id. */
-export type CapabilityGrants = Readonly<Record<string, Record<string, { allowed: boolean }>>>;
+type CapabilityGrants = Readonly<Record<string, Record<string, { allowed: boolean }>>>;
 
 export function resolveCapabilityGrantState(
   grants: CapabilityGrants,

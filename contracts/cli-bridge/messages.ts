@@ -91,7 +91,7 @@ export const LOG_TYPES = [
   'rev-log',
 ] as const;
 
-export type LogType = (typeof LOG_TYPES)[number];
+type LogType = (typeof LOG_TYPES)[number];
 export type LogEntry = Record<string, unknown>;
 
 export interface LogsRequest {

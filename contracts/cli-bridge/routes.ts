@@ -22,7 +22,7 @@ import type {
 export const API_VERSION = 'v1';
 export const LEASE_HEADER = 'x-kivo-lease';
 
-export interface BridgeRoute {
+interface BridgeRoute {
   /** Clients use the first. The input of a GET is its query, any other's its JSON body. */
   methods: readonly ['GET' | 'POST' | 'PUT', ...'GET'[]];
   /** `:id` stands for a URL-encoded app id. */

@@ -15,9 +15,9 @@ export interface RuntimeSnapshotOpts {
   realInputProbe?: boolean;
 }
 
-export type Failed = { ok: false; error: string };
+type Failed = { ok: false; error: string };
 export type Point = { x: number; y: number };
-export type Box = Point & { width: number; height: number };
+type Box = Point & { width: number; height: number };
 
 export interface ElementDescription {
   selector: string;

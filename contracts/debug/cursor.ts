@@ -1,5 +1,5 @@
 /** A position in one event stream of a debug run, written as `run:stream:seq`. */
-export interface StreamCursor {
+interface StreamCursor {
   run_id: string;
   stream: string;
   seq: number;

@@ -9,7 +9,7 @@ import {
   throwOnIssues,
 } from './field-issues.ts';
 
-export const ERROR_SEVERITIES = ['error', 'warn', 'info'] as const;
+const ERROR_SEVERITIES = ['error', 'warn', 'info'] as const;
 export type Severity = (typeof ERROR_SEVERITIES)[number];
 
 export const MAX_DOC_CONTENT_BYTES = 2048;
@@ -47,7 +47,7 @@ type Draft = Omit<ErrorAsDoc, 'severity' | 'loopGuard'> & {
 };
 
 /** Lower is more severe. */
-export const severityRank = (severity: Severity) => ERROR_SEVERITIES.indexOf(severity);
+const severityRank = (severity: Severity) => ERROR_SEVERITIES.indexOf(severity);
 export const isAtLeastAsSevere = (a: Severity, b: Severity) => severityRank(a) <= severityRank(b);
 
 /** Fills in defaults and drops unknown keys. It does not validate. */

@@ -98,7 +98,7 @@ export interface Evidence {
 }
 
 /** Stands for evidence that could not be read, for example from a page that hangs. */
-export interface Unavailable {
+interface Unavailable {
   unavailable: string;
 }
 

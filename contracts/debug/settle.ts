@@ -24,7 +24,7 @@ export function resolveSettleOptions(options?: Partial<SettleOptions> | null): S
   return resolved;
 }
 
-export const minQuietWindowMs = ({ idleNetworkMs, idleDomMs }: SettleOptions) =>
+const minQuietWindowMs = ({ idleNetworkMs, idleDomMs }: SettleOptions) =>
   Math.max(idleNetworkMs, idleDomMs);
 
 export function validateSettleOptions(value: unknown): FieldIssue[] {

@@ -7,7 +7,7 @@ export interface EditOperationResult {
   message?: string;
 }
 
-export interface EditPatchApplyOutcome {
+interface EditPatchApplyOutcome {
   success: boolean;
   /** The new page, or the unchanged one after a failure. */
   html: string;

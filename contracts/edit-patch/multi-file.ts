@@ -15,7 +15,7 @@ export interface EditPatchV2 {
   ai_summary?: string;
 }
 
-export interface FilePatchIssue {
+interface FilePatchIssue {
   type: 'revision_mismatch' | 'invalid_patch' | 'file_not_found';
   message: string;
   path?: string;

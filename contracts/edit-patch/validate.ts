@@ -5,7 +5,7 @@ import { isRawText } from '../page-checks/tags.ts';
 import { isRecord } from '../records.ts';
 import { computeRevision, type KivoEditPatch } from './patch.ts';
 
-export type EditPatchIssueType =
+type EditPatchIssueType =
   | 'revision_mismatch'
   | 'too_many_operations'
   | 'invalid_selector'
@@ -17,14 +17,14 @@ export type EditPatchIssueType =
   | 'tag_imbalance'
   | 'duplicate_id_created';
 
-export interface EditPatchIssue {
+interface EditPatchIssue {
   type: EditPatchIssueType;
   message: string;
   /** Absent for an issue that concerns the whole patch. */
   operation_index?: number;
 }
 
-export interface EditPatchValidation {
+interface EditPatchValidation {
   valid: boolean;
   errors: EditPatchIssue[];
 }

@@ -33,7 +33,7 @@ type Kind =
 type Tool = Pick<ActivitySignal, 'toolName' | 'toolDetail'>;
 type ModelSwitch = Pick<ActivitySignal, 'fromModel' | 'toModel' | 'reason'>;
 
-export interface RunActivity extends Tool, ModelSwitch {
+interface RunActivity extends Tool, ModelSwitch {
   kind: Kind | 'stalled';
   runId?: string;
   silentDurationSec: number;
@@ -42,7 +42,7 @@ export interface RunActivity extends Tool, ModelSwitch {
   ts: number;
 }
 
-export interface TaskHeartbeat<Scope> {
+interface TaskHeartbeat<Scope> {
   type: 'task_heartbeat';
   scope: Scope;
   taskId: string;

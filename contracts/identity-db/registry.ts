@@ -3,7 +3,7 @@ import { messageOf } from '../message-of.ts';
 import { type DnaAdapter, type DnaHandle, type DnaRow, getDnaAdapter } from './adapter.ts';
 import { type ToolSchemaIssue, validateToolInputSchema } from './tool-schema.ts';
 
-export interface DnaIdentity {
+interface DnaIdentity {
   id: string;
   version: string;
   lineage: string;
@@ -15,7 +15,7 @@ export interface DnaIdentity {
 }
 
 /** One tool of the app; its schema is JSON text. */
-export interface DnaCapabilityRow {
+interface DnaCapabilityRow {
   tool_name: string;
   description: string;
   input_schema: string;
@@ -23,27 +23,27 @@ export interface DnaCapabilityRow {
   added_at: string;
 }
 
-export interface DnaRegistryDelta {
+interface DnaRegistryDelta {
   added: DnaCapabilityRow[];
   removed: string[];
   /** Matched by `tool_name`. */
   updated: DnaCapabilityRow[];
 }
 
-export interface DnaRegistrySnapshot {
+interface DnaRegistrySnapshot {
   identity: DnaIdentity;
   capabilities: DnaCapabilityRow[];
   registry_meta: { registry_rev: number; schema_version: number };
 }
 
-export type DnaErrorDetail =
+type DnaErrorDetail =
   | { code: 'E_DUPLICATE_TOOL'; tool_name: string }
   | { code: 'E_SCHEMA_VIOLATION'; field: string }
   | { code: 'E_IO'; reason: string }
   | { code: 'E_DB_NOT_FOUND' | 'E_DB_CORRUPT' | 'E_DB_LOCKED' }
   | { code: 'E_SCHEMA_MISMATCH'; expected: number; actual: number };
-export type DnaError = DnaErrorDetail & { retryable: boolean };
-export type DnaResult<T = unknown> = ({ ok: true } & T) | { ok: false; error: DnaError };
+type DnaError = DnaErrorDetail & { retryable: boolean };
+type DnaResult<T = unknown> = ({ ok: true } & T) | { ok: false; error: DnaError };
 
 const schemaVersion = 1;
 const identityColumns = [

@@ -16,7 +16,7 @@ export interface GitHubUpdateSource {
   branch?: string;
 }
 
-export interface DirectoryUpdateSource {
+interface DirectoryUpdateSource {
   type: 'directory';
   path: string;
 }

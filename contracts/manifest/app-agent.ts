@@ -1,7 +1,7 @@
 // What a manifest says about the app's own agent. Manifests are untrusted, so every field is checked.
 import { isRecord, listOf, recordOf } from '../records.ts';
 
-export interface AppAgentSettings {
+interface AppAgentSettings {
   enabled: boolean;
   isCollapsedByDefault: boolean;
   skill: string | undefined;

@@ -28,7 +28,7 @@ export function checkRuntimes({ runtimes }: Manifest): void {
   }
 }
 
-export interface BinaryContext {
+interface BinaryContext {
   capabilities: string[];
   /** The runtime kinds that the manifest declares. */
   runtimeKinds: Set<unknown>;

@@ -46,7 +46,7 @@ export interface ManifestExternalRoot {
 }
 
 /** For an app whose surface is an embedded browser. */
-export interface ManifestWebviewConfig {
+interface ManifestWebviewConfig {
   partition_id: string;
   chrome_features?: string[];
   default_url?: string;
@@ -54,7 +54,7 @@ export interface ManifestWebviewConfig {
   system_reserved?: boolean;
 }
 
-export interface ManifestSharing {
+interface ManifestSharing {
   share_mode: ShareMode;
   concurrency_limit?: number;
   auth?: string;
@@ -83,7 +83,7 @@ export interface AppSharingCapabilities {
 }
 
 export const RUNTIME_KINDS = ['node', 'python'] as const;
-export type RuntimeKind = (typeof RUNTIME_KINDS)[number];
+type RuntimeKind = (typeof RUNTIME_KINDS)[number];
 
 export interface ManifestRuntime {
   kind: RuntimeKind;

@@ -17,7 +17,7 @@ const STEP_STATUSES = [
   'describing',
   'awaiting_confirmation',
 ] as const;
-export const FEEDBACK_CODES = [
+const FEEDBACK_CODES = [
   'file_not_found',
   'json_parse_error',
   'html_empty',
@@ -32,13 +32,13 @@ export const FEEDBACK_CODES = [
   'sync_failed',
 ] as const;
 
-export type AppReadyOperation = (typeof APP_READY_OPERATIONS)[number];
-export type StepOperation = (typeof STEP_OPERATIONS)[number];
-export type StepStatus = (typeof STEP_STATUSES)[number];
+type AppReadyOperation = (typeof APP_READY_OPERATIONS)[number];
+type StepOperation = (typeof STEP_OPERATIONS)[number];
+type StepStatus = (typeof STEP_STATUSES)[number];
 export type FeedbackCode = (typeof FEEDBACK_CODES)[number];
 
 /** The agent has saved the app's files in its workspace. */
-export interface AppReadyMarker {
+interface AppReadyMarker {
   appId: string;
   op: AppReadyOperation;
   contentHash?: string;
@@ -46,7 +46,7 @@ export interface AppReadyMarker {
 }
 
 /** The agent acknowledges a task or reports its progress. */
-export interface StepMarker {
+interface StepMarker {
   appId: string;
   op: StepOperation;
   status: StepStatus;
@@ -54,7 +54,7 @@ export interface StepMarker {
 }
 
 /** The desktop tells the agent what went wrong with a delivery. */
-export interface FeedbackMarker {
+interface FeedbackMarker {
   appId: string;
   code: FeedbackCode;
   message: string;

@@ -20,7 +20,7 @@ export interface AppPackageExtraction {
   error?: string;
 }
 
-export function parseAppPackageJson(json: string): KivoAppPackage | undefined {
+function parseAppPackageJson(json: string): KivoAppPackage | undefined {
   const found = parseJson(json);
   if (!isRecord(found) || !isRecord(found.manifest)) return undefined;
   const { id, name } = found.manifest;
@@ -55,7 +55,7 @@ function findPackageInMarker(text: string): AppPackageExtraction | undefined {
   );
 }
 
-export function findPackageInCodeBlocks(text: string): AppPackageExtraction | undefined {
+function findPackageInCodeBlocks(text: string): AppPackageExtraction | undefined {
   let firstFailure: AppPackageExtraction | undefined;
   for (const [, block = ''] of text.matchAll(/```json[^\S\n]*\n([\s\S]*?)```/g)) {
     if (!block.includes('"manifest"')) continue;
@@ -70,7 +70,7 @@ export function findPackageInCodeBlocks(text: string): AppPackageExtraction | un
   return firstFailure;
 }
 
-export function findPackageByBraceScan(text: string): AppPackageExtraction | undefined {
+function findPackageByBraceScan(text: string): AppPackageExtraction | undefined {
   const start = text.indexOf('{"manifest"');
   if (start < 0) return undefined;
   let depth = 0;

@@ -6,7 +6,7 @@ export const KIVO_SIGNAL_PREFIX = '__KIVO_SIGNAL__\t';
 
 const SIGNAL_OPERATIONS = ['reload_capabilities', 'shutdown'] as const;
 
-export interface ControlSignal {
+interface ControlSignal {
   op: (typeof SIGNAL_OPERATIONS)[number];
   data?: Record<string, unknown>;
 }

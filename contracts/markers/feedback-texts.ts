@@ -3,7 +3,7 @@ import type { FeedbackCode } from './agent-markers.ts';
 import type { AppPackageExtraction } from './app-package.ts';
 
 /** "{appId}", "{op}" and "{detail}" are filled by `fillFeedbackText`. */
-export const APP_READY_FEEDBACK_TEXTS: Readonly<Record<FeedbackCode, string>> = {
+const APP_READY_FEEDBACK_TEXTS: Readonly<Record<FeedbackCode, string>> = {
   file_not_found:
     '[System] You sent KIVO_APP_READY for app "{appId}" but the files were not found at `apps/{appId}/`. Please verify you saved both `kivo.json` and `index.html` to the correct path, then notify again.',
   json_parse_error:

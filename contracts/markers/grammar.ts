@@ -1,7 +1,7 @@
 // A marker is an HTML comment in message text that carries one JSON payload:
 // <!--NAME:{"key":"value"}-->
 
-export interface FoundMarker {
+interface FoundMarker {
   /** The raw payload, trimmed. */
   json: string;
   start: number;

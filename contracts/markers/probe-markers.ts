@@ -10,19 +10,19 @@ const PROBE_MARKER_ACTIONS = [
   'network',
   'screenshot',
 ] as const;
-export type ProbeMarkerAction = (typeof PROBE_MARKER_ACTIONS)[number];
+type ProbeMarkerAction = (typeof PROBE_MARKER_ACTIONS)[number];
 
 const PROBE_RESULT_MARKER = 'KIVO_PROBE_RESULT';
 
 /** The agent asks the desktop to inspect a running app. */
-export interface ProbeRequestMarker {
+interface ProbeRequestMarker {
   action: ProbeMarkerAction;
   requestId: string;
   appId: string;
   payload: Record<string, unknown>;
 }
 
-export interface ProbeResultMarker {
+interface ProbeResultMarker {
   action: string;
   requestId: string;
   appId: string;

@@ -14,7 +14,7 @@ export const V1_WORKSPACE_FILES = {
   OPERATION: '.op',
 } as const;
 
-export interface PackageFiles {
+interface PackageFiles {
   /** The package without the fields that are stored in files of their own. */
   packageJson: string;
   html: string;
@@ -25,7 +25,7 @@ export interface PackageFiles {
   devlogJson?: string;
 }
 
-export interface Devlog {
+interface Devlog {
   appId: string;
   createdAt: string;
   lastUpdated: string;

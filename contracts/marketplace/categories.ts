@@ -13,7 +13,7 @@ export const APP_CATEGORY_HINTS = {
   games: '游戏娱乐 / games and toys',
 } as const;
 
-export type AppCategorySlug = keyof typeof APP_CATEGORY_HINTS;
+type AppCategorySlug = keyof typeof APP_CATEGORY_HINTS;
 
 export const MARKET_APP_CATEGORIES = Object.keys(APP_CATEGORY_HINTS) as readonly AppCategorySlug[];
 

@@ -2,7 +2,7 @@
 import { isOneOf, isRecord, isText, recordsOf, textOf } from '../records.ts';
 import { GENERATED_PROVIDER_NAME, type ToolKind } from './provider.ts';
 
-export type McpToolKind = ToolKind;
+type McpToolKind = ToolKind;
 export type McpPublisherTrustLevel = 'verified' | 'community' | 'unknown';
 
 export interface McpToolDeclLite {

@@ -1,7 +1,7 @@
 // Finds the `defineExport({ name: '…' })` calls of an app's script.
 import { type CodeRegion, scanScriptCode } from '../page-checks/script-code.ts';
 
-export interface ExportBinding {
+interface ExportBinding {
   /** Undefined unless it is a plain string literal. */
   name: string | undefined;
   /** Of the word `defineExport`, in UTF-8. */

@@ -25,12 +25,12 @@ export interface CronPreauthFingerprint {
   side_effect_tag: string;
 }
 
-export interface CronBinding {
+interface CronBinding {
   tool_name: string;
   preauth: CronPreauthFingerprint;
 }
 
-export interface McpInstallCheckOptions {
+interface McpInstallCheckOptions {
   /** Where the tools will be called: in an interactive chat or in an unattended scheduled run. */
   op_path: 'chat' | 'app-chat' | 'cron-exec';
   hasher: Sha256HexHasher;

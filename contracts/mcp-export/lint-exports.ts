@@ -2,7 +2,7 @@
 import { findExportBindings } from './export-bindings.ts';
 import { type AppExport, type ExportingManifest, listExports } from './provider.ts';
 
-export interface LintIssue {
+interface LintIssue {
   rule:
     | 'L_MISSING_INSTRUCTION'
     | 'L_DEPRECATED_DESCRIPTION'
@@ -15,7 +15,7 @@ export interface LintIssue {
   message: string;
 }
 
-export interface ExportLintResult {
+interface ExportLintResult {
   status: 'pass' | 'warn' | 'fail';
   issues: LintIssue[];
   exportStatus: Record<string, 'declared+bound' | 'declared-only' | 'bound-only'>;

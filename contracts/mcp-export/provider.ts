@@ -127,7 +127,7 @@ export function instructionOf({ mcp_instruction, description }: Partial<AppExpor
   return isText(mcp_instruction) && mcp_instruction.trim() !== '' ? mcp_instruction : description;
 }
 
-export interface ExpandedExports<T> {
+interface ExpandedExports<T> {
   manifest: T;
   issues: McpInstallIssue[];
   codegenLockHash?: string;

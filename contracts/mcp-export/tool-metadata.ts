@@ -1,8 +1,8 @@
 // App-supplied text that an agent will read: it may describe a tool but not instruct the agent.
 
-export type MetadataSlot = 'tool_name' | 'description' | 'suggestedFix' | 'side_effect_tag';
+type MetadataSlot = 'tool_name' | 'description' | 'suggestedFix' | 'side_effect_tag';
 
-export type MetadataRefusalReason =
+type MetadataRefusalReason =
   | 'empty'
   | 'control_char'
   | 'too_long'
@@ -73,7 +73,7 @@ export function sanitizeMetadataValue(
   return { ok: true, value: text, normalised: text === value ? [] : ['trimmed'] };
 }
 
-export interface ToolMetadata {
+interface ToolMetadata {
   name: string;
   description: string;
   suggestedFix?: string;

@@ -12,13 +12,13 @@ type JsonRecord = Record<string, unknown>;
 export const RUNTIME_MANIFEST_FILENAMES = ['manifest.json', 'manifest.v2.json', 'kivo.json'];
 
 /** Manifests are returned as they are on disk, without validation. */
-export type AppDirShape =
+type AppDirShape =
   | { kind: 'v2-native'; v2Manifest: KivoManifestV2 }
   | { kind: 'v1-translated'; v1Manifest: JsonRecord; v2Manifest: KivoManifestV2 }
   | { kind: 'v1-native'; v1Manifest: JsonRecord };
 
 /** Undefined when `manifest.json` is missing, malformed or of no known format. */
-export function detectAppDirShape(folder: string): AppDirShape | undefined {
+function detectAppDirShape(folder: string): AppDirShape | undefined {
   const manifest = readJsonRecord(folder, 'manifest.json');
   if (isV2Manifest(manifest)) return { kind: 'v2-native', v2Manifest: manifest };
   if (manifest?.format_version !== 1) return undefined;

@@ -4,7 +4,7 @@ import { checkHandlerSections } from './handler-sections.ts';
 import { JsonFileReport } from './json-file.ts';
 
 /** `handlers.json`: an app's tools and, in format 2, its wake-up, idle and recovery settings. */
-export interface HandlersFile {
+interface HandlersFile {
   format_version: 1 | 2;
   tools: HandlerTool[];
   wake?: HandlerWake;
@@ -18,7 +18,7 @@ export interface HandlersFile {
   [member: string]: unknown;
 }
 
-export interface HandlerTool {
+interface HandlerTool {
   tool_name: string;
   handler?: string;
   description?: unknown;
@@ -26,14 +26,14 @@ export interface HandlerTool {
   version?: unknown;
 }
 
-export interface HandlerWake {
+interface HandlerWake {
   events?: unknown[];
   notification_actions?: unknown[];
   accepts_payload?: boolean;
   triggers?: HandlerTrigger[];
 }
 
-export interface HandlerTrigger {
+interface HandlerTrigger {
   type: 'schedule' | 'file_change' | 'notification';
   intervalSec?: number;
   minimumIntervalSec?: number;

@@ -3,7 +3,7 @@ import type { PackageIssue } from './files.ts';
 import { JsonFileReport } from './json-file.ts';
 
 /** `manifest.json` of the v1 package format. */
-export interface InstallManifestV1 {
+interface InstallManifestV1 {
   format_version: 1;
   app_id: string;
   version: string;

@@ -10,7 +10,7 @@ export interface LineageMeta {
 }
 
 /** The variants that were generated on this device. */
-export interface LocalVariants {
+interface LocalVariants {
   has(variantId: string): boolean;
   add(variantId: string): unknown;
 }

@@ -4,7 +4,7 @@ import { messageOf } from '../message-of.ts';
 import type { PackageFileMap, PackageIssue } from './files.ts';
 import { JsonFileReport } from './json-file.ts';
 
-export type ManifestKind =
+type ManifestKind =
   | { kind: 'v2'; manifest: KivoManifestV2 }
   | { kind: 'v1' }
   | { kind: 'unknown'; errors: PackageIssue[] };

@@ -9,7 +9,7 @@ export function isPackagePath(value: unknown): value is string {
 }
 
 /** Files that an app writes at run time, excluded from packages. Folders end in "/". */
-export const V2_RUNTIME_STRIPPED_PATHS: readonly string[] = [
+const V2_RUNTIME_STRIPPED_PATHS: readonly string[] = [
   'logs/',
   'partition/',
   'runtime/',

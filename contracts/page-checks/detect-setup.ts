@@ -1,12 +1,12 @@
 // Derives from an app's code what it needs from outside: web services, secrets and its database.
 
-export interface DetectedService {
+interface DetectedService {
   name: string;
   url: string;
   required: true;
 }
 
-export interface DetectedSecret {
+interface DetectedSecret {
   key: string;
   label: { en: string; 'zh-CN': string };
   type: 'string';

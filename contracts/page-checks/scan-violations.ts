@@ -8,7 +8,7 @@ export interface Violation {
 }
 
 /** An app with `code/` and `spec/` folders; the maps go from path to text. */
-export interface V2ScanInputs {
+interface V2ScanInputs {
   html: string;
   codeFiles?: Record<string, string>;
   specFiles?: Record<string, string>;

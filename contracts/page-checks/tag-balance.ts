@@ -1,6 +1,6 @@
 import { hasContent, isRawText, TagReader } from './tags.ts';
 
-export interface TagBalance {
+interface TagBalance {
   balanced: boolean;
   /** Describes the error; empty when balanced. */
   detail: string;

@@ -40,7 +40,7 @@ export function findRawTextEnd(text: string, name: string, from: number): number
   return -1;
 }
 
-export interface TagReaderOptions {
+interface TagReaderOptions {
   /** Skips the content of comments. */
   skipsComments?: boolean;
   /** Ends a tag at the first ">", even in a quoted value. */

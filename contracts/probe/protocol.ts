@@ -8,7 +8,7 @@ import {
 } from './provider.ts';
 
 export const PROBE_PROTOCOL_VERSION = 1;
-export const PROBE_ACTIONS = [
+const PROBE_ACTIONS = [
   'inspect:runtime',
   'inspect:app',
   'probe:launch',
@@ -48,7 +48,7 @@ export interface ProbeProtocolResult {
   payload: ProbePayload;
 }
 
-export type ProbeVerdict = { valid: true } | { valid: false; error: string };
+type ProbeVerdict = { valid: true } | { valid: false; error: string };
 
 const valid: ProbeVerdict = { valid: true };
 const refuse = (error: string): ProbeVerdict => ({ valid: false, error });

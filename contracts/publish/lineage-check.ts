@@ -1,6 +1,6 @@
 import { isRecord, isText } from '../records.ts';
 
-export interface LineageIssue {
+interface LineageIssue {
   severity: 'warning' | 'error';
   field: string;
   message: string;

@@ -12,7 +12,7 @@ export interface AgentScheduleRequest {
   preauth?: { tool_name: string; schema_hash: string; side_effect_tag: string }[];
 }
 
-export interface ScheduleVerdict {
+interface ScheduleVerdict {
   valid: boolean;
   error?: string;
 }

@@ -3,7 +3,7 @@ import { isRecord } from '../records.ts';
 /** What shell and app pages can copy: text, or a PNG image as base64 or data URI. */
 export type ClipboardWriteInput = string | { text?: string; imagePngBase64?: string };
 
-export type ClipboardContent =
+type ClipboardContent =
   { kind: 'text'; text: string } | { kind: 'image'; imagePngBase64: string; byteLength: number };
 
 const maxImageMiB = 32;
@@ -31,7 +31,7 @@ export function normalizeClipboardWriteInput(
  * Decodes the image of a clipboard write; undefined if there is none. Does not verify that it is a
  * PNG.
  */
-export function normalizePngClipboardPayload(
+function normalizePngClipboardPayload(
   input: unknown,
 ): Extract<ClipboardContent, { kind: 'image' }> | undefined {
   const given = isRecord(input) ? input.imagePngBase64 : undefined;

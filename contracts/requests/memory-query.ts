@@ -2,7 +2,7 @@
 // The rules look at tokens, so that literals and comments can neither trip nor satisfy them.
 import { validateSql } from './sql.ts';
 
-export type MemoryQueryVerdict =
+type MemoryQueryVerdict =
   { valid: true; normalizedSql: string; limit: number } | { valid: false; error: string };
 
 const rowLimit = 200;

@@ -1,6 +1,6 @@
 import { RESOURCE_LIMITS } from '../limits.ts';
 
-export type WebSocketVerdict =
+type WebSocketVerdict =
   | {
       valid: true;
       parsedUrl: { protocol: string; hostname: string; port: string; pathname: string };
@@ -20,7 +20,7 @@ export function validateWebSocketUrl(address: unknown): WebSocketVerdict {
   return { valid: true, parsedUrl: { protocol, hostname, port, pathname } };
 }
 
-export interface NetworkVerdict {
+interface NetworkVerdict {
   allowed: boolean;
   reason?: string;
 }

@@ -1,7 +1,7 @@
 import { RESOURCE_LIMITS } from '../limits.ts';
 import { isRecord } from '../records.ts';
 
-export interface EffectiveLimits {
+interface EffectiveLimits {
   invokeRatePerSec: number;
   invokeBurstMax: number;
   appCommRatePerSec: number;
@@ -65,7 +65,7 @@ const tunableLimits: readonly TunableLimit[] = [
   ),
 ];
 
-export interface ResourceLimitIssue {
+interface ResourceLimitIssue {
   severity: 'error' | 'warning';
   field: string;
   message: string;
@@ -73,7 +73,7 @@ export interface ResourceLimitIssue {
   applied?: number;
 }
 
-export interface ResourceLimitsVerdict {
+interface ResourceLimitsVerdict {
   valid: boolean;
   issues: ResourceLimitIssue[];
   /** Keyed by the request's field names. */

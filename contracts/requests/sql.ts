@@ -1,7 +1,7 @@
 // Validates all untrusted SQL: from the shell, from app pages and from agents.
 import { skipSqlBlanks, sqlWordAt } from '../sql-text.ts';
 
-export interface SqlVerdict {
+interface SqlVerdict {
   valid: boolean;
   error?: string;
 }

@@ -14,7 +14,7 @@ export interface ComplianceInput {
   maxHtmlSize?: number;
 }
 
-export interface Finding {
+interface Finding {
   rule: number;
   severity: 'critical' | 'warning';
   message: string;

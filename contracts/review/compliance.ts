@@ -34,7 +34,7 @@ export interface ComplianceReport {
   summary: { en: string; zh: string };
 }
 
-export interface AutoFixResult {
+interface AutoFixResult {
   html: string;
   fixCount: number;
   appliedFixes: {

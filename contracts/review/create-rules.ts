@@ -70,7 +70,7 @@ export const CREATE_RULES: readonly CreateRule[] = [
   },
 ];
 
-export type CreateRulesForm = 'memory' | 'prompt' | 'checklist' | 'reminder';
+type CreateRulesForm = 'memory' | 'prompt' | 'checklist' | 'reminder';
 
 export function renderCreateRules(rules: readonly CreateRule[], form: CreateRulesForm): string {
   switch (form) {

@@ -11,7 +11,7 @@ import { MAX_REVIEW_ROUNDS, PIPELINE_SCHEMA_VERSION } from './review-rules.ts';
 import { buildValidationFeedback } from './review-texts.ts';
 
 /** What a delivering round hands to the installer. */
-export interface IcpOutput {
+interface IcpOutput {
   schema_version: string;
   task_id: string;
   app_id: string;
@@ -20,7 +20,7 @@ export interface IcpOutput {
   quality_score?: number;
 }
 
-export interface ReviewStep {
+interface ReviewStep {
   action: 'deliver' | 'fallback' | 'retry';
   output?: IcpOutput;
   review?: ReviewResult;
@@ -71,7 +71,7 @@ export function reviewPackageOnce(app: KivoAppPackage, operation: string): Revie
   return reviewPackageRound({ html, packageMeta, context, round: 1 });
 }
 
-export function buildPipelineOutput(
+function buildPipelineOutput(
   taskId: string,
   app: KivoAppPackage,
   rounds = 1,

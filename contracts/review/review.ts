@@ -38,7 +38,7 @@ export interface ReviewResult {
   fix_instructions: string[];
 }
 
-export type ReviewDecision =
+type ReviewDecision =
   | { action: 'deliver' }
   | { action: 'fallback'; reason: string }
   | { action: 'review'; round: number };
@@ -82,7 +82,7 @@ export function reviewPackage(
 export const isCritical = ({ severity }: Pick<ReviewViolation, 'severity'>) =>
   severity === 'critical';
 
-export function computeErrorTrend(
+function computeErrorTrend(
   criticalCount: number,
   previous?: ReviewResult,
 ): ReviewResult['error_trend'] {
@@ -92,7 +92,7 @@ export function computeErrorTrend(
   return criticalCount < before ? 'improving' : 'worsening';
 }
 
-export const shouldFallback = ({ round, max_rounds, error_trend }: ReviewResult): boolean =>
+const shouldFallback = ({ round, max_rounds, error_trend }: ReviewResult): boolean =>
   round >= max_rounds || error_trend === 'worsening' || error_trend === 'stagnant';
 
 export function decideReviewAction(review: ReviewResult): ReviewDecision {
@@ -108,7 +108,7 @@ function explainFallback({ round, max_rounds, error_trend, validation }: ReviewR
     : `Error trend worsening (${validation.critical_errors} critical errors)`;
 }
 
-export function toReviewViolation(error: ComplianceError): ReviewViolation {
+function toReviewViolation(error: ComplianceError): ReviewViolation {
   const { rule, severity, message, line, fix, match, suggestion } = error;
   return {
     rule_id: `rule-${rule}-${REVIEW_RULE_IDS[rule] ?? `rule-${rule}`}`,
@@ -120,7 +120,7 @@ export function toReviewViolation(error: ComplianceError): ReviewViolation {
   };
 }
 
-export function buildReviewAnchors(
+function buildReviewAnchors(
   { errors, stats: { sizeBytes } }: ComplianceValidation,
   { level }: ComplianceReport,
 ): string[] {
@@ -131,7 +131,7 @@ export function buildReviewAnchors(
   return level === 'compliant' ? [...anchors, 'Overall compliance is good'] : anchors;
 }
 
-export function buildFixInstructions(violations: ReviewViolation[]): string[] {
+function buildFixInstructions(violations: ReviewViolation[]): string[] {
   const groups = Map.groupBy(violations.filter(isCritical), ({ rule_id }) => rule_id);
   return [...groups].flatMap(([ruleId, group]) => instructionsFor(ruleId, group));
 }

@@ -18,7 +18,7 @@ export interface RpcResponse {
   share_mode_violation: boolean;
 }
 
-export const SHARE_ERROR_CODES = [
+const SHARE_ERROR_CODES = [
   'READONLY_VIOLATION',
   'CAPABILITY_DENIED',
   'UNSUPPORTED_METHOD',
@@ -29,8 +29,8 @@ export const SHARE_ERROR_CODES = [
 ] as const;
 export type ShareErrorCode = (typeof SHARE_ERROR_CODES)[number];
 
-export const READ_METHODS = ['loadData', 'storage.get', 'storage.list'] as const;
-export const READONLY_MUTATE_METHODS = ['mutateState', 'storage.set', 'storage.remove'] as const;
+const READ_METHODS = ['loadData', 'storage.get', 'storage.list'] as const;
+const READONLY_MUTATE_METHODS = ['mutateState', 'storage.set', 'storage.remove'] as const;
 export type ShareMethod = (typeof READ_METHODS | typeof READONLY_MUTATE_METHODS)[number];
 
 /** The key of the one state snapshot that all visitors of an app have in common. */
@@ -42,7 +42,7 @@ export function isSupportedMethod(name: unknown): name is ShareMethod {
   return isOneOf(READ_METHODS, name) || isMutateMethod(name);
 }
 
-export type ShareModeTier = Exclude<ShareMode, 'readonly' | 'collab' | 'private-only'>;
+type ShareModeTier = Exclude<ShareMode, 'readonly' | 'collab' | 'private-only'>;
 
 export function resolveShareMode(mode: ShareMode): ShareModeTier {
   if (mode === 'readonly') return 'read-storage';

@@ -5,7 +5,7 @@ import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from './registry.ts'
 const MAX_SHARED_LIBS = 20;
 const MAX_SHARED_LIBS_TOTAL_KB = 50_000;
 
-export interface SharedLibValidation {
+interface SharedLibValidation {
   valid: boolean;
   resolved: SharedLibraryEntry[];
   custom: CustomSharedLib[];

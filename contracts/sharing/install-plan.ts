@@ -8,7 +8,7 @@ import {
   type KivoConfigField,
 } from './setup.ts';
 
-export interface InstallDiagnostic {
+interface InstallDiagnostic {
   severity: 'error' | 'warning' | 'info';
   code: string;
   message: string;

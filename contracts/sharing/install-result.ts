@@ -4,7 +4,7 @@ import { placeholderPattern } from './placeholders.ts';
 import type { KivoInstallContract, KivoSlotMarker } from './setup.ts';
 import { generateImmutableSegments, normalizePageText, validateSlotMarkers } from './slots.ts';
 
-export interface InstallIntegrityError {
+interface InstallIntegrityError {
   type:
     | 'out_of_scope'
     | 'marker_injection'

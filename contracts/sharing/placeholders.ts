@@ -3,7 +3,7 @@ import { ownValue } from '../records.ts';
 
 export const placeholderPattern = /\{\{\s*([A-Z_][A-Z0-9_]*)\s*\}\}/g;
 
-export interface SubstitutionResult {
+interface SubstitutionResult {
   html: string;
   substituted: string[];
   missing: string[];

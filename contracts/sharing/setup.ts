@@ -35,7 +35,7 @@ export interface KivoAiTask {
   html_marker?: string;
 }
 
-export interface KivoService {
+interface KivoService {
   name: string;
   type?: string;
   required?: boolean;

@@ -1,7 +1,7 @@
 import { escapeHtml } from '../escape-html.ts';
 import { type ConfigurablePackage, hasDefault, type KivoConfigField } from './setup.ts';
 
-export interface ShareOptions {
+interface ShareOptions {
   stripConfigValues?: boolean;
   includeHistory?: boolean;
   /** Wins over `stripConfigValues`. */

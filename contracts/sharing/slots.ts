@@ -4,7 +4,7 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { listPlaceholderKeys } from './placeholders.ts';
 import type { ImmutableSegment, KivoInstallContract, KivoSlotMarker } from './setup.ts';
 
-export interface SlotBounds {
+interface SlotBounds {
   id: string;
   startMarkerBegin: number;
   startMarkerEnd: number;
@@ -12,7 +12,7 @@ export interface SlotBounds {
   endMarkerEnd: number;
 }
 
-export interface SlotMarkerCheck {
+interface SlotMarkerCheck {
   valid: boolean;
   errors: string[];
   /** In text order. */

@@ -28,7 +28,7 @@ export function defineTexts<const Texts extends Record<string, Text>>(
   return texts;
 }
 
-export type KeyOf<C extends Catalog> = {
+type KeyOf<C extends Catalog> = {
   [Namespace in keyof C & string]: `${Namespace}.${keyof C[Namespace] & string}`;
 }[keyof C & string];
 
