@@ -37,7 +37,7 @@ export class HostDelivery {
       getExistingApp: () => execution.existingApp,
       // A second create of an installed id would be refused.
       getDeliverOp: () => (execution.existingApp || this.#hasInstalled ? 'update' : 'create'),
-      hasAuthoredEntry: execution.hasAuthoredEntry,
+      hasAuthoredEntry: this.#hasFilesToDeliver,
       // A stop lets a running delivery finish; only the server's end kills it.
       signal: run.server.shutdown.signal,
       isAborted: () => run.signal.aborted,
@@ -70,7 +70,8 @@ export class HostDelivery {
     run.signal.throwIfAborted();
     gates.reconcileLedgerFromWorkspaceEvents(`before_host_delivery_${reason}`);
     if (gates.isComplete) return;
-    if (!execution.hasAuthoredEntry() && !this.#isLeftFinished()) {
+    if (!this.#hasFilesToDeliver()) {
+      this.#hasAskedForFiles = true;
       execution.lastSdkError = agentTexts.nothingWritten;
       return;
     }
@@ -93,15 +94,17 @@ export class HostDelivery {
   }
 
   /**
-   * An interrupted run can leave a new app complete. The agent of the next run then has nothing to
-   * write, and is believed when it says so for the second time.
+   * An interrupted run can leave a new app complete, or even installed, but without its main copy.
+   * The agent of the next run then has nothing to write, and is believed when it says so for the
+   * second time.
    */
-  #isLeftFinished(): boolean {
-    const { existingApp, run } = this.#execution;
-    const wasAskedAgain = this.#hasAskedForFiles;
-    this.#hasAskedForFiles = true;
-    return wasAskedAgain && !existingApp && !hasPlaceholderPage(run.order.cwd);
-  }
+  readonly #hasFilesToDeliver = (): boolean => {
+    const { run, hasAuthoredEntry } = this.#execution;
+    const { appId, cwd } = run.order;
+    if (hasAuthoredEntry()) return true;
+    const isUnfinished = !run.server.installedApps.hasMainCopy(appId);
+    return this.#hasAskedForFiles && isUnfinished && !hasPlaceholderPage(cwd);
+  };
 
   get #hasInstalled(): boolean {
     return this.#execution.gates.ledger.gates.install.state === 'passed';

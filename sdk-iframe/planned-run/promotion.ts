@@ -1,5 +1,4 @@
 // Makes a new app's branch copy its main copy. Merging an edit is the user's decision.
-import { basename } from 'node:path';
 import { requestPromotion } from '../delivery/promotion.ts';
 import type { CapsuleInput } from '../evidence/capsule-store.ts';
 import type { InstalledAppReference } from '../server/installed-apps.ts';
@@ -23,8 +22,7 @@ export class Promotion {
     this.target = installed;
     // An earlier create that failed has left only a branch copy, and this run then began as an edit.
     const { installedApps } = execution.run.server;
-    const best = installedApps.getInstalledAppReference(installed.appId, { preferMain: true });
-    this.#isNewApp = !execution.existingApp || basename(best?.appDir ?? '') === 'branch';
+    this.#isNewApp = !execution.existingApp || !installedApps.hasMainCopy(installed.appId);
   }
 
   /** A repair has landed on the branch copy, and has to be promoted in its turn. */

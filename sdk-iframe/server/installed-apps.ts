@@ -1,7 +1,7 @@
 // Finds an app's files under either form of its id, in any layout that a desktop has ever written.
 // Nothing is cached, because the desktop installs and promotes apps at any time.
 import { type Stats, statSync } from 'node:fs';
-import { join, posix } from 'node:path';
+import { basename, join, posix } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import type { PreviewCandidate } from '../../contracts/authoring/run-events.ts';
@@ -39,6 +39,12 @@ export class InstalledApps {
     const manifests = ['kivo.json', 'manifest.json'].map((name) => join(copy.appDir, name));
     const manifestPath = manifests.find(statFile) ?? null;
     return { ...copy, entryPath: join(copy.appDir, entry), manifestPath };
+  }
+
+  /** A new app has only a branch copy until it is promoted. */
+  hasMainCopy(appId: string): boolean {
+    const best = this.getInstalledAppReference(appId, { preferMain: true });
+    return best !== null && basename(best.appDir) !== 'branch';
   }
 
   /** Proves that a delivery landed in the apps root of the desktop that this server serves. */

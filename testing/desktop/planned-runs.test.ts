@@ -240,6 +240,31 @@ test('an agent that writes the app and then falls silent still gets it delivered
   expect(installed(appId, 'main/index.html')).toBe(counterPage());
 });
 
+test('a new app that a stopped run left installed is promoted by the next one', async () => {
+  const appId = 'app.local.unpromoted';
+  const script = writePage(counterPage());
+  const { start, post } = await serveInProcess({
+    appId,
+    home: desktop.home,
+    turns: (_request, index) => script[index] ?? { text: 'It is complete.' },
+  });
+  const stopped = await start();
+  await vi.waitUntil(() => stopped.hasSent('host_auto_deliver_start'));
+  await post(`/api/chat/${stopped.runId}/abort`, {});
+  expect((await stopped.ended()).end).toMatchObject({ event: 'aborted' });
+  await expect.poll(() => installed(appId, 'branch/index.html')).toBe(counterPage());
+  expect(installed(appId, 'main/index.html')).toBeUndefined();
+
+  const { end, course } = await (await start()).ended();
+  expect(end).toMatchObject({ event: 'done', appId });
+  expect(course(/deliver_start|repair_start|promote_completed/)).toEqual([
+    'auto_repair_start',
+    'host_auto_deliver_start',
+    'create_branch_promote_completed',
+  ]);
+  expect(installed(appId, 'main/index.html')).toBe(counterPage());
+});
+
 test('a follow-up that arrives during the last delivery is finished and delivered too', async () => {
   const appId = 'app.local.late-remark';
   const gatesPassed = Promise.withResolvers<void>();
