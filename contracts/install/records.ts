@@ -1,5 +1,6 @@
 // The request, the package record and the outcome of one install.
 import type { AppMode } from '../ipc/branch.ts';
+import type { Locale } from '../texts/translator.ts';
 
 export interface ArtifactReadyInput {
   /** A `.kivo` package, or a JSON file whose `files` member maps paths to texts. */
@@ -50,7 +51,7 @@ export type InstallDecision =
   | { kind: 'install_new' }
   | { kind: 'upgrade'; from_version: string; to_version: string }
   | { kind: 'reinstall' }
-  | { kind: 'coexist'; new_app_id: string; lineage_suffix: string }
+  | { kind: 'coexist'; new_app_id: string; lineage_suffix: Record<Locale, string> }
   | DowngradeDecision;
 
 export interface DowngradeDecision {

@@ -33,7 +33,8 @@ test('an unrelated app with the same id gets a unique id, even next to another s
   const ids = unrelated.map((decision) =>
     decision.action === 'coexist' ? decision.new_app_id : '',
   );
-  expect(unrelated[0]).toMatchObject({ action: 'coexist', suffix: '（来源 lineage-）' });
+  const suffix = { en: ' (from lineage-)', zh: '（来源 lineage-）' };
+  expect(unrelated[0]).toMatchObject({ action: 'coexist', suffix });
   expect(new Set([...ids, installed.id]).size).toBe(3);
   expect(ids.every(isReverseDnsAppId)).toBe(true);
 

@@ -1,4 +1,5 @@
 import semver from 'semver';
+import type { Locale } from '../texts/translator.ts';
 
 export interface InstallIdentity {
   id: string;
@@ -9,7 +10,7 @@ export interface InstallIdentity {
 
 export type InstallActionDecision =
   | { action: 'install_new' }
-  | { action: 'coexist'; suffix: string; new_app_id: string }
+  | { action: 'coexist'; suffix: Record<Locale, string>; new_app_id: string }
   | { action: 'upgrade'; auto: true; from: string; to: string }
   | { action: 'reinstall'; auto: true }
   | {
@@ -27,9 +28,10 @@ export function decideInstallAction(
 ): InstallActionDecision {
   if (!installed || installed.id !== incoming.id) return { action: 'install_new' };
   if (installed.lineage !== incoming.lineage) {
+    const source = incoming.lineage.slice(0, 8);
     return {
       action: 'coexist',
-      suffix: `（来源 ${incoming.lineage.slice(0, 8)}）`,
+      suffix: { en: ` (from ${source})`, zh: `（来源 ${source}）` },
       new_app_id: coexistingId(incoming),
     };
   }

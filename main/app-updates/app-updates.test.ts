@@ -129,7 +129,9 @@ const sources = {
     const market = await startMarketplace();
     vi.stubEnv('KIVOSTRELL_MARKETPLACE_URL', market.url);
     const token = await market.signIn('ada');
-    await installRelease(await market.publish(token));
+    const steps: string[] = [];
+    await installRelease(await market.publish(token), ({ message }) => steps.push(message));
+    expect([steps[0], steps.at(-1)]).toEqual(['Downloading the app', 'Installed']);
     return async (version: string, changelog: string) => {
       const { release_id } = await market.publish(token, { version }, { changelog });
       return { release_id };

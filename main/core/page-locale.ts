@@ -15,6 +15,9 @@ export async function readMainWindowLocale(): Promise<Locale> {
   return window ? readPageLocale(window) : 'en';
 }
 
+export const inMainWindowLocale = async (text: Record<Locale, string>): Promise<string> =>
+  text[await readMainWindowLocale()];
+
 export async function readPageLocale(window: DesktopWindow): Promise<Locale> {
   try {
     const [stored, languages] = await window.page.run<[string | null, string[]]>(

@@ -188,7 +188,7 @@ test('a package of another lineage installs beside the app, and upgrades there',
   await install({ version: '2.0.0', meta: { dna_id: 'second' } });
   expect(loadAllAppIndex()).toMatchObject([
     { app_id: appId, app_version: '1.0.0' },
-    { app_id: otherId, app_version: '2.0.0', name: 'Sample（来源 second）' },
+    { app_id: otherId, app_version: '2.0.0', name: 'Sample (from second)' },
   ]);
   expect(JSON.parse(container(otherId)['branch/manifest.json'] ?? '').id).toBe(otherId);
   expect(await install({ version: '3.0.0' })).toMatchObject({ app_id: appId });

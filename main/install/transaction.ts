@@ -10,6 +10,7 @@ import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { inMainWindowLocale } from '../core/page-locale.ts';
 import { createDnaDb, resolveInstallConflict, validateKivoPackage } from './engine-adapter.ts';
 import { attempt, InstallFailure } from './failure.ts';
 import { removeTree } from './file-tree.ts';
@@ -80,7 +81,8 @@ async function resolveIdentity(
 ): Promise<{ pkg: StagedPackage; decision: InstallDecision }> {
   const decision = await decide(pkg, mayCoexist, hooks);
   if (decision.kind !== 'coexist') return { pkg, decision };
-  const renamed = { ...pkg, app_id: decision.new_app_id, name: pkg.name + decision.lineage_suffix };
+  const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
+  const renamed = { ...pkg, app_id: decision.new_app_id, name };
   await renameStagedApp(pkg.stagingDir, renamed.app_id, renamed.name);
   createDnaDb(renamed);
   const underNewId = await decide(renamed, false, hooks);

@@ -98,9 +98,13 @@ export async function importLocalApp(locale: Locale) {
   );
   if (!file) throw new Error('cancelled');
   const bytes = await readFile(file);
-  if (!isV2ZipHeader(bytes)) throw new Error('不是有效的 .kivo 应用文件');
+  if (!isV2ZipHeader(bytes)) {
+    throw new Error(isChinese ? '不是有效的 .kivo 应用文件' : 'This is not a valid .kivo app file');
+  }
   if ((await peekManifestJson(bytes))?.schema_version !== 2) {
-    throw new Error('不是 V2 格式的 .kivo 应用');
+    throw new Error(
+      isChinese ? '不是 V2 格式的 .kivo 应用' : 'This .kivo app does not have the V2 format',
+    );
   }
   const installed = await installPackage(bytes, 'wcv');
   if (!installed.ok) {

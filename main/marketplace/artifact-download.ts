@@ -78,7 +78,7 @@ async function readVerified(
 ): Promise<DownloadResult> {
   const declared = Number(headers.get('content-length'));
   const total_bytes = Number.isFinite(declared) && declared > 0 ? declared : undefined;
-  const running = { phase: 'download', message: '正在下载应用包', total_bytes } as const;
+  const running = { phase: 'download', step: 'download', total_bytes } as const;
   const percentOf = (bytes: number) =>
     total_bytes ? Math.min(99, clampPercent((bytes / total_bytes) * 100)) : null;
   report({ ...running, percent: percentOf(0), downloaded_bytes: 0 });
@@ -110,7 +110,7 @@ async function readVerified(
   }
   report({
     phase: 'download',
-    message: '下载完成',
+    step: 'downloaded',
     percent: 100,
     downloaded_bytes: received,
     total_bytes: total_bytes ?? received,

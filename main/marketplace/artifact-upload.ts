@@ -11,7 +11,7 @@ import {
 import { artifactUrlOf } from './artifact-download.ts';
 import { clientHeaders } from './market-fetch.ts';
 
-export interface ArtifactUploadParams {
+interface ArtifactUploadParams {
   /** Presigned: it carries its own authorization and must not appear in any message. */
   uploadUrl: string;
   artifact: ArrayBuffer | ArrayBufferView;
@@ -22,7 +22,7 @@ export interface ArtifactUploadParams {
 
 type UploadPath = 'oss-direct' | 'backend-proxy';
 
-export type ArtifactUploadResult =
+type ArtifactUploadResult =
   | { ok: true; via: UploadPath; status: number }
   | { ok: false; via?: UploadPath; status?: number; error: string; errorCode: UploadErrorCode };
 

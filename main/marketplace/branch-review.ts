@@ -48,7 +48,7 @@ export async function prepareBranchReview(
     return { ok: false, error: 'invalid branch release payload' };
   }
   const subject = `app=${app_id} variant=${variant_id} release=${release_id}`;
-  const report = createReporter(release_id, onProgress);
+  const report = await createReporter(release_id, onProgress);
   console.log(`${TAG} start ${subject} version=${version}`);
   try {
     const config = loadConfig();
@@ -71,7 +71,7 @@ export async function prepareBranchReview(
     await leaveLiveData(app_id);
     const eventData = { app_id, family_id, variant_id, release_id, version };
     trackEvent('marketplace_branch_review_prepare', eventData);
-    reportDone(report, '待合并分支已准备预览');
+    reportDone(report, 'previewReady');
     console.log(`${TAG} preview-ready ${subject} incoming=${review.incoming_dir}`);
     return { ok: true, ...review };
   } catch (error) {

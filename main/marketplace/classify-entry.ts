@@ -13,7 +13,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 import { getLlmConfig } from '../engine-bridge/engine-bridge.ts';
 
-export interface EntryClassification {
+interface EntryClassification {
   entry_kind: MarketEntryKind;
   category_slug: MarketCategorySlug;
   classification_confidence: number;

@@ -32,7 +32,7 @@ export async function installRelease(
   request: MarketplaceInstallRequest,
   onProgress?: ProgressListener,
 ): Promise<{ ok: true; app_id: string } | (Failure & { errorCode?: InstallErrorCode })> {
-  const report = createReporter(request?.release_id, onProgress);
+  const report = await createReporter(request?.release_id, onProgress);
   try {
     const { manifest_app_id, artifact_sha256, family_id } = request ?? {};
     if (!isAppId(manifest_app_id)) throw new Error('invalid app id');
@@ -63,7 +63,7 @@ export async function installRelease(
       await finishInstall(result.app_id, request, config.base_url);
       return result.app_id;
     });
-    reportDone(report, '安装完成');
+    reportDone(report, 'installed');
     return { ok: true, app_id };
   } catch (error) {
     const failure = reportFailure(report, messageOf(error));

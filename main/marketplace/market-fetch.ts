@@ -3,7 +3,7 @@ import { isRecord } from '../../contracts/records.ts';
 import { getAppVersion } from '../core/app-version.ts';
 import { describeNetworkError, proxiedFetch } from '../core/network.ts';
 
-export interface FetchOptions {
+interface FetchOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE' | 'PATCH';
   body?: Uint8Array | string;
   contentType?: string;
@@ -11,7 +11,7 @@ export interface FetchOptions {
 }
 
 /** `body` is the parsed JSON, else the text, or null when empty. Status 0 means no response. */
-export type MarketFetchResult =
+type MarketFetchResult =
   | { ok: true; status: number; body: unknown }
   | { ok: false; status: number; error: string; code?: string; body?: unknown };
 

@@ -17,7 +17,7 @@ import { marketplacePorts } from './ports.ts';
 import { getPublishRecords } from './publish-records.ts';
 
 /** `edited`: somebody else's app that the user has changed, and whose lineage does not say so yet. */
-export type Authorship = 'own' | 'edited' | 'foreign';
+type Authorship = 'own' | 'edited' | 'foreign';
 
 const LEGACY_APP = 'app has no manifest.json (V1 legacy JSON app — V2 export not supported)';
 
@@ -59,7 +59,7 @@ function canPublishLocalApp(
 }
 
 /** The CLI bridge counts its edits in `.cli-rev`. */
-export async function hasLocalEditRevision(...folders: string[]): Promise<boolean> {
+async function hasLocalEditRevision(...folders: string[]): Promise<boolean> {
   for (const folder of new Set(folders.filter(Boolean))) {
     const revision = Number(await readTextIfThere(join(folder, '.cli-rev')));
     if (Number.isFinite(revision) && revision > 0) return true;

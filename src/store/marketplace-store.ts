@@ -25,6 +25,7 @@ import {
 } from '../../contracts/marketplace/records.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { t } from './translate.ts';
 
 export type MarketplaceConfig = Omit<MarketplaceConfigSnapshot, 'device_id'>;
 
@@ -174,11 +175,11 @@ export async function install(request: MarketplaceInstallRequest) {
   const unsubscribe = desktopAPI()?.onMarketplaceInstallProgress?.((progress) => {
     if (progress.release_id === release_id) show(progress);
   });
-  show({ release_id, phase: 'download', percent: 0, message: '正在准备下载' });
+  show({ release_id, phase: 'download', percent: 0, message: t('marketBrowse.preparingDownload') });
   const reply = await askMarketplace((api) => api.marketplaceInstall?.(request));
   unsubscribe?.();
   if (reply.ok) {
-    show({ release_id, phase: 'done', percent: 100, message: '安装完成' });
+    show({ release_id, phase: 'done', percent: 100, message: t('marketBrowse.installDone') });
     await new Promise((resolve) => setTimeout(resolve, INSTALL_COMPLETE_DWELL_MS));
   }
   show(undefined);

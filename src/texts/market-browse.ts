@@ -25,6 +25,8 @@ export const marketBrowseTexts = defineTexts({
   installFailed: { en: 'Install failed: {error}', zh: '安装失败: {error}' },
   installed: { en: 'Installed: {id}', zh: '已安装：{id}' },
   open: { en: 'Open', zh: '打开' },
+  preparingDownload: { en: 'Preparing the download', zh: '正在准备下载' },
+  installDone: { en: 'Installed', zh: '安装完成' },
   phaseDownload: { en: 'Downloading', zh: '下载' },
   phaseInstall: { en: 'Installing', zh: '安装' },
   phaseDone: { en: 'Done', zh: '完成' },

@@ -46,7 +46,7 @@ export const marketPublishTexts = defineTexts({
   reviewApproved: { en: 'Approved', zh: '已通过' },
   reviewRejected: { en: 'Rejected', zh: '审核不通过' },
   reviewRejectedTip: { en: 'Rejected — edit and re-publish', zh: '审核不通过，可修改后重新发布' },
-  delistQuestion: '确定要下架「{title}」吗？',
+  delistQuestion: { en: 'Delist “{title}”?', zh: '确定要下架「{title}」吗？' },
   delistEffect: {
     en: 'Nobody will be able to find or install it. Your own copy stays.',
     zh: '下架后他人将无法找到或安装该应用，你的本地应用不受影响。',

@@ -11,6 +11,7 @@ import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { SetupState } from '../../../contracts/ipc/cli-tools.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppVersion } from '../../core/app-version.ts';
+import { inMainWindowLocale } from '../../core/page-locale.ts';
 import { getDotFolder } from '../../core/paths.ts';
 import { readTextIfThere } from '../../core/read-text.ts';
 import { managedCommandPath, wrapperFor, writeExecutable } from './managed-commands.ts';
@@ -41,8 +42,9 @@ export async function deployCliAndSetup(): Promise<void> {
 }
 
 export async function ensureDeployed(): Promise<void> {
-  await deployIfNeeded().catch((cause) => {
-    throw new Error('CLI 未部署', { cause });
+  await deployIfNeeded().catch(async (cause) => {
+    const text = { en: 'The kivoapp command could not be set up', zh: 'CLI 未部署' };
+    throw new Error(await inMainWindowLocale(text), { cause });
   });
 }
 
