@@ -1,4 +1,5 @@
 // What the wording of a user's message says, as far as the chat page and the server must agree.
+import type { Locale } from '../texts/translator.ts';
 import type { RouteIntentResult } from './run-request.ts';
 
 const forbidChangeWords =
@@ -9,17 +10,22 @@ const fixWords =
 const malfunctionWords =
   /报错|出错|错误|失败|异常|崩溃|闪退|卡住|白屏|没反应|不生效|打不开|不了|不能用|有问题|\b(?:bug|error|crash(?:es|ed)?|broken)\b/i;
 
+const diagnosisReply = {
+  en: 'I will only look for the cause and change nothing. To have it fixed, say “fix it”.',
+  zh: '好，我先只诊断、不动代码。要我直接动手改，说一声“直接修复”就行。',
+};
+
 export const foldWhitespace = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 /** The two cases that never depend on a model: "don't touch the code", and "fix it". */
 export function bugfixIntentGuard(
   text: string,
   existingApp: boolean,
+  locale: Locale = 'zh',
 ): RouteIntentResult | undefined {
   const asksForFix = fixWords.test(text);
   if (forbidChangeWords.test(text) && (existingApp || asksForFix || malfunctionWords.test(text))) {
-    const reply = '好，我先只诊断、不动代码。要我直接动手改，说一声“直接修复”就行。';
-    return { intent: 'chat_only', confidence: 0.85, reply };
+    return { intent: 'chat_only', confidence: 0.85, reply: diagnosisReply[locale] };
   }
   return existingApp && asksForFix ? { intent: 'edit_app', confidence: 0.9, reply: '' } : undefined;
 }

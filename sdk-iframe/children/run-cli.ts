@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { reportsDirectorLock } from '../../contracts/authoring/commands.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import type { ServerConfig } from '../server/config.ts';
 import {
   type CommandOptions,
@@ -83,8 +84,13 @@ export async function runCliWithLockRetry(
   }
 }
 
-export const describeLockTimeout = ({ lockWaitMs }: LockRetryResult): string =>
-  `E_LOCKED: 上一条创建仍在收尾，等待 ${Math.ceil(lockWaitMs / 1000)} 秒后仍未释放。`;
+/** The user may read it. The code in front is what the chat page recognizes. */
+export function describeLockTimeout({ lockWaitMs }: LockRetryResult, locale: Locale = 'zh') {
+  const seconds = Math.ceil(lockWaitMs / 1000);
+  return locale === 'zh'
+    ? `E_LOCKED: 上一条创建仍在收尾，等待 ${seconds} 秒后仍未释放。`
+    : `E_LOCKED: An earlier run of this app was still finishing after ${seconds} seconds.`;
+}
 
 export interface CliJsonResult {
   ok: boolean;

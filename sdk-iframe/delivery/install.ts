@@ -34,7 +34,7 @@ export async function installWorkspace(target: DeliveryTarget): Promise<InstallR
       return check.ok ? { ok: true } : { ok: false, error: check.error, isAppFault: false };
     }
     if (result.lockTimedOut) {
-      return { ok: false, error: describeLockTimeout(result), isAppFault: false };
+      return { ok: false, error: describeLockTimeout(result, target.locale), isAppFault: false };
     }
     const error = result.stderr.trim() || `deliver exited with code ${result.code}`;
     const isAppFault = !hostFailure.test(error);

@@ -18,5 +18,5 @@ export async function selfTestInstalledApp(
   });
   signal.throwIfAborted();
   const isFinal = evidence.functionalFailureCategory === 'desktop_unavailable';
-  return { ...judgeSelfTest(evidence), isFinal };
+  return { ...judgeSelfTest(evidence, locale), isFinal };
 }

@@ -16,5 +16,5 @@ test('cosmetic findings never fail an app, and a runtime error always does', () 
     ],
     [{}, { score: 0, failure: '自测没有运行' }],
   ];
-  for (const [evidence, verdict] of cases) expect(judgeSelfTest(evidence)).toEqual(verdict);
+  for (const [evidence, verdict] of cases) expect(judgeSelfTest(evidence, 'zh')).toEqual(verdict);
 });

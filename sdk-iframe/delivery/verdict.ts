@@ -1,4 +1,5 @@
 // Judges the evidence of a self-test.
+import type { Locale } from '../../contracts/texts/translator.ts';
 
 export interface FunctionalGateResult {
   functionalSucceeded?: boolean | undefined;
@@ -21,13 +22,15 @@ const softAdvisory =
 /** The interaction can look fine on a page that threw, or that it never reached. */
 const overrulesSuccess = /^(?:runtime-errors|sandbox-interact)/;
 
+const notTested = { en: 'The self-test did not run', zh: '自测没有运行' };
+
 export function funcGateScore(result?: FunctionalGateResult): number {
   if (!result) return -1000;
   if (result.functionalSucceeded && !result.functionalFailure) return 1000;
   return (result.functionalFailure ? -100 : 0) - hardBlockers(result).length;
 }
 
-export function judgeSelfTest(evidence: FunctionalGateResult): Verdict {
+export function judgeSelfTest(evidence: FunctionalGateResult, locale: Locale): Verdict {
   const { functionalFailure } = evidence;
   const blockers = hardBlockers(evidence);
   const functionalSucceeded =
@@ -37,7 +40,7 @@ export function judgeSelfTest(evidence: FunctionalGateResult): Verdict {
   // One of the blockers repeats the failure.
   const others = blockers.filter((text) => !functionalFailure || !text.includes(functionalFailure));
   const failure = [functionalFailure, ...others].filter(Boolean).join('\n');
-  return { score, failure: failure || '自测没有运行' };
+  return { score, failure: failure || notTested[locale] };
 }
 
 const hardBlockers = ({ blockers = [] }: FunctionalGateResult) =>

@@ -5,14 +5,17 @@ import {
   type RunEventDraft,
   SSE_SCHEMA_VERSION as schemaVersion,
 } from '../../contracts/authoring/run-events.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { writeStagingRunMeta } from '../delivery/install.ts';
 import type { RequestRoute } from '../model-proxy/request-route.ts';
 import type { ServerContext } from '../server/context.ts';
 import { getWorkspaceGeneration, reusableProviderSession } from '../sessions/sdk-sessions.ts';
 import { ensureCliChatPreparedWorkspace } from '../workspace/prepare.ts';
 import { type AgentConfig, normalizeCliChatConfig } from './agent-config.ts';
-import { CliChatSession, describeStartFailure, type Turn } from './session.ts';
+import { CliChatSession, type Turn } from './session.ts';
+import { createDirectChatTranslator } from './texts.ts';
 
 export interface TurnOrder {
   prompt: string;
@@ -20,6 +23,7 @@ export interface TurnOrder {
   appId: string | undefined;
   workspace: string | undefined;
   route: RequestRoute;
+  locale: Locale;
   /** For a repeated request: the last event that its reader has seen. */
   afterSeq: number;
 }
@@ -38,7 +42,8 @@ export class DirectChats {
   /** Answers with the turn's events. A refused request has changed nothing. */
   async startTurn(order: TurnOrder): Promise<Response> {
     const { installedApps, config: serverConfig } = this.#server;
-    const { runId, appId, route } = order;
+    const { runId, appId, route, locale } = order;
+    const t = createDirectChatTranslator(locale);
     const installed = appId ? installedApps.getInstalledAppReference(appId) : null;
     const cwd = installed?.appDir ?? order.workspace ?? serverConfig.kivostrellRoot;
     const config = { appId, cwd, route };
@@ -57,7 +62,10 @@ export class DirectChats {
     try {
       this.#getSession(config, resume).startTurn(turn, order.prompt);
     } catch (error) {
-      turn.deliver({ event: 'error', data: { message: describeStartFailure(error) } });
+      turn.deliver({
+        event: 'error',
+        data: { message: t('chat.notStarted', { reason: messageOf(error) }) },
+      });
     }
     return response;
   }
@@ -67,9 +75,9 @@ export class DirectChats {
   }
 
   /** Refuses a second turn, and gives a known run's events. Undefined if the turn may start. */
-  #answerRepeated({ runId, appId, afterSeq }: TurnOrder, config: AgentConfig) {
+  #answerRepeated({ runId, appId, afterSeq, locale }: TurnOrder, config: AgentConfig) {
     if (this.#findReusable(config)?.isBusy) {
-      throw new HTTPException(409, { message: 'CLI 上一轮还在进行中' });
+      throw new HTTPException(409, { message: createDirectChatTranslator(locale)('chat.busy') });
     }
     const { streams } = this.#server;
     const known = runId && (streams.get(runId) ?? streams.replay(runId, '', 'cli'));
@@ -84,7 +92,8 @@ export class DirectChats {
     const { appId, cwd } = config;
     if (!appId) return;
     const runId = order.runId ?? `cli-run-${Date.now().toString(36)}`;
-    const request = { appId, cwd, runId, existingApp, signal: this.#server.shutdown.signal };
+    const { signal } = this.#server.shutdown;
+    const request = { appId, cwd, runId, existingApp, signal, locale: order.locale };
     const result = await ensureCliChatPreparedWorkspace(this.#server, request);
     if (!result.ok) throw new HTTPException(result.status, { message: result.error });
     if (!result.prepared) return;
@@ -95,7 +104,7 @@ export class DirectChats {
     this.#sessions.get(keyOf(config))?.stop();
   }
 
-  #openTurn({ runId }: TurnOrder, config: AgentConfig, installedId: string | undefined) {
+  #openTurn({ runId, locale }: TurnOrder, config: AgentConfig, installedId: string | undefined) {
     const server = this.#server;
     const { appId, cwd } = config;
     const context = {
@@ -106,7 +115,7 @@ export class DirectChats {
     } as const;
     const stored = server.runStore.readSession('cli', appId);
     const resume = (stored && reusableProviderSession(stored, context)) || undefined;
-    if (!runId) return { ...streamWithoutRun(appId), resume };
+    if (!runId) return { ...streamWithoutRun(appId, locale), resume };
 
     if (appId) {
       const installedAppId = toReverseDnsAppId(appId) ?? appId;
@@ -123,7 +132,7 @@ export class DirectChats {
       providerSessionId: resume,
       providerProcessLive: false,
     });
-    const turn: Turn = { runId, deliver: ({ event, data }) => stream.append(event, data) };
+    const turn: Turn = { runId, locale, deliver: ({ event, data }) => stream.append(event, data) };
     return { turn, response: stream.subscribe(), resume };
   }
 
@@ -151,7 +160,10 @@ export class DirectChats {
 const keyOf = ({ appId, cwd }: AgentConfig) => JSON.stringify([appId, cwd]);
 
 /** These events are neither numbered nor stored. The turn goes on if the reader leaves. */
-function streamWithoutRun(appId: string | undefined): { turn: Turn; response: Response } {
+function streamWithoutRun(
+  appId: string | undefined,
+  locale: Locale,
+): { turn: Turn; response: Response } {
   let sink: ReadableStreamDefaultController<Uint8Array> | undefined;
   const body = new ReadableStream<Uint8Array>({
     start(controller) {
@@ -173,5 +185,5 @@ function streamWithoutRun(appId: string | undefined): { turn: Turn; response: Re
     Connection: 'keep-alive',
     'X-Accel-Buffering': 'no',
   };
-  return { turn: { runId: undefined, deliver }, response: new Response(body, { headers }) };
+  return { turn: { runId: undefined, locale, deliver }, response: new Response(body, { headers }) };
 }

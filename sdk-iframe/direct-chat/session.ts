@@ -9,6 +9,7 @@ import {
 import type { RunEventDraft } from '../../contracts/authoring/run-events.ts';
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { findOutsideAgent } from '../executor/executables.ts';
 import { shouldUseAnthropicCompatProxy } from '../model-proxy/anthropic-proxy.ts';
 import { createKeyMask } from '../runs/key-mask.ts';
@@ -22,18 +23,17 @@ import {
   type ProxyCredential,
 } from './agent-config.ts';
 import { EventMapper } from './event-mapper.ts';
+import { createDirectChatTranslator } from './texts.ts';
 
 /** Where a turn's events go. */
 export interface Turn {
   runId: string | undefined;
+  locale: Locale;
   deliver(event: RunEventDraft): void;
 }
 
 const interruptGraceMs = 3000;
 const stderrTailLines = 10;
-
-export const describeStartFailure = (error: unknown) =>
-  `无法启动 Claude Code CLI：${messageOf(error)}`;
 
 export class CliChatSession {
   readonly configKey: string;
@@ -92,7 +92,8 @@ export class CliChatSession {
     this.#agent.send(prompt).catch((error) => {
       // If the process has exited, its exit report ends the turn with a better message.
       if (this.#turn !== started || !this.#agent.isRunning) return;
-      const message = `发送到 Claude Code CLI 失败：${messageOf(error)}`;
+      const t = createDirectChatTranslator(turn.locale);
+      const message = t('chat.notSent', { reason: messageOf(error) });
       this.#endTurn({ event: 'error', data: { message } });
     });
   }
@@ -140,7 +141,7 @@ export class CliChatSession {
     this.#endTurn(
       this.#turn?.interruptTimer
         ? { event: 'aborted', data: { reason: 'interrupted' } }
-        : { event: 'error', data: { message: describeExit(exit) } },
+        : { event: 'error', data: { message: describeExit(exit, this.#turn?.locale) } },
     );
   }
 
@@ -173,8 +174,10 @@ export class CliChatSession {
   }
 }
 
-function describeExit({ code, startError, stderr }: AgentExit): string {
-  if (startError) return describeStartFailure(startError);
-  const tail = sanitizeLogContent(stderr.trim()).split('\n').slice(-stderrTailLines).join('\n');
-  return `Claude Code CLI 已退出（code ${code}）${tail && `：\n${tail}`}`;
+function describeExit({ code, startError, stderr }: AgentExit, locale: Locale = 'zh'): string {
+  const t = createDirectChatTranslator(locale);
+  if (startError) return t('chat.notStarted', { reason: messageOf(startError) });
+  const output = sanitizeLogContent(stderr.trim()).split('\n').slice(-stderrTailLines).join('\n');
+  const facts = { code: `${code}`, output };
+  return output ? t('chat.exitedWith', facts) : t('chat.exited', facts);
 }

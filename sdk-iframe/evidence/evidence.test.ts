@@ -201,6 +201,7 @@ test.each([
   const result = await runFinalRuntimeEvidenceGate({
     appId: 'app',
     runId: 'run',
+    locale: 'zh',
     collectVisualRuntimeEvidence: async (_reason, attempt) => ({
       blockers: attempt > fixedBy ? [] : ['low contrast'],
     }),

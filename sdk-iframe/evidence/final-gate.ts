@@ -1,5 +1,6 @@
 // The last check of a planned run: the installed app must show no blocker and lack no critical evidence.
 import { recordOf } from '../../contracts/records.ts';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { diagnosticLines, type RunReporting, reportHealth } from '../runs/reporting.ts';
 import type { SandboxObservation, VisualEvidence } from './sandbox-observer.ts';
 
@@ -20,6 +21,8 @@ export interface RuntimeEvidenceRepairRequest<Visual = VisualEvidence, Sandbox =
 }
 
 export interface FinalGateInput<Visual, Sandbox> extends RunReporting {
+  /** The language of the final message. */
+  locale: Locale;
   /** The number of collections, the first included. */
   maxAttempts?: number;
   collectVisualRuntimeEvidence(reason: CollectionReason, attempt: number): Promise<Visual>;
@@ -123,13 +126,27 @@ function reportBlocked(run: RunReporting, failure: Failure): void {
   });
 }
 
+const texts = defineTexts({
+  evidenceMissing: {
+    en: 'The app is installed, but its test in the sandbox was incomplete: {list}',
+    zh: '应用已安装，但沙箱观测证据不完整：{list}',
+  },
+  errorsLeft: {
+    en: 'The app is installed, but still shows errors: {list}',
+    zh: '应用已安装，但运行界面仍有错误证据：{list}',
+  },
+  separator: { en: '; ', zh: '；' },
+});
+
 /** Returns the message that the user gets. */
-function giveUp(run: RunReporting, failure: Failure): string {
+function giveUp(run: RunReporting & { locale: Locale }, failure: Failure): string {
   const { attempt, blockers, missingCriticalEvidence } = failure;
+  const t = createTranslator({ texts }, () => run.locale);
+  const listed = (items: string[]) => ({ list: items.join(t('texts.separator')) });
   const message =
     missingCriticalEvidence.length > 0
-      ? `应用已安装，但沙箱观测证据不完整：${missingCriticalEvidence.join('；')}`
-      : `应用已安装，但运行界面仍有错误证据：${[...new Set(blockers)].slice(0, 3).join('；')}`;
+      ? t('texts.evidenceMissing', listed(missingCriticalEvidence))
+      : t('texts.errorsLeft', listed([...new Set(blockers)].slice(0, 3)));
   const excerpt = (evidence: unknown) => JSON.stringify(evidence ?? null).slice(0, 3000);
   run.uploadDiagnostic?.({
     appId: run.appId,

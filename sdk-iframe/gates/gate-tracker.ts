@@ -10,37 +10,41 @@ import {
 } from '../../contracts/authoring/delivery-ledger.ts';
 import type { ProgressPhase } from '../../contracts/authoring/progress.ts';
 import type { WorkflowEvent } from '../../contracts/authoring/workflow-events.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import type { LedgerStore } from '../runs/ledger-store.ts';
 import type { Send } from '../runs/reporting.ts';
 import { RUN_EVENT_BUFFER_LIMIT } from '../runs/run-event-stream.ts';
 import { eventToLegacySse, readWorkflowEventsFromWorkspace } from '../runs/workflow-events.ts';
 import { suggestFix } from '../runtime/command-classifier.ts';
 import type { RunFailureRecord } from './failures.ts';
+import { createGateTranslator, type ProgressStep } from './texts.ts';
 
 export interface GateTrackerOptions {
   runId: string;
   appId: string;
   cwd: string;
   existingApp: boolean;
+  locale: Locale;
   store: Pick<LedgerStore, 'appendTransition'>;
   /** An `error` ends the run. */
   send: Send;
   onPrepared?(): void;
 }
 
-const STAGE_PROGRESS: Record<NonNullable<WorkflowEvent['stage']>, [ProgressPhase, string]> = {
-  prepare: ['design', '准备应用工作区'],
-  deliver: ['autotest', '验证、打包并检查应用'],
-  validate: ['autotest', '验证、打包并检查应用'],
-  pack: ['autotest', '验证、打包并检查应用'],
-  test: ['autotest', '验证、打包并检查应用'],
-  install: ['install', '安装到本地应用库'],
+const STAGE_PROGRESS: Record<NonNullable<WorkflowEvent['stage']>, [ProgressPhase, ProgressStep]> = {
+  prepare: ['design', 'prepare'],
+  deliver: ['autotest', 'check'],
+  validate: ['autotest', 'check'],
+  pack: ['autotest', 'check'],
+  test: ['autotest', 'check'],
+  install: ['install', 'install'],
 };
 
 export class GateTracker {
   readonly ledger: DeliveryLedger;
   /** What went wrong in the run, oldest first. */
   readonly failures: RunFailureRecord[] = [];
+  readonly t: ReturnType<typeof createGateTranslator>;
   phase: ProgressPhase = 'requirement';
   /** When `kivoapp` last told the agent what to do next; 0 before that. */
   nextActionEmittedAt = 0;
@@ -52,6 +56,7 @@ export class GateTracker {
 
   constructor(options: GateTrackerOptions) {
     this.#options = options;
+    this.t = createGateTranslator(options.locale);
     this.ledger = createLedger(options);
   }
 
@@ -70,8 +75,13 @@ export class GateTracker {
 
   readonly recordFailure = (failure: RunFailureRecord): void => void this.failures.push(failure);
 
-  readonly emitProgressPhase = (phase: ProgressPhase, text?: string, label?: string): void => {
+  readonly emitProgressPhase = (
+    phase: ProgressPhase,
+    step?: ProgressStep,
+    label?: string,
+  ): void => {
     this.phase = phase;
+    const text = step && this.t(`progress.${step}`);
     this.#options.send('progress_event', { phase, text, label });
   };
 
@@ -84,7 +94,7 @@ export class GateTracker {
     if (!stored.ok) {
       const detail = stored.reason || 'delivery ledger append failed';
       this.recordFailure({ source: 'sdk-server', gate, state: 'failed', reason: detail });
-      const message = '创建证据链写入失败，本次安装已停止。';
+      const message = this.t('ledger.notWritten');
       send('error', { message, reason: 'ledger_append_failed', detail, gate });
       return;
     }

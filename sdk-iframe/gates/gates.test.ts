@@ -16,7 +16,7 @@ const workflowEvent = (fields: Partial<WorkflowEvent>): WorkflowEvent => ({
 function setUp() {
   const sent: string[] = [];
   const gates = new GateTracker({
-    ...{ ...ids, cwd: '', existingApp: false },
+    ...{ ...ids, cwd: '', existingApp: false, locale: 'en' },
     store: { appendTransition: () => ({ ok: true }) },
     send: (event, data) =>
       sent.push(event === 'health_event' && 'kind' in data ? `${data.kind}` : event),

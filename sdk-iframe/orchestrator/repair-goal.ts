@@ -1,4 +1,5 @@
 // Turns a failed install or self-test into a line for the user and a goal for the agent.
+import type { RunTranslator } from './texts.ts';
 
 const summaryPatterns = [
   /Uncaught\s+\w*Error.*/i,
@@ -40,9 +41,9 @@ const hints: [RegExp, (failure: string) => string][] = [
   ],
 ];
 
-export function summarizeInstallFailure(failure: string): string {
+export function summarizeInstallFailure(failure: string, t: RunTranslator): string {
   const known = summaryPatterns.map((pattern) => pattern.exec(failure)?.[0]).find(Boolean);
-  return (known ?? (failure.trim().split('\n')[0] || '安装前自测未通过')).trim().slice(0, 200);
+  return (known ?? (failure.trim().split('\n')[0] || t('run.notTested'))).trim().slice(0, 200);
 }
 
 export function buildInstallRepairGoal(failure: string): string {

@@ -17,7 +17,7 @@ const maxRepairRounds = 2;
 export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
   let current = await installAndTest(run);
   for (let round = 1; round <= maxRepairRounds && current.failure && !current.isFinal; round++) {
-    const reason = summarizeInstallFailure(current.failure);
+    const reason = summarizeInstallFailure(current.failure, run.t);
     run.say(run.t('run.repairing', { reason, round, rounds: maxRepairRounds }));
     const checkpoint = await (round === 1
       ? ensureWorkspaceGit(run.cwd)

@@ -39,13 +39,10 @@ export async function performRun(run: OrchestratorRun): Promise<RunEnd> {
     case 'asked':
       return { outcome: 'asked', isError: false, text: written.report };
     case 'unchanged':
-      return isEdit
-        ? { outcome: 'unchanged', isError: false, text: t('run.notEdited') }
-        : {
-            outcome: 'unchanged',
-            isError: true,
-            text: t('run.notCreated'),
-          };
+      if (!isEdit) return { outcome: 'unchanged', isError: true, text: t('run.notCreated') };
+      // An earlier run can have installed a new app without promoting it.
+      if (!server.installedApps.hasMainCopy(appId)) return deliver(run, isEdit);
+      return { outcome: 'unchanged', isError: false, text: t('run.notEdited') };
     case 'changed':
       return deliver(run, isEdit);
   }
@@ -55,7 +52,7 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   const { t } = run;
   const { failure, isInstalled } = await deliverAndRepair(run);
   if (failure) {
-    const reason = summarizeInstallFailure(failure);
+    const reason = summarizeInstallFailure(failure, t);
     return isInstalled
       ? unverified(t('run.testFailed', { reason }), failure)
       : failed(t('run.installFailed', { reason }), failure);

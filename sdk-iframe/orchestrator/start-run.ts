@@ -60,7 +60,8 @@ async function superviseRun(
   );
   const mask = createKeyMask(order.route.apiKey || (process.env.KIVOSTRELL_MODEL_API_KEY ?? ''));
   const emit: OrchestratorRun['emit'] = (event, data) => void stream.append(event, mask(data));
-  const timeline = new Timeline(emit);
+  const t = createRunTranslator(order.locale);
+  const timeline = new Timeline(emit, t);
   const run: OrchestratorRun = {
     ...order,
     server,
@@ -68,7 +69,7 @@ async function superviseRun(
     signal,
     emit,
     timeline,
-    t: createRunTranslator(order.locale),
+    t,
     say: (line) => timeline.say(line),
     hasBegunInstall: false,
   };

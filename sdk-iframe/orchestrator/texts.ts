@@ -49,6 +49,9 @@ const run = defineTexts({
     en: 'The app has passed its test, but stays on the branch copy: {reason}',
     zh: '应用通过了自测，但还留在分支副本上，没能设为主版本：{reason}',
   },
+  notTested: { en: 'the self-test failed', zh: '安装前自测未通过' },
+  taskDone: { en: 'Done', zh: '完成' },
+  taskNotDone: { en: 'Not finished ({state})', zh: '未完成（{state}）' },
   crashed: { en: 'The run failed: {reason}', zh: '运行出错：{reason}' },
   stopped: { en: 'Stopped. {state}', zh: '已停止。{state}' },
   timedOut: {

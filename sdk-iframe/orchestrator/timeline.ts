@@ -2,6 +2,7 @@
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import type { OrchestratorEvent } from '../../contracts/authoring/orchestrator-events.ts';
 import type { DeliveryTarget } from '../delivery/delivery-target.ts';
+import type { RunTranslator } from './texts.ts';
 
 type EventOf<Kind> = Extract<OrchestratorEvent, { kind: Kind }>;
 
@@ -9,12 +10,14 @@ const narrationPauseMs = 100;
 
 export class Timeline {
   readonly #emit: DeliveryTarget['emit'];
+  readonly #t: RunTranslator;
   readonly #endedTasks = new Set<string>();
   #narration = '';
   #pause: NodeJS.Timeout | undefined;
 
-  constructor(emit: DeliveryTarget['emit']) {
+  constructor(emit: DeliveryTarget['emit'], t: RunTranslator) {
     this.#emit = emit;
+    this.#t = t;
   }
 
   say(line: string): void {
@@ -73,7 +76,9 @@ export class Timeline {
     const hasEnded = ['completed', 'failed', 'cancelled'].includes(state);
     if (!subtaskId || !hasEnded || this.#endedTasks.has(subtaskId)) return;
     this.#endedTasks.add(subtaskId);
-    const [mark, plain] = state === 'completed' ? ['✓', '完成'] : ['⚠️', `未完成（${state}）`];
+    const t = this.#t;
+    const [mark, plain] =
+      state === 'completed' ? ['✓', t('run.taskDone')] : ['⚠️', t('run.taskNotDone', { state })];
     this.say(`${mark} ${summary?.trim() || plain}`);
   }
 }

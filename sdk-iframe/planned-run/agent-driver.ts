@@ -13,7 +13,6 @@ import { AgentMessages } from './agent-messages.ts';
 import type { Execution } from './execution.ts';
 import { type AgentPrompt, buildContextOverflowContinuationPrompt } from './prompts.ts';
 import type { Supervisor } from './supervisor.ts';
-import { texts } from './texts.ts';
 
 interface PromptRunOptions {
   isRepair?: boolean;
@@ -157,9 +156,9 @@ export class AgentDriver {
       providerProcessLive: false,
       providerSessionId: undefined,
     });
-    const message = texts.recoveringContext;
+    const message = gates.t('progress.compact');
     run.report(kind, { oldSessionId, action: 'fresh_session_continuation', message });
-    gates.emitProgressPhase('build', message, kind);
+    gates.emitProgressPhase('build', 'compact', kind);
   }
 }
 

@@ -12,7 +12,6 @@ import type { Execution } from './execution.ts';
 import type { HostDelivery } from './host-delivery.ts';
 import { Promotion } from './promotion.ts';
 import { buildAuthoringContinuitySummary, createRepairPrompt } from './prompts.ts';
-import { texts } from './texts.ts';
 import { VERIFIED_BY_EVIDENCE } from './todos.ts';
 
 export interface ExecutionParts {
@@ -40,14 +39,18 @@ export async function complete(parts: ExecutionParts): Promise<void> {
     run.signal.throwIfAborted();
     const reason = 'follow_up_delivery_failed';
     const evidenceRef = execution.recordFailedEnd(reason);
-    return run.fail(texts.followUpFailed, { reason, detail: execution.lastSdkError, evidenceRef });
+    return run.fail(run.t('run.followUpFailed'), {
+      reason,
+      detail: execution.lastSdkError,
+      evidenceRef,
+    });
   }
   delivery.sendPreviewCandidate();
 
   const installed = server.installedApps.verifyInstalledInCurrentClient(order.appId);
   if (!installed.ok) {
     const reason = 'current_client_install_missing';
-    return run.fail(texts.installMissing, { reason, detail: installed.error });
+    return run.fail(run.t('run.installMissing'), { reason, detail: installed.error });
   }
   const promotion = new Promotion(execution, installed.ref);
   await promotion.promoteCreateBranch('delivery_gates_passed');
@@ -66,7 +69,9 @@ export async function complete(parts: ExecutionParts): Promise<void> {
     const { blockers } = capabilityResult;
     const reason = 'capability_plan_failed';
     const evidenceRef = execution.recordFailedEnd(reason, evidence);
-    return run.fail(texts.capabilityMismatch(blockers), { reason, blockers, evidenceRef });
+    const listed = blockers.slice(0, 3).join(run.t('run.separator'));
+    const message = run.t('run.capabilityMismatch', { blockers: listed });
+    return run.fail(message, { reason, blockers, evidenceRef });
   }
   await promotion.promoteCreateBranch('runtime_capability_gates_passed', evidence);
   todos.completeEvidenceVerifiedTodos(VERIFIED_BY_EVIDENCE);
@@ -104,6 +109,7 @@ function runFinalGate(
   return runFinalRuntimeEvidenceGate<VisualRuntimeEvidence, SandboxObservation>({
     appId: run.order.appId,
     runId: run.order.runId,
+    locale: run.order.locale,
     maxAttempts: MAX_EVALUATIONS,
     collectVisualRuntimeEvidence: evidence.collectVisualRuntimeEvidence,
     collectSandboxEvidence: (_reason, _attempt, visual) => evidence.collectSandboxEvidence(visual),

@@ -205,7 +205,10 @@ test('a request that cannot start leaves the token unused', async () => {
 
   const failures: [object, object][] = [
     [{ apiKey: '' }, { message: expect.stringContaining('没有拿到 API Key') }],
-    [{ baseUrl: 'https://model.invalid' }, { reason: 'dns_precheck_failed' }],
+    [
+      { baseUrl: 'https://model.invalid', locale: 'en' },
+      { message: expect.stringContaining('model.invalid was not found') },
+    ],
     [{ approvedPlanToken: 'guess' }, { reason: 'approved_plan_token_mismatch' }],
     [{ approvedPlanId: undefined, planFeedbackPlanId: 'none' }, { reason: 'plan_not_found' }],
     [{ approvedPlanId: undefined }, { reason: 'plan_generation_failed', recoverable: true }],

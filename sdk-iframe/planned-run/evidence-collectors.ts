@@ -15,9 +15,13 @@ export function createEvidenceCollectors(
 ) {
   const { run } = execution;
   const { server, order, signal } = run;
-  const { runId, cwd } = order;
+  const { runId, cwd, locale } = order;
   const { appDataRoot } = server.config;
-  const debugGates = new DebugSandboxGates({ send: run.send, enableFinalActiveInteraction: true });
+  const debugGates = new DebugSandboxGates({
+    send: run.send,
+    enableFinalActiveInteraction: true,
+    locale,
+  });
   const observer = new AuthoringSandboxObserver({
     runCliJsonCommand: (args, options) =>
       runCliJsonCommand(server.config, args, { ...options, signal }),

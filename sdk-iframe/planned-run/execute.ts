@@ -22,7 +22,6 @@ import {
 } from './prompts.ts';
 import type { PlannedRun } from './run.ts';
 import { Supervisor } from './supervisor.ts';
-import { texts } from './texts.ts';
 
 /** Rejects when the run is aborted, or fails in a way that has no error event of its own. */
 export async function execute(run: PlannedRun, plan: AuthoringPlan | null): Promise<void> {
@@ -83,7 +82,7 @@ function armDeadline(execution: Execution): void {
   const timer = setTimeout(() => {
     const evidenceRef = execution.recordFailedEnd(reason);
     run.report('authoring_hard_stop', { reason, deadlineMs, evidenceRef });
-    run.fail(texts.deadline, { reason, evidenceRef });
+    run.fail(run.t('run.deadline'), { reason, evidenceRef });
   }, deadlineMs);
   run.atEnd(() => clearTimeout(timer));
 }
@@ -101,6 +100,7 @@ async function prepare(execution: Execution): Promise<void> {
     existingApp,
     sourceRefs,
     signal,
+    locale: order.locale,
     send,
     ledger: gates.ledger,
     recordFailure: gates.recordFailure,

@@ -10,7 +10,7 @@ import {
 } from '../supervision/auto-deliver.ts';
 import { hasPlaceholderPage } from '../workspace/entry-page.ts';
 import type { Execution } from './execution.ts';
-import { agentTexts, texts } from './texts.ts';
+import { agentTexts } from './texts.ts';
 
 /** Two for the watchdog, one after the first prompt, and two each for repairs and final repairs. */
 const MAX_DELIVERIES = 7;
@@ -79,8 +79,8 @@ export class HostDelivery {
     const hasChanges = fingerprintAppFiles(run.order.cwd) !== this.#deliveredFiles;
     if (failedGates(gates.ledger).length > 0 && !hasChanges) return;
 
-    const text = execution.existingApp ? texts.updating : texts.installing;
-    gates.emitProgressPhase('build', text, `host_delivery_${reason}`);
+    const step = execution.existingApp ? 'update' : 'deliver';
+    gates.emitProgressPhase('build', step, `host_delivery_${reason}`);
     await this.controller.runHostDeliver(reason);
     gates.reconcileLedgerFromWorkspaceEvents(`after_host_delivery_${reason}`);
   }

@@ -7,7 +7,7 @@ import { runAuthoringPlanOnlyPlanner } from '../planner/planner.ts';
 import { isPlanImmutable } from '../plans/draft-plan.ts';
 import type { ServerContext } from '../server/context.ts';
 import type { PlannedOrder, PlannedRun } from './run.ts';
-import { texts } from './texts.ts';
+import { createPlannedRunTranslator } from './texts.ts';
 
 type PlanningJob = Pick<AuthoringPlan, 'op' | 'prompt' | 'branchBaseAt'> & {
   appId: string;
@@ -26,13 +26,14 @@ const throttledTextLength = 4000;
 /** Why the plan that a request names cannot be revised or executed, if so. */
 export function findPlanRefusal(
   { plans, installedApps }: ServerContext,
-  { task, appId, existingApp }: PlannedOrder,
+  { task, appId, existingApp, locale }: PlannedOrder,
 ): RunEventPayloads['error'] | undefined {
+  const t = createPlannedRunTranslator(locale);
   if (task.kind === 'revise') {
     const plan = plans.readPlan(task.planId);
-    if (!plan) return { message: texts.planNotFound, reason: 'plan_not_found' };
+    if (!plan) return { message: t('run.planNotFound'), reason: 'plan_not_found' };
     if (!isPlanImmutable(plan)) return undefined;
-    return { message: texts.planImmutable, reason: 'approved_plan_immutable' };
+    return { message: t('run.planImmutable'), reason: 'approved_plan_immutable' };
   }
   if (task.kind !== 'execute') return undefined;
   const { ok, blockers } = plans.validateExecutionBinding(task.planId, {
@@ -44,18 +45,18 @@ export function findPlanRefusal(
   if (ok) return undefined;
   // A used token also causes most other blockers, and explains them.
   const reason = blockers.find((name) => name.endsWith('already_used')) ?? blockers[0];
-  return { message: texts.planNotExecutable, reason, blockers };
+  return { message: t('run.planNotExecutable'), reason, blockers };
 }
 
 export async function draftPlan(run: PlannedRun): Promise<void> {
   const { plans, installedApps } = run.server;
-  const { runId, appId, prompt } = run.order;
+  const { runId, appId, prompt, locale } = run.order;
   const branchBaseAt = installedApps.readInstalledBranchBaseAt(appId);
   const job = { op: 'create', prompt, appId, branchBaseAt } as const;
   const plannerPayload = await askPlanner(run, job);
   run.signal.throwIfAborted();
   if (!plannerPayload) return;
-  const plan = plans.createDraft({ ...job, runId, plannerPayload });
+  const plan = plans.createDraft({ ...job, runId, plannerPayload, locale });
   if (!plan) throw new Error('PLAN_NOT_STORED: the plan has no usable id');
   run.send('plan_event', { type: 'draft', plan, ...readOnly });
   finishPlanWaitingRun(run, plan);
@@ -66,7 +67,8 @@ export async function revisePlan(
   { planId, feedback }: { planId: string; feedback: string },
 ): Promise<void> {
   const { server, order } = run;
-  const failRevision = () => run.fail(texts.planRevisionFailed, { reason: 'plan_revision_failed' });
+  const failRevision = () =>
+    run.fail(run.t('run.planRevisionFailed'), { reason: 'plan_revision_failed' });
   const previousPlan = server.plans.readPlan(planId);
   if (!previousPlan) return failRevision();
   const { op } = previousPlan;
@@ -76,7 +78,7 @@ export async function revisePlan(
     type: 'draft_stream',
     op,
     stage: 'authoring-plan-feedback',
-    text: texts.planRevising,
+    text: run.t('run.planRevising'),
     ...revising,
   });
   const payload = await askPlanner(run, {
@@ -91,11 +93,11 @@ export async function revisePlan(
   run.signal.throwIfAborted();
   if (!payload) return;
 
-  const plan = server.plans.revise(planId, feedback, payload);
+  const plan = server.plans.revise(planId, feedback, payload, order.locale);
   if (!plan) return failRevision();
   // The user may have approved it while the planner ran.
   if (isPlanImmutable(plan)) {
-    return run.fail(texts.planImmutable, { reason: 'approved_plan_immutable' });
+    return run.fail(run.t('run.planImmutable'), { reason: 'approved_plan_immutable' });
   }
   run.patchRecord({ op: runOpOf(op), appId, draftAppId: appId });
   run.send('plan_event', { type: 'revision', appId, plan, ...revising });
@@ -104,13 +106,14 @@ export async function revisePlan(
 
 /** A failure ends the run, and gives no payload. */
 async function askPlanner(run: PlannedRun, job: PlanningJob): Promise<PlannerPayload | undefined> {
-  const { route, cwd, runId } = run.order;
+  const { route, cwd, runId, locale } = run.order;
   try {
     return await runAuthoringPlanOnlyPlanner(run.server, {
       ...job,
       route,
       cwd,
       runId,
+      locale,
       abortController: run.abortController,
       onStream: sendPlanStream(run, job.op),
     });
@@ -139,7 +142,7 @@ function sendPlanStream(run: PlannedRun, op: AuthoringPlan['op']) {
       ...(chunk.type === 'status'
         ? { subtype: chunk.subtype, delta: '' }
         : { delta: chunk.delta.slice(-800) }),
-      text: (fullText || (isReasoning ? texts.plannerReasoning : '')).slice(-6000),
+      text: (fullText || (isReasoning ? run.t('run.plannerReasoning') : '')).slice(-6000),
       ...readOnly,
     });
   };
@@ -147,7 +150,10 @@ function sendPlanStream(run: PlannedRun, op: AuthoringPlan['op']) {
 
 function failPlanGeneration(run: PlannedRun, cause: string, op: 'create' | 'update'): void {
   const reason = 'plan_generation_failed';
-  const message = cause === 'planner_query_timeout' ? texts.planTimedOut : texts.planFailed(cause);
+  const message =
+    cause === 'planner_query_timeout'
+      ? run.t('run.planTimedOut')
+      : run.t('run.planFailed', { reason: cause });
   run.send('plan_event', { type: 'failed', op, stage: 'plan_only', reason: cause, blockedActions });
   run.fail(message, { reason, recoverable: true, blockedActions });
   run.patchRecord({ op, planId: null, recoverableReason: reason });

@@ -3,7 +3,6 @@ import { requestPromotion } from '../delivery/promotion.ts';
 import type { CapsuleInput } from '../evidence/capsule-store.ts';
 import type { InstalledAppReference } from '../server/installed-apps.ts';
 import type { Execution } from './execution.ts';
-import { texts } from './texts.ts';
 import { VERIFIED_BY_PROMOTION } from './todos.ts';
 
 type Stage = 'delivery_gates_passed' | 'runtime_capability_gates_passed';
@@ -69,7 +68,7 @@ export class Promotion {
   #fail(stage: Stage, reply: { status: number; error: string }, evidence: Partial<CapsuleInput>) {
     const { run } = this.#execution;
     const passed = stage === 'delivery_gates_passed' ? 'delivery gates' : 'gates/runtime evidence';
-    const message = texts.promotionFailed(passed, reply.error);
+    const message = run.t('run.promotionFailed', { passed, reason: reply.error || 'unknown' });
     const reason = 'app_branch_promote_failed';
     const evidenceRef = this.#execution.recordFailedEnd(reason, evidence);
     run.send('app_branch_event', {

@@ -4,16 +4,19 @@ import type { RunEventPayloads } from '../../contracts/authoring/run-events.ts';
 import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { chooseApiKey, type RequestRoute } from '../model-proxy/request-route.ts';
 import { createKeyMask } from '../runs/key-mask.ts';
 import type { Send } from '../runs/reporting.ts';
 import type { RunEventStream } from '../runs/run-event-stream.ts';
 import type { RunPatch } from '../runs/run-store.ts';
 import type { ServerContext } from '../server/context.ts';
+import { createPlannedRunTranslator, type PlannedRunTranslator } from './texts.ts';
 
 /** A validated request. */
 export interface PlannedOrder {
   runId: string;
+  locale: Locale;
   appId: string;
   supersedesAppId: string | undefined;
   cwd: string;
@@ -35,6 +38,7 @@ export const INTENT_STALL_REASON = 'intent-stall-detected';
 export class PlannedRun {
   readonly server: ServerContext;
   readonly order: PlannedOrder;
+  readonly t: PlannedRunTranslator;
   readonly installedAppId: string;
   readonly startedAt = new Date().toISOString();
   /** Also aborted once the run has ended, which stops whatever it left running. */
@@ -51,6 +55,7 @@ export class PlannedRun {
   constructor(server: ServerContext, order: PlannedOrder, stream: RunEventStream) {
     this.server = server;
     this.order = order;
+    this.t = createPlannedRunTranslator(order.locale);
     this.#stream = stream;
     this.installedAppId = toReverseDnsAppId(order.appId) ?? order.appId;
     this.mask = createKeyMask(chooseApiKey(order.route));

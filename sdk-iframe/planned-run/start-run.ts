@@ -8,7 +8,7 @@ import type { ServerContext } from '../server/context.ts';
 import { execute } from './execute.ts';
 import { draftPlan, findPlanRefusal, revisePlan } from './plan-phase.ts';
 import { type PlannedOrder, PlannedRun } from './run.ts';
-import { formatSdkErrorMessage, texts } from './texts.ts';
+import { formatSdkErrorMessage } from './texts.ts';
 
 /** The run goes on without a reader. A run id that is already known starts nothing. */
 export function startPlannedRun(server: ServerContext, order: PlannedOrder): RunEventStream {
@@ -36,7 +36,10 @@ export function startPlannedRun(server: ServerContext, order: PlannedOrder): Run
     if (run.signal.aborted) return;
     const detail = run.mask(messageOf(error));
     console.error(`[chat] run failed ${run.ids}: ${detail}`);
-    run.fail(formatSdkErrorMessage(error), { reason: 'run_failed', detail: detail.slice(0, 2000) });
+    run.fail(formatSdkErrorMessage(error, run.t), {
+      reason: 'run_failed',
+      detail: detail.slice(0, 2000),
+    });
   });
   return stream;
 }
@@ -50,7 +53,7 @@ async function perform(run: PlannedRun): Promise<void> {
   }
   const host = hostnameOf(endpointOf(route));
   if (await isUnknownHost(host)) {
-    return run.fail(texts.hostNotFound(host), { reason: 'dns_precheck_failed' });
+    return run.fail(run.t('run.hostNotFound', { host }), { reason: 'dns_precheck_failed' });
   }
   run.signal.throwIfAborted();
 

@@ -13,7 +13,7 @@ import type { HostAutoDeliverController } from '../supervision/auto-deliver.ts';
 import { startAuthoringWatchdog } from '../supervision/watchdog.ts';
 import type { EntryFingerprint, Execution } from './execution.ts';
 import { INTENT_STALL_REASON } from './run.ts';
-import { agentTexts, texts } from './texts.ts';
+import { agentTexts } from './texts.ts';
 
 const AUTHORING_TERMINAL_STALL_MS = 180_000;
 
@@ -119,7 +119,9 @@ export class Supervisor {
     const evidenceRef = execution.recordFailedEnd(reason);
     run.report('authoring_stall_terminal', { reason, elapsedMs, missingGates, evidenceRef });
     const message =
-      reason === 'retryExhausted' ? texts.retryExhausted(missingGates) : texts.stalled;
+      reason === 'retryExhausted'
+        ? run.t('run.retryExhausted', { gates: missingGates.join(', ') })
+        : run.t('run.stalled');
     const code = `authoring_stall_${reason}`;
     execution.uploadDiagnostic({ appId: run.order.appId, code, message, diagnostic });
     execution.input.close('authoring-stall');
@@ -160,7 +162,7 @@ export class Supervisor {
         run.report('director_lock_wait', { source: 'host_fallback_prepare', ...wait }),
     });
     for (const event of parseEventJsonl(result.stdout)) gates.forwardKivostrellEvent(event);
-    if (result.lockTimedOut) throw new Error(describeLockTimeout(result));
+    if (result.lockTimedOut) throw new Error(describeLockTimeout(result, run.order.locale));
     if (result.code === 0) return;
     throw new Error(commandOutputText(result).slice(0, 2000) || 'host fallback prepare failed');
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { auditKivoStrellPromptPolicy } from '../prompts/prompt-policy.ts';
 import { isRuntimeIssuePrompt } from './prompts.ts';
-import { formatSdkErrorMessage } from './texts.ts';
+import { createPlannedRunTranslator, formatSdkErrorMessage } from './texts.ts';
 
 test.each([
   ['Reached maximum number of turns (25), locked', '应用还没准备好'],
@@ -9,7 +9,8 @@ test.each([
   ['Error [E_LOCKED]: app a already has a running director session: old', '上一条还在收尾'],
   ['the file is unlocked', '这次没能继续'],
 ])('the error "%s" is shown as %s', (message, start) => {
-  expect(formatSdkErrorMessage(new Error(message))).toMatch(new RegExp(`^${start}`));
+  const shown = formatSdkErrorMessage(new Error(message), createPlannedRunTranslator('zh'));
+  expect(shown).toMatch(new RegExp(`^${start}`));
 });
 
 test('the prompt policy names each broken rule once', () => {

@@ -80,7 +80,7 @@ test("inferred capabilities are added to the model's own", () => {
 
 test('a plan from the request alone takes its first sentence as the title', () => {
   const prompt = 'https://example.com/a 整理这个页面。再加一个列表';
-  expect(fallbackPlannerPayloadFromPrompt({ op: 'create', prompt })).toMatchObject({
+  expect(fallbackPlannerPayloadFromPrompt({ op: 'create', prompt, locale: 'zh' })).toMatchObject({
     title: '整理这个页面',
     risks: [expect.any(String), expect.stringContaining('跨域')],
     fallback: { reason: 'planner_fallback' },

@@ -3,6 +3,7 @@
 import { MAX_PLAN_STEPS, type PlannerPayload } from '../../contracts/authoring/plan.ts';
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { isRecord } from '../../contracts/records.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import {
   inferPlannerCapabilityPlanFromText,
   mergeInferredPlannerCapabilityPlan,
@@ -12,7 +13,7 @@ import {
   PROSE_KEYWORDS,
 } from './capability-inference.ts';
 import { findJson } from './extract-json.ts';
-import { FALLBACK_PLAN } from './texts.ts';
+import { FALLBACK_PLANS } from './texts.ts';
 
 export const hasSteps = (value: unknown): boolean =>
   isRecord(value) && Array.isArray(value.steps) && value.steps.some(Boolean);
@@ -68,8 +69,9 @@ export function fallbackPlannerPayloadFromPrompt({
   op,
   prompt,
   reason = 'planner_fallback',
-}: PlanRequest & { reason?: string }): PlannerPayload {
-  const { titles, steps, summary, emptyRequest, risks } = FALLBACK_PLAN;
+  locale,
+}: PlanRequest & { reason?: string; locale: Locale }): PlannerPayload {
+  const { titles, steps, summary, emptyRequest, risks } = FALLBACK_PLANS[locale];
   const request = foldWhitespace(prompt).slice(0, 360);
   const [sentence = ''] = request.replace(/^https?:\/\/\S+\s*/i, '').split(/[。！？.!?]/);
   const capabilityPlan = inferPlannerCapabilityPlanFromText(prompt);

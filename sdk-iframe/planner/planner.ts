@@ -3,6 +3,7 @@
 import { PLAN_READ_TOOLS, type PlannerPayload } from '../../contracts/authoring/plan.ts';
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { SdkClaudeCodeExecutor } from '../executor/executor.ts';
 import { PRODUCT_MCP_TOOLS } from '../executor/sdk-options.ts';
 import { hostnameOf, type RequestRoute } from '../model-proxy/request-route.ts';
@@ -17,12 +18,14 @@ import { PlannerError, type PlannerStreamChunk, runPlanQuery } from './plan-quer
 import {
   buildAuthoringPlanOnlyPrompt,
   buildJsonRepairPrompt,
-  FALLBACK_PLAN,
+  FALLBACK_PLANS,
   type PlanPromptInput,
 } from './texts.ts';
 
 export interface PlannerInput extends PlanPromptInput {
   route: RequestRoute;
+  /** The language of a plan that the model has not written. */
+  locale: Locale;
   cwd: string;
   appId: string;
   runId: string;
@@ -71,10 +74,10 @@ export async function runAuthoringPlanOnlyPlanner(
     const ids = `appId=${input.appId || '-'} runId=${input.runId || '-'}`;
     console.warn(`[planner] ${attemptLabel} using prompt fallback (${reason}) ${ids}`);
     if (attemptLabel === firstAttempt) {
-      const text = FALLBACK_PLAN.notice;
+      const text = FALLBACK_PLANS[input.locale].notice;
       stream(input, { type: 'delta', attemptLabel: `${firstAttempt}-fallback`, delta: text, text });
     }
-    return fallbackPlannerPayloadFromPrompt({ op: input.op, prompt: input.prompt, reason });
+    return fallbackPlannerPayloadFromPrompt({ ...input, reason });
   }
 }
 

@@ -1,6 +1,7 @@
 // The planner's prompts, and the wording of a plan that is derived from the request alone.
 import type { AuthoringPlan, PlanOp } from '../../contracts/authoring/plan.ts';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 
 export interface PlanPromptInput {
   op: PlanOp;
@@ -8,6 +9,17 @@ export interface PlanPromptInput {
   feedback?: string | undefined;
   previousPlan?: AuthoringPlan | null | undefined;
   branchBaseAt?: string | null | undefined;
+}
+
+/** What a plan says where the model said nothing. */
+interface PlanTexts {
+  notice: string;
+  titles: Record<PlanOp, string>;
+  /** Followed by the request. */
+  summary: string;
+  emptyRequest: string;
+  steps: Record<PlanOp, string[]>;
+  risks: Record<'always' | 'network' | 'process', string>;
 }
 
 const schema = `{
@@ -73,31 +85,63 @@ export const buildJsonRepairPrompt = (request: string, answer: string): string =
     answer.slice(0, 6000),
   ].join('\n');
 
-export const FALLBACK_PLAN = {
-  notice: '已基于需求生成保守执行方案。',
-  titles: { edit: '应用修改执行方案', create: '应用创建执行方案' },
-  summary:
-    '模型在方案阶段长时间没有输出可解析正文，系统基于用户原始需求生成保守执行方案。需求摘要：',
-  emptyRequest: '按用户本轮需求完成应用。',
-  steps: {
-    edit: [
-      '读取现有应用入口和关键状态，确认当前实现与用户需求的差异。',
-      '在 branch 工作区内最小范围修改界面、交互和运行时逻辑。',
-      '补齐必要的错误提示、空状态和权限/网络失败处理。',
-      '运行 runtime_probe、runtime_snapshot 和 sandbox_interact 验证主要路径。',
-      '通过交付流程安装更新，保留可回退记录。',
-    ],
-    create: [
-      '创建单页应用骨架，提供清晰的输入、执行、结果和错误状态。',
-      '实现用户需求中的核心业务逻辑，并避免使用用户明确排除的方案。',
-      '按运行时实际需要声明 manifest 能力和宿主桥接能力。',
-      '补齐失败、空结果、权限缺失和网络异常的可见反馈。',
-      '运行 runtime_probe、runtime_snapshot 和 sandbox_interact 验证主要路径后交付。',
-    ],
+export const FALLBACK_PLANS: Record<Locale, PlanTexts> = {
+  en: {
+    notice: 'Made a cautious plan from your request.',
+    titles: { edit: 'Plan for changing the app', create: 'Plan for creating the app' },
+    summary:
+      'The model wrote no plan that could be read, so this cautious plan follows from your request alone. The request: ',
+    emptyRequest: 'Finish the app as asked in this message.',
+    steps: {
+      edit: [
+        "Read the app's page and main state, and compare them with the request.",
+        'Make the smallest change to the page, its controls and its logic, on the branch copy.',
+        'Add the missing error messages, empty states and handling of refused permissions and network errors.',
+        'Test the main path with runtime_probe, runtime_snapshot and sandbox_interact.',
+        'Install the update so that it can be undone.',
+      ],
+      create: [
+        'Create a single-page app with clear input, progress, result and error states.',
+        'Write the main logic that the request asks for, without any approach that it rules out.',
+        'Declare the capabilities that the app needs when it runs.',
+        'Show failures, empty results, missing permissions and network errors.',
+        'Test the main path with runtime_probe, runtime_snapshot and sandbox_interact, then install the app.',
+      ],
+    },
+    risks: {
+      always:
+        'This plan was not made by the model, so the details of the request are checked before writing.',
+      network:
+        'The website or API may limit access from other sites, automated access, logins or downloads.',
+      process: 'If the app has to start programs, they must be available and declared.',
+    },
   },
-  risks: {
-    always: '该方案由系统兜底生成，执行阶段需要先核对需求细节再写入。',
-    network: '目标网站或接口可能存在跨域、反爬、鉴权或下载限制。',
-    process: '如需宿主进程能力，执行阶段必须验证工具可用性和权限声明。',
+  zh: {
+    notice: '已基于需求生成保守执行方案。',
+    titles: { edit: '应用修改执行方案', create: '应用创建执行方案' },
+    summary:
+      '模型在方案阶段长时间没有输出可解析正文，系统基于用户原始需求生成保守执行方案。需求摘要：',
+    emptyRequest: '按用户本轮需求完成应用。',
+    steps: {
+      edit: [
+        '读取现有应用入口和关键状态，确认当前实现与用户需求的差异。',
+        '在 branch 工作区内最小范围修改界面、交互和运行时逻辑。',
+        '补齐必要的错误提示、空状态和权限/网络失败处理。',
+        '运行 runtime_probe、runtime_snapshot 和 sandbox_interact 验证主要路径。',
+        '通过交付流程安装更新，保留可回退记录。',
+      ],
+      create: [
+        '创建单页应用骨架，提供清晰的输入、执行、结果和错误状态。',
+        '实现用户需求中的核心业务逻辑，并避免使用用户明确排除的方案。',
+        '按运行时实际需要声明 manifest 能力和宿主桥接能力。',
+        '补齐失败、空结果、权限缺失和网络异常的可见反馈。',
+        '运行 runtime_probe、runtime_snapshot 和 sandbox_interact 验证主要路径后交付。',
+      ],
+    },
+    risks: {
+      always: '该方案由系统兜底生成，执行阶段需要先核对需求细节再写入。',
+      network: '目标网站或接口可能存在跨域、反爬、鉴权或下载限制。',
+      process: '如需宿主进程能力，执行阶段必须验证工具可用性和权限声明。',
+    },
   },
 };

@@ -12,6 +12,7 @@ import {
 import { getCapabilityTier } from '../../contracts/capabilities/tiers.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 
 type OptionalFields = Pick<
   AuthoringPlan,
@@ -27,17 +28,29 @@ type OptionalFields = Pick<
 
 export type DraftInput = Pick<AuthoringPlan, 'runId' | 'appId' | 'op' | 'prompt'> & {
   [Field in keyof OptionalFields]?: OptionalFields[Field] | undefined;
-} & { plannerPayload?: PlannerPayload | undefined };
+} & { plannerPayload?: PlannerPayload | undefined; locale?: Locale | undefined };
+
+/** For a plan in which the model gave none. */
+const defaultTexts = {
+  en: {
+    titles: { edit: 'Plan for editing the app', create: 'Plan for creating the app' },
+    summary: 'The model has made a plan.',
+  },
+  zh: {
+    titles: { edit: '编辑应用执行方案', create: '创建应用执行方案' },
+    summary: '模型已生成执行方案。',
+  },
+};
 
 const itemTextKeys = ['title', 'text', 'description', 'summary', 'name', 'step', 'risk'];
 
 /** Writes nothing. Throws `planner_steps_required` if the payload has no step. */
 export function createDraftAuthoringPlan(input: DraftInput): AuthoringPlan {
-  const { runId, appId, op, plannerPayload: payload = {} } = input;
+  const { runId, appId, op, plannerPayload: payload = {}, locale = 'zh' } = input;
+  const defaults = defaultTexts[locale];
   const steps = itemTexts(payload.steps).slice(0, MAX_PLAN_STEPS);
   if (steps.length === 0) throw new Error('planner_steps_required');
   const prompt = input.prompt.trim();
-  const defaultTitle = op === 'edit' ? '编辑应用执行方案' : '创建应用执行方案';
   const now = new Date().toISOString();
   return {
     schemaVersion: 1,
@@ -54,9 +67,9 @@ export function createDraftAuthoringPlan(input: DraftInput): AuthoringPlan {
     toolAllowlist: [...PLAN_READ_TOOLS],
     revision: input.revision ?? 1,
     status: 'draft',
-    title: (itemText(payload.title) || defaultTitle).slice(0, 120),
+    title: (itemText(payload.title) || defaults.titles[op]).slice(0, 120),
     prompt,
-    summary: (itemText(payload.summary) || prompt || '模型已生成执行方案。').slice(0, 500),
+    summary: (itemText(payload.summary) || prompt || defaults.summary).slice(0, 500),
     feedback: input.feedback ?? null,
     steps,
     risks: itemTexts(payload.risks).slice(0, 8),

@@ -13,6 +13,7 @@ import type {
   TodoStatus,
   TodoSummary,
 } from '../../contracts/authoring/plan.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { createDraftAuthoringPlan, type DraftInput, isPlanImmutable } from './draft-plan.ts';
 
 type Details = Record<string, unknown>;
@@ -85,7 +86,12 @@ export class AuthoringPlanStore {
   }
 
   /** Returns an approved, executing or completed plan unchanged. */
-  revise(planId: string, feedback = '', plannerPayload?: PlannerPayload): AuthoringPlan | null {
+  revise(
+    planId: string,
+    feedback = '',
+    plannerPayload?: PlannerPayload,
+    locale?: Locale,
+  ): AuthoringPlan | null {
     const plan = this.readPlan(planId);
     if (!plan) return null;
     const { status, revision = 1, summary, steps, capabilityPlan } = plan;
@@ -101,6 +107,7 @@ export class AuthoringPlanStore {
       revision: revision + 1,
       feedback,
       plannerPayload,
+      locale,
     });
     const replaced = { revision, summary, steps, capabilityPlan, feedback, replacedAt: now() };
     const revised = { ...draft, revisionHistory: [...plan.revisionHistory, replaced] };

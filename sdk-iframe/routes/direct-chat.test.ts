@@ -60,7 +60,11 @@ test.each([
   // A request that meets a running turn changes nothing.
   const stalled = turn('r2');
   await vi.waitUntil(() => model.requests.length === 5);
-  expect((await post('r3')).status).toBe(409);
+  const refusal = await post('r3', { locale: 'en' });
+  expect([refusal.status, await refusal.text()]).toEqual([
+    409,
+    expect.stringContaining('still working'),
+  ]);
   expect(existsSync(join(server.config.runStoreRoot, 'runs', 'r3.json'))).toBe(false);
   const meta = readFileSync(join(server.config.stagingRoot, appId, '.run-meta.json'), 'utf8');
   expect(JSON.parse(meta).runId).toBe('r2');

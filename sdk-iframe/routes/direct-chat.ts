@@ -10,6 +10,7 @@ import type { ServerContext } from '../server/context.ts';
 import {
   badRequest,
   readJsonBody,
+  readLocale,
   requireJsonContentType,
   requireRunId,
   resolveCwd,
@@ -49,5 +50,12 @@ function readTurnOrder({ config }: ServerContext, body: Record<string, unknown>)
   const { ANTHROPIC_AUTH_TOKEN, ANTHROPIC_API_KEY } = process.env;
   const env = { ...process.env, ANTHROPIC_API_KEY: ANTHROPIC_AUTH_TOKEN || ANTHROPIC_API_KEY };
   const apiKey = chooseApiKey(route, env);
-  return { prompt, runId, appId, workspace: resolveCwd(config, body), route: { ...route, apiKey } };
+  return {
+    prompt,
+    runId,
+    appId,
+    workspace: resolveCwd(config, body),
+    route: { ...route, apiKey },
+    locale: readLocale(body),
+  };
 }

@@ -11,6 +11,7 @@ import type { ServerContext } from '../server/context.ts';
 import {
   badRequest,
   readJsonBody,
+  readLocale,
   requireRunId,
   resolveCwd,
   resolvePermissionMode,
@@ -48,6 +49,6 @@ function readRunOrder(config: ServerConfig, body: Record<string, unknown>): RunO
     transcript: sanitizeTranscriptContext(body.transcriptContext),
     route,
     wantsSpec: body.spec === true,
-    locale: body.locale === 'en' ? 'en' : 'zh',
+    locale: readLocale(body),
   };
 }

@@ -9,6 +9,7 @@ import type { ServerContext } from '../server/context.ts';
 import {
   badRequest,
   readJsonBody,
+  readLocale,
   requireJsonContentType,
   requireRunId,
   resolveCwd,
@@ -58,6 +59,7 @@ function readPlannedOrder({ config, plans }: ServerContext, body: Body): Planned
   if (!cwd || !isSafeId(appId)) throw badRequest('invalid appId');
   return {
     runId,
+    locale: readLocale(body),
     appId,
     cwd,
     prompt,

@@ -7,7 +7,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { findCliIdError, readRequestRoute } from '../model-proxy/request-route.ts';
 import { isPlanImmutable } from '../plans/draft-plan.ts';
 import type { ServerContext } from '../server/context.ts';
-import { badRequest, readJsonBody, resolveCwd } from '../server/requests.ts';
+import { badRequest, readJsonBody, readLocale, resolveCwd } from '../server/requests.ts';
 
 type Body = Record<string, unknown>;
 
@@ -34,6 +34,7 @@ async function revise(context: ServerContext, planId: string, feedback: string, 
   const plan = plans.readPlan(planId);
   if (!plan || isPlanImmutable(plan)) return respondWithRevision(plan);
   const route = readRequestRoute(body);
+  const locale = readLocale(body);
   const cliIdError = findCliIdError(route);
   if (cliIdError) throw badRequest(cliIdError);
   const cwd =
@@ -48,13 +49,14 @@ async function revise(context: ServerContext, planId: string, feedback: string, 
       feedback,
       previousPlan: plan,
       route,
+      locale,
       cwd,
       appId,
       runId,
       branchBaseAt,
     });
     // The plan may have been approved while the planner ran.
-    return respondWithRevision(plans.revise(planId, feedback, payload));
+    return respondWithRevision(plans.revise(planId, feedback, payload, locale));
   } catch (error) {
     throw new HTTPException(502, { message: messageOf(error) || 'plan revision failed' });
   }

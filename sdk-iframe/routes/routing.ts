@@ -8,7 +8,7 @@ import { routeIntent } from '../routing/route-intent.ts';
 import type { RoutingInput } from '../routing/routing-input.ts';
 import { understand } from '../routing/understand.ts';
 import type { ServerContext } from '../server/context.ts';
-import { badRequest, readJsonBody } from '../server/requests.ts';
+import { badRequest, readJsonBody, readLocale } from '../server/requests.ts';
 
 /** Short model calls about a chat message. Each has a fallback, so a failed call is no error. */
 export function routingRoutes(context: ServerContext): Hono {
@@ -37,7 +37,7 @@ function readRoutingInput(body: Record<string, unknown>): RoutingInput {
     transcript: sanitizeTranscriptContext(body.transcriptContext),
     existingApp: body.existingApp === true,
     hasSelectedElements: body.hasSelectedElements === true,
-    locale: body.locale === 'en' ? 'en' : 'zh',
+    locale: readLocale(body),
     body,
   };
 }

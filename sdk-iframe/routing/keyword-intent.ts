@@ -1,6 +1,7 @@
 // Classifies a message by its words, for when the model gives no usable answer.
 import { bugfixIntentGuard, foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import type { RouteIntentResult, TranscriptTurn } from '../../contracts/authoring/run-request.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 
 const ROUTE_INTENT_USER_TEXT_MAX_CHARS = 1200;
 
@@ -26,8 +27,16 @@ const appIdea = new RegExp(
 const confirmsCreate =
   /^(?:是的|对|嗯|好|可以|开始|那就|就这样|按这个做?|确认|确定)[吧的]?(?:[，,。.!！?？、~]|创建|开始|做|生成|开发|这个|$)|^创建$/;
 
-const createClarificationReply =
-  '你是想新建一个 Kivo 应用吗？是的话，说“帮我做一个 kivoapp”并写上它要做什么，我就开始。';
+const replies = {
+  create: {
+    en: 'Do you want to create a new Kivo app? If so, say “create a kivoapp” and what it should do.',
+    zh: '你是想新建一个 Kivo 应用吗？是的话，说“帮我做一个 kivoapp”并写上它要做什么，我就开始。',
+  },
+  question: {
+    en: 'That is a question, so I change nothing. If you want a change, say what it should look like.',
+    zh: '这是个问题，我不会直接修改应用。你想让我改的话，直接说要改成什么样。',
+  },
+};
 
 export const normalizeRouteIntentUserText = (text: string): string =>
   foldWhitespace(text).slice(0, ROUTE_INTENT_USER_TEXT_MAX_CHARS);
@@ -46,8 +55,9 @@ export function fallbackRouteIntent(
   prompt: string,
   transcript: readonly TranscriptTurn[],
   existingApp: boolean,
+  locale: Locale,
 ): RouteIntentResult {
-  const guarded = bugfixIntentGuard(normalizeRouteIntentUserText(prompt), existingApp);
+  const guarded = bugfixIntentGuard(normalizeRouteIntentUserText(prompt), existingApp, locale);
   if (guarded) return guarded;
 
   const text = compactForm(prompt);
@@ -60,13 +70,12 @@ export function fallbackRouteIntent(
   const history = transcript.map((turn) => compactForm(turn.text)).join('');
   const confirmsIdea = confirmsCreate.test(text) && appIdea.test(history);
   if (confirmsIdea || (create.test(text) && !isQuestion && !asksAdvice)) {
-    return result('clarify', 0.66, createClarificationReply);
+    return result('clarify', 0.66, replies.create[locale]);
   }
   const isEnglishEdit = existingApp && englishEdit.test(normalizeRouteIntentUserText(prompt));
   if (strongEdit.test(text) || isEnglishEdit) return result('edit_app', isQuestion ? 0.72 : 0.78);
   if (!isQuestion) return result('clarify', 0.45);
-  const reply = '这是个问题，我不会直接修改应用。你想让我改的话，直接说要改成什么样。';
-  return result('chat_only', 0.7, reply);
+  return result('chat_only', 0.7, replies.question[locale]);
 }
 
 function result(intent: RouteIntentResult['intent'], confidence: number, reply = '') {

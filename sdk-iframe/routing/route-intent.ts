@@ -31,11 +31,11 @@ const intents: Record<string, RouteIntentResult['intent']> = {
 export async function routeIntent(
   input: RoutingInput,
 ): Promise<RoutingCalls['/api/route-intent']['reply']> {
-  const { prompt, route, transcript, existingApp } = input;
+  const { prompt, route, transcript, existingApp, locale } = input;
   const duration = startClock();
   try {
     const result =
-      bugfixIntentGuard(normalizeRouteIntentUserText(prompt), existingApp) ??
+      bugfixIntentGuard(normalizeRouteIntentUserText(prompt), existingApp, locale) ??
       routeResultOrFallback(
         parseRouteIntentText(await askModel(route, task, buildRouteIntentPrompt(input))),
         input,
@@ -45,7 +45,7 @@ export async function routeIntent(
     );
     return { ok: true, ...result };
   } catch (error) {
-    const result = fallbackRouteIntent(prompt, transcript, existingApp);
+    const result = fallbackRouteIntent(prompt, transcript, existingApp, locale);
     console.warn(
       `[route-intent] fallback intent=${result.intent} ${duration()} error=${messageOf(error)}`,
       `cliId=${route.cliId} protocol=${input.body.protocol ? route.protocol : '(none)'}`,
@@ -61,7 +61,7 @@ function routeResultOrFallback(parsed: RouteIntentResult, input: RoutingInput): 
   const isUnreadable = parsed.intent === 'clarify' && parsed.confidence === 0;
   const isUnaskedCreate = parsed.intent === 'create_app' && !hasExplicitKivoAppTarget(input.prompt);
   if (!isUnreadable && !isUnaskedCreate) return parsed;
-  return fallbackRouteIntent(input.prompt, input.transcript, input.existingApp);
+  return fallbackRouteIntent(input.prompt, input.transcript, input.existingApp, input.locale);
 }
 
 function buildRouteIntentPrompt(input: RoutingInput): string {

@@ -101,7 +101,9 @@ test('the keyword classifier', () => {
     ['kivoapp', 'clarify', 0.45],
   ];
   for (const [text, intent, confidence] of cases) {
-    expect(fallbackRouteIntent(text, history, true), text).toMatchObject({ intent, confidence });
+    const result = fallbackRouteIntent(text, history, true, 'en');
+    expect(result, text).toMatchObject({ intent, confidence });
+    expect(result.reply).not.toMatch(/\p{Script=Han}/u);
   }
 });
 

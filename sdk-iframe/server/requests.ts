@@ -5,6 +5,7 @@ import type { HonoRequest } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import type { ServerConfig } from './config.ts';
 
 export const PERMISSION_MODES = [
@@ -32,6 +33,10 @@ export function requireJsonContentType(request: HonoRequest): void {
   if (request.header('Content-Type')?.toLowerCase().startsWith('application/json')) return;
   throw new HTTPException(415, { message: 'Content-Type must be application/json' });
 }
+
+/** The language of what the user reads. */
+export const readLocale = ({ locale }: Record<string, unknown>): Locale =>
+  locale === 'en' ? 'en' : 'zh';
 
 export function requireRunId(value: unknown): string {
   if (!isSafeId(value)) throw badRequest('invalid runId');

@@ -1,5 +1,6 @@
 // Prepares a run's workspace before its agent starts, and reports each step to the run.
 import type { DeliveryLedger } from '../../contracts/authoring/delivery-ledger.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import type { LockRetryResult } from '../children/run-cli.ts';
 import { type RunReporting, reportHealth } from '../runs/reporting.ts';
 import {
@@ -18,6 +19,7 @@ export interface PreflightInput<Fingerprint> extends RunReporting {
   sourceRefs?: readonly string[] | undefined;
   ledger?: DeliveryLedger | null | undefined;
   signal?: AbortSignal | undefined;
+  locale?: Locale;
   /** Gets the result of each command, also that of a create that is then retried as an update. */
   onEvent?(result: LockRetryResult): void;
   onPreparedFingerprint?(): Fingerprint;
@@ -27,8 +29,8 @@ export interface PreflightInput<Fingerprint> extends RunReporting {
 
 /** Throws the failure text, after it has been recorded and sent. */
 export async function runHostPreflightPrepare<Fingerprint>(input: PreflightInput<Fingerprint>) {
-  const { server, appId, runId, dir: cwd, existingApp, sourceRefs, signal } = input;
-  const request = { cwd, appId, runId, existingApp, sourceRefs: sourceRefs ?? [], signal };
+  const { server, appId, runId, dir: cwd, existingApp, sourceRefs, signal, locale } = input;
+  const request = { cwd, appId, runId, existingApp, sourceRefs: sourceRefs ?? [], signal, locale };
   const outcome = await inWorkspaceTurn(cwd, () =>
     prepareWorkspace(server, { ...request, observer: observe(input) }),
   );

@@ -1,7 +1,4 @@
-// What the supervisors push to the agent, and the progress that they show to the user.
-
-export const ENTRY_AUTHORED_PROGRESS = '应用文件已生成，等待宿主安装和自测';
-export const HOST_DELIVERY_PROGRESS = '正在安装应用并自测';
+// What the supervisors push to the agent.
 
 export const REACTIVATION_TEXT = [
   '【内部系统提醒，不是用户消息】',

@@ -1,14 +1,10 @@
 // Watches one attempt of a run for stalls, and takes at most one action per tick. It ends nothing
 // itself. Its counts belong to the attempt; the flags behind the setters belong to the whole run.
 import { messageOf } from '../../contracts/message-of.ts';
+import type { ProgressStep } from '../gates/texts.ts';
 import { reportHealth, type Send } from '../runs/reporting.ts';
 import type { HostAutoDeliverController } from './auto-deliver.ts';
-import {
-  ENTRY_AUTHORED_PROGRESS,
-  HOST_DELIVERY_PROGRESS,
-  NUDGE_TEXT,
-  REACTIVATION_TEXT,
-} from './texts.ts';
+import { NUDGE_TEXT, REACTIVATION_TEXT } from './texts.ts';
 
 export interface IntentStall {
   stallMs: number;
@@ -74,7 +70,7 @@ export interface WatchdogOptions<Fingerprint> {
   onIntentStall?(stall: IntentStall): unknown;
   onFallbackAuthoringBlocked(stall: { elapsed: number; missingGates: string[] }): unknown;
   sendAuthoringStall(reason: string, missingGates: string[], elapsedMs: number): unknown;
-  emitProgressPhase(phase: 'build', text: string, reason: string): void;
+  emitProgressPhase(phase: 'build', step: ProgressStep, reason: string): void;
   send: Send;
 }
 
@@ -161,14 +157,14 @@ class Watchdog<Fingerprint> {
     if (!seenAt || !run.sameEntryFingerprint(run.getAuthoredEntryLastFingerprint(), fingerprint)) {
       run.setAuthoredEntryFirstSeenAt(now);
       run.setAuthoredEntryLastFingerprint(fingerprint);
-      run.emitProgressPhase('build', ENTRY_AUTHORED_PROGRESS, 'entry_authored');
+      run.emitProgressPhase('build', 'written', 'entry_authored');
       return true;
     }
     if (Math.min(now - seenAt, agentSilenceMs) < autoDeliverGraceMs) return false;
     if (hostAutoDeliver.hasInFlight() || hostAutoDeliver.getAttempts() >= maxDeliveries) {
       return false;
     }
-    run.emitProgressPhase('build', HOST_DELIVERY_PROGRESS, 'host_delivery_after_authored_entry');
+    run.emitProgressPhase('build', 'deliver', 'host_delivery_after_authored_entry');
     this.runGuarded('host delivery', () =>
       hostAutoDeliver.runHostDeliver('authored_entry_missing_gates'),
     );

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type AuthoringOp, reportsInstalledApp } from '../../contracts/authoring/commands.ts';
 import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import {
   describeLockTimeout,
   type LockRetryOptions,
@@ -33,6 +34,8 @@ export interface PrepareRequest extends WorkspaceRequest {
   sourceRefs?: readonly string[];
   signal?: AbortSignal | undefined;
   observer?: PrepareObserver;
+  /** The language of the error. */
+  locale?: Locale | undefined;
 }
 
 export type WorkspacePreflightResult =
@@ -87,7 +90,7 @@ export async function prepareWorkspace(
   }
   const { lockTimedOut, lockWaitMs } = result;
   const error = lockTimedOut
-    ? describeLockTimeout(result)
+    ? describeLockTimeout(result, request.locale)
     : (result.stderr.trim() || output).slice(0, 2000) || 'host preflight prepare failed';
   return { ok: false, status: lockTimedOut ? 409 : 500, error, lockTimedOut, lockWaitMs };
 }

@@ -2,7 +2,7 @@
 import { isText } from '../../../contracts/records.ts';
 import { cardsOf, userTexts } from '../items.ts';
 import { editsExistingApp, getState } from '../state.ts';
-import { t } from '../texts/catalog.ts';
+import { getLocale, t } from '../texts/catalog.ts';
 import { doneFeedbacks } from '../transcript/cards/handoff-cards.tsx';
 import type { Fields } from '../transcript/store/messages.ts';
 
@@ -31,7 +31,6 @@ const knownKinds = [
     features: ['计算主页面', '基础运算', '清空重算'],
   },
 ];
-const anyKind = { firstStep: '打开看看', features: ['主要页面', '核心操作', '本机保存'] };
 
 const kindOf = (text: string) => knownKinds.find(({ words }) => words.test(text));
 const looksLikeFeedback = (text: string) => doneFeedbacks().some((one) => text.includes(one));
@@ -56,7 +55,13 @@ export function inferDoneCardPayload(): Fields {
     ) ||
     normalizeAppTitle(getState().config.appName) ||
     inferAppName(requests[0] ?? '');
-  const { firstStep, features } = kindOf(`${appName} ${requests.at(-1) ?? ''}`) ?? anyKind;
+  const anyKind = {
+    firstStep: t('cards.doneFirstStep'),
+    features: [t('cards.doneMainPage'), t('cards.doneMainActions'), t('cards.doneSavedHere')],
+  };
+  // The known kinds are told by Chinese words, and described in Chinese.
+  const kind = getLocale() === 'zh' && kindOf(`${appName} ${requests.at(-1) ?? ''}`);
+  const { firstStep, features } = kind || anyKind;
   return {
     appName,
     firstStep,

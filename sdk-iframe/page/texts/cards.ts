@@ -72,6 +72,10 @@ export const cardTexts = defineTexts({
     zh: '应用创建似乎卡住了，请重试',
   },
   retry: { en: 'Try again', zh: '重试' },
+  doneFirstStep: { en: 'Take a look', zh: '打开看看' },
+  doneMainPage: { en: 'Main page', zh: '主要页面' },
+  doneMainActions: { en: 'Main actions', zh: '核心操作' },
+  doneSavedHere: { en: 'Saved on this computer', zh: '本机保存' },
   headsUpTitle: {
     en: 'I will carry on, and may ask you to decide something later',
     zh: '我先往前做，等下可能要你定一下',
