@@ -299,7 +299,7 @@ test('a new run for the same app takes over from the running one', async () => {
   expect(second.done, second.text).toMatchObject({ outcome: 'delivered' });
 });
 
-test('a stop during the self-test leaves the app on its branch', async () => {
+test('a stop during the self-test leaves the app on its branch; the next run promotes it', async () => {
   const appId = 'app.local.stopped-late';
   const server = await startServer({ KIVOSTRELL_SELF_TEST_WAIT_MS: '2500' });
   const started = await startRun(server, { appId }, writePage(counterPage()));
@@ -314,6 +314,10 @@ test('a stop during the self-test leaves the app on its branch', async () => {
   expect(done).toMatchObject({ outcome: 'stopped', installedAppId: appId });
   expect(installedPage(appId, 'branch')).toBe(counterPage());
   expect(installedPage(appId, 'main')).toBeUndefined();
+
+  const next = await run(server, { appId, prompt: 'continue' }, [{ text: 'It is complete.' }]);
+  expect(next.done, next.text).toMatchObject({ outcome: 'delivered' });
+  expect(installedPage(appId, 'main')).toBe(counterPage());
 });
 
 test('a key that the provider quotes reaches no event, log or file', async () => {
