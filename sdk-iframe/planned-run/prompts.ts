@@ -98,11 +98,11 @@ function compose(
   build: (options: RepairPromptOptions) => string,
   options: RepairPromptOptions,
 ): AgentPrompt {
-  const { appId, runId } = run.order;
+  const { appId, runId, locale } = run.order;
   const { existingAppOverride = existingApp, finalRuntimeEvidenceRepair } = options;
   const shape = { existingAppOverride, finalRuntimeEvidenceRepair };
   return {
-    text: build({ appId, runId, localReferences: references, ...options, ...shape }),
+    text: build({ appId, runId, locale, localReferences: references, ...options, ...shape }),
     platformText: build(shape),
   };
 }

@@ -4,6 +4,7 @@ import {
   stripUserChoiceWaitWrapper,
 } from '../../contracts/authoring/request-text.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import * as blocks from './prompt-blocks.ts';
 import {
   formatDebugEvidenceBlock,
@@ -22,6 +23,8 @@ import {
 } from './workflow-blocks.ts';
 
 export interface PromptOptions {
+  /** The language that the agent speaks with the user. */
+  locale?: Locale;
   appId?: string;
   runId?: string;
   prompt?: string;
@@ -44,7 +47,7 @@ export interface RepairPromptOptions extends PromptOptions {
 }
 
 const versionLine = `Prompt version: ${blocks.CREATE_APP_STANDARD_VERSION}`;
-const languageLine = 'All user-visible assistant text MUST be written in Simplified Chinese.';
+const languageNames = { en: 'English', zh: 'Simplified Chinese' };
 const contractBlocks = [
   blocks.CREATE_APP_SELF_TEST_BLOCK,
   blocks.RESPONSIVE_ACCEPTANCE_BLOCK,
@@ -66,7 +69,7 @@ export function buildClientCreatePrompt(options: PromptOptions): string {
   return [
     versionLine,
     'You are the coding agent inside KivoStrell Desktop, and you control its command-line tool, kivoapp.',
-    languageLine,
+    languageLineOf(options),
     '',
     'NON-NEGOTIABLE DELIVERY GATE:',
     '本轮必须持续工作，直到真正改完文件；不能只给出计划就停下。',
@@ -106,6 +109,7 @@ export function buildClientChoicePrompt(options: PromptOptions): string {
     `Context: this is an ${isExistingApp ? 'existing app edit' : 'app creation'} session.`,
     runId && `Run id: ${runId}.`,
     ...formatTranscriptContext(options.transcriptContext),
+    ...(options.locale === 'en' ? [languageLineOf(options)] : []),
     `用户原话：${stripUserChoiceWaitWrapper(options.prompt ?? '')}`,
   ]
     .filter(Boolean)
@@ -124,7 +128,7 @@ export function buildClientFollowUpPrompt(options: PromptOptions): string {
     : `User follow-up:\n${prompt}`;
   return [
     '这条消息延续同一个 KivoStrell 应用编辑会话，不是一次新的对话。',
-    languageLine,
+    languageLineOf(options),
     `Target app id remains ${target.appId}.`,
     ...(target.runId ? [`Run id: ${target.runId}.`] : []),
     '',
@@ -151,7 +155,7 @@ export function buildClientRepairPrompt(options: RepairPromptOptions): string {
   return [
     versionLine,
     '这是同一个创建/编辑会话的自动修复续跑，不是新的请求，不要等待用户。',
-    languageLine,
+    languageLineOf(options),
     ...['', blocks.CARD_PROTOCOL_BLOCK, ''],
     ...(isFinal ? finalRepairWorkflowBlock(target) : directorWorkflowBlock(target)),
     ...spaced(blocks.appAuthoringConstraintsBlock(target.appId)),
@@ -187,6 +191,9 @@ function targetOf(options: PromptOptions): WorkflowTarget {
   const { appId = 'app', runId, existingAppOverride, installedAppReference } = options;
   return { appId, runId, isExistingApp: existingAppOverride ?? Boolean(installedAppReference) };
 }
+
+const languageLineOf = ({ locale = 'zh' }: PromptOptions) =>
+  `All user-visible assistant text MUST be written in ${languageNames[locale]}.`;
 
 /** Puts a blank line before each text. */
 const spaced = (...texts: string[]) => texts.flatMap((text) => ['', text]);

@@ -37,8 +37,12 @@ test('the other prompts follow the kind of turn', () => {
   const resumed = { prompt: '继续', installedAppReference: {}, existingAppOverride: false };
   expect(buildClientFollowUpPrompt(resumed)).toMatch(/CREATE RESUME WORKFLOW.*恢复上文原始需求/s);
   expect(buildClientFollowUpPrompt(resumed)).not.toContain('User follow-up:');
-  const edit = buildClientFollowUpPrompt({ prompt: 'blue', existingAppOverride: true });
-  expect(edit).toMatch(/edit prepare.*User follow-up:\nblue$/s);
+  const edit = buildClientFollowUpPrompt({
+    prompt: 'blue',
+    existingAppOverride: true,
+    locale: 'en',
+  });
+  expect(edit).toMatch(/written in English.*edit prepare.*User follow-up:\nblue$/s);
 
   const repair = buildClientRepairPrompt({
     finalRuntimeEvidenceRepair: true,

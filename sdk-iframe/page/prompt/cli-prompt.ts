@@ -2,6 +2,7 @@
 import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { normalizeAppTitle } from '../cards/done-payload.ts';
 import type { PageConfig } from '../state.ts';
+import { getLocale } from '../texts/catalog.ts';
 import { buildPromptWithSelection } from './selection.ts';
 
 type Subject = Pick<PageConfig, 'appId' | 'appName' | 'existingApp' | 'cliAuthoringMode'>;
@@ -47,7 +48,7 @@ export function buildCliAuthoringPrompt(
     mode,
     appId,
     appName: normalizeAppTitle(appName),
-    locale: 'zh-CN',
+    locale: getLocale() === 'zh' ? 'zh-CN' : 'en',
     userRequest: prompt.trim(),
     authoringRules,
     ...policies[mode],
