@@ -10,18 +10,21 @@ import {
 } from '../../contracts/authoring/manifest-coercion.ts';
 import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { describeLockTimeout } from '../children/run-cli.ts';
+import { describeLockTimeout, type LockRetryResult } from '../children/run-cli.ts';
 import { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
 import type { DeliveryTarget } from './delivery-target.ts';
 
 export type InstallResult = { ok: true } | { ok: false; error: string; isAppFault: boolean };
 
 const maxCoercions = 6;
-/** Failures that no change to the app's files can repair. */
 const hostFailure =
   /Error \[E_(?:LOCKED|REV_MISMATCH|CONFLICT|NOT_INSTALLED|NO_DESKTOP|RUNTIME_UNAVAILABLE|TIMEOUT|IO|WORKSPACE)\]/;
 /** These quote the page's own errors, which can read like a complaint about a manifest field. */
 const pageFailure = /Error \[E_(?:RUNTIME_PROBE|HOST_READY)\]/;
+
+/** Whether a delivery failed for a reason that no change to the app's files can repair. */
+export const isHostFailure = ({ lockTimedOut, stderr }: LockRetryResult): boolean =>
+  lockTimedOut || hostFailure.test(stderr);
 
 export async function installWorkspace(target: DeliveryTarget): Promise<InstallResult> {
   const { server, appId, installedAppId, cwd, signal } = target;
@@ -37,7 +40,7 @@ export async function installWorkspace(target: DeliveryTarget): Promise<InstallR
       return { ok: false, error: describeLockTimeout(result, target.locale), isAppFault: false };
     }
     const error = result.stderr.trim() || `deliver exited with code ${result.code}`;
-    const isAppFault = !hostFailure.test(error);
+    const isAppFault = !isHostFailure(result);
     const mayCoerce = isAppFault && !pageFailure.test(error) && coercions < maxCoercions;
     const coercion = mayCoerce ? coerceManifestForInstall(cwd, error) : undefined;
     if (!coercion?.changed) return { ok: false, error, isAppFault };

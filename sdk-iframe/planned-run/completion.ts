@@ -143,6 +143,7 @@ function runFinalGate(
       const { controller } = delivery;
       const previousInstall = controller.getInstallStartedAt();
       const isDelivered = await controller.runHostDeliver(label);
+      run.signal.throwIfAborted();
       // A delivery that fails at its last gate has replaced the branch copy too.
       if (controller.getInstallStartedAt() !== previousInstall) promotion.noteRedeploy();
       if (isDelivered) return;

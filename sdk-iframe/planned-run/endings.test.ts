@@ -74,7 +74,7 @@ test('the host delivers for an agent that wrote the app and fell silent; the dea
   expect(end).toMatchObject({ reason: 'runDeadline', evidenceRef: expect.any(String) });
 });
 
-test("an agent's fix after a failed delivery is delivered before any repair prompt", async () => {
+test("an agent's fix is delivered at once; without a desktop, the run then ends unrepaired", async () => {
   fakeTheWatchdogClock();
   const failure = Promise.withResolvers<void>();
   const { model, start } = await setUp(async (_request, index) => {
@@ -87,12 +87,13 @@ test("an agent's fix after a failed delivery is delivered before any repair prom
   await vi.advanceTimersByTimeAsync(66_000);
   await vi.waitUntil(() => run.hasSent('host_auto_deliver_failed'));
   failure.resolve();
-  const { course } = await run.ended();
-  expect(course(/deliver_start|repair_start/).slice(0, 3)).toEqual([
+  const { end, course } = await run.ended();
+  expect(course(/deliver_start|repair_start/)).toEqual([
     'host_auto_deliver_start',
     'host_auto_deliver_start',
-    'auto_repair_start',
   ]);
+  const message = expect.stringContaining('KivoStrell is not running');
+  expect(end).toMatchObject({ event: 'error', reason: 'host_delivery_failed', message });
 });
 
 test('a remark that the agent has taken survives an overflow of its context', async () => {
@@ -119,7 +120,7 @@ test('an app that an interrupted run left complete is delivered by the next one'
   const { start } = await setUp((_request, index) => turns[index] ?? { text: 'It is complete.' });
   expect((await (await start()).ended()).end).toMatchObject({ reason: 'run_failed' });
   const { course } = await (await start()).ended();
-  expect(course(/deliver_start|repair_start/).slice(0, 2)).toEqual([
+  expect(course(/deliver_start|repair_start/)).toEqual([
     'auto_repair_start',
     'host_auto_deliver_start',
   ]);

@@ -45,6 +45,7 @@ export class HostDelivery {
       reconcileLedgerFromWorkspaceEvents: gates.reconcileLedgerFromWorkspaceEvents,
       sendPreviewIfReady: this.sendPreviewCandidate,
       onLastError: (error) => (execution.lastSdkError = error),
+      onHostFailure: (error) => this.#endRun(error),
       send: run.send,
       recordFailure: gates.recordFailure,
       uploadDiagnostic: execution.uploadDiagnostic,
@@ -105,6 +106,16 @@ export class HostDelivery {
     const isUnfinished = !run.server.installedApps.hasMainCopy(appId);
     return this.#hasAskedForFiles && isUnfinished && !hasPlaceholderPage(cwd);
   };
+
+  /** Further prompts would only cost the user money. */
+  #endRun(detail: string): void {
+    const { run } = this.#execution;
+    if (run.signal.aborted) return;
+    const reason = 'host_delivery_failed';
+    const evidenceRef = this.#execution.recordFailedEnd(reason);
+    const [cause = detail] = /Error \[E_.*/.exec(detail) ?? [];
+    run.fail(run.t('run.notInstalled', { reason: cause }), { reason, detail, evidenceRef });
+  }
 
   get #hasInstalled(): boolean {
     return this.#execution.gates.ledger.gates.install.state === 'passed';

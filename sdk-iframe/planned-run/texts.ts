@@ -52,6 +52,7 @@ const run = defineTexts({
     en: 'The app could not be finished: these checks have not passed: {gates}. The run was stopped. Send your message again to continue from the current workspace.',
     zh: '应用收尾反复没有推进，server 仍没看到必要的 delivery gates：{gates}。当前创建已停止；你可以再发一次，我会从现有工作区继续完成。',
   },
+  notInstalled: { en: 'The install failed: {reason}', zh: '安装没有成功：{reason}' },
   followUpFailed: {
     en: 'The change that you added failed its install check. Send it again to continue.',
     zh: '你补充的修改没有通过安装检查，你可以再发一次，我会接着改。',

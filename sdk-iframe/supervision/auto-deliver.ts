@@ -8,6 +8,7 @@ import { parseEventJsonl, type WorkflowEvent } from '../../contracts/authoring/w
 import { describeLockTimeout, type LockRetryResult } from '../children/run-cli.ts';
 import { commandOutputText } from '../children/run-command.ts';
 import type { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
+import { isHostFailure } from '../delivery/install.ts';
 import { diagnosticLines, type RunReporting, reportHealth } from '../runs/reporting.ts';
 import { deliveryFailureText } from './texts.ts';
 
@@ -19,6 +20,8 @@ export interface HostAutoDeliverOptions extends RunReporting {
   ledger?: DeliveryLedger | null | undefined;
   /** Gets the error of a failed delivery, so that the agent can repair the app. */
   inputStream?: { push(text: string): unknown } | null | undefined;
+  /** Gets the error in place of the agent if no repair of the app can help. */
+  onHostFailure?(error: string): void;
   /** Kills a delivery that is running. `isAborted` only keeps the next command from starting. */
   signal?: AbortSignal;
   getExistingApp?(): boolean;
@@ -148,7 +151,8 @@ export class HostAutoDeliverController {
         error: error.slice(0, 2000),
       }),
     });
-    run.inputStream?.push(deliveryFailureText(error));
+    if (run.onHostFailure && isHostFailure(result)) run.onHostFailure(error);
+    else run.inputStream?.push(deliveryFailureText(error));
   }
 
   #missingGates(): string[] {
