@@ -60,7 +60,7 @@ async function deliver(...message: Parameters<FakeFeishu['deliver']>) {
 test('a chat’s messages run one at a time, a failure is reported, and a stop lets them finish', async () => {
   expect(await supervisor.start(FEISHU_BOT)).toEqual({ ok: true, state: 'connected' });
   for (const text of ['wait', 'fail', 'last']) await deliver({ text });
-  await untilShown('处理中…', '处理中…', '处理中…');
+  await untilShown('Working…', 'Working…', 'Working…');
   expect(runs.map(({ message }) => message)).toEqual(['wait']);
 
   const stopped = supervisor.stop({ persistDisabled: false });
@@ -75,22 +75,22 @@ test('a chat’s messages run one at a time, a failure is reported, and a stop l
 test('a lost socket or sleep cancels the answers with a notice, and what came meanwhile is answered once', async () => {
   await supervisor.start(FEISHU_BOT);
   const again = await deliver({ text: 'wait' });
-  await untilShown('处理中…');
+  await untilShown('Working…');
   await deliver({ text: 'queued' });
   feishu.dropConnections();
-  await untilShown('已取消', '已取消');
+  await untilShown('Cancelled', 'Cancelled');
   again();
   await deliver({ text: 'wait' });
   await expect.poll(() => runs.length).toBe(2);
   expect(states).toEqual(['connecting', 'connected', 'reconnecting', 'connecting', 'connected']);
 
   supervisor.suspend();
-  await untilShown('已取消', '已取消', '已取消');
+  await untilShown('Cancelled', 'Cancelled', 'Cancelled');
   await expect.poll(feishu.connectionCount).toBe(0);
   feishu.deliver({ text: 'while asleep' });
   expect(await supervisor.start(FEISHU_BOT)).toMatchObject({ state: 'suspended' });
   await supervisor.resume();
-  await untilShown('已取消', '已取消', '已取消', 're: while asleep');
+  await untilShown('Cancelled', 'Cancelled', 'Cancelled', 're: while asleep');
 
   // A restart forgets the recent messages, but not which ones were answered.
   await supervisor.stop();

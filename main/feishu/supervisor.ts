@@ -13,6 +13,7 @@ import type {
 } from '../../contracts/ipc/feishu.ts';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
 import {
   getOwnerCacheFile,
@@ -32,7 +33,7 @@ import {
 } from './lark/ws-client.ts';
 import { instructionsOf, readTeamConfig } from './team-config.ts';
 
-export interface SupervisorOptions {
+interface SupervisorOptions {
   /** Throws while the agent engine is not running. */
   getBridgeContext(): ImBridgeContext;
   onStatus(status: FeishuStatus): void;
@@ -172,6 +173,7 @@ export class FeishuSupervisor {
       ...context,
       cardChannel: createCardChannelFromSend(createLarkSender(runtime).send),
       resolveOwner,
+      readLocale: readMainWindowLocale,
       getInstructions: () => instructionsOf(readTeamConfig()),
     });
     link.bridge.start();

@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
+import { getImTranslator } from '../im/texts.ts';
 import type { WechatInboundMessage } from './inbound.ts';
 
 export interface WechatBridgeContext extends ImBridgeContext {
@@ -10,7 +11,6 @@ export interface WechatBridgeContext extends ImBridgeContext {
 
 /** A live run sends a heartbeat every 15 s, also during a long command. */
 const DEFAULT_IDLE_TIMEOUT_MS = 180_000;
-const UNFINISHED_NOTICE = '（任务尚未完成，回复「继续」可以接着做）';
 
 export const getWechatSessionId = ({ accountId, chatId }: WechatInboundMessage['ctx']) =>
   `wechat-${createHash('sha256')
@@ -24,6 +24,7 @@ export async function runAgent(
   cancellation: AbortSignal,
 ): Promise<string | undefined> {
   const { idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = context;
+  const t = await getImTranslator();
   const idle = new AbortController();
   const watchdog = setTimeout(() => {
     console.warn(`[wechat-bridge] idle timeout after ${idleTimeoutMs}ms — aborting run`);
@@ -55,7 +56,7 @@ export async function runAgent(
       if (event.type !== 'run_ended') continue;
       if (event.reason === 'aborted') return undefined;
       answer = event.finalText || answer;
-      notice = event.reason === 'completed' ? undefined : (notice ?? UNFINISHED_NOTICE);
+      notice = event.reason === 'completed' ? undefined : (notice ?? t('im.unfinished'));
       break;
     }
   } catch (error) {
@@ -65,7 +66,7 @@ export async function runAgent(
   }
   if (cancellation.aborted) return undefined;
   if (idle.signal.aborted) {
-    notice = `（任务长时间无响应，已自动中止${answer ? '' : '。可重新发送消息再试一次'}）`;
+    notice = t(answer ? 'im.stalled' : 'im.stalledEmpty');
   }
   return [answer, notice].filter(Boolean).join('\n\n');
 }

@@ -5,15 +5,14 @@ import { basename } from 'node:path';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../contracts/message-of.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../im/outbound-files.ts';
+import { getImTranslator } from '../im/texts.ts';
 import * as wire from './wire.ts';
 
-export interface Recipient {
+interface Recipient {
   runtime: wire.WechatLogin;
   to: string;
   contextToken?: string | undefined;
 }
-
-const EMPTY_ANSWER = '(空响应)';
 
 const MEDIA_KINDS = {
   image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
@@ -26,16 +25,18 @@ export async function sendWechatReply(recipient: Recipient, answer: string): Pro
   const { text, files } = parseKivoAgentOutbound(answer);
   if (text || files.length === 0) await sendWechatText(recipient, text);
   for (const file of files) {
-    await sendWechatMediaFile(recipient, file).catch((error) => {
+    await sendWechatMediaFile(recipient, file).catch(async (error) => {
       console.warn('[wechat-bridge] media send failed:', messageOf(error));
-      const notice = `[文件发送失败: ${nameOf(file)}]\n${file.filePath}\n${messageOf(error)}`;
-      return sendWechatText(recipient, notice);
+      const t = await getImTranslator();
+      const heading = t('im.fileNotSent', { name: nameOf(file) });
+      await sendWechatText(recipient, `${heading}\n${file.filePath}\n${messageOf(error)}`);
     });
   }
 }
 
 export async function sendWechatText(recipient: Recipient, text: string): Promise<void> {
-  for (const chunk of chunkTextByBytes(text || EMPTY_ANSWER, wire.TEXT_CHUNK_LIMIT_BYTES)) {
+  const shown = text || (await getImTranslator())('im.emptyAnswer');
+  for (const chunk of chunkTextByBytes(shown, wire.TEXT_CHUNK_LIMIT_BYTES)) {
     await sendItem(recipient, { type: wire.WECHAT_ITEM_TEXT, text_item: { text: chunk } });
   }
 }

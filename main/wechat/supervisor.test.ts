@@ -99,11 +99,15 @@ test('a failure, an empty answer and a silent run are all reported in the chat',
   for (const text of ['unsent', 'throw', 'refuse', '<!--KIVOAGENT_FILE:{}-->'])
     wechat.deliver(text);
   const replies = ['[error] system busy', '[error] no model', 'refuse\n\n[error] bad key\nFix it'];
-  await untilShown(...replies, '(空响应)');
+  await untilShown(...replies, '(empty answer)');
   idleTimeoutMs = 20;
   expect(supervisor.start()).toMatchObject({ skipped: 'already-running' });
   wechat.deliver('stall');
-  await untilShown(...replies, '(空响应)', 'Half\n\n（任务长时间无响应，已自动中止）');
+  await untilShown(
+    ...replies,
+    '(empty answer)',
+    'Half\n\n(The task did not respond for long and was stopped.)',
+  );
 });
 
 test('a long answer is cut between characters, and files travel encrypted both ways', async () => {
@@ -117,7 +121,7 @@ test('a long answer is cut between characters, and files travel encrypted both w
   const [note, image, missing] = ['a.txt', 'b.png', 'c.pdf'].map((name) => join(folder, name));
   for (const path of [note, image]) writeFileSync(path ?? '', 'bytes');
   wechat.deliver([note, missing, image].map((path) => `file: ${path}`).join('\n'));
-  const notice = `[文件发送失败: c.pdf]\n${missing}\nfile not found: ${missing}`;
+  const notice = `[File not sent: c.pdf]\n${missing}\nfile not found: ${missing}`;
   await untilShown('a.txt: bytes', notice, 'image: bytes');
   expect(wechat.sent.map((one) => one.item_list[0])).toMatchObject([
     { file_item: { len: '5' } },

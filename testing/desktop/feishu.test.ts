@@ -70,11 +70,11 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   feishu.deliver({ text: 'Take your time' });
   await untilLastShown('Half');
   feishu.dropConnections();
-  await untilLastShown('已取消');
+  await untilLastShown('Cancelled');
   feishu.stub(/^PUT/, { code: 230020, msg: 'too fast' }, { status: 429, times: 1 });
   redeliver();
   feishu.deliver({ text: 'Are you there?' });
-  await expect.poll(() => feishu.shown().slice(2)).toEqual(['已取消', 'Still here.']);
+  await expect.poll(() => feishu.shown().slice(2)).toEqual(['Cancelled', 'Still here.']);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain('Make a report');
 
   // The agent reads a linked document, and its question arrives as text.

@@ -27,9 +27,9 @@ test('a reply is one message that is edited in place, cancelled, or recalled whe
   await reply('', 'cancel');
   await reply(' ');
   expect(feishu.messages).toMatchObject([
-    { versions: ['处理中…', 'Half', 'Whole'], isRecalled: false },
-    { versions: ['处理中…', 'Half', '已取消'], isRecalled: false },
-    { versions: ['处理中…', 'Half'], isRecalled: true },
+    { versions: ['Working…', 'Half', 'Whole'], isRecalled: false },
+    { versions: ['Working…', 'Half', 'Cancelled'], isRecalled: false },
+    { versions: ['Working…', 'Half'], isRecalled: true },
   ]);
 });
 
@@ -56,9 +56,9 @@ test('files follow the text, and one that fails is reported without stopping the
   const marker = `<!--KIVOAGENT_FILE:${JSON.stringify({ filePath: image, fileName: 'a.pdf' })}-->`;
   await reply(`${marker}\nfile: ${missing}\nfile: ${table}`);
   expect(feishu.messages.map(({ type, versions }) => [type, versions.at(-1)])).toEqual([
-    ['post', '（见附件）'],
+    ['post', '(see the attachment)'],
     ['image', 'a.PNG'],
-    ['text', `[文件发送失败: gone.txt]\n${missing}\nfile not found: ${missing}`],
+    ['text', `[File not sent: gone.txt]\n${missing}\nfile not found: ${missing}`],
     ['file', 'Q4 报告.csv'],
   ]);
   expect([...feishu.uploads.values()].map(({ content }) => content)).toEqual(['bytes', 'bytes']);

@@ -7,6 +7,7 @@ import type { LarkClient, LarkSendFn } from '@kivostrell/feishu-bridge';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../../im/outbound-files.ts';
+import { getImTranslator } from '../../im/texts.ts';
 import type { FeishuCredentials } from '../config.ts';
 import { makeLarkClient, segment } from './client.ts';
 import {
@@ -51,6 +52,8 @@ class Reply {
   readonly #ctx: SendInput['ctx'];
   readonly #backoff: RateLimitBackoff | undefined;
   #remoteMessageId: string | undefined;
+  /** Read at the start, since a cancellation can come while the desktop closes. */
+  readonly #translator = getImTranslator();
   /** The text of sends without a phase, which shows only with the final one. */
   #buffered = '';
 
@@ -63,12 +66,14 @@ class Reply {
   async apply({ text = '', final, phase }: SendInput): Promise<void> {
     if (!final && (phase === 'placeholder' || phase === 'edit')) return this.#showProgress(text);
     if (!final) this.#buffered += text;
-    else if (phase === 'cancel') await this.#showFinal(text || '已取消');
+    else if (phase === 'cancel')
+      await this.#showFinal(text || (await this.#translator)('im.cancelled'));
     else await this.#finish(phase ? text : this.#buffered + text);
   }
 
   async #showProgress(text: string): Promise<void> {
-    const [beginning = '处理中…'] = splitIntoPosts(text);
+    const t = await this.#translator;
+    const [beginning = t('im.working')] = splitIntoPosts(text);
     if (this.#remoteMessageId) return this.#edit(this.#remoteMessageId, beginning);
     this.#remoteMessageId = await this.#post('post', buildMarkdownContent(beginning));
   }
@@ -76,7 +81,7 @@ class Reply {
   async #finish(answer: string): Promise<void> {
     const { text, files } = parseKivoAgentOutbound(answer);
     if (!text && files.length === 0) return this.#recall();
-    await this.#showFinal(text || '（见附件）');
+    await this.#showFinal(text || (await this.#translator)('im.seeAttachment'));
     for (const file of files) {
       await this.#sendFile(file).catch((error) => this.#reportFileFailure(file, messageOf(error)));
     }
@@ -109,7 +114,9 @@ class Reply {
 
   async #reportFileFailure({ filePath, fileName }: ParsedOutboundFile, reason: string) {
     console.error('[lark-sender] media send failed:', reason);
-    const text = `[文件发送失败: ${fileName || basename(filePath)}]\n${filePath}\n${reason}`;
+    const t = await this.#translator;
+    const heading = t('im.fileNotSent', { name: fileName || basename(filePath) });
+    const text = `${heading}\n${filePath}\n${reason}`;
     await this.#post('text', JSON.stringify({ text }));
   }
 

@@ -2,8 +2,9 @@
 import type { BindingKey } from '@kivostrell/kivoagent/types';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isText, recordOf } from '../../../contracts/records.ts';
+import type { ImTranslator } from '../../im/texts.ts';
 
-export interface ParsedBindingAction {
+interface ParsedBindingAction {
   nonce: string;
   operatorOpenId: string;
   chatId: string;
@@ -12,18 +13,23 @@ export interface ParsedBindingAction {
 const BINDING_CONFIRM_ACTION = 'kivostrell.push-binding.confirm';
 const MAX_NAME_LENGTH = 60;
 
-export function buildBindingConfirmationCard(key: BindingKey, nonce: string, appName = '') {
+export function buildBindingConfirmationCard(
+  key: BindingKey,
+  nonce: string,
+  t: ImTranslator,
+  appName = '',
+) {
   // The app chooses its name, which must not add links or mentions to the card.
   const name =
     appName
       .replace(/[*<>[\]\s]+/g, ' ')
       .trim()
-      .slice(0, MAX_NAME_LENGTH) || '应用';
-  const content = `**${name}** 想向本会话主动推送消息，点击确认订阅。`;
+      .slice(0, MAX_NAME_LENGTH) || t('im.anApp');
+  const content = t('im.bindQuestion', { name });
   const { appId, platformUserId, chatId } = key;
   const button = {
     tag: 'button',
-    text: { tag: 'plain_text', content: '确认订阅' },
+    text: { tag: 'plain_text', content: t('im.bindConfirm') },
     type: 'primary',
     value: { action: BINDING_CONFIRM_ACTION, nonce, appId, platformUserId, chatId },
   };

@@ -34,7 +34,7 @@ const openChannel = () =>
 async function sendCard() {
   await channel.sendBindingConfirmation(target, sender);
   const { elements } = JSON.parse(feishu.shown('oc_team').at(-1) ?? '');
-  expect(elements[0].text.content).toBe('**A (x) at** 想向本会话主动推送消息，点击确认订阅。');
+  expect(elements[0].text.content).toMatch(/^\*\*A \(x\) at\*\* wants to send messages/);
   const { value } = elements[2].actions[0];
   return { action: { value }, operator: { open_id: 'ou_clicker' }, open_chat_id: 'oc_team' };
 }

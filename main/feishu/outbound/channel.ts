@@ -12,6 +12,7 @@ import type {
   SendTarget,
 } from '@kivostrell/kivoagent/types';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { getImTranslator } from '../../im/texts.ts';
 import { listChatMembers } from '../lark/chats.ts';
 import {
   buildMarkdownContent,
@@ -29,7 +30,7 @@ import {
 import { buildBindingConfirmationCard, parseBindingCardAction } from './binding-card.ts';
 import type { ChannelBindingStore } from './binding-store.ts';
 
-export interface FeishuOutboundChannelDeps {
+interface FeishuOutboundChannelDeps {
   /** Null unless the bot is connected. */
   getClient(): LarkClient | null;
   bindingStore: ChannelBindingStore;
@@ -130,7 +131,8 @@ export class FeishuOutboundChannel implements OutboundChannel {
     const key = { platformUserId, appId, channel: this.channel, chatId: target.chatId };
     const nonce = randomUUID();
     this.#openCards.set(nonce, { key, issuedAt: Date.now() });
-    const content = JSON.stringify(buildBindingConfirmationCard(key, nonce, appName));
+    const t = await getImTranslator();
+    const content = JSON.stringify(buildBindingConfirmationCard(key, nonce, t, appName));
     const card = { receiveId: target.chatId, type: 'interactive', content } as const;
     const sent = await createMessage(client, card).catch((error) => {
       console.warn('[feishu-outbound] the confirmation card was not sent:', messageOf(error));

@@ -13,6 +13,8 @@ export interface FeishuBridgeConfig {
   /** The open id of the only user who may run the agent. Never rejects. */
   resolveOwner(): Promise<string | undefined>;
   getInstructions?(): string | undefined;
+  /** The language of the notices. Never rejects. */
+  readLocale(): Promise<'en' | 'zh'>;
 }
 
 export interface DispatchRequest {
@@ -34,10 +36,19 @@ export interface FeishuBridge {
   dispatch(request: DispatchRequest): DispatchResult;
 }
 
-const SLOW_MODEL_NOTICE = '处理中…（模型响应较慢，请稍候）';
-const END_NOTICES: Partial<Record<RunEndedEvent['reason'], string>> = {
-  timeout: '处理超时，回复「继续」可以接着做。',
-  max_rounds: '已达到单次处理的步数上限，回复「继续」可以接着做。',
+type Notices = { slowModel: string } & Partial<Record<RunEndedEvent['reason'], string>>;
+
+const NOTICES: Record<'en' | 'zh', Notices> = {
+  en: {
+    slowModel: 'Working… (the model is slow to answer, please wait)',
+    timeout: 'This took too long. Reply “continue” to go on.',
+    max_rounds: 'The limit of steps for one message is reached. Reply “continue” to go on.',
+  },
+  zh: {
+    slowModel: '处理中…（模型响应较慢，请稍候）',
+    timeout: '处理超时，回复「继续」可以接着做。',
+    max_rounds: '已达到单次处理的步数上限，回复「继续」可以接着做。',
+  },
 };
 
 export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
@@ -88,9 +99,10 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
   /** Resolves to the text to show, or to undefined if the run was cancelled. Never rejects. */
   async function runAgent(request: DispatchRequest, sessionId: string, cardId: string) {
     const { signal } = cancellation;
+    const notices = NOTICES[await config.readLocale()];
     if (signal.aborted) return undefined;
     const watchdog = setTimeout(
-      () => cardChannel.editCard(cardId, SLOW_MODEL_NOTICE),
+      () => cardChannel.editCard(cardId, notices.slowModel),
       config.firstTokenTimeoutMs ?? 30_000,
     );
     let text = '';
@@ -117,7 +129,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         } else if (event.type === 'run_ended') {
           if (event.reason === 'aborted') return undefined;
           text = event.finalText || text;
-          notice = event.reason === 'completed' ? undefined : (notice ?? END_NOTICES[event.reason]);
+          notice = event.reason === 'completed' ? undefined : (notice ?? notices[event.reason]);
           break;
         }
       }

@@ -1,0 +1,36 @@
+// What the bots themselves write into a chat, beside the agent's answers.
+import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
+
+const im = defineTexts({
+  working: { en: 'Working…', zh: '处理中…' },
+  cancelled: { en: 'Cancelled', zh: '已取消' },
+  seeAttachment: { en: '(see the attachment)', zh: '（见附件）' },
+  fileNotSent: { en: '[File not sent: {name}]', zh: '[文件发送失败: {name}]' },
+  emptyAnswer: { en: '(empty answer)', zh: '(空响应)' },
+  unfinished: {
+    en: '(The task is not finished. Reply “continue” to go on.)',
+    zh: '（任务尚未完成，回复「继续」可以接着做）',
+  },
+  stalled: {
+    en: '(The task did not respond for long and was stopped.)',
+    zh: '（任务长时间无响应，已自动中止）',
+  },
+  stalledEmpty: {
+    en: '(The task did not respond for long and was stopped. Send your message again to retry.)',
+    zh: '（任务长时间无响应，已自动中止。可重新发送消息再试一次）',
+  },
+  bindQuestion: {
+    en: '**{name}** wants to send messages to this chat. Press the button to allow it.',
+    zh: '**{name}** 想向本会话主动推送消息，点击确认订阅。',
+  },
+  bindConfirm: { en: 'Allow messages', zh: '确认订阅' },
+  anApp: { en: 'An app', zh: '应用' },
+});
+
+/** In the language of the desktop, whose user owns the bot. Never rejects. */
+export async function getImTranslator() {
+  const locale = await readMainWindowLocale();
+  return createTranslator({ im }, () => locale);
+}
+export type ImTranslator = Awaited<ReturnType<typeof getImTranslator>>;
