@@ -3,12 +3,12 @@ import type { FeishuInput } from '../../../contracts/app-bridge/actions/feishu.t
 import { isRecord } from '../../../contracts/records.ts';
 import { feishuConnectorOpenapiRequest } from './openapi-proxy.ts';
 import { failure } from './replies.ts';
+import { type ConnectorTranslator, getConnectorTranslator } from './texts.ts';
 
 type ProbeInput = FeishuInput<'capabilities.probe'>;
 
 interface Capability {
-  id: string;
-  label: string;
+  id: `${'okr' | 'task' | 'contact.user' | 'calendar' | 'bitable'}.read`;
   path: string;
   query?: Record<string, unknown>;
   requiredScopes: string[];
@@ -19,21 +19,18 @@ interface Capability {
 const CAPABILITIES: readonly Capability[] = [
   {
     id: 'okr.read',
-    label: '读取 OKR',
     path: '/open-apis/okr/v1/periods',
     query: { page_size: 1 },
     requiredScopes: ['okr:okr.content:readonly'],
   },
   {
     id: 'task.read',
-    label: '读取任务',
     path: '/open-apis/task/v2/tasks',
     query: { page_size: 1 },
     requiredScopes: ['task:task:read'],
   },
   {
     id: 'contact.user.read',
-    label: '读取通讯录成员',
     path: '/open-apis/contact/v3/users/{id}',
     query: { user_id_type: 'open_id' },
     requiredScopes: ['contact:user.base:readonly'],
@@ -41,13 +38,11 @@ const CAPABILITIES: readonly Capability[] = [
   },
   {
     id: 'calendar.read',
-    label: '读取日历',
     path: '/open-apis/calendar/v4/calendars',
     requiredScopes: ['calendar:calendar:readonly'],
   },
   {
     id: 'bitable.read',
-    label: '读取多维表格',
     path: '/open-apis/bitable/v1/apps/{id}/tables',
     query: { page_size: 1 },
     requiredScopes: ['bitable:app:readonly'],
@@ -58,18 +53,20 @@ const CAPABILITIES: readonly Capability[] = [
 /** Probes every capability if the input names none. */
 export async function probeFeishuConnectorCapabilities(input: ProbeInput) {
   const ids = input.capabilities?.length ? input.capabilities : CAPABILITIES.map(({ id }) => id);
+  const t = await getConnectorTranslator();
   const capabilities = [];
   const unknownIds = [];
   for (const id of new Set(ids)) {
     const capability = CAPABILITIES.find((one) => one.id === id);
-    if (capability) capabilities.push(await probe(capability, input));
+    if (capability) capabilities.push(await probe(capability, input, t));
     else unknownIds.push(id);
   }
   return { ok: true, capabilities, unknownIds };
 }
 
-async function probe(capability: Capability, input: ProbeInput) {
-  const { id, label, query, requiredScopes, idFields } = capability;
+async function probe(capability: Capability, input: ProbeInput, t: ConnectorTranslator) {
+  const { id, query, requiredScopes, idFields } = capability;
+  const label = t(`capability.${id}`);
   const givenId = idFields?.map((field) => input[field]).find(Boolean);
   if (idFields && !givenId) {
     const missing = { ...failure(`${id} needs ${idFields[0]}`), code: 'MISSING_INPUT' };

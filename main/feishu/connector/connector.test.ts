@@ -150,7 +150,7 @@ test('scopes and diagnostics report the platform’s answers, and never a secret
   expect(replies).toMatchObject([
     { authorizedCount: 1, unauthorizedCount: 1, unknownCount: 1 },
     { ok: true, status: 'duplicate', code: 212004, rawMessage: 'waiting' },
-    { ok: false, status: 'failed', error: '申请管理员授权失败。' },
+    { ok: false, status: 'failed', error: 'The administrator could not be asked.' },
     { bot: { bot_open_id: 'ou_bot' }, chatMembers: { ok: true, chatId: 'oc_team' } },
     { bot: { ok: false, error: 'botInfo: app secret invalid (code 10014)' } },
     { activeCredentialSource: 'none', binding: { bound: false }, bot: { error: 'not probed' } },

@@ -4,24 +4,22 @@ import { readFeishuConnectorBindingStatus } from '../config.ts';
 import { getActiveFeishuCredential, getFeishuSupervisor } from '../current-bot.ts';
 import { listChatMembers, listChats } from '../lark/chats.ts';
 import { makeLarkClient } from '../lark/client.ts';
-import { failure, failureOf, NO_CREDENTIAL_TEXT } from './replies.ts';
+import { failure, failureOf } from './replies.ts';
+import { getConnectorTranslator } from './texts.ts';
 
 const NOT_PROBED = failure('not probed');
 
 /** Works with a saved bot too, without starting it. */
 export async function getFeishuConnectorDiagnostics(input: FeishuInput<'diagnostics.run'>) {
+  const t = await getConnectorTranslator();
   const { status, runtime } = getFeishuSupervisor();
   const binding = readFeishuConnectorBindingStatus();
   const saved = binding.config;
   const credential = getActiveFeishuCredential();
   const hints = [
-    !credential && NO_CREDENTIAL_TEXT,
-    credential?.source === 'persisted' &&
-      '当前飞书桥接未运行，诊断使用 Desktop 已持久化的 app_id/app_secret 做一次性探测。',
-    runtime &&
-      saved &&
-      runtime.appId !== saved.appId &&
-      '运行中的 app_id 和持久化 app_id 不一致；当前会优先使用运行中的 app_id。',
+    !credential && t('binding.noCredential'),
+    credential?.source === 'persisted' && t('binding.probedWithSaved'),
+    runtime && saved && runtime.appId !== saved.appId && t('binding.otherAppRuns'),
   ];
   return {
     ok: true,

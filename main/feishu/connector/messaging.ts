@@ -1,11 +1,16 @@
 // Sending messages, and listing chats and their members.
 import type { FeishuInput } from '../../../contracts/app-bridge/actions/feishu.ts';
 import { isOneOf } from '../../../contracts/records.ts';
-import { createActiveFeishuClient, getFeishuSupervisor } from '../current-bot.ts';
+import {
+  createActiveFeishuClient,
+  getActiveFeishuCredential,
+  getFeishuSupervisor,
+} from '../current-bot.ts';
 import { listChatMembers, listChats } from '../lark/chats.ts';
 import { buildPostContent, createMessage } from '../lark/messages.ts';
 import { resolveBotOwner } from '../supervisor.ts';
 import { failure, failureOf } from './replies.ts';
+import { getConnectorTranslator } from './texts.ts';
 
 const RECEIVE_ID_TYPES = ['open_id', 'user_id', 'chat_id'];
 
@@ -17,7 +22,7 @@ export async function sendFeishuConnectorMessage(input: FeishuInput<'im.sendMess
   const receiveIdType = isOneOf(RECEIVE_ID_TYPES, input.receiveIdType)
     ? input.receiveIdType
     : guessIdType(targetId);
-  return createMessage(createActiveFeishuClient(), {
+  return createMessage(await requireClient(), {
     receiveId: targetId,
     receiveIdType,
     type: hasCard ? 'interactive' : 'post',
@@ -39,6 +44,12 @@ export async function sendFeishuConnectorMessage(input: FeishuInput<'im.sendMess
   );
 }
 
+async function requireClient() {
+  if (getActiveFeishuCredential()) return createActiveFeishuClient();
+  const t = await getConnectorTranslator();
+  throw new Error(`NOT_BOUND: ${t('binding.notConnected')}`);
+}
+
 function guessIdType(targetId: string): string {
   if (targetId.startsWith('ou_')) return 'open_id';
   return targetId.startsWith('oc_') ? 'chat_id' : 'user_id';
@@ -46,12 +57,13 @@ function guessIdType(targetId: string): string {
 
 /** The reply names neither the owner nor the direct chat. */
 export async function sendFeishuConnectorMessageToOwner(input: FeishuInput<'im.sendToOwner'>) {
+  const t = await getConnectorTranslator();
   const { runtime } = getFeishuSupervisor();
   if (!runtime) {
-    return { ...failure('飞书未连接，请先完成飞书/Lark 绑定。'), code: 'NOT_CONNECTED' };
+    return { ...failure(t('binding.notConnected')), code: 'NOT_CONNECTED' };
   }
   const owner = await resolveBotOwner(runtime);
-  if (!owner) return { ...failure('无法确认应用所有者，已阻止发送。'), code: 'OWNER_UNRESOLVED' };
+  if (!owner) return { ...failure(t('binding.ownerUnknown')), code: 'OWNER_UNRESOLVED' };
   const sent = await sendFeishuConnectorMessage({
     ...input,
     targetId: owner,
@@ -61,15 +73,15 @@ export async function sendFeishuConnectorMessageToOwner(input: FeishuInput<'im.s
   return { ...failure(sent.error.replaceAll(owner, '[owner]')), code: 'SEND_FAILED' };
 }
 
-export const listFeishuConnectorChats = (input: FeishuInput<'im.listChats'>) =>
-  listChats(createActiveFeishuClient(), input).then(
+export const listFeishuConnectorChats = async (input: FeishuInput<'im.listChats'>) =>
+  listChats(await requireClient(), input).then(
     (page) => ({ ok: true, ...page }),
     failureOf('listConnectorChats'),
   );
 
 export async function listFeishuConnectorChatMembers(input: FeishuInput<'im.listChatMembers'>) {
   if (!input.chatId) return failure('missing chatId');
-  return listChatMembers(createActiveFeishuClient(), input.chatId, input).then(
+  return listChatMembers(await requireClient(), input.chatId, input).then(
     (page) => ({ ok: true, ...page }),
     failureOf('listConnectorChatMembers'),
   );

@@ -3,7 +3,8 @@ import type { FeishuInput } from '../../../contracts/app-bridge/actions/feishu.t
 import { isOneOf } from '../../../contracts/records.ts';
 import { getActiveFeishuCredential } from '../current-bot.ts';
 import { makeLarkClient } from '../lark/client.ts';
-import { failure, failureOf, NO_CREDENTIAL_TEXT } from './replies.ts';
+import { failure, failureOf } from './replies.ts';
+import { type ConnectorTranslator, getConnectorTranslator } from './texts.ts';
 
 const ROOT = '/open-apis/';
 const FEISHU_OPENAPI_ALLOWED_METHODS = ['GET', 'POST'] as const;
@@ -33,16 +34,16 @@ const POST_QUERIES = [
 const refusal = (code: string, error: string) => ({ ...failure(error), code });
 
 export async function feishuConnectorOpenapiRequest(input: FeishuInput<'openapiRequest'>) {
+  const t = await getConnectorTranslator();
   const credential = getActiveFeishuCredential();
-  if (!credential) return refusal('NOT_BOUND', NO_CREDENTIAL_TEXT);
+  if (!credential) return refusal('NOT_BOUND', t('binding.noCredential'));
   const method = (input.method || 'GET').toUpperCase();
   if (!isOneOf(FEISHU_OPENAPI_ALLOWED_METHODS, method)) {
     const allowed = FEISHU_OPENAPI_ALLOWED_METHODS.join('/');
-    const error = `openapiRequest 仅允许 ${allowed}（只读/查询）；不支持 ${method}。`;
-    return refusal('METHOD_NOT_ALLOWED', error);
+    return refusal('METHOD_NOT_ALLOWED', t('proxy.method', { allowed, method }));
   }
   const path = (input.path ?? '').replace(/^\/?/, '/');
-  const problem = findPathProblem(method, path);
+  const problem = findPathProblem(method, path, t);
   if (problem) return problem;
   try {
     const { data = null } = await makeLarkClient(credential).send({
@@ -56,22 +57,22 @@ export async function feishuConnectorOpenapiRequest(input: FeishuInput<'openapiR
   }
 }
 
-function findPathProblem(method: 'GET' | 'POST', path: string) {
+function findPathProblem(method: 'GET' | 'POST', path: string, t: ConnectorTranslator) {
   if (!path.startsWith(ROOT)) {
-    return refusal('INVALID_PATH', 'openapiRequest 需要一个 /open-apis 路径。');
+    return refusal('INVALID_PATH', t('proxy.noPath'));
   }
   // URL parsing resolves "%2e%2e" and drops tabs, and a server may decode "%2f".
   const isRewritten = new URL(path, 'https://host').pathname !== path;
   if (isRewritten || /\.\.|%(2e|2f|5c|25)/i.test(path)) {
-    return refusal('INVALID_PATH', 'path 不能包含 ".." 或查询串；请用 query 传查询参数。');
+    return refusal('INVALID_PATH', t('proxy.badPath'));
   }
   const endpoint = path.slice(ROOT.length);
   if (!FEISHU_OPENAPI_ALLOWED_PREFIXES.some((prefix) => `${endpoint}/`.startsWith(prefix))) {
-    const error = `path 不在允许的团队数据范围内：${path}`;
+    const error = t('proxy.outOfRange', { path });
     return { ...refusal('PATH_NOT_ALLOWED', error), action: 'configure_data_range' };
   }
   if (method === 'POST' && !POST_QUERIES.some((query) => query.test(endpoint))) {
-    return refusal('METHOD_NOT_ALLOWED', `openapiRequest 的 POST 仅用于查询接口；不支持 ${path}。`);
+    return refusal('METHOD_NOT_ALLOWED', t('proxy.postWrites', { path }));
   }
   return undefined;
 }

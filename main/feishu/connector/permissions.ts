@@ -1,8 +1,10 @@
 // The scopes that the connector needs, those that the tenant has granted, and asking for the rest.
 import { extractLarkApiCode, extractLarkApiMessage } from '@kivostrell/feishu-bridge';
+import { ownValue } from '../../../contracts/records.ts';
 import { getActiveFeishuCredential } from '../current-bot.ts';
 import { makeLarkClient } from '../lark/client.ts';
-import { failure, failureOf, NO_CREDENTIAL_TEXT } from './replies.ts';
+import { failure, failureOf } from './replies.ts';
+import { type ConnectorTranslator, getConnectorTranslator } from './texts.ts';
 
 interface RawScope {
   scope_name?: string;
@@ -15,15 +17,14 @@ interface RawScope {
 const REQUIREMENTS = [
   {
     id: 'auth',
-    title: '连接器绑定和授权诊断',
+    text: 'auth',
     scopes: ['application:application:readonly'],
     events: [],
-    note: '用于查看应用权限授权状态和提交管理员授权申请；不会向应用暴露 app_secret、token 或 refresh token。',
     required: true,
   },
   {
     id: 'im-message',
-    title: '发送飞书消息',
+    text: 'message',
     scopes: [
       'im:message',
       'im:message:send_as_bot',
@@ -36,12 +37,11 @@ const REQUIREMENTS = [
       'cardkit:card:write',
     ],
     events: ['im.message.receive_v1'],
-    note: '用于通过通用 connector 向 open_id、user_id 或 chat_id 发送文本/卡片，并接收通用 IM 事件。',
     required: true,
   },
   {
     id: 'im-chat',
-    title: '读取群聊和群成员',
+    text: 'chat',
     scopes: [
       'im:chat:read',
       'im:chat:readonly',
@@ -50,12 +50,11 @@ const REQUIREMENTS = [
       'im:chat.members:bot_access',
     ],
     events: [],
-    note: '用于列出机器人可见群聊、读取群成员和诊断机器人是否在目标群里。',
     required: false,
   },
   {
     id: 'contact',
-    title: '解析通讯录成员',
+    text: 'contact',
     scopes: [
       'contact:user:search',
       'contact:user.base:readonly',
@@ -63,12 +62,11 @@ const REQUIREMENTS = [
       'contact:contact.base:readonly',
     ],
     events: [],
-    note: '用于按姓名、邮箱或手机号解析 open_id/user_id，再交给 im.sendMessage 发送消息。',
     required: false,
   },
   {
     id: 'team-context',
-    title: '读取团队上下文',
+    text: 'team',
     scopes: [
       'okr:okr.content:readonly',
       'task:task:read',
@@ -81,52 +79,43 @@ const REQUIREMENTS = [
       'drive:drive.metadata:readonly',
     ],
     events: ['task.task.updated_v1'],
-    note: '用于第三方应用读取通用团队上下文。Desktop 不保存第三方应用的业务策略或 persona。',
     required: false,
   },
-];
+] as const;
 
 /** By the code with which the platform refuses an application. */
-const APPLY_OUTCOMES: Record<number, { ok: boolean; status: string; message: string }> = {
-  212001: {
-    ok: false,
-    status: 'manual_required',
-    message:
-      '剩余未授权权限包含高敏权限，无法通过一键申请完成；需要管理员在飞书开放平台手动审核/开通。',
-  },
-  212002: {
-    ok: true,
-    status: 'already_authorized',
-    message:
-      '当前应用版本没有待申请的 API 权限；如果仍无法读取数据，请检查通讯录范围、应用可用范围或用户 OAuth。',
-  },
-  212003: {
-    ok: false,
-    status: 'over_limit',
-    message:
-      '这个应用版本的授权申请次数已超过飞书限制，请管理员直接在后台处理，或发布新版本后再申请。',
-  },
-  212004: {
-    ok: true,
-    status: 'duplicate',
-    message: '已经向管理员提交过授权申请，正在等待管理员处理。',
-  },
-};
+const APPLY_OUTCOMES = {
+  212001: { ok: false, status: 'manual_required' },
+  212002: { ok: true, status: 'already_authorized' },
+  212003: { ok: false, status: 'over_limit' },
+  212004: { ok: true, status: 'duplicate' },
+} as const;
 
 const GRANT_STATES: Record<number, string> = { 1: 'authorized', 2: 'unauthorized' };
-const NOT_BOUND = { ...failure(NO_CREDENTIAL_TEXT), status: 'not_bound' };
 const SCOPES_URL = '/open-apis/application/v6/scopes';
 
-export const getFeishuConnectorPermissionRequirements = () => ({
-  ok: true,
-  enablePath:
-    '管理员批准 API 权限后，仍需在飞书开放平台检查应用可用范围、通讯录权限范围、机器人所在群和个人 OAuth。',
-  requirements: REQUIREMENTS,
+const notBound = (t: ConnectorTranslator) => ({
+  ...failure(t('binding.noCredential')),
+  status: 'not_bound',
 });
 
+export async function getFeishuConnectorPermissionRequirements() {
+  const t = await getConnectorTranslator();
+  const requirements = REQUIREMENTS.map(({ id, text, scopes, events, required }) => ({
+    id,
+    title: t(`scopes.${text}`),
+    scopes,
+    events,
+    note: t(`scopes.${text}Note`),
+    required,
+  }));
+  return { ok: true, enablePath: t('scopes.enablePath'), requirements };
+}
+
 export async function getFeishuConnectorPermissionStatus() {
+  const t = await getConnectorTranslator();
   const credential = getActiveFeishuCredential();
-  if (!credential) return NOT_BOUND;
+  if (!credential) return notBound(t);
   const bot = { appId: credential.appId, activeCredentialSource: credential.source };
   try {
     const reply = await makeLarkClient(credential).request<{ scopes: RawScope[] }>({
@@ -159,21 +148,20 @@ function extractTenantScopes(scopes: RawScope[]) {
 }
 
 export async function applyFeishuConnectorPermissionApproval() {
+  const t = await getConnectorTranslator();
   const credential = getActiveFeishuCredential();
-  if (!credential) return NOT_BOUND;
+  if (!credential) return notBound(t);
   const bot = { appId: credential.appId, activeCredentialSource: credential.source };
   try {
     await makeLarkClient(credential).request({ method: 'POST', url: `${SCOPES_URL}/apply` });
-    const message = '已向租户管理员提交应用权限授权申请。管理员批准后，请刷新诊断。';
-    return { ok: true, status: 'submitted', message, ...bot };
+    return { ok: true, status: 'submitted', message: t('approval.submitted'), ...bot };
   } catch (error) {
     const code = extractLarkApiCode(error);
     const rawMessage = extractLarkApiMessage(error);
-    const outcome = APPLY_OUTCOMES[code ?? 0] ?? {
-      ok: false,
-      status: 'failed',
-      message: rawMessage ?? '申请管理员授权失败。',
-    };
+    const known = ownValue(APPLY_OUTCOMES, `${code}`);
+    const outcome = known
+      ? { ...known, message: t(`approval.${known.status}`) }
+      : { ok: false, status: 'failed', message: rawMessage ?? t('approval.failed') };
     return { ...outcome, ...(!outcome.ok && { error: outcome.message }), code, rawMessage, ...bot };
   }
 }
