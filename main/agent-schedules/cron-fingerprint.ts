@@ -13,7 +13,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { APP_MCP_SIDECAR } from '../install/app-mcp.ts';
 
-export interface ToolLocation {
+interface ToolLocation {
   appId: string;
   installDir: string;
   toolName: string;

@@ -4,7 +4,7 @@ import type { TaskParticipant } from '../../contracts/app-bridge/actions/agent-t
 import { PROVIDER_KEY_VARIABLES } from '../../contracts/engine/model-keys.ts';
 import { ownValue } from '../../contracts/records.ts';
 
-export interface ExternalDirectBackend {
+interface ExternalDirectBackend {
   endpoint: string;
   apiKey: string;
   providerLabel: string;

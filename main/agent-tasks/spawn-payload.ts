@@ -12,7 +12,7 @@ export interface ChatTurn {
   content: string;
 }
 
-export type AgentTaskParticipantInput = TaskParticipant & {
+type AgentTaskParticipantInput = TaskParticipant & {
   resumeMarker?: string | undefined;
   /** The earlier turns of a model that is called directly, as it has no session to resume. */
   history?: readonly ChatTurn[];

@@ -11,7 +11,7 @@ import {
 } from './recovery.ts';
 import { reforkBranch, setAsideIfExists } from './refork.ts';
 
-export class RecoveryManualError extends Error {
+class RecoveryManualError extends Error {
   override name = 'RecoveryManualError';
   readonly code = 'RECOVERY_MANUAL';
   readonly reason: string;

@@ -30,7 +30,7 @@ export type InProgressOp =
 /** Makes a folder's new entries durable. */
 export type FsyncParentFn = (folder: string) => Promise<void>;
 
-export interface MetaWriteOptions {
+interface MetaWriteOptions {
   fsyncParent?: FsyncParentFn;
 }
 

@@ -40,12 +40,12 @@ export type MergeProgressEvent =
   | { phase: 'trash_gc' }
   | { phase: 'done'; ok: boolean };
 
-export interface OperationError {
+interface OperationError {
   code: string;
   message: string;
 }
 
-export interface MergeResult {
+interface MergeResult {
   ok: boolean;
   /** The trash name of the replaced stable copy, set even if the move failed. */
   newMainTrashName?: string;
@@ -54,7 +54,7 @@ export interface MergeResult {
   error?: OperationError;
 }
 
-export interface DiscardResult {
+interface DiscardResult {
   ok: boolean;
   oldBranchTrashName?: string;
   error?: OperationError;

@@ -9,10 +9,10 @@ export interface ReadMainFileRequest {
   relativePath: string;
 }
 
-export type ReadMainFileErrorCode =
+type ReadMainFileErrorCode =
   'RATE_LIMITED' | 'NOT_FOUND' | 'NO_MAIN' | 'PATH_INVALID' | 'TOO_LARGE' | 'IO_ERROR';
 
-export interface ReadMainFileError {
+interface ReadMainFileError {
   code: ReadMainFileErrorCode;
   message: string;
 }
@@ -115,7 +115,7 @@ function reasonOf(error: unknown): string {
   return code || message || 'unknown';
 }
 
-export interface RateLimiterOptions {
+interface RateLimiterOptions {
   maxCalls?: number;
   windowMs?: number;
 }

@@ -28,7 +28,7 @@ export type RecoveryDecision =
   /** The folders contradict the marker in a way no crash can cause; needs manual intervention. */
   | { kind: 'manual'; reason: string };
 
-export interface ExecuteClearOnlyOpts {
+interface ExecuteClearOnlyOpts {
   fsyncParent?: FsyncParentFn;
 }
 

@@ -5,20 +5,20 @@ import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 
-export interface CheckpointResult {
+interface CheckpointResult {
   walFramesCheckpointed: number;
   walFramesReset: number;
 }
 
-export type PreflushOutcome =
+type PreflushOutcome =
   { ok: true; framesCheckpointed: number; framesReset: number } | { ok: false; error: string };
 
-export interface PreflushReport {
+interface PreflushReport {
   dbPath: string;
   outcome: PreflushOutcome;
 }
 
-export class DependencyMissingError extends Error {
+class DependencyMissingError extends Error {
   override name = 'DependencyMissingError';
   readonly code = 'DEPENDENCY_MISSING';
 }

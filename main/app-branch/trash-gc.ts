@@ -19,7 +19,7 @@ export const UNFINISHED_PREFIX = '.unfinished-';
 
 export type TrashKind = 'main' | 'branch';
 
-export interface TrashEntry {
+interface TrashEntry {
   name: string;
   kind: TrashKind;
   /** Parsed from the name, never taken from the file system. */
@@ -28,12 +28,12 @@ export interface TrashEntry {
   bytes: number;
 }
 
-export interface TrashGCOptions {
+interface TrashGCOptions {
   maxEntries?: number;
   maxBytes?: number;
 }
 
-export interface RunTrashGCForAppsResult {
+interface RunTrashGCForAppsResult {
   appId: string;
   deleted: TrashEntry[];
   error?: Error;
@@ -43,7 +43,7 @@ export interface ScheduleTrashGCHandle {
   cancel(): void;
 }
 
-export class CollisionRetryExhaustedError extends Error {
+class CollisionRetryExhaustedError extends Error {
   override name = 'CollisionRetryExhaustedError';
 
   constructor(baseName: string, retries: number) {
@@ -74,11 +74,11 @@ export async function chooseTrashName(kind: TrashKind, trashPath: string): Promi
   throw new CollisionRetryExhaustedError(baseName, MAX_COLLISION_RETRIES);
 }
 
-export function isoToSafeName(time: Date): string {
+function isoToSafeName(time: Date): string {
   return time.toISOString().replaceAll(':', '-');
 }
 
-export function safeNameToDate(stamp: string): Date | undefined {
+function safeNameToDate(stamp: string): Date | undefined {
   const parts = /^(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d(?:\.\d+)?Z)$/.exec(stamp);
   if (!parts) return undefined;
   const time = new Date(parts.slice(1).join(':'));

@@ -1,7 +1,7 @@
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 
 /** A parsed URL of the app-content scheme; the path segments are decoded. */
-export type ContentAddress =
+type ContentAddress =
   { host: 'apps'; appId: string; path: string[] } | { host: 'libs'; path: string[] };
 
 /** Undefined unless every path segment is a plain name, which rules out path traversal. */

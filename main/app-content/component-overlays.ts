@@ -15,7 +15,7 @@ interface Overlay {
   source: string[] | undefined;
 }
 
-export interface OverlayRequest {
+interface OverlayRequest {
   /** Relative to the app's root. */
   path: string;
   manifest: unknown;

@@ -14,14 +14,14 @@ import {
 /**
  * `split` is the current layout; the others come from older versions or an interrupted migration.
  */
-export type AppLayout = 'split' | 'partial-split' | 'legacy-root' | 'empty';
+type AppLayout = 'split' | 'partial-split' | 'legacy-root' | 'empty';
 
 /** `active` is the copy that the user is viewing. */
-export type RuntimeReadMode = AppMode | 'active';
+type RuntimeReadMode = AppMode | 'active';
 
-export type ResolvedRuntimeMode = AppMode | 'root';
+type ResolvedRuntimeMode = AppMode | 'root';
 
-export interface AppLayoutInfo {
+interface AppLayoutInfo {
   appId: string;
   containerDir: string;
   layout: AppLayout;
@@ -31,7 +31,7 @@ export interface AppLayoutInfo {
   hasMeta: boolean;
 }
 
-export interface ResolvedRuntimeDir {
+interface ResolvedRuntimeDir {
   dir: string;
   mode: ResolvedRuntimeMode;
   layout: AppLayout;

@@ -12,14 +12,14 @@ export interface GracefulFlushDeps {
   notifyUiPartialMessage?(appId: string, text: string): Promise<unknown>;
 }
 
-export interface GracefulFlushOptions {
+interface GracefulFlushOptions {
   minWaitMs: number;
   maxWaitMs: number;
   pollIntervalMs: number;
   onEvent?: (event: GracefulFlushEvent) => void;
 }
 
-export interface GracefulFlushEvent {
+interface GracefulFlushEvent {
   type:
     | 'abort_sent'
     | 'abort_failed'
@@ -29,7 +29,7 @@ export interface GracefulFlushEvent {
     | 'done';
 }
 
-export interface GracefulFlushResult {
+interface GracefulFlushResult {
   idleReached: boolean;
   elapsedMs: number;
   partialCaptured: boolean;

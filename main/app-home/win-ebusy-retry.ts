@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../contracts/message-of.ts';
 import { type AtomicMvFn, atomicMv } from './atomic-mv.ts';
 
-export interface RetryEvent {
+interface RetryEvent {
   /** Number of the attempt that failed, from 1. */
   attempt: number;
   srcPath: string;
@@ -12,7 +12,7 @@ export interface RetryEvent {
   waitMs: number;
 }
 
-export interface RetryableMvOptions {
+interface RetryableMvOptions {
   /** Retries after the first attempt. */
   maxAttempts?: number;
   move?: AtomicMvFn;
@@ -57,7 +57,7 @@ export async function retryableMv(
   }
 }
 
-export function isFileLockError(error: unknown): error is { code: string } {
+function isFileLockError(error: unknown): error is { code: string } {
   if (typeof error !== 'object' || error === null || !('code' in error)) return false;
   return error.code === 'EBUSY' || error.code === 'EPERM' || error.code === 'EACCES';
 }

@@ -21,7 +21,7 @@ import { writeJsonStore } from './json-store.ts';
 const STORE_FILE = 'local-variants.json';
 const localVariants = { has: isLocalVariant, add: registerLocalVariant };
 
-export interface ManifestWrite {
+interface ManifestWrite {
   relativePath: string;
   content: string;
 }

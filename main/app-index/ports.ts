@@ -1,7 +1,7 @@
 import { definePorts } from '../core/ports.ts';
 
 /** What the scan needs to know of an app's update subscription. */
-export interface AppUpdateSummary {
+interface AppUpdateSummary {
   installed_version: string;
   update_source: { type: 'github' | 'directory' | 'marketplace' };
   last_check_error: string | null;

@@ -8,7 +8,7 @@ import { writeJsonStore } from './json-store.ts';
 
 const STORE_FILE = 'deleted-app-tombstones.json';
 
-export interface DeletedAppTombstone {
+interface DeletedAppTombstone {
   deletedAt: string;
   source?: string;
 }

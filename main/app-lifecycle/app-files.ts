@@ -45,7 +45,7 @@ export function registerAppFileIPC(): void {
 }
 
 /** The folder from which an app's page is read; the page may not exist. */
-export function getAppReadDir(appId: string, mode: AppMode = getActiveAppMode(appId)): string {
+function getAppReadDir(appId: string, mode: AppMode = getActiveAppMode(appId)): string {
   return (
     resolveIncomingPreview(appId) ??
     resolveAppRuntimeDirPath(appId, mode) ??
@@ -53,7 +53,7 @@ export function getAppReadDir(appId: string, mode: AppMode = getActiveAppMode(ap
   );
 }
 
-export function getAppHtmlPath(appId: string): string {
+function getAppHtmlPath(appId: string): string {
   return join(getAppReadDir(appId), 'index.html');
 }
 

@@ -8,7 +8,7 @@ import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { META_FILENAME, resolveAppLogPath, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getDotFolder } from '../core/paths.ts';
 
-export type AppBranchEvidenceType =
+type AppBranchEvidenceType =
   | 'merge_completed'
   | 'merge_failed'
   | 'discard_completed'

@@ -1,7 +1,7 @@
 import { definePorts } from '../core/ports.ts';
 
 /** What reloading and deleting an app need from the app view manager. */
-export interface ReloadableAppViews {
+interface ReloadableAppViews {
   /** Makes the app's next load read its page from disk. */
   invalidateAppLoadCache(appId: string): void;
   /** Reloads the app's entry page; false when the app has no view. */

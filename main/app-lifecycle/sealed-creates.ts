@@ -27,7 +27,7 @@ export async function recoverSealedBranchOnlySdkCreates(): Promise<void> {
 }
 
 /** The id of the run that created the app, if it has passed all its gates. */
-export async function readSealedCreateRunId(appId: string): Promise<string | undefined> {
+async function readSealedCreateRunId(appId: string): Promise<string | undefined> {
   if (!isSafeId(appId)) return undefined;
   try {
     const path = join(getDotFolder(), 'events', appId, 'run-state.json');

@@ -29,10 +29,7 @@ export async function pollAllSubscribedApps(userDataDir: string): Promise<CheckR
 }
 
 /** Null for an app without a subscription, and after a failure, which its record then names. */
-export async function checkAppForUpdate(
-  userDataDir: string,
-  appId: string,
-): Promise<CheckResult | null> {
+async function checkAppForUpdate(userDataDir: string, appId: string): Promise<CheckResult | null> {
   const state = readAppUpdateState(userDataDir, appId);
   if (!state) return null;
   const checkedAt = new Date().toISOString();

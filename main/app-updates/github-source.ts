@@ -21,7 +21,7 @@ export async function checkGitHubForUpdate(source: GitHubUpdateSource): Promise<
 }
 
 /** Throws for a path that would leave the repository, since the request carries the token. */
-export function githubRawUrl({ repo, branch }: GitHubUpdateSource, path: string): string {
+function githubRawUrl({ repo, branch }: GitHubUpdateSource, path: string): string {
   const segments = `${repo}/${branch || 'main'}/${path}`.split('/');
   if (segments.includes('..')) throw new Error(`invalid repository path: ${path}`);
   return [getRawBase(), ...segments.map(encodeURIComponent)].join('/');

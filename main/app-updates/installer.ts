@@ -27,7 +27,7 @@ import {
   recordInstall,
 } from './update-store.ts';
 
-export interface InstallParams {
+interface InstallParams {
   app_id: string;
   /** The id that the source declares. The app moves to it, for example from a legacy short id. */
   remote_app_id?: string | undefined;

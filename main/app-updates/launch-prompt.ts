@@ -31,7 +31,7 @@ export async function maybePromptUpdateForApp(
   }
 }
 
-export function triggerUpdatePromptOnLaunch(parent: DesktopWindow | undefined, appId: string) {
+function triggerUpdatePromptOnLaunch(parent: DesktopWindow | undefined, appId: string) {
   maybePromptUpdateForApp(parent, appId).catch((error) =>
     console.warn(`[update-prompt] trigger failed for ${appId} (non-fatal):`, messageOf(error)),
   );

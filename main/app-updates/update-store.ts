@@ -17,7 +17,7 @@ export const STAGING_SUBDIR = join(SUBDIR, 'update-staging');
 
 type Records = Record<string, AppUpdateState>;
 
-export interface AppUpdateStore {
+interface AppUpdateStore {
   schema_version: 1;
   /** Has no prototype: "__proto__" is a valid key. */
   apps: Records;

@@ -2,7 +2,7 @@
 // throwing, and removes its listeners when the page goes.
 import type { Page, PageEvents, Remove } from '@kivostrell/desktop-runtime/interface';
 
-export interface GuardOptions {
+interface GuardOptions {
   /** Names the page in warnings. */
   label?: string;
   onDropSend?(channel: string): void;

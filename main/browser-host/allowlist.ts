@@ -6,14 +6,14 @@ export function extractHostname(url: unknown): string | undefined {
 }
 
 /** An entry is a host name, `*.` and a domain (without the domain itself), or `*`. */
-export function hostMatchesEntry(hostname: string, entry: string): boolean {
+function hostMatchesEntry(hostname: string, entry: string): boolean {
   const pattern = entry.trim().toLowerCase();
   if (pattern === '*') return true;
   if (pattern.startsWith('*.')) return pattern.length > 2 && hostname.endsWith(pattern.slice(1));
   return hostname === pattern;
 }
 
-export function matchAllowlist(hostname: string, allowlist: unknown): boolean {
+function matchAllowlist(hostname: string, allowlist: unknown): boolean {
   if (!Array.isArray(allowlist)) {
     console.warn('[domain-policy] matchAllowlist called with non-array allowlist — denying');
     return false;

@@ -6,7 +6,7 @@ import { isHttp } from './redact-url.ts';
 const DEFAULT_FALLBACK_LOCALE = 'en-US';
 const MAX_HEADER_VALUE_LENGTH = 256;
 
-export interface BrowserProfileRuntimeState {
+interface BrowserProfileRuntimeState {
   acceptLanguages: string;
   /** The last request for a top document, from any tab of the partition. */
   lastRequest?: ReturnType<typeof toSafeRequestHeaders>;

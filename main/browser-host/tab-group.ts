@@ -20,7 +20,7 @@ import { confineToWeb, WEB_PAGE_OPTIONS } from './web-page.ts';
 const MAX_WINDOWS_PER_PERIOD = 8;
 const WINDOW_PERIOD_MS = 5000;
 
-export interface GroupConfig {
+interface GroupConfig {
   partitionId: string;
   /** Taken by the first tab that has no URL of its own. */
   defaultUrl: string | undefined;

@@ -4,7 +4,7 @@ import { clamp } from './limits.ts';
 
 export const DEFAULT_LEASE_TTL_MS = 30_000;
 
-export interface LeaseHandle {
+interface LeaseHandle {
   readonly partitionString: string;
   readonly token: string;
 }

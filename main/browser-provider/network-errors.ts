@@ -9,7 +9,7 @@ import type { PageDriver } from './page-driver.ts';
 const MAX_NETWORK_EVENTS = 200;
 const MAX_NETWORK_RESULT_CHARS = 25_000;
 
-export interface Budget {
+interface Budget {
   maxItems?: number;
   maxChars?: number;
 }

@@ -8,7 +8,7 @@ export const LOAD_TIMEOUT_MS = 15_000;
 const START_TIMEOUT_MS = 3000;
 const CHECK_INTERVAL_MS = 10;
 
-export interface LoadProgress {
+interface LoadProgress {
   hasStarted: boolean;
   hasCommitted: boolean;
   isDomReady: boolean;

@@ -5,7 +5,7 @@ import { type PageDriver, REFS } from './page-driver.ts';
 import { type SnapshotNode, snapshotPage } from './page-scripts/read.ts';
 import type { RefTarget } from './page-scripts/refs.ts';
 
-export interface BrowserCdpSnapshot {
+interface BrowserCdpSnapshot {
   snapshotId: string;
   url: string;
   title: string;

@@ -10,7 +10,7 @@ import { API_VERSION } from '../../contracts/cli-bridge/routes.ts';
 import { getAppVersion } from '../core/app-version.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
-export const getDiscoveryFilePath = () => join(getUserDataDir(), DISCOVERY_FILENAME);
+const getDiscoveryFilePath = () => join(getUserDataDir(), DISCOVERY_FILENAME);
 
 /** Never throws: without the file the desktop runs on, but no client finds it. */
 export async function writeDiscoveryFile(port: number, token: string): Promise<void> {

@@ -13,9 +13,9 @@ import { isSafeId, sanitizeAppId } from '../app-home/app-paths.ts';
 import { BridgeError, type BridgeRequest, invalid, readBody, sendJson } from './http.ts';
 
 /** Returns the body of the response, or nothing if it has taken the response over. */
-export type Dispatch = (route: BridgeRouteName, request: BridgeRequest) => Promise<unknown>;
+type Dispatch = (route: BridgeRouteName, request: BridgeRequest) => Promise<unknown>;
 
-export interface BridgeServer {
+interface BridgeServer {
   port: number;
   token: string;
   close(): void;

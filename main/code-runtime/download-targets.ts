@@ -16,7 +16,7 @@ const pythonTriples = {
   'win32-x64': 'x86_64-pc-windows-msvc-shared',
 };
 
-export interface DownloadTarget {
+interface DownloadTarget {
   tarballUrl: string;
   sha256Url: string;
   /** Finds the archive's digest in the text at `sha256Url`. */

@@ -36,7 +36,7 @@ export async function installOfficePackages(
   return installed === packages.length;
 }
 
-export function clampPipTimeoutMs(setting: string | undefined): number {
+function clampPipTimeoutMs(setting: string | undefined): number {
   const ms = Math.ceil(Number(setting));
   if (!(ms > 0)) return timeoutBoundsMs.default;
   return Math.min(Math.max(ms, timeoutBoundsMs.min), timeoutBoundsMs.max);

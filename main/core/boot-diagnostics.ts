@@ -5,10 +5,10 @@ import { release } from 'node:os';
 import { join, resolve } from 'node:path';
 import { getUserDataDir } from './paths.ts';
 
-export type BootLogLevel = 'INFO' | 'WARN' | 'ERROR';
+type BootLogLevel = 'INFO' | 'WARN' | 'ERROR';
 
 /** What quit tracing needs of the desktop. */
-export interface QuittableDesktop {
+interface QuittableDesktop {
   quit(exitCode?: number): Promise<void>;
   on(event: 'before-quit', listener: (request: { isCancelled: boolean }) => void): unknown;
   on(event: 'will-quit', listener: () => void): unknown;

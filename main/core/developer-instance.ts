@@ -3,7 +3,7 @@ import { debuggerFileOf } from '../../contracts/debug/debugger-file.ts';
 import type { RuntimeInstancePayload } from '../../contracts/ipc/shell-window.ts';
 import { isPackaged } from './packaged.ts';
 
-export interface DevInstanceInfo {
+interface DevInstanceInfo {
   enabled: boolean;
   instanceId: string | null;
   manifestPath: string | null;

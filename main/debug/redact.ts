@@ -74,7 +74,7 @@ export function piiRedactValue(value: unknown, fieldName = ''): unknown {
   return walk(value, fieldName, 0);
 }
 
-export const piiRedactObject = <T>(record: T) => piiRedactValue(record) as T;
+const piiRedactObject = <T>(record: T) => piiRedactValue(record) as T;
 
 /** Everything that the debug API reports from an app's page passes through here. */
 export const redactPageValue = <T>(appId: string, value: T) =>

@@ -7,7 +7,7 @@ import { getUserDataDir } from '../core/paths.ts';
 import { getSecureHmacKeySync } from './keys.ts';
 import { sign } from './signed-file.ts';
 
-export interface AuditEvent {
+interface AuditEvent {
   category: 'permission' | 'rate-limit' | 'blocklist' | 'device' | 'network' | 'rtc' | 'tamper';
   action: string;
   appId?: string;

@@ -10,7 +10,7 @@ import { checkAndRecord } from './scan-limiter.ts';
 import { netTargetKey } from './target-keys.ts';
 
 /** Remote login, file sharing and mDNS. */
-export const BLOCKED_PORTS = [22, 23, 135, 136, 137, 138, 139, 445, 3389, 5353];
+const BLOCKED_PORTS = [22, 23, 135, 136, 137, 138, 139, 445, 3389, 5353];
 
 export interface Destination {
   protocol: 'tcp' | 'udp';

@@ -5,7 +5,7 @@ import { audit } from './audit-log.ts';
 import { getSecureHmacKeySync } from './keys.ts';
 import { SignedFile } from './signed-file.ts';
 
-export interface GrantRecord {
+interface GrantRecord {
   version: 1;
   granted_at: string;
   appId: string;
@@ -18,7 +18,7 @@ export interface GrantRecord {
 const isLive = ({ mode, ttl_until }: GrantRecord) =>
   mode !== 'always' || ttl_until === undefined || Date.parse(ttl_until) > Date.now();
 
-export class GrantStore {
+class GrantStore {
   readonly #file: SignedFile<GrantRecord>;
 
   constructor(path: string, key: Buffer, onTampered: () => void) {

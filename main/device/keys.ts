@@ -10,13 +10,13 @@ import { getUserDataDir } from '../core/paths.ts';
 import { setAsideDamaged } from '../core/state-file.ts';
 
 const keyNames = ['grant-store', 'tofu-store', 'audit-log'] as const;
-export type SecureKeyName = (typeof keyNames)[number];
+type SecureKeyName = (typeof keyNames)[number];
 
 const service = 'me.kivostrell.desktop';
 const cache = new Map<SecureKeyName, Buffer>();
 let warmup: Promise<void> | undefined;
 
-export class SecureKeyUnavailableError extends Error {
+class SecureKeyUnavailableError extends Error {
   override readonly name = 'SecureKeyUnavailableError';
   readonly code = 'SECURE_KEY_UNAVAILABLE';
 }

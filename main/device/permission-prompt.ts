@@ -13,7 +13,7 @@ import { usbIsWeakTarget } from './target-keys.ts';
 
 export type LocalizedText = Record<Locale, string>;
 
-export interface GrantRequest {
+interface GrantRequest {
   category: 'device' | 'network';
   target: string;
   title: LocalizedText;

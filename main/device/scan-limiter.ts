@@ -6,7 +6,7 @@ const RATE_LIMIT_CONSTANTS = {
 } as const;
 const { WINDOW_MS, COOLDOWN_MS, UNIQUE_HOST_THRESHOLD } = RATE_LIMIT_CONSTANTS;
 
-export type RateLimitDecision =
+type RateLimitDecision =
   | { allowed: true }
   | {
       allowed: false;

@@ -8,12 +8,12 @@ import { deriveUiEngineStatus, type FactoryError } from './engine-status.ts';
 import { configMatches, withEnvironmentKey } from './model-route.ts';
 import { composeToolRouters } from './tool-routers.ts';
 
-export type EngineFactory = (
+type EngineFactory = (
   config: StartConfig,
   toolRouter: ToolRouter | undefined,
 ) => Promise<KivoAgentEngine>;
 
-export interface EngineHostOptions {
+interface EngineHostOptions {
   createEngine: EngineFactory;
   onStatus(status: UiEngineStatus): void;
   /** Built-in tools that every engine gets, in addition to the external ones. */

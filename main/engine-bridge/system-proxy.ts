@@ -22,7 +22,7 @@ export function findSystemProxyResolver() {
 }
 
 /** A proxy URL, or undefined for a direct connection. */
-export async function resolveSystemProxy(
+async function resolveSystemProxy(
   session: { resolveProxy(url: string): Promise<string> },
   url: string,
 ): Promise<string | undefined> {
@@ -40,7 +40,7 @@ export function pickFirstCandidate(pacResult: string): string | undefined {
 }
 
 /** Undefined for "DIRECT" and for an unusable entry. */
-export function normalizePacEntry(entry: string): string | undefined {
+function normalizePacEntry(entry: string): string | undefined {
   const [, verb = '', target] = /^\s*(\S+)\s+(\S+)\s*$/.exec(entry) ?? [];
   const scheme = proxySchemes[verb.toUpperCase()];
   return scheme && `${scheme}://${target}`;

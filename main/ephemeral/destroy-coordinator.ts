@@ -8,7 +8,7 @@ import { lookupEphemeralPartition, unregisterEphemeralPartition } from './partit
 import type { DestroyReason, EphemeralRunContext, TerminalState } from './run-context.ts';
 import { getInFlightCount, markClosing, unregister } from './target-registry.ts';
 
-export interface FinalizeJournal {
+interface FinalizeJournal {
   version: 1;
   sessionId: string;
   reason: DestroyReason;

@@ -8,7 +8,7 @@ import { getUserDataDir } from '../core/paths.ts';
 import { JOURNAL_FOLDER } from './destroy-coordinator.ts';
 import type { DestroyReason, TerminalState } from './run-context.ts';
 
-export interface OrphanScanResult {
+interface OrphanScanResult {
   sessionId: string;
   workspaceRoot: string;
   observabilityRoot: string;
@@ -18,7 +18,7 @@ export interface OrphanScanResult {
 }
 
 /** Only reads. */
-export async function scanOrphansByFsSignature(stagingParent: string): Promise<OrphanScanResult[]> {
+async function scanOrphansByFsSignature(stagingParent: string): Promise<OrphanScanResult[]> {
   const entries = await readdir(stagingParent, { withFileTypes: true }).catch(() => []);
   return entries
     .filter((entry) => entry.isDirectory())

@@ -4,7 +4,7 @@ import { getDesktop } from '../core/desktop.ts';
 import { isInternalAddress } from './sandbox-policy.ts';
 import { resolveByViewId } from './target-registry.ts';
 
-export interface EphemeralPartition {
+interface EphemeralPartition {
   readonly partitionId: string;
   readonly __session: Session;
 }

@@ -16,9 +16,9 @@ import { removeFolder } from './orphan-sessions.ts';
 import { getPromotionPaths, JOURNAL, type PromotionPaths } from './promotion-paths.ts';
 
 /** `swapped`: the copy is complete and checked, and the renames may have begun. */
-export type PromoteState = 'preparing' | 'copying' | 'swapped' | 'finalized';
+type PromoteState = 'preparing' | 'copying' | 'swapped' | 'finalized';
 
-export interface PromoteJournal {
+interface PromoteJournal {
   version: 1;
   state: PromoteState;
   sessionId: string;
@@ -34,7 +34,7 @@ export interface PromoteJournal {
   contentHash?: string | undefined;
 }
 
-export interface PromoteInput {
+interface PromoteInput {
   sessionId: string;
   logicalAppId: string;
   sourceRoot: string;
@@ -42,13 +42,13 @@ export interface PromoteInput {
 }
 
 type Outcome = { success: true } | { success: false; error: string };
-export type PromoteResult = Outcome & {
+type PromoteResult = Outcome & {
   sessionId: string;
   targetRoot: string;
   journal: PromoteJournal;
 };
 
-export interface PromoteRecoveryScanResult {
+interface PromoteRecoveryScanResult {
   targetAppId: string;
   targetRoot: string;
   journal: PromoteJournal | undefined;
@@ -164,7 +164,7 @@ async function discardCopy({ next }: PromotionPaths): Promise<void> {
 }
 
 /** What to do with the copy of an app's interrupted promotion, if there is one. Only reads. */
-export function scanPromoteOrphans(appId: string): PromoteRecoveryScanResult[] {
+function scanPromoteOrphans(appId: string): PromoteRecoveryScanResult[] {
   const { target, next } = getPromotionPaths(appId);
   // A folder with metadata is an app's container, never a copy.
   if (!existsSync(next) || existsSync(join(next, META_FILENAME))) return [];
@@ -175,7 +175,7 @@ export function scanPromoteOrphans(appId: string): PromoteRecoveryScanResult[] {
   return [{ targetAppId: appId, targetRoot: target, journal, action }];
 }
 
-export async function applyRecovery({ targetAppId, action }: PromoteRecoveryScanResult) {
+async function applyRecovery({ targetAppId, action }: PromoteRecoveryScanResult) {
   const paths = getPromotionPaths(targetAppId);
   if (action === 'cleanup-next') await discardCopy(paths);
   if (action === 'resume-finalize' && existsSync(paths.next)) await swap(paths);

@@ -1,7 +1,7 @@
 import type { SandboxPolicy } from './sandbox-policy.ts';
 
 export type TerminalState = 'destroyed' | 'destroy_failed';
-export type LifecycleState = 'active' | 'closing' | TerminalState;
+type LifecycleState = 'active' | 'closing' | TerminalState;
 
 export type DestroyReason =
   | 'probe_failed'
@@ -12,7 +12,7 @@ export type DestroyReason =
   | 'crash_recovery'
   | 'gc_ttl_expired';
 
-export interface ManifestRef {
+interface ManifestRef {
   sourceKind: 'local-file' | 'inline';
   absolutePath: string;
   contentHash: string;

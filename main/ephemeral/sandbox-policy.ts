@@ -2,7 +2,7 @@
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { isText } from '../../contracts/records.ts';
 
-export interface SandboxPolicyConfig {
+interface SandboxPolicyConfig {
   permissionAllowlist: Set<string>;
   network: { origins: Set<string>; urlPrefixes: Set<string> };
   /** Marks the policy's log lines. */

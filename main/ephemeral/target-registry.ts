@@ -1,7 +1,7 @@
 // The temporary hosts that are alive. There are only a few at a time, so lookups scan the table.
 import type { EphemeralRunContext } from './run-context.ts';
 
-export interface RuntimeTargetEntry {
+interface RuntimeTargetEntry {
   readonly context: EphemeralRunContext;
   /** The target is closing: it takes no new work, and ordinary lookups miss it. */
   hidden: boolean;
@@ -61,13 +61,13 @@ const list = ({ includeHidden = false }: LookupOptions = {}) =>
 export const resolveByViewId = (viewId: string, options?: LookupOptions) =>
   list(options).find(({ context }) => context.viewId === viewId) ?? null;
 
-export const resolveBySessionId = (sessionId: string, options?: LookupOptions) =>
+const resolveBySessionId = (sessionId: string, options?: LookupOptions) =>
   list(options).find(({ context }) => context.sessionId === sessionId) ?? null;
 
-export const resolveByWebContentsId = (pageId: number, options?: LookupOptions) =>
+const resolveByWebContentsId = (pageId: number, options?: LookupOptions) =>
   list(options).find((entry) => entry.pageId === pageId) ?? null;
 
-export const resolveByLogicalAppId = (logicalAppId: string, options?: LookupOptions) =>
+const resolveByLogicalAppId = (logicalAppId: string, options?: LookupOptions) =>
   list(options).filter(({ context }) => context.logicalAppId === logicalAppId);
 
 export const findByLegacyAppId = (appId: string) => resolveByLogicalAppId(appId)[0] ?? null;

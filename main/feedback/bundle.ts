@@ -14,7 +14,7 @@ const REPACK_RETRY_LIMIT = 5;
 const MAX_UNPACKED_BYTES = 64 * 1024 * 1024;
 const TAR_BLOCK = 512;
 
-export interface BundleOpts {
+interface BundleOpts {
   logsDir: string;
   crashDir?: string;
   /** Gets the whole text of each log, also of a rotated one. */
@@ -23,7 +23,7 @@ export interface BundleOpts {
   appMetadata: { version: string; platform: string; locale: string };
 }
 
-export interface BundleManifest {
+interface BundleManifest {
   schema_version: 1;
   generated_at: string;
   app: BundleOpts['appMetadata'];

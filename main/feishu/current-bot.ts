@@ -12,7 +12,7 @@ import { readSavedRuntime } from './config.ts';
 import { type LarkRestClient, makeLarkClient } from './lark/client.ts';
 import { FeishuSupervisor } from './supervisor.ts';
 
-export interface ActiveFeishuCredential extends FeishuRuntimeConfig {
+interface ActiveFeishuCredential extends FeishuRuntimeConfig {
   source: 'runtime' | 'persisted';
 }
 

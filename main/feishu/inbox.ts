@@ -5,7 +5,7 @@ import { EventClaims } from './event-claims.ts';
 import type { FeishuInboundMessage, FeishuMessageCtx } from './lark/ws-client.ts';
 import { readTeamConfig, triggerOpenIdsOf } from './team-config.ts';
 
-export interface FeishuRecentMessage extends Omit<FeishuMessageCtx, 'chatType' | 'mentions'> {
+interface FeishuRecentMessage extends Omit<FeishuMessageCtx, 'chatType' | 'mentions'> {
   platform: 'feishu';
   messageId: string;
   text: string;

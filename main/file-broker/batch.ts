@@ -10,7 +10,7 @@ import { ioError } from './failure.ts';
 import { removeEmptyFolders } from './leftovers.ts';
 import { kindOf } from './targets.ts';
 
-export interface Batch {
+interface Batch {
   copyDir: string;
   /** The revision that the batch creates. */
   appRev: number;

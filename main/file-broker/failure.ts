@@ -4,7 +4,7 @@ export type FileBrokerErrorCode =
   'rev_mismatch' | 'path_denied' | 'size_exceeded' | 'not_found' | 'io_error' | 'protected_file';
 
 /** The error shape that the agent's file tools inspect. */
-export interface FileBrokerErrorShape extends Error {
+interface FileBrokerErrorShape extends Error {
   code: FileBrokerErrorCode;
   /** Only with `rev_mismatch`: the revision to read first. */
   currentAppRev?: number;

@@ -15,13 +15,13 @@ export interface FileWrite {
   content: string;
 }
 
-export interface Target {
+interface Target {
   /** As the caller gave it. */
   relativePath: string;
   path: string;
 }
 
-export interface BatchPlan {
+interface BatchPlan {
   writes: (Target & { content: string })[];
   deletes: Target[];
 }

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 
-export type ChildEnd = { code: number | null; signal: string | null } | { error: Error };
+type ChildEnd = { code: number | null; signal: string | null } | { error: Error };
 
 /** A descendant in the background may hold the pipes open long after the exit. */
 const outputAfterExitMs = 1000;

@@ -4,7 +4,7 @@ import { delimiter, dirname, join } from 'node:path';
 import { withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import { getDotFolder } from '../core/paths.ts';
 
-export interface EnvironmentRequest {
+interface EnvironmentRequest {
   manifest: Record<string, unknown> | undefined;
   profile: 'cli-default' | 'minimal';
   /** Goes first in PATH, so that a runtime's programs find each other. */

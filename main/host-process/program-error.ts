@@ -1,4 +1,4 @@
-export type ProgramErrorCode =
+type ProgramErrorCode =
   'NOT_DECLARED' | 'NOT_FOUND' | 'INSTALL_REQUIRED' | 'SIDECAR_MISSING' | 'INVALID_MANIFEST';
 
 /** Why an app's program cannot be run. */

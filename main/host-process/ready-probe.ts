@@ -4,7 +4,7 @@ import { connect } from 'node:net';
 import type { ManifestProcessLifecycle } from '../../contracts/manifest/types.ts';
 
 export type ReadyCondition = NonNullable<ManifestProcessLifecycle['ready_condition']>;
-export type ReadyOutcome = 'stdout_regex' | 'port_check';
+type ReadyOutcome = 'stdout_regex' | 'port_check';
 
 const probeIntervalMs = 250;
 const defaultTimeoutMs = 30_000;

@@ -14,7 +14,7 @@ import type { Statement } from './database-worker.ts';
 const STATEMENT_TIME_LIMIT_MS = 20_000;
 
 /** Ids that share one container share one database. */
-export function getPersistentDataScopeAppId(appId: string): string {
+function getPersistentDataScopeAppId(appId: string): string {
   return sanitizeAppId(appId);
 }
 

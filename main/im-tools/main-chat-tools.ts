@@ -9,9 +9,9 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 
 const PLATFORMS = ['wechat', 'feishu'] as const;
-export type MainChatImPlatform = (typeof PLATFORMS)[number];
+type MainChatImPlatform = (typeof PLATFORMS)[number];
 
-export interface ImBot {
+interface ImBot {
   isConnected: boolean;
   accountId: string | undefined;
   /** Oldest first. */

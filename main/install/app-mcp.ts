@@ -18,7 +18,7 @@ import { readAnyManifest } from './package-record.ts';
 /** Its presence is what makes an app take part in MCP. */
 export const APP_MCP_SIDECAR = '.kivoagent/app-mcp.json';
 
-export interface AppMcpSidecar {
+interface AppMcpSidecar {
   _source: 'manifest';
   _appId: string;
   _committed_at: string;
@@ -27,7 +27,7 @@ export interface AppMcpSidecar {
   mcp: McpDeclaration;
 }
 
-export interface ProcessAppMcpResult {
+interface ProcessAppMcpResult {
   ok: boolean;
   issues: McpInstallIssue[];
   sidecarPath?: string;
@@ -36,7 +36,7 @@ export interface ProcessAppMcpResult {
 const hasher = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /** Throws if the manifest cannot be read or the sidecar cannot be written. */
-export async function processAppMcp(appDir: string, appId: string): Promise<ProcessAppMcpResult> {
+async function processAppMcp(appDir: string, appId: string): Promise<ProcessAppMcpResult> {
   const sidecarPath = join(appDir, APP_MCP_SIDECAR);
   // Readers trust the sidecar as the installer's, so one that the package ships must not survive.
   await removeTree(dirname(sidecarPath));

@@ -3,7 +3,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-export interface BundledNodeSpawn {
+interface BundledNodeSpawn {
   bin: string;
   /** To be added to the child's environment. */
   env: Record<string, string>;

@@ -18,7 +18,7 @@ import { flushTree, listNames, removeTree, syncDirContents } from './file-tree.t
 import type { InstallSnapshot } from './hooks.ts';
 import { getSwapsRoot, uniqueSuffix } from './work-folders.ts';
 
-export interface SwapJournal {
+interface SwapJournal {
   appId: string;
   entries: { name: string; existed: boolean }[];
   snapshot?: InstallSnapshot | undefined;

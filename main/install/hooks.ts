@@ -35,7 +35,7 @@ export interface InstallHooks {
   onRolledBack?(appId: string | undefined, error: InstallError, context: RollbackContext): unknown;
 }
 
-export interface PackageReview {
+interface PackageReview {
   pkg: StagedPackage;
   /** Absent for a v1 package. */
   manifest: KivoManifestV2 | undefined;

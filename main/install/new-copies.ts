@@ -19,7 +19,7 @@ export interface PlacementRequest {
   refork: boolean | 'if-unedited';
 }
 
-export interface Placement {
+interface Placement {
   /** The copy that receives the package. */
   mode: AppMode;
   /** Whether the branch copy is replaced; always true for a branch install. */

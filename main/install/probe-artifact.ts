@@ -10,14 +10,14 @@ import { removeTree } from './file-tree.ts';
 import { extractArtifact, readVerifiedArtifact } from './staging.ts';
 import { createStagingDir } from './work-folders.ts';
 
-export interface ProbeRequest {
+interface ProbeRequest {
   artifactPath: string;
   checksum: string;
   appId: string;
   timeoutMs: number;
 }
 
-export interface ProbeCheck {
+interface ProbeCheck {
   id: 'checksum' | 'unpack' | 'package' | 'mcp' | 'schedules' | 'timeout';
   ok: boolean;
   message?: string;

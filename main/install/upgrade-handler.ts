@@ -8,7 +8,7 @@ import { endTreeNow, startTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import { getBundledNodeSpawn } from './bundled-node.ts';
 
-export interface OnUpgradeContext {
+interface OnUpgradeContext {
   prevVersion: string;
   nextVersion: string;
   prevSchemaVersion: number | undefined;
@@ -16,7 +16,7 @@ export interface OnUpgradeContext {
   stateDir: string;
 }
 
-export interface OnUpgradeResult {
+interface OnUpgradeResult {
   migrated: boolean;
   reason?: string;
 }

@@ -8,7 +8,7 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 import { healthFrom } from './health-rules.ts';
 
-export type HealthChangeListener = (event: HealthChangeEvent) => void;
+type HealthChangeListener = (event: HealthChangeEvent) => void;
 
 const recomputeDelayMs = 5_000;
 

@@ -16,17 +16,17 @@ export interface PageConsoleMessage {
   sourceId: string;
 }
 
-export interface ConsolePage {
+interface ConsolePage {
   onConsoleMessage(listener: (message: PageConsoleMessage) => void): () => void;
 }
 
-export interface RendererCaptureOpts {
+interface RendererCaptureOpts {
   writer: Pick<SystemLogWriter, 'appendJson'>;
   source: 'main-window' | 'sdk-iframe' | 'wcv-host';
   minLevel?: 'info' | 'warning' | 'error';
 }
 
-export interface KivoagentCaptureOpts {
+interface KivoagentCaptureOpts {
   writer: Pick<SystemLogWriter, 'appendJson'>;
   isKivoagentLine?: (firstArgument: unknown) => boolean;
 }

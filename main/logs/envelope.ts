@@ -15,7 +15,7 @@ export type LogFile = AppLogName;
 export type LogSource = 'main' | 'renderer' | 'agent' | 'logger' | 'broker';
 
 /** Writers may add fields, never rename or drop one. Readers order an app's events by `seq`. */
-export interface EnvelopeBase {
+interface EnvelopeBase {
   schema_version: 1;
   seq: number;
   event_id: string;

@@ -14,7 +14,7 @@ export interface FoldedError {
   app_rev: number;
 }
 
-export type FlushHandler = (fold: FoldedError) => void;
+type FlushHandler = (fold: FoldedError) => void;
 
 const defaultWindowMs = 60_000;
 

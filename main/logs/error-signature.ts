@@ -47,7 +47,7 @@ export function cleanStack(stack: string | undefined): string {
   return kept.join('\n');
 }
 
-export function topFrames(stack: string | undefined, count: number): string[] {
+function topFrames(stack: string | undefined, count: number): string[] {
   const frames: string[] = [];
   for (const line of stack?.split('\n') ?? []) {
     if (frames.length >= count) break;

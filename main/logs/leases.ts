@@ -13,11 +13,10 @@ export interface Lease {
   readonly owner?: string;
 }
 
-export type LeaseRenewResult =
+type LeaseRenewResult =
   { ok: true; lease: Lease } | { ok: false; reason: 'no_lease' | 'lease_mismatch' | 'expired' };
 
-export type LeaseReleaseResult =
-  { ok: true } | { ok: false; reason: 'no_lease' | 'lease_mismatch' };
+type LeaseReleaseResult = { ok: true } | { ok: false; reason: 'no_lease' | 'lease_mismatch' };
 
 const DEFAULT_TTL_MS = 120_000;
 const MIN_TTL_MS = 30_000;

@@ -12,13 +12,13 @@ import type { LogFacade } from './log-facade.ts';
 import { classifyRuntimeSample } from './runtime-category.ts';
 
 /** One console call of the shell; passed to subscribers and never stored. */
-export interface CapturedConsoleCall {
+interface CapturedConsoleCall {
   level: string;
   args: unknown[];
   ts: string;
 }
 
-export type ConsoleSubscriber = (call: CapturedConsoleCall) => void;
+type ConsoleSubscriber = (call: CapturedConsoleCall) => void;
 
 const subscribers = new Set<ConsoleSubscriber>();
 

@@ -3,7 +3,7 @@ import { isRecord } from '../../contracts/records.ts';
 import { type AppLogName, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 
-export type ReadableLogType = Exclude<AppLogName, 'debug-audit'>;
+type ReadableLogType = Exclude<AppLogName, 'debug-audit'>;
 
 export interface JsonlTailOptions {
   /** How many entries, 50 when absent. */

@@ -2,7 +2,7 @@ import { getLeaseManager, type Lease } from './leases.ts';
 
 export type RepairOutcome = 'resolved' | 'failed';
 
-export type RepairDecision =
+type RepairDecision =
   | { allow: true }
   | {
       allow: false;

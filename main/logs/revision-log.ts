@@ -4,7 +4,7 @@ import { resolveAppLogPath } from '../app-home/app-paths.ts';
 import { appendJsonlEvent } from './envelope.ts';
 import type { AppSeqAllocator } from './sequence.ts';
 
-export interface RevLogEntry {
+interface RevLogEntry {
   app_id: string;
   app_rev: number;
   action: 'write' | 'delete';

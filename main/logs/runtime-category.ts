@@ -1,7 +1,7 @@
 // Classifies a runtime error by its message.
 import type { ErrorSample } from '../../contracts/log-events.ts';
 
-export type RuntimeCategory =
+type RuntimeCategory =
   | 'development_noise'
   | 'user_action'
   | 'agent_timeout'
@@ -10,7 +10,7 @@ export type RuntimeCategory =
   | 'product_error'
   | 'runtime';
 
-export interface RuntimeClassification {
+interface RuntimeClassification {
   category: RuntimeCategory;
   severity: NonNullable<ErrorSample['severity']>;
   /** Whether to report it to the diagnostics service; other errors are local noise. */

@@ -6,7 +6,7 @@ import type { AppSeqAllocator } from './sequence.ts';
 
 export type RuntimeErrorObserver = (fold: FoldedError) => void;
 
-export interface RuntimeErrorsPipeline {
+interface RuntimeErrorsPipeline {
   record(appId: string, appRev: number, sample: ErrorSample): void;
   flushAll(): void;
 }

@@ -11,9 +11,9 @@ import {
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 
-export const DEFAULT_MAX_BYTES = 5 * 1024 * 1024;
+const DEFAULT_MAX_BYTES = 5 * 1024 * 1024;
 
-export interface SystemLogWriterOptions {
+interface SystemLogWriterOptions {
   /** Also the stem of the file names. */
   name: string;
   dir: string;

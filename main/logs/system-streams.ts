@@ -49,7 +49,7 @@ export function stopAgentErrorCapture(): void {
   stopCapture = undefined;
 }
 
-export function logLifecycle(event: string, details: Record<string, unknown> = {}): void {
+function logLifecycle(event: string, details: Record<string, unknown> = {}): void {
   getSystemLog('main-lifecycle').appendJson({
     ts: new Date().toISOString(),
     pid: process.pid,

@@ -5,7 +5,7 @@ import { createTranslator, defineTexts, type Locale } from '../../contracts/text
 
 export const MAX_PREVIEW_IMAGE_UPLOAD_BYTES = 10 * 1024 * 1024;
 
-export type PreviewImageMime = 'image/png' | 'image/jpeg' | 'image/webp';
+type PreviewImageMime = 'image/png' | 'image/jpeg' | 'image/webp';
 
 export interface PreviewImagePayload {
   buffer: Uint8Array;
@@ -61,7 +61,7 @@ const preview = defineTexts({
 
 const translatorFor = (locale: Locale) => createTranslator({ preview }, () => locale);
 
-export function detectPreviewImageMime(bytes: Uint8Array): PreviewImageMime | undefined {
+function detectPreviewImageMime(bytes: Uint8Array): PreviewImageMime | undefined {
   const head = Buffer.from(bytes.subarray(0, 12)).toString('latin1');
   if (head.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png';
   if (head.startsWith('\xff\xd8\xff')) return 'image/jpeg';

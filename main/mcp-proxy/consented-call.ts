@@ -9,7 +9,7 @@ import { readToolKinds } from './tool-declarations.ts';
 
 const maxSummaryLength = 4000;
 
-export interface ForeignCall {
+interface ForeignCall {
   appId: string;
   toolName: string;
   args: object;

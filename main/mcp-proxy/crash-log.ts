@@ -6,7 +6,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getDotFolder } from '../core/paths.ts';
 
-export interface CrashRecord {
+interface CrashRecord {
   ts: string;
   app_id: string;
   reason: string;

@@ -33,7 +33,7 @@ export const errAppNotFound = (appId: string) =>
 export const errAppBroken = (appId: string, detail: string) =>
   desktopFailure('E_APP_BROKEN', `${appId}: ${detail}`, true);
 
-export const errTimeout = (appId: string, toolName: string, limitMs: number) =>
+const errTimeout = (appId: string, toolName: string, limitMs: number) =>
   desktopFailure('E_TIMEOUT', `${appId}.${toolName} exceeded ${limitMs}ms`, true);
 
 /** The `error` member of a server's reply, which may be anything. */

@@ -9,7 +9,7 @@ export interface FreezeConfig {
   policy: 'suspend' | 'kill';
 }
 
-export interface FreezableServer {
+interface FreezableServer {
   readonly appId: string;
   readonly pid: number | undefined;
   /** A server with pending requests is never idle, however long they take. */
@@ -18,7 +18,7 @@ export interface FreezableServer {
   end(): unknown;
 }
 
-export type ManagedState = 'running' | 'frozen';
+type ManagedState = 'running' | 'frozen';
 
 const platformConfig: FreezeConfig =
   process.platform === 'win32'

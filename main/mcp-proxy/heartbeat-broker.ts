@@ -7,7 +7,7 @@ import { pushToShell } from '../ipc/push.ts';
 const TICK_INTERVAL_MS = 30_000;
 const STALENESS_THRESHOLD_MS = 35_000;
 
-export interface SandboxRegistration {
+interface SandboxRegistration {
   readonly appId: string;
   readonly pid: number | undefined;
   readonly isAlive: boolean;

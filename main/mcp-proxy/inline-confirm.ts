@@ -22,7 +22,7 @@ const rejected = (reason: string): ConfirmDecisionLite => ({ outcome: 'rejected'
 let handle: DesktopConfirmWaitHandle | undefined;
 export const getDesktopInlineConfirmHandle = () => (handle ??= new DesktopConfirmWaitHandle());
 
-export class DesktopConfirmWaitHandle {
+class DesktopConfirmWaitHandle {
   readonly #pending = new Map<string, PendingEntry>();
 
   /** Never rejects. */

@@ -2,7 +2,7 @@
 import type { ViewCompanion } from '../app-views/companion.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 
-export interface PageActivity {
+interface PageActivity {
   loadedAt: number;
   runningCalls: number;
 }

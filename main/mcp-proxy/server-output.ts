@@ -8,7 +8,7 @@ const stderrTail = { lines: 32, lineLength: 2000 };
 /** For all output other than replies. A line costs more than its text: it has to be handled. */
 const noiseBudget = { length: 16 * 1024 * 1024, windowMs: 10_000, lineCost: 200 };
 
-export interface OutputHandlers {
+interface OutputHandlers {
   /** Returns whether the message was the reply to a pending request. */
   onMessage(message: unknown): boolean;
   onKivoIpc(payload: KivoIpcPayload): void;

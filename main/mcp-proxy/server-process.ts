@@ -28,7 +28,7 @@ export interface ServerExit {
   stderr: string;
 }
 
-export interface ServerProcessOptions {
+interface ServerProcessOptions {
   appId: string;
   entry: ServerEntry;
   onKivoIpc(payload: KivoIpcPayload): void;

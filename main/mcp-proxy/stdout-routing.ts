@@ -2,7 +2,7 @@
 import { KIVO_SIGNAL_PREFIX } from '../../contracts/markers/control-signal.ts';
 import { isRecord } from '../../contracts/records.ts';
 
-export const KIVO_IPC_PREFIX = '__KIVO_IPC__\t';
+const KIVO_IPC_PREFIX = '__KIVO_IPC__\t';
 
 export interface KivoIpcPayload {
   ch: string;
@@ -10,7 +10,7 @@ export interface KivoIpcPayload {
   data: unknown;
 }
 
-export type KivoIpcRoutingResult =
+type KivoIpcRoutingResult =
   | { kind: 'quarn_ipc'; payload: KivoIpcPayload }
   | { kind: 'mcp_line'; raw: string }
   | {

@@ -19,7 +19,7 @@ const freshMs = 24 * 60 * 60 * 1000;
 const pollMs = 60 * 60 * 1000;
 const timeoutMs = 15_000;
 
-export interface CatalogServiceOptions {
+interface CatalogServiceOptions {
   bundlePath: string;
   userDataDir: string;
   /** Absent: no service publishes a catalog. */

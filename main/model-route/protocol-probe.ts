@@ -114,7 +114,7 @@ function evaluateChatResponse(
 }
 
 /** The user-facing message for a failed chat request. */
-export function humanizeChatStatus(status: number, snippet?: string, body?: unknown): string {
+function humanizeChatStatus(status: number, snippet?: string, body?: unknown): string {
   const error = isRecord(body) && isRecord(body.error) ? body.error.message : undefined;
   const message = isText(error) ? error : undefined;
   if (/insufficient[\s_]+balance|余额不足/i.test(`${message ?? ''}\n${snippet ?? ''}`)) {

@@ -44,7 +44,7 @@ const workspaceOf = (sessionId: string) => join(getOfficeSessionsRoot(), 'worksp
 const snapshotsOf = (sessionId: string) => join(getOfficeSessionsRoot(), 'snapshots', sessionId);
 
 /** A session exists only for the app that has created it. */
-export class KivoOfficeRuntimeHost {
+class KivoOfficeRuntimeHost {
   readonly #sessions = new Map<string, OfficeSession>();
 
   get sessionCount(): number {

@@ -10,7 +10,7 @@ import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { getAppContainerDir, resolveAppDir, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 
-export type PresetUpgradeDecision =
+type PresetUpgradeDecision =
   /** In both cases the container holds no app, at most leftovers such as logs. */
   | { action: 'install' | 'deleted' }
   | { action: 'upgrade'; from: string; to: string }

@@ -4,12 +4,12 @@ import { type CdpSessionOptions, isTimeoutOrAbort, withCdpSession } from './cdp-
 
 const DEFAULT_JPEG_QUALITY = 80;
 
-export interface ScreenshotOptions extends CdpSessionOptions {
+interface ScreenshotOptions extends CdpSessionOptions {
   format?: 'png' | 'jpeg';
   quality?: number;
 }
 
-export interface Screenshot {
+interface Screenshot {
   mimeType: 'image/png' | 'image/jpeg';
   dataBase64: string;
 }

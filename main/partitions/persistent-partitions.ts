@@ -13,7 +13,7 @@ const VALID_PARTITION_ID = /^[A-Za-z0-9._-]{3,64}$/;
 const PERSISTENT_PREFIX = 'persist:browser-';
 const tag = '[persistent-partition-factory]';
 
-export interface PersistentPartition {
+interface PersistentPartition {
   readonly partitionString: string;
   /** Refuses every permission and download until somebody installs a handler. */
   readonly session: Session;
@@ -24,7 +24,7 @@ export interface PersistentPartition {
 
 const partitions = new Map<string, PersistentPartition>();
 
-export function isValidPartitionId(value: unknown): value is string {
+function isValidPartitionId(value: unknown): value is string {
   return typeof value === 'string' && VALID_PARTITION_ID.test(value);
 }
 

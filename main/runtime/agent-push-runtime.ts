@@ -10,7 +10,7 @@ const tag = '[kivoagent:agent-push]';
 /** The last pass of each app. Rows are marked at the end of one, so two must not overlap. */
 const passes = new Map<string, Promise<void>>();
 
-export function createAgentPushIdentity(entry: PendingPushEntry): JobIdentity {
+function createAgentPushIdentity(entry: PendingPushEntry): JobIdentity {
   const firing = `${entry.schedule_id}:${entry.fired_at}`;
   return {
     lane: 'agent_push',

@@ -8,7 +8,7 @@ import type {
 
 type Handlers = Record<string, unknown>;
 
-export interface DeclaredJobs {
+interface DeclaredJobs {
   jobs: RuntimeJobRegistration[];
   /** Valid triggers of a kind that nothing delivers yet. */
   skipped: string[];

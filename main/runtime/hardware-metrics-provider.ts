@@ -9,7 +9,7 @@ export interface HardwareMetrics {
   onPower: boolean;
 }
 
-export type HardwareAdmission =
+type HardwareAdmission =
   | { canStartWake: true; canStartLlmJob: boolean; reason?: 'OOM' }
   | { canStartWake: false; canStartLlmJob: false; reason: 'THERMAL_LIMIT' };
 

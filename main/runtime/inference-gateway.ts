@@ -2,12 +2,12 @@
 import type { RecursionFuse } from './recursion-fuse.ts';
 import type { RuntimeRecords } from './runtime-records.ts';
 
-export const PACKAGE_TRUST_BUDGET_CAPS = {
+const PACKAGE_TRUST_BUDGET_CAPS = {
   'dev-unsigned': { perRunTokens: 250_000, dailyTokens: 2_000_000 },
   verified: { perRunTokens: 1_000_000, dailyTokens: 10_000_000 },
 };
 
-export type PackageTrustLevel = keyof typeof PACKAGE_TRUST_BUDGET_CAPS;
+type PackageTrustLevel = keyof typeof PACKAGE_TRUST_BUDGET_CAPS;
 
 export interface InferenceGatewayRequest {
   appId: string;
@@ -21,13 +21,13 @@ export interface InferenceGatewayRequest {
   manifestBudget?: { dailyTokens?: number | undefined; perRunTokens?: number | undefined };
 }
 
-export type InferenceRejectReason = 'BUDGET_EXCEEDED' | 'RECURSION_FUSE';
+type InferenceRejectReason = 'BUDGET_EXCEEDED' | 'RECURSION_FUSE';
 
-export type InferenceGatewayResult<Answer> =
+type InferenceGatewayResult<Answer> =
   | { ok: true; decisionId: string; answer: Answer }
   | { ok: false; decisionId: string; rejectReason: InferenceRejectReason };
 
-export function estimateTokens(request: InferenceGatewayRequest): number {
+function estimateTokens(request: InferenceGatewayRequest): number {
   const { prompt, systemContext = '', appData = {}, maxTokens = 0 } = request;
   const characters = prompt.length + systemContext.length + JSON.stringify(appData).length;
   return Math.ceil(characters / 4) + Math.max(0, maxTokens);

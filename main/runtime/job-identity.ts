@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 
-export type RuntimeJobLane =
-  'durable_job' | 'agent_push' | 'notification' | 'shortcut' | 'file_change';
+type RuntimeJobLane = 'durable_job' | 'agent_push' | 'notification' | 'shortcut' | 'file_change';
 
 export interface JobIdentity {
   /** Repeated deliveries of one source under the same key count as one job. */

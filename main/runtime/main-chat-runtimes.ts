@@ -23,10 +23,10 @@ const runtimes: MainChatRuntimeDescriptor[] = [
 
 let active: MainChatRuntimeId = 'kivoagent';
 
-export const getMainChatRuntimeState = (): MainChatRuntimeRegistryState =>
+const getMainChatRuntimeState = (): MainChatRuntimeRegistryState =>
   structuredClone({ active, runtimes });
 
-export function setMainChatRuntime(id: MainChatRuntimeId): MainChatRuntimeRegistryState {
+function setMainChatRuntime(id: MainChatRuntimeId): MainChatRuntimeRegistryState {
   const runtime = runtimes.find((one) => one.id === id);
   if (!runtime) throw new Error(`Unknown main chat runtime: ${id}`);
   if (runtime.status === 'unavailable') throw new Error(`Main chat runtime unavailable: ${id}`);

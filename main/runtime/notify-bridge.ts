@@ -14,7 +14,7 @@ import { getDesktop } from '../core/desktop.ts';
 import { getDotFolder } from '../core/paths.ts';
 import { buildHelperScript, buildHelperScriptWin } from './notify-helper.ts';
 
-export interface NotifyBridgeHandle {
+interface NotifyBridgeHandle {
   port: number;
   helperPath: string;
   /** The helper is gone before this first waits. */

@@ -5,8 +5,7 @@ const MAX_LLM_CALLS = 8;
 const MAX_JOB_WAKES = 16;
 export const MAX_CHAIN_MS = 600_000;
 
-export type FuseVerdict =
-  { ok: true } | { ok: false; decisionId: string; rejectReason: 'RECURSION_FUSE' };
+type FuseVerdict = { ok: true } | { ok: false; decisionId: string; rejectReason: 'RECURSION_FUSE' };
 
 export class RecursionFuse {
   readonly #chains = new Map<string, { startedAt: number; llmCalls: number; jobWakes: number }>();

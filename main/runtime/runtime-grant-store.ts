@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RuntimeGrant, RuntimeGrantSqliteStore } from './runtime-grant-sqlite-store.ts';
 
-export type RuntimeGrantPersistence = Pick<RuntimeGrantSqliteStore, 'saveGrant' | 'loadAll'>;
+type RuntimeGrantPersistence = Pick<RuntimeGrantSqliteStore, 'saveGrant' | 'loadAll'>;
 
 type NewFileGrant = Pick<
   RuntimeGrant,

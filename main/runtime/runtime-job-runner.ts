@@ -3,7 +3,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import type { RuntimeJob, RuntimeJobScheduler } from './runtime-job-scheduler.ts';
 import type { RuntimeWakeManager } from './runtime-wake-manager.ts';
 
-export interface RunnerOptions {
+interface RunnerOptions {
   scheduler: RuntimeJobScheduler;
   wakes: Pick<RuntimeWakeManager, 'dispatchWake'>;
   intervalMs?: number;

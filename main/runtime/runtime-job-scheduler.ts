@@ -13,7 +13,7 @@ export interface RuntimeJobPolicy {
   oomFallback?: 'reduce_model' | 'fail' | undefined;
 }
 
-export interface RuntimeJobMutable {
+interface RuntimeJobMutable {
   lastDispatchAt?: number;
   failedAttempts?: number;
 }
@@ -46,7 +46,7 @@ export interface RuntimeJobPersistence {
   loadAll(): RuntimeJob[];
 }
 
-export type UpgradePolicy = 'migrate' | 'reset' | 'block';
+type UpgradePolicy = 'migrate' | 'reset' | 'block';
 
 export class RuntimeJobScheduler {
   readonly #jobs = new Map<string, RuntimeJob>();

@@ -1,6 +1,6 @@
 import type { RuntimeClock } from './deterministic-clock.ts';
 
-export type RuntimeRejectReason =
+type RuntimeRejectReason =
   | 'BUDGET_EXCEEDED'
   | 'THERMAL_LIMIT'
   | 'OOM'
@@ -10,7 +10,7 @@ export type RuntimeRejectReason =
   | 'GRANT_STALE'
   | 'TIMEOUT';
 
-export type RuntimeJobState =
+type RuntimeJobState =
   | 'PENDING'
   | 'ADMITTED'
   | 'RUNNING'

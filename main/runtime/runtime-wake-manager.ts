@@ -5,17 +5,14 @@ import type { HardwareMetricsProvider } from './hardware-metrics-provider.ts';
 import type { RecursionFuse } from './recursion-fuse.ts';
 import type { RuntimeRecords } from './runtime-records.ts';
 
-export type RuntimeWakeDispatchInput = Omit<
-  WakeEvent,
-  'eventId' | 'decisionId' | 'runId' | 'createdAt'
->;
+type RuntimeWakeDispatchInput = Omit<WakeEvent, 'eventId' | 'decisionId' | 'runId' | 'createdAt'>;
 
 /** `ok` only says that the wake was admitted. */
-export type RuntimeWakeDispatchResult =
+type RuntimeWakeDispatchResult =
   | { ok: true; delivered: boolean; event: WakeEvent; runId: string }
   | { ok: false; delivered: false; rejectReason: 'THERMAL_LIMIT' | 'RECURSION_FUSE' };
 
-export interface RuntimeWakeManagerOptions {
+interface RuntimeWakeManagerOptions {
   /** True if the page received the wake. */
   deliver(appId: string, event: WakeEvent): boolean | Promise<boolean>;
   records: RuntimeRecords;

@@ -8,7 +8,7 @@ import { isQuitting } from '../core/quitting.ts';
 import { noteWake } from './recent-wakes.ts';
 
 /** True if the app has a loaded view afterwards. Shows nothing; rejects if the load fails. */
-export async function materializeRuntimeApp(appId: string): Promise<boolean> {
+async function materializeRuntimeApp(appId: string): Promise<boolean> {
   const views = getAppViewManager();
   if (!views || isQuitting()) return false;
   if (!views.getViewEntry(appId) && !readServedManifest(resolveServedFolder(appId))) return false;

@@ -15,12 +15,12 @@ export const CONCURRENCY_503_RESPONSE = [
   CONCURRENCY_503_BODY,
 ].join('\r\n');
 
-export interface ConcurrencyLimits {
+interface ConcurrencyLimits {
   hostLimit?: number;
   perAppLimit?: number;
 }
 
-export interface Permit {
+interface Permit {
   /** Only the first call counts. */
   release(): void;
 }

@@ -26,7 +26,7 @@ const noiseBundleFile = fileURLToPath(
   new URL('../../build/share-visitor/visitor-noise.js', import.meta.url),
 );
 
-export interface FileServerContext {
+interface FileServerContext {
   findShare(shortcode: string): ActiveShare | undefined;
   gate: ConcurrencyGate;
   publicOrigin: string;

@@ -37,7 +37,7 @@ const CONNECT_WAIT_MS = 3000;
 /** Relay streams take their permit before their app is known. */
 const PENDING_APP = '__pending__';
 
-export interface ShareHostRuntimeDeps {
+interface ShareHostRuntimeDeps {
   issuedCodes: IssuedCodes;
   audit?: ShareAudit;
   /** The state or a share has changed. */

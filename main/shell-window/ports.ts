@@ -2,7 +2,7 @@ import type { DesktopWindow, Download } from '@kivostrell/desktop-runtime/interf
 import { definePorts } from '../core/ports.ts';
 
 /** What closing, zooming, downloads and GPU recovery need from the app view manager. */
-export interface ShellAppViews {
+interface ShellAppViews {
   destroyAll(): void;
   /** Rebuilds every live app view after the GPU process was lost. */
   handleGpuProcessLoss(reason: string): void | Promise<void>;
@@ -15,7 +15,7 @@ export interface ShellAppViews {
 }
 
 /** What the menu, closing and re-activation need from the desktop updater. */
-export interface DesktopUpdate {
+interface DesktopUpdate {
   /** Set while a downloaded update waits to be installed. */
   pendingVersion: string | undefined;
   /** This update can only be installed by hand. */

@@ -8,7 +8,7 @@ import { getFlags } from '../core/flags.ts';
 import { getFeedbackServiceUrl, getOfficialOrigin } from '../core/service-addresses.ts';
 import { APP_AGENT_PAGE, SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
 
-export interface ShellBridgeData {
+interface ShellBridgeData {
   table: DesktopApiTable;
   values: DesktopApiValues;
   instanceId: string | null;

@@ -5,7 +5,7 @@ import type { DesktopWindow, Rectangle } from '@kivostrell/desktop-runtime/inter
 import { reportDamagedFile } from '../core/damage-reports.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
-export interface WindowState {
+interface WindowState {
   bounds: Rectangle;
   isMaximized: boolean;
   theme: 'dark' | 'light';

@@ -26,7 +26,7 @@ interface Updates {
   get_updates_buf: string;
 }
 
-export interface PollOptions {
+interface PollOptions {
   signal: AbortSignal;
   /** Asked before each poll: a new login to the same account replaces the token. */
   getRuntime(): WechatRuntimeConfig;

@@ -19,14 +19,14 @@ import { runAgent, type WechatBridgeContext } from './run-agent.ts';
 import { sendWechatReply, sendWechatText } from './sender.ts';
 import { LoginExpiredError } from './wire.ts';
 
-export type WechatRecentMessage = WechatInboundMessage['ctx'] & {
+type WechatRecentMessage = WechatInboundMessage['ctx'] & {
   platform: 'wechat';
   messageId: string;
   text: string;
   ts: number;
 };
 
-export interface SupervisorOptions {
+interface SupervisorOptions {
   /** Throws while the agent engine is not running. */
   getBridgeContext(): WechatBridgeContext;
   onStatus(status: WechatStatus): void;

@@ -39,7 +39,7 @@ export interface WechatLogin {
   botToken: string;
 }
 
-export interface WechatMedia {
+interface WechatMedia {
   encrypt_query_param?: string;
   aes_key?: string;
 }
@@ -61,7 +61,7 @@ export interface WechatUpdateMessage {
   item_list?: WechatItem[];
 }
 
-export interface UploadedWechatFile {
+interface UploadedWechatFile {
   downloadEncryptedQueryParam: string;
   /** In hexadecimal. */
   aeskey: string;

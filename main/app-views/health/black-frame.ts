@@ -1,4 +1,4 @@
-export interface SparseBlackFrameOptions {
+interface SparseBlackFrameOptions {
   /** A color byte above this value is not black. */
   blackPixelValue?: number;
   sampleStridePixels?: number;

@@ -11,7 +11,7 @@ const SCAN_INTERVAL_MS = 5 * 60_000;
 const FIRST_SCAN_DELAY_MS = 30_000;
 const RECOVERY_CONFIRM_TICKS = 2;
 
-export interface GpuHealthHost {
+interface GpuHealthHost {
   findGpuPid(): Promise<number | undefined>;
   countRegions: typeof countGpuRegions;
   /** Returns the apps that it hibernated. */

@@ -6,7 +6,7 @@ export interface WcvLifecycleItem {
   location: Pick<AppSurfaceLocation, 'kind' | 'hiddenAt'>;
 }
 
-export interface WcvHibernationPolicy {
+interface WcvHibernationPolicy {
   now: number;
   /** A view that has been hidden this long is hibernated whatever the budget. */
   hibernateAfterMs: number;

@@ -12,7 +12,7 @@ export interface PressureSignal {
   median?: true;
 }
 
-export interface PressureMonitorOptions {
+interface PressureMonitorOptions {
   /** In percent of one processor. */
   cpuThreshold: number;
   gpuThreshold: number;
@@ -23,7 +23,7 @@ export interface PressureMonitorOptions {
   readProcesses(): Promise<ProcessInfo[]>;
 }
 
-export const DEFAULT_OPTIONS: PressureMonitorOptions = {
+const DEFAULT_OPTIONS: PressureMonitorOptions = {
   cpuThreshold: 80,
   gpuThreshold: 80,
   memFreeRatio: 0.1,

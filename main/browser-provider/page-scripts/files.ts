@@ -1,7 +1,7 @@
 // Functions that run in web pages, for uploads and downloads.
 import type { ElementFacts, Refs, RefTarget, Refusal } from './refs.ts';
 
-export interface FileInputInfo extends ElementFacts {
+interface FileInputInfo extends ElementFacts {
   ok: true;
   multiple: boolean;
   accept: string;

@@ -39,7 +39,7 @@ export async function evaluateCode(code: string): Promise<string> {
   }
 }
 
-export interface Condition {
+interface Condition {
   selector?: string;
   hidden?: boolean;
   text?: string;

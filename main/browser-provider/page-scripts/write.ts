@@ -3,7 +3,7 @@
 import type { ScrollRequest } from '@kivostrell/kivoagent';
 import type { Refs, RefTarget, Refusal } from './refs.ts';
 
-export interface Locator {
+interface Locator {
   target?: RefTarget;
   selector?: string;
   text?: string;

@@ -9,7 +9,7 @@ import { Parser } from 'tar';
 const MAX_REDIRECTS = 3;
 const REDIRECT_STATUSES = [301, 302, 307, 308];
 
-export interface DownloadOptions {
+interface DownloadOptions {
   /** Also binds the targets of redirects. */
   allowedHosts: readonly string[];
   /** How long the connection may stay idle. */

@@ -1,6 +1,6 @@
 import { ownValue } from '../../../contracts/records.ts';
 
-export interface KeyDescriptor {
+interface KeyDescriptor {
   key: string;
   code?: string;
   text?: string;

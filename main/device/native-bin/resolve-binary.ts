@@ -3,8 +3,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-export type NativeBinaryName =
-  'adb' | 'scrcpy-server' | 'idevice_id' | 'ideviceinfo' | 'libimobiledevice';
+type NativeBinaryName = 'adb' | 'scrcpy-server' | 'idevice_id' | 'ideviceinfo' | 'libimobiledevice';
 
 export const PLATFORM_KEYS = ['darwin-arm64', 'darwin-x64', 'win32-x64', 'linux-x64'] as const;
 export type PlatformKey = (typeof PLATFORM_KEYS)[number];

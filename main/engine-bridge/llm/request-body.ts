@@ -5,7 +5,7 @@ export interface LlmMessage {
   content: string;
 }
 
-export interface Completion {
+interface Completion {
   model: string;
   messages: readonly LlmMessage[];
   maxTokens: number;

@@ -13,7 +13,7 @@ import { getUserDataDir } from '../../core/paths.ts';
 import { AnswerParser } from './answer-parser.ts';
 import { type LlmMessage, requestBodyOf } from './request-body.ts';
 
-export interface StreamingLlmRequest {
+interface StreamingLlmRequest {
   cfg: StartConfig;
   messages: readonly LlmMessage[];
   maxTokens: number;
@@ -26,7 +26,7 @@ export interface StreamingLlmRequest {
   log?(entry: LlmLogEntry): void;
 }
 
-export interface LlmLogEntry {
+interface LlmLogEntry {
   appId: string | undefined;
   traceId: string | undefined;
   source: StreamingLlmRequest['telemetrySource'];
@@ -34,7 +34,7 @@ export interface LlmLogEntry {
   payload: Record<string, unknown>;
 }
 
-export type StreamingLlmResult =
+type StreamingLlmResult =
   { ok: true; text: string; tokensUsed: number } | { ok: false; error: string };
 
 export const LLM_TIMING = {

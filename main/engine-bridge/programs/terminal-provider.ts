@@ -133,7 +133,7 @@ export function createTerminalProvider(
   };
 }
 
-export function buildShellInvocation(
+function buildShellInvocation(
   profile: ShellProfile | undefined,
   commandLine: string,
 ): { program: string; args: string[] } {

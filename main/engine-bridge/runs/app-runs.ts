@@ -7,14 +7,14 @@ import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { runWithUndo } from './run-with-undo.ts';
 
-export interface AppChatRequest {
+interface AppChatRequest {
   appId: string;
   message: string;
   systemContext?: string;
   appData?: Record<string, unknown>;
 }
 
-export interface AppChatResponse {
+interface AppChatResponse {
   text: string;
   usage?: { inputTokens: number; outputTokens: number };
 }
@@ -45,13 +45,13 @@ export async function runAppChat(
   return response;
 }
 
-export interface AppUpdateRequest {
+interface AppUpdateRequest {
   appId: string;
   message: string;
   runId?: string;
 }
 
-export interface AppUpdateResult {
+interface AppUpdateResult {
   ok: boolean;
   text: string;
   /** Set only if the run failed. */

@@ -17,10 +17,10 @@ import type { SkipRule } from '../../app-home/copy-folder.ts';
 import { getFileBroker } from '../../file-broker/services.ts';
 import { copyTree, restoreTree } from './tree-copy.ts';
 
-export const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';
+const SNAPSHOT_DIR_PREFIX = '.run-snapshot-';
 
 /** System files at the top of an app's folder, which a rollback never touches. */
-export const SKIP_ROOT_ENTRIES: ReadonlySet<string> = new Set([
+const SKIP_ROOT_ENTRIES: ReadonlySet<string> = new Set([
   'logs',
   ...APP_LOG_FILES,
   'app-health.json',

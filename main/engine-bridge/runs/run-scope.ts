@@ -3,7 +3,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { WritingRun } from './writing-run.ts';
 
-export interface RunOpContextStore {
+interface RunOpContextStore {
   op: string;
   appId?: string | undefined;
   sessionId?: string | undefined;
@@ -21,7 +21,7 @@ interface Runner {
 }
 
 /** Wraps an engine so that every step of its `run` iterator executes inside a scope. */
-export function wrapEngineForRunScope<E extends Runner>(
+function wrapEngineForRunScope<E extends Runner>(
   engine: E,
   resolveScope: (parameters: Parameters<E['run']>[0]) => RunOpContextStore,
 ): E {

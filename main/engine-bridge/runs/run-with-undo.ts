@@ -10,7 +10,7 @@ import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
 import { beginWritingRun, type Settlement, type WritingRun } from './writing-run.ts';
 
-export type UndoableRequest = Omit<
+type UndoableRequest = Omit<
   RunRequest,
   'appDir' | 'workspaceDir' | 'appAgentInstructions' | 'signal'
 > & { runId: string };

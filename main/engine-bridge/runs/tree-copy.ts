@@ -21,7 +21,7 @@ import {
   type Work,
 } from '../../app-home/copy-folder.ts';
 
-export interface TreeChanges {
+interface TreeChanges {
   /** Files written by the restore, relative to the folder, with "/" separators. */
   written: string[];
   deleted: string[];

@@ -10,7 +10,7 @@ export interface Attachment {
 }
 
 /** Runs at most `limit` tasks at once; the others wait in order. */
-export function createAsyncLimiter(limit: number) {
+function createAsyncLimiter(limit: number) {
   const waiting: (() => void)[] = [];
   let running = 0;
   return async <T>(task: () => Promise<T>): Promise<T> => {

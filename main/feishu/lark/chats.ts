@@ -2,7 +2,7 @@
 import type { LarkClient } from '@kivostrell/feishu-bridge';
 import { segment } from './client.ts';
 
-export interface PageRequest {
+interface PageRequest {
   pageSize?: number | undefined;
   pageToken?: string | undefined;
 }

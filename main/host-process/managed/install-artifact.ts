@@ -10,7 +10,7 @@ import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { type DownloadOptions, downloadFile, verifyFile } from './download.ts';
 import { failingAs } from './install-error.ts';
 
-export interface Artifact {
+interface Artifact {
   url: string;
   sha256: string;
   /** An archive with one top folder; otherwise the download is the executable itself. */

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../contracts/message-of.ts';
 
-export type InstallErrorCode =
+type InstallErrorCode =
   | 'REGISTRY_CORRUPT'
   | 'INDEX_NOT_CONFIGURED'
   | 'INDEX_FETCH_FAILED'

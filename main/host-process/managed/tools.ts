@@ -24,7 +24,7 @@ const schema = z.looseObject({ schema: z.literal(schemaName), tools: z.array(ent
 type Registry = z.output<typeof schema>;
 type ToolKey = Record<'tool' | 'version' | 'platform' | 'arch', string>;
 
-export interface WantedTool {
+interface WantedTool {
   tool: string;
   /** A range. */
   version?: string | undefined;

@@ -8,7 +8,7 @@ import { type ImageSize, readImageSize } from './image-size.ts';
 import { type Parts, readParts, writeParts } from './package.ts';
 import { collectParagraphs, splice, startTagPattern } from './xml.ts';
 
-export interface ImageRequest {
+interface ImageRequest {
   imagePath: string;
   /** Tried in order. Without any, the image goes to the end of the body. */
   anchors: string[];

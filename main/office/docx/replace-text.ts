@@ -3,7 +3,7 @@ import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { readParts, textPartsOf, writeParts } from './package.ts';
 import { collectTextGroups, splice, type TextNode } from './xml.ts';
 
-export interface Replacement {
+interface Replacement {
   find: string;
   replace: string;
 }

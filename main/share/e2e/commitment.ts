@@ -3,7 +3,7 @@ import { blake2b } from '@noble/hashes/blake2.js';
 
 const COMMITMENT_PREFIX_LEN = 8;
 
-export class PkHostCommitmentMismatchError extends Error {
+class PkHostCommitmentMismatchError extends Error {
   override name = 'PkHostCommitmentMismatchError';
   expected: string;
   actual: string;

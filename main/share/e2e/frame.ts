@@ -8,14 +8,14 @@ const FRAME_MAX_CIPHERTEXT = FRAME_MAX_BODY - FRAME_COUNTER_LEN;
 const FRAME_COUNTER_MAX = 0xffffffff;
 const CIPHERTEXT_OFFSET = FRAME_HEADER_LEN + FRAME_COUNTER_LEN;
 
-export interface DecodedVisitorFrame {
+interface DecodedVisitorFrame {
   counter: number;
   ciphertext: Uint8Array;
   /** How many bytes of the input the frame took. */
   consumed: number;
 }
 
-export class VisitorFrameTooShortError extends Error {
+class VisitorFrameTooShortError extends Error {
   override name = 'VisitorFrameTooShortError';
   need: number;
   have: number;
@@ -26,7 +26,7 @@ export class VisitorFrameTooShortError extends Error {
   }
 }
 
-export class VisitorFrameLengthMismatchError extends Error {
+class VisitorFrameLengthMismatchError extends Error {
   override name = 'VisitorFrameLengthMismatchError';
   observed: number;
   constructor(observed: number, detail: string) {
@@ -35,7 +35,7 @@ export class VisitorFrameLengthMismatchError extends Error {
   }
 }
 
-export class VisitorFrameCounterRangeError extends Error {
+class VisitorFrameCounterRangeError extends Error {
   override name = 'VisitorFrameCounterRangeError';
   counter: number;
   constructor(counter: number) {

@@ -28,7 +28,7 @@ export interface KeyPair {
   secretKey: Uint8Array;
 }
 
-export interface HandshakeOptions {
+interface HandshakeOptions {
   pattern: keyof typeof patterns;
   staticKeyPair: KeyPair;
   /** The responder's key. The side that is given it is the initiator. */
@@ -46,7 +46,7 @@ export const generateKeyPair = (secretKey: Uint8Array = x25519.utils.randomSecre
   publicKey: x25519.getPublicKey(secretKey),
 });
 
-export class CipherState {
+class CipherState {
   nonce = 0;
   readonly #key: Uint8Array;
 

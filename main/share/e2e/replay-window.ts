@@ -4,8 +4,7 @@ import { isFrameCounter } from './frame.ts';
 const DEFAULT_VISITOR_WINDOW_SIZE = 64;
 
 export type VisitorReplayRejection = 'within-window-replay' | 'out-of-window-old';
-export type VisitorReplayResult =
-  { accept: true } | { accept: false; rejection: VisitorReplayRejection };
+type VisitorReplayResult = { accept: true } | { accept: false; rejection: VisitorReplayRejection };
 
 export interface VisitorReplayStrategy {
   getExpected(): number;
@@ -19,7 +18,7 @@ export interface VisitorReplayStrategy {
 export const createVisitorReplayStrategy = (windowSize?: number): VisitorReplayStrategy =>
   windowSize === 0 ? new VisitorStrictEquality() : new VisitorSlidingWindow(windowSize);
 
-export class VisitorSlidingWindow implements VisitorReplayStrategy {
+class VisitorSlidingWindow implements VisitorReplayStrategy {
   readonly windowSize: number;
   #highest = -1;
   /** Bit k stands for the counter k below the highest. */

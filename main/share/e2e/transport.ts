@@ -7,7 +7,7 @@ import {
   type VisitorReplayStrategy,
 } from './replay-window.ts';
 
-export class VisitorReplayError extends Error {
+class VisitorReplayError extends Error {
   override name = 'VisitorReplayError';
   expected: number;
   observed: number;
@@ -20,7 +20,7 @@ export class VisitorReplayError extends Error {
   }
 }
 
-export class VisitorDecryptError extends Error {
+class VisitorDecryptError extends Error {
   override name = 'VisitorDecryptError';
 }
 

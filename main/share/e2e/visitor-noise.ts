@@ -18,10 +18,9 @@ export interface VisitorNoiseConfig {
   slidingWindowSize?: number;
 }
 
-export type VisitorHandshakeState =
-  'init' | 'sent-msg1' | 'received-msg2' | 'established' | 'failed';
+type VisitorHandshakeState = 'init' | 'sent-msg1' | 'received-msg2' | 'established' | 'failed';
 
-export class VisitorHandshakeError extends Error {
+class VisitorHandshakeError extends Error {
   override name = 'VisitorHandshakeError';
   stage: string;
   constructor(stage: string, message: string) {

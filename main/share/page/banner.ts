@@ -1,7 +1,7 @@
 // The bar that tells a visitor that this is a shared app, and where to report it.
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 
-export type ShareBannerLang = 'zh' | 'en';
+type ShareBannerLang = 'zh' | 'en';
 
 const BANNER_ID = '__kivostrell-share-banner';
 
