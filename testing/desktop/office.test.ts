@@ -159,7 +159,7 @@ test("an app with the right to it inspects the live agent's memory and state", a
   await expect.poll(takeSnapshot).toMatchObject({
     sections: { memory: { status: 'available' }, schedules: { status: 'available' } },
     overview: {
-      currentAiLabel: '自定义模型 · claude-scripted',
+      currentAiLabel: 'Custom model · claude-scripted',
       sessionCount: 3,
       totalToolCalls: 6,
     },

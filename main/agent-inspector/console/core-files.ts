@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
+import type { Locale } from '../../../contracts/texts/translator.ts';
 import { attempt, MAX_ITEMS_PER_SECTION } from './values.ts';
 
 export interface CoreFileRoots {
@@ -12,31 +13,53 @@ export interface CoreFileRoots {
 const maxContentBytes = 300 * 1024;
 
 const fixedFiles = [
-  ['claude', 'projectRoot', '', 'CLAUDE.md', 'KivoStrell 的协作宪法和工作手册。'],
-  ['agents', 'projectRoot', '', 'AGENTS.md', '给 Codex 等 agent 读取的项目入口说明。'],
+  [
+    'claude',
+    'projectRoot',
+    '',
+    'CLAUDE.md',
+    {
+      en: "KivoStrell's rules and handbook for working together.",
+      zh: 'KivoStrell 的协作宪法和工作手册。',
+    },
+  ],
+  [
+    'agents',
+    'projectRoot',
+    '',
+    'AGENTS.md',
+    {
+      en: 'The introduction to the project for coding agents.',
+      zh: '给 Codex 等 agent 读取的项目入口说明。',
+    },
+  ],
   [
     'soul',
     'projectRoot',
     'packages/kivoagent/src/templates',
     'SOUL.md',
-    'KivoAgent 的默认人格模板。',
+    { en: "The default template of the agent's personality.", zh: 'KivoAgent 的默认人格模板。' },
   ],
   [
     'core-memory',
     'hubRoot',
     'workspace/kivoagent',
     'CORE_MEMORY.md',
-    'KivoAgent 的长期核心记忆和顶层决策。',
+    {
+      en: "The agent's long-term core memory and main decisions.",
+      zh: 'KivoAgent 的长期核心记忆和顶层决策。',
+    },
   ],
 ] as const;
 
-export function buildCoreFilesSummary(roots: CoreFileRoots) {
+export function buildCoreFilesSummary(roots: CoreFileRoots, locale: Locale) {
   const fixed = fixedFiles.map(([id, rootName, folder, name, description]) => {
     const root = roots[rootName];
     return { id, name, description, filePath: root ? join(root, folder, name) : '' };
   });
   const files = [...fixed, ...listUploadedFiles(roots.uploadedCoreFilesDir)].map((file) => ({
     ...file,
+    description: file.description[locale],
     label: file.name,
     sourcePath: file.filePath,
     ...(attempt(() => readCoreFile(file.filePath)) ?? unavailable),
@@ -53,7 +76,10 @@ function listUploadedFiles(folder = '') {
     .map(({ name }) => ({
       id: `uploaded-${name}`,
       name,
-      description: '用户上传的核心文件，可被 KivoAgent 文件能力读取。',
+      description: {
+        en: 'A core file that you uploaded. The agent can read it.',
+        zh: '用户上传的核心文件，可被 KivoAgent 文件能力读取。',
+      },
       filePath: join(folder, name),
       uploaded: true,
     }));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { usageFolderOf } from '@kivostrell/usage-ledger';
 import type { StartConfig } from '../../../contracts/ipc/engine.ts';
 import { scanAppsIndex } from '../../app-index/scanner.ts';
+import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { getUserDataDir } from '../../core/paths.ts';
 import { getLlmConfig } from '../../engine-bridge/engine-bridge.ts';
 import {
@@ -17,6 +18,7 @@ import { buildConsoleSnapshot } from './snapshot.ts';
 export async function takeConsoleSnapshot() {
   const workspaceDir = getKivoAgentWorkspaceDir();
   return buildConsoleSnapshot({
+    locale: await readMainWindowLocale(),
     llmConfig: describeRoute(getLlmConfig(), true),
     storedLlmConfig: describeRoute(resolveEnvModelConfig(), false),
     apps: await scanAppsIndex(),

@@ -1,7 +1,9 @@
+import type { Locale } from '../../../contracts/texts/translator.ts';
+
 export interface MemoryCategory {
   level: 'l2' | 'l3';
   kind: string;
-  label: string;
+  label: Record<Locale, string>;
   table: string;
   where?: string;
   previewColumn: string;
@@ -25,7 +27,7 @@ const facts = { level: 'l2', table: 'l2_facts', orderBy: 'observed_at DESC, fact
 export const MEMORY_CATEGORIES: readonly MemoryCategory[] = [
   {
     kind: 'learnings',
-    label: '学到的长期信息',
+    label: { en: 'Learned for the long term', zh: '学到的长期信息' },
     table: 'l3_learnings',
     previewColumn: 'statement',
     orderBy: 'updated_at DESC, learned_at DESC',
@@ -33,7 +35,7 @@ export const MEMORY_CATEGORIES: readonly MemoryCategory[] = [
   },
   {
     kind: 'profile',
-    label: '关于你的长期信息',
+    label: { en: 'About you', zh: '关于你的长期信息' },
     table: 'l3_profile',
     orderBy: 'updated_at DESC',
     sourceTypes: ['system'],
@@ -42,41 +44,41 @@ export const MEMORY_CATEGORIES: readonly MemoryCategory[] = [
   },
   {
     kind: 'topics',
-    label: '常聊主题',
+    label: { en: 'Frequent topics', zh: '常聊主题' },
     table: 'l3_topics',
     orderBy: 'updated_at DESC',
     affects: ['kivoagent', 'search'],
   },
   {
     kind: 'decisions',
-    label: '已确认的决定',
+    label: { en: 'Confirmed decisions', zh: '已确认的决定' },
     table: 'l3_decisions',
     orderBy: 'updated_at DESC, made_at DESC',
   },
   {
     kind: 'timeline',
-    label: '最近发生的事',
+    label: { en: 'Recent events', zh: '最近发生的事' },
     table: 'l3_timeline',
     sourceTypes: ['conversation', 'system'],
     affects: ['search'],
   },
   {
     kind: 'corrections',
-    label: '你纠正过的内容',
+    label: { en: 'Your corrections', zh: '你纠正过的内容' },
     table: 'corrections',
     sourceTypes: ['correction'],
     sensitive: true,
   },
   {
     kind: 'anchors',
-    label: '关键线索',
+    label: { en: 'Key facts', zh: '关键线索' },
     table: 'l3_anchors',
     previewColumn: 'evidence',
     affects: ['search'],
   },
   {
     kind: 'snapshot',
-    label: '最近整理',
+    label: { en: 'Latest summary', zh: '最近整理' },
     table: 'l3_snapshot',
     sourceTypes: ['system'],
     sensitive: true,
@@ -84,7 +86,7 @@ export const MEMORY_CATEGORIES: readonly MemoryCategory[] = [
   {
     ...facts,
     kind: 'domain_seed',
-    label: '应用专属知识',
+    label: { en: 'Knowledge of single apps', zh: '应用专属知识' },
     where: "carrier = 'domain_seed'",
     sourceTypes: ['domain_seed'],
     affects: ['specific_app', 'kivoagent'],
@@ -92,7 +94,7 @@ export const MEMORY_CATEGORIES: readonly MemoryCategory[] = [
   {
     ...facts,
     kind: 'facts',
-    label: '明确记住的事实',
+    label: { en: 'Remembered facts', zh: '明确记住的事实' },
     where: "carrier != 'domain_seed'",
     sourceTypes: ['conversation', 'app'],
     affects: ['kivoagent', 'specific_app'],

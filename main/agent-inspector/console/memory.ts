@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { isText } from '../../../contracts/records.ts';
+import type { Locale } from '../../../contracts/texts/translator.ts';
 import { readDatabase } from '../read-only-database.ts';
 import { MEMORY_CATEGORIES, type MemoryCategory } from './memory-categories.ts';
 import { attempt, clip, collapseSpaces, sum } from './values.ts';
@@ -12,7 +13,7 @@ const titleColumns = ['title', 'topic_name', 'signal_kind', 'anchor_type', 'targ
 const dateColumns = 'updated_at created_at observed_at valid_from learned_at made_at'.split(' ');
 const unreadable = { count: null, unavailable: true };
 
-export function buildMemorySummary(path: string) {
+export function buildMemorySummary(path: string, locale: Locale) {
   const categories = attempt(() =>
     readDatabase(path, (database) => {
       // A file that is no database only fails at the first read.
@@ -24,7 +25,9 @@ export function buildMemorySummary(path: string) {
     available: !!categories,
     totalCount: categories ? sum(categories.map(({ count }) => count ?? 0)) : null,
     topicCount: categories?.find(({ kind }) => kind === 'topics')?.count ?? null,
-    categories: categories ?? MEMORY_CATEGORIES.map((one) => ({ ...one, ...unreadable })),
+    categories: (categories ?? MEMORY_CATEGORIES.map((one) => ({ ...one, ...unreadable }))).map(
+      (category) => ({ ...category, label: category.label[locale] }),
+    ),
   };
 }
 

@@ -1,22 +1,24 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { recordOf } from '../../../contracts/records.ts';
+import type { Locale } from '../../../contracts/texts/translator.ts';
 import { getBundledSkillsDir } from '../../engine-bridge/agent-texts.ts';
 import { buildToolGroups } from './tool-groups.ts';
 import { attempt, parseJson, textOf } from './values.ts';
 
-export function buildSkillsSummary(skillsDir: string) {
-  const systemSkills = readSystemSkills();
+export function buildSkillsSummary(skillsDir: string, locale: Locale) {
+  const systemSkills = readSystemSkills(locale);
   // The skills folder also holds copies of the system skills.
   const userSkills = readSkills(skillsDir).filter(
     ({ name }) => !systemSkills.some((skill) => skill.name === name),
   );
-  return { userSkills, systemSkills, toolGroups: buildToolGroups() };
+  return { userSkills, systemSkills, toolGroups: buildToolGroups(locale) };
 }
 
-function readSystemSkills() {
+function readSystemSkills(locale: Locale) {
+  const category = { en: 'Skill', zh: '技能' }[locale];
   const skills = findSkillFiles(getBundledSkillsDir()).map((file) => ({
-    ...parseSkillText(readFileSync(file, 'utf8'), basename(dirname(file)), '技能'),
+    ...parseSkillText(readFileSync(file, 'utf8'), basename(dirname(file)), category),
     source: 'user-bundled',
     enabled: true,
   }));
