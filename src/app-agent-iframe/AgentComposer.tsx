@@ -12,7 +12,7 @@ import { Chip } from '../desktop-shell/chat/composer/Chips.tsx';
 import { focusComposer, isComposerFocused } from '../desktop-shell/chat/composer/focus.ts';
 import { usePaneFileDrop } from '../desktop-shell/pane-file-drop.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
-import { useT } from '../store/translate.ts';
+import { t, useT } from '../store/translate.ts';
 import {
   type Attachment,
   removeAttachments,
@@ -180,7 +180,8 @@ function StagedChips({ staged }: { staged: Attachment[] }) {
 function compose(text: string, staged: Attachment[]): Submission {
   const attachedPaths = staged.flatMap(({ path }) => path ?? []);
   const paths = attachedPaths.length > 0 && `[Attached files: ${attachedPaths.join(', ')}]`;
-  const names = staged.length > 0 && `📎 ${staged.map(({ name }) => name).join('、')}`;
+  const names =
+    staged.length > 0 && `📎 ${staged.map(({ name }) => name).join(t('composer.listSeparator'))}`;
   return {
     text: [text, paths].filter(Boolean).join('\n\n'),
     label: [text, names].filter(Boolean).join('\n'),

@@ -1,6 +1,7 @@
 import { defineTexts } from '../../contracts/texts/translator.ts';
 
 export const composerTexts = defineTexts({
+  listSeparator: { en: ', ', zh: '、' },
   attachFiles: { en: 'Attach files', zh: '添加附件' },
   removeItem: { en: 'Remove “{name}”', zh: '移除“{name}”' },
   stopQuestion: { en: 'Stop the agent?', zh: '要停止吗？' },

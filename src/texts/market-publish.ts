@@ -34,7 +34,7 @@ export const marketPublishTexts = defineTexts({
   update: { en: 'Update', zh: '更新' },
   updatePublish: { en: 'Update & Publish', zh: '更新发布' },
   cancel: { en: 'Cancel', zh: '取消' },
-  failed: { en: 'Failed', zh: '失败' },
+  failed: { en: 'Failed: {error}', zh: '失败：{error}' },
   noDna: { en: 'No DNA (first publish creates a new family)', zh: '无 DNA（首次发布将创建新族）' },
   newVersion: { en: 'New version', zh: '新版本号' },
   changelogDesc: { en: 'Describe the changes', zh: '描述这次更新的内容' },

@@ -112,9 +112,7 @@ function Outcome({ state: { status }, onGoToSettings }: AppCardProps) {
             )}
           </p>
         ) : (
-          <p className="text-danger-text">
-            {t('marketPublish.failed')}：{error}
-          </p>
+          <p className="text-danger-text">{t('marketPublish.failed', { error })}</p>
         ))}
     </div>
   );
