@@ -16,14 +16,14 @@ const noise: { pattern: RegExp; category: string }[] = [
   },
 ];
 
-export function classifyChromeError(message: string) {
+function classifyChromeError(message: string) {
   const known = noise.find(({ pattern }) => pattern.test(message));
   return known
     ? { skip: true, category: known.category, severity: 'info' as const }
     : { skip: false, category: 'desktop_runtime', severity: 'error' as const };
 }
 
-export function trackChromeError(type: string, fullMessage: string): void {
+function trackChromeError(type: string, fullMessage: string): void {
   const message = fullMessage.slice(0, 200);
   const { skip, category, severity } = classifyChromeError(message);
   if (skip) return;

@@ -11,7 +11,7 @@ export interface FileReference {
   originalName?: string;
 }
 
-export interface CollectedAttachments {
+interface CollectedAttachments {
   imageBlocks: DesktopLLMContentBlock[];
   nonImageFileRefs: FileReference[];
   /** Images that could not be read. */

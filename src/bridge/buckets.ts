@@ -13,8 +13,7 @@ export const clearActiveEditAppId = () => {
 };
 export const getActiveEditAppId = () => activeEditAppId ?? useUIStore.getState().editingAppId;
 
-export const getCurrentProviderAgentId = () =>
-  useUIStore.getState().selectedAgentId ?? MAIN_CHAT_BUCKET;
+const getCurrentProviderAgentId = () => useUIStore.getState().selectedAgentId ?? MAIN_CHAT_BUCKET;
 
 export function resolveMessageBucket({
   appId,

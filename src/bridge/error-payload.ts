@@ -1,7 +1,7 @@
 import { t } from '../store/translate.ts';
 import { engineMarker } from './markers.ts';
 
-export interface KivoAgentErrorPayload {
+interface KivoAgentErrorPayload {
   error: string;
   code?: string;
   recoverable: boolean;
@@ -10,9 +10,7 @@ export interface KivoAgentErrorPayload {
   appId?: string;
 }
 
-export function buildKivoAgentErrorPayload(
-  event: Partial<KivoAgentErrorPayload>,
-): KivoAgentErrorPayload {
+function buildKivoAgentErrorPayload(event: Partial<KivoAgentErrorPayload>): KivoAgentErrorPayload {
   const { error, code, recoverable = true, recoveryHint, actions, appId } = event;
   const isBlocked = isProviderBlockedAuthError(event);
   return {

@@ -109,7 +109,7 @@ function stopFlood(run: CurrentRun): void {
 const countedTokens = new Map<string, number>();
 
 /** A total below the previous one means that the count was reset. */
-export function trackTokenUsageDelta(scope: string, totalTokens: number, meta: object): void {
+function trackTokenUsageDelta(scope: string, totalTokens: number, meta: object): void {
   if (!Number.isFinite(totalTokens) || totalTokens <= 0) return;
   const before = countedTokens.get(scope) ?? 0;
   countedTokens.set(scope, totalTokens);

@@ -53,9 +53,7 @@ export async function handleProbeMarker(text: string): Promise<string | undefine
   return summarizeProbeResult(await handleProbeRequest(request));
 }
 
-export async function handleProbeRequest(
-  request: ProbeProtocolRequest,
-): Promise<ProbeProtocolResult> {
+async function handleProbeRequest(request: ProbeProtocolRequest): Promise<ProbeProtocolResult> {
   const { action, requestId, appId } = request;
   const startedAt = Date.now();
   const outcome = await executeAction(request).then(
@@ -73,7 +71,7 @@ async function executeAction(request: ProbeProtocolRequest): Promise<ProbePayloa
   return handler(request.appId ?? '', request.payload ?? {});
 }
 
-export async function handleProbeQuery(appId: string, { selectors }: ProbePayload) {
+async function handleProbeQuery(appId: string, { selectors }: ProbePayload) {
   requireGiven({ appId, selectors });
   const verdict = validateProbeQuerySelectors(selectors);
   if (!verdict.valid) throw new Error(`Selector validation failed: ${verdict.error}`);
@@ -82,7 +80,7 @@ export async function handleProbeQuery(appId: string, { selectors }: ProbePayloa
   return { results: results as ReturnType<typeof queryElements> };
 }
 
-export async function handleProbeInteraction(appId: string, { steps, ...options }: ProbePayload) {
+async function handleProbeInteraction(appId: string, { steps, ...options }: ProbePayload) {
   requireGiven({ appId, steps });
   const verdict = validateProbeInteractionSteps(steps);
   if (!verdict.valid) throw new Error(`Interaction validation failed: ${verdict.error}`);

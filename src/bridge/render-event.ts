@@ -114,7 +114,7 @@ export function renderFinalText(agentId: string, text: string): void {
   chat.updateLastMessage(agentId, finalText);
 }
 
-export function hasRecentIdenticalAssistantMessage(agentId: string, content: string): boolean {
+function hasRecentIdenticalAssistantMessage(agentId: string, content: string): boolean {
   if (!content) return false;
   for (const message of useChatStore.getState().getMessages(agentId).slice(-3).reverse()) {
     // The same error after a new user message is shown again.

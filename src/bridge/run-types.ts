@@ -2,7 +2,7 @@ import type { DesktopLLMContentBlock, KivoAgentOp } from '../../contracts/engine
 import type { BuildTracking } from './delivery/build-tracking.ts';
 import type { RunTimers } from './run-timers.ts';
 
-export type RunSource = 'chat' | 'feedback' | 'probe' | 'diagnostic' | 'system';
+type RunSource = 'chat' | 'feedback' | 'probe' | 'diagnostic' | 'system';
 
 export interface RunRequest {
   message: string | DesktopLLMContentBlock[];

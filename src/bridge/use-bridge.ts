@@ -4,7 +4,7 @@ import { type ToolUseEntry, useKivoAgentBridge } from '../store/bridge-store.ts'
 import { type BuildSession, useBuildProgress } from '../store/build-progress.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 
-export interface BridgeState {
+interface BridgeState {
   agentId: string;
   sending: boolean;
   typing: boolean;

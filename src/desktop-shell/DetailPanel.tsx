@@ -3,7 +3,7 @@ import { useT } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { AgentTile } from './AgentTile.tsx';
 
-export const DETAIL_PANEL_WIDTH = 272;
+const DETAIL_PANEL_WIDTH = 272;
 
 /** The optional right-hand column, with the details of the selected agent. */
 export function DetailPanel() {

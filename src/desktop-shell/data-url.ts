@@ -8,7 +8,7 @@ export function parseDataUrl(
 }
 
 /** Also accepts a missing media type, or one with parameters like `text/plain;charset=utf-8`. */
-export function base64FromDataUrl(url: string | null | undefined): string | null {
+function base64FromDataUrl(url: string | null | undefined): string | null {
   const head = /^data:[^,]*;base64,/.exec(url ?? '');
   return head ? (url ?? '').slice(head[0].length) : null;
 }

@@ -21,7 +21,7 @@ export function previewAgentFeedback(bucketId: string, payload: string): void {
   useChatStore.getState().showFeedbackPreview(bucketId, crypto.randomUUID(), sanitized);
 }
 
-export function sanitizeFeedback(feedback: KivoFeedback): SanitizedFeedback {
+function sanitizeFeedback(feedback: KivoFeedback): SanitizedFeedback {
   const redacted = { ...feedback };
   let total = 0;
   let matched = 0;

@@ -33,7 +33,7 @@ export interface SavedFormValues {
   apiKey: string;
 }
 
-export interface ActivateSavedConfigResult {
+interface ActivateSavedConfigResult {
   engineStarted: true;
 }
 

@@ -94,7 +94,7 @@ export function resolveModelListUrl(
   return endpoint?.modelsUrl ?? provider.modelsUrl;
 }
 
-export interface ModelFetchEndpoint {
+interface ModelFetchEndpoint {
   protocol: ProtocolKind;
   baseUrl: string;
   modelsUrl: string | undefined;

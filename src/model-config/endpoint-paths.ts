@@ -1,7 +1,7 @@
 // The displayed base URL may be shorter than the catalog's, so endpoint paths are rebased onto it.
 // Only paths are compared; hosts are ignored.
 
-export interface EndpointPathSource {
+interface EndpointPathSource {
   baseUrl: string;
   path: string;
   endpointPath?: string | undefined;

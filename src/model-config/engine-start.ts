@@ -86,7 +86,7 @@ export async function refreshContextMeta(): Promise<void> {
   set({ contextMeta: contextMeta ?? null });
 }
 
-export function routeMatchesEnvConfig(
+function routeMatchesEnvConfig(
   route: EngineRouteConfig,
   environment: PublicEnvModelConfig | undefined,
 ): boolean {

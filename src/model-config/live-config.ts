@@ -19,7 +19,7 @@ export const getKivoAgentRuntimeApi = (): KivoAgentRuntimeApi | undefined => des
 const liveSlots = { kivoagent: 'kivoagent', createCli: 'create-cli' } as const;
 type LiveSlot = keyof typeof liveSlots;
 
-export interface SafeStringRead {
+interface SafeStringRead {
   readable: boolean;
   value: string;
   hasValue: boolean;
@@ -34,7 +34,7 @@ export interface LiveConfigSnapshot {
   bridgeConfigured: boolean;
 }
 
-export interface RestoreStepResult {
+interface RestoreStepResult {
   ok: boolean;
   skipped?: true;
   error?: string;

@@ -11,7 +11,7 @@ export type SetupProbeStatus =
   | 'ok'
   | 'fail';
 
-export type SetupConcreteProtocol = ProtocolKind;
+type SetupConcreteProtocol = ProtocolKind;
 /** In the order in which they are preferred. */
 export const SETUP_CONCRETE_PROTOCOLS = protocolKinds;
 
@@ -19,18 +19,18 @@ interface Row {
   status: SetupProbeStatus;
   baseUrl?: string | undefined;
 }
-export type PrimaryProbeSnapshot = Readonly<Record<'anthropic' | 'openai-chat', Row>>;
-export type ProtocolChoiceSnapshot = Readonly<Record<SetupConcreteProtocol, Row>>;
+type PrimaryProbeSnapshot = Readonly<Record<'anthropic' | 'openai-chat', Row>>;
+type ProtocolChoiceSnapshot = Readonly<Record<SetupConcreteProtocol, Row>>;
 export type FullProbeSnapshot = ProtocolChoiceSnapshot & {
   readonly selected: SetupConcreteProtocol | 'unknown';
 };
 
-export const isConfirmedProbeStatus = (status: SetupProbeStatus): boolean => status === 'ok';
+const isConfirmedProbeStatus = (status: SetupProbeStatus): boolean => status === 'ok';
 
 /** A path that is only reachable doesn't end the search for a better one of that protocol. */
 export const shouldSkipRemainingProtocolCandidates = isConfirmedProbeStatus;
 
-export const countConfirmedPrimaryProtocols = (probe: PrimaryProbeSnapshot): number =>
+const countConfirmedPrimaryProtocols = (probe: PrimaryProbeSnapshot): number =>
   [probe.anthropic, probe['openai-chat']].filter(({ status }) => isConfirmedProbeStatus(status))
     .length;
 
@@ -43,7 +43,7 @@ const rowsOf = (probe: ProtocolChoiceSnapshot) =>
 export const hasConfirmedProtocol = (probe: ProtocolChoiceSnapshot): boolean =>
   rowsOf(probe).some(({ status }) => isConfirmedProbeStatus(status));
 
-export const hasCatalogProtocolRows = (probe: ProtocolChoiceSnapshot): boolean =>
+const hasCatalogProtocolRows = (probe: ProtocolChoiceSnapshot): boolean =>
   rowsOf(probe).some(({ status, baseUrl }) => status === 'catalog' && Boolean(baseUrl));
 
 export function shouldShowConnectionProtocolPicker(

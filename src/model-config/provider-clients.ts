@@ -26,8 +26,8 @@ class CodedError extends Error {
     this.code = code;
   }
 }
-export class ProtocolProxyClientError extends CodedError {}
-export class ProtocolProbeError extends CodedError {}
+class ProtocolProxyClientError extends CodedError {}
+class ProtocolProbeError extends CodedError {}
 
 export async function probeEndpoint(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   const check = desktopAPI()?.protocolProbe?.check;

@@ -16,7 +16,7 @@ import { hostOf } from './route-helpers.ts';
 import { readLiveApiKey, withLiveRoute } from './route-keys.ts';
 
 /** An empty `apiKey` keeps the stored key. */
-export type QuickRoute = SavedFormValues;
+type QuickRoute = SavedFormValues;
 
 /** Rewrites a relay route that an earlier version stored under its old label. */
 export function migrateLegacyRelayRoute(): void {

@@ -49,7 +49,7 @@ export interface OfficialApiErr {
   devices?: OfficialDevice[];
 }
 
-export type OfficialApiResult<Data> = { ok: true; status: number; data: Data } | OfficialApiErr;
+type OfficialApiResult<Data> = { ok: true; status: number; data: Data } | OfficialApiErr;
 type Body = Record<string, unknown>;
 
 const emptyQuota: OfficialQuota = {

@@ -1,6 +1,6 @@
 // The "about" card that the toolbar shows inside an app's own page.
 
-export interface AboutCard {
+interface AboutCard {
   appId: string;
   name: string;
   version: string;

@@ -1,11 +1,11 @@
-export interface SelectorSpec {
+interface SelectorSpec {
   selector: string;
   attributes?: string[];
   includeHtml?: boolean;
 }
 
 /** All but the first three members describe the first match. */
-export interface ProbeQueryElementResult {
+interface ProbeQueryElementResult {
   selector: string;
   exists: boolean;
   count: number;

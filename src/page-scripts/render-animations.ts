@@ -4,7 +4,7 @@ import { accentRgb } from '../../contracts/theme/colors.ts';
 
 const EASE_OUT = 'cubic-bezier(0.22, 1, 0.36, 1)';
 
-export const REVEAL_CSS = `
+const REVEAL_CSS = `
 @keyframes __qv_reveal_content__ {
   0% { opacity: 0; transform: translateY(8px) scale(0.995); filter: blur(12px) saturate(0.9) }
   60% { opacity: 1; transform: translateY(0) scale(1); filter: blur(2px) saturate(1) }

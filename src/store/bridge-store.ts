@@ -4,7 +4,7 @@ import { create } from 'zustand';
 import type { UiEngineState, UiEngineStatus } from '../../contracts/engine/status.ts';
 import type { RuntimeMetadata } from '../../contracts/ipc/engine.ts';
 
-export type EngineStatus = 'idle' | 'starting' | 'running' | 'error';
+type EngineStatus = 'idle' | 'starting' | 'running' | 'error';
 
 export interface ToolUseEntry {
   name: string;
@@ -15,7 +15,7 @@ export interface ToolUseEntry {
   gateId?: string;
 }
 
-export interface PendingInputRequest {
+interface PendingInputRequest {
   inputId: string;
   appId: string;
   agentId: string;

@@ -30,12 +30,12 @@ const phaseRules = {
 export type BuildPhase = keyof typeof phaseRules;
 const ruleOf = (phase: BuildPhase): PhaseRule => phaseRules[phase];
 
-export interface ScrollLogEntry {
+interface ScrollLogEntry {
   text: string;
   timestamp: number;
 }
 
-export interface BuildActivity extends ScrollLogEntry {
+interface BuildActivity extends ScrollLogEntry {
   id: string;
   icon: string;
 }

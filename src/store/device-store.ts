@@ -3,7 +3,7 @@
 import { create } from 'zustand';
 import { t } from './translate.ts';
 
-export interface MobileDevice {
+interface MobileDevice {
   deviceId: string;
   deviceName: string;
   platform: 'ios' | 'android';

@@ -29,7 +29,7 @@ export function isLocalVariant(variantId: string): boolean {
   return readLocalVariants().includes(variantId);
 }
 
-export function registerLocalVariant(variantId: string): void {
+function registerLocalVariant(variantId: string): void {
   const ids = [...new Set([...readLocalVariants(), variantId])];
   writePreference(STORAGE_KEY, JSON.stringify(ids.slice(-MAX_LOCAL_VARIANTS)));
   desktopAPI()?.variantRegister?.(variantId);

@@ -186,7 +186,7 @@ export async function install(request: MarketplaceInstallRequest) {
   return reply;
 }
 
-export interface PublishInput extends ReleaseDetails {
+interface PublishInput extends ReleaseDetails {
   appId: string;
   version: string;
 }

@@ -2,9 +2,9 @@
 import { create } from 'zustand';
 import { displayTime } from './chat/message.ts';
 
-export type NotifSeverity = 'info' | 'success' | 'warning' | 'error';
+type NotifSeverity = 'info' | 'success' | 'warning' | 'error';
 
-export interface Notification {
+interface Notification {
   id: string;
   /** The app that sent it. */
   kivoId: string;

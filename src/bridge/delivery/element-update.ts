@@ -1,7 +1,7 @@
 // Splits a message about an element picked in an app into that element and the user's request.
 import { splitCss } from './inline-style.ts';
 
-export interface ParsedSelectedElementUpdate {
+interface ParsedSelectedElementUpdate {
   userRequest: string;
   element?: {
     selector: string;

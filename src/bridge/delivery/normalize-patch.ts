@@ -6,7 +6,7 @@ import { desktopAPI } from '../../desktop-api.ts';
 import { readAppFile } from '../../store/apps/app-files.ts';
 import { setInlineStyleProperty } from './inline-style.ts';
 
-export const isStructuredEditPatch = (value: unknown): value is KivoEditPatch =>
+const isStructuredEditPatch = (value: unknown): value is KivoEditPatch =>
   isRecord(value) && Array.isArray(value.operations);
 
 /** Throws, with a message for the agent, if the patch has no supported shape. */

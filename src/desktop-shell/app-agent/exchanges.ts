@@ -30,7 +30,7 @@ export const isTaskEntry = ({ id }: ChatMessage) => id.endsWith(taskEntryId(''))
 export const formatInboundA2AText = ({ from, text }: A2AMessageEnvelope) =>
   t('appAgent.inboundTask', { name: from.displayName, text });
 
-export const formatOutboundA2AText = (to: A2AParticipant, text: string) =>
+const formatOutboundA2AText = (to: A2AParticipant, text: string) =>
   `@${to.kind === 'main' ? 'main' : to.displayName} ${text}`;
 
 /** An entry that is already there is not added again. */

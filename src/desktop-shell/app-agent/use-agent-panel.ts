@@ -6,7 +6,7 @@ import { APP_AGENT_CHAT_PERMISSION } from '../app-permissions/permission-rules.t
 import { usePermissions } from '../app-permissions/use-permissions.ts';
 
 /** `shown` is open by default and `opened` by the user; `unopened` has not been mounted yet. */
-export type AgentPanelState = 'shown' | 'opened' | 'unopened' | 'collapsed';
+type AgentPanelState = 'shown' | 'opened' | 'unopened' | 'collapsed';
 
 /** In a narrower window, the editor and this panel together leave the app no room. */
 const minWidthForBothPx = 1200;

@@ -14,7 +14,7 @@ const unpainted = /^\s*(?:none|transparent|url\()/i;
 const notGeometry =
   /#[\w-]+|(?:rgb|hsl)a?\([^()]*\)|\s(?:id|class|xmlns[\w:]*)\s*=\s*(?:"[^"]*"|'[^']*')/gi;
 
-export interface Glyph {
+interface Glyph {
   markup: string;
   /** The side of the square view box. */
   side: number;

@@ -12,7 +12,7 @@ export const APP_AGENT_CHAT_PERMISSION = 'app_agent_chat';
 
 const agentOf = ({ agent }: KivoAppManifest) => (isRecord(agent) ? agent : {});
 
-export const defaultAppAgentChatAllowed = (manifest: KivoAppManifest) =>
+const defaultAppAgentChatAllowed = (manifest: KivoAppManifest) =>
   Boolean(agentOf(manifest).enabled) && agentOf(manifest).visible !== false;
 
 /**

@@ -28,7 +28,7 @@ const SURFACE_PAINT_MAX_RETRIES = 3;
 const SNAPSHOT = { maxWidth: 1280, maxHeight: 900, quality: 68 };
 
 type LoadPhase = 'load' | 'reload' | 'content-updated' | 'auto-recover';
-export type SurfacePhase = LoadPhase | `switch-${AppMode | 'mode'}`;
+type SurfacePhase = LoadPhase | `switch-${AppMode | 'mode'}`;
 
 const FAILURE_LABELS: Record<LoadPhase, string> = {
   load: 'Load/show',
@@ -49,7 +49,7 @@ export interface SurfaceStatus {
   isInAppWindow: boolean;
 }
 
-export interface SurfaceHost {
+interface SurfaceHost {
   /** Undefined while the slot is hidden or has no size. */
   measure(): AppViewBounds | undefined;
   /** The app as the registry holds it now. */

@@ -1,7 +1,7 @@
 import { Button, Dialog, type DialogProps, Spinner } from '@kivostrell/ui';
 import { useT } from '../../store/translate.ts';
 
-export interface AppBranchConfirmModalProps extends Pick<DialogProps, 'finalFocus'> {
+interface AppBranchConfirmModalProps extends Pick<DialogProps, 'finalFocus'> {
   title: string;
   message: string;
   confirmLabel?: string;

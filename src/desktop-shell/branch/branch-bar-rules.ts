@@ -18,7 +18,7 @@ export interface BranchBarState {
   onPublishClick?(): void;
 }
 
-export type BranchActionName = 'discard' | 'merge' | 'publish' | 'ignore' | 'aiMerge';
+type BranchActionName = 'discard' | 'merge' | 'publish' | 'ignore' | 'aiMerge';
 
 export interface BranchAction {
   name: BranchActionName;

@@ -22,7 +22,7 @@ import { setUnderReview } from './reviewed-apps.ts';
 
 export type BranchOperation = 'merge' | 'discard' | 'ignore';
 
-export interface BranchSessionState {
+interface BranchSessionState {
   /** Undefined until it has been read. */
   copies: AppBranchState | undefined;
   isBusy: boolean;

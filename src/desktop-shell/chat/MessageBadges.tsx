@@ -23,7 +23,7 @@ export function ImageOmittedBadge({ badge }: { badge: ImageOmitted }) {
   );
 }
 
-export function buildImageOmittedLabel(
+function buildImageOmittedLabel(
   { omitted_count, model, reason }: ImageOmitted,
   t: Translate,
 ): string {

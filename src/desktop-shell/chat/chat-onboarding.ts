@@ -6,7 +6,7 @@ import {
 } from '../../store/chat/message.ts';
 import { MAX_PERSISTED_MESSAGES } from '../../store/chat/persistence.ts';
 
-export const KIVOAGENT_WELCOME_MARKER = '<!--KIVOAGENT_WELCOME-->';
+const KIVOAGENT_WELCOME_MARKER = '<!--KIVOAGENT_WELCOME-->';
 /** Renders as a button that opens the model settings. */
 export const KIVOAGENT_KEY_MARKER = '<!--KIVOAGENT_KEY_BUTTON-->';
 
@@ -24,7 +24,7 @@ export function shouldRenderKivoAgentWelcome(
   return content === KIVOAGENT_WELCOME_MARKER || (hasStart && isLegacyWelcome(content));
 }
 
-export function shouldSuppressKivoAgentWelcome(
+function shouldSuppressKivoAgentWelcome(
   content: string,
   position: number,
   messages: readonly Message[],

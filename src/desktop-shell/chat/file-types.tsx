@@ -14,7 +14,7 @@ import {
 import type { ReactNode } from 'react';
 import { THEME_ACCENT_CSS_VAR } from '../../../contracts/theme/shell/index.ts';
 
-export interface FileTypeInfo {
+interface FileTypeInfo {
   icon: ReactNode;
   color: string;
   label: string;

@@ -1,7 +1,7 @@
 // Detects whether a main-chat message is a follow-up on the app being authored. It must both
 // request a change and refer to the app.
 
-export interface MainChatAuthoringFollowupTarget {
+interface MainChatAuthoringFollowupTarget {
   appId?: string | undefined;
   installedAppId?: string | undefined;
   appName?: string | undefined;

@@ -1,4 +1,4 @@
-export interface KivoappSlashCommand {
+interface KivoappSlashCommand {
   prompt: string;
 }
 

@@ -6,13 +6,13 @@ import {
 } from '../../../contracts/shared-libs/custom-library.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 
-export interface CustomLibDownloadRequest {
+interface CustomLibDownloadRequest {
   appId: string;
   appName: string;
   libs: readonly CustomSharedLib[];
 }
 
-export interface PendingDownload extends CustomLibDownloadRequest {
+interface PendingDownload extends CustomLibDownloadRequest {
   onComplete(isDownloaded: boolean): void;
   /** Set while downloading; `current` counts from 1. */
   progress?: { current: number; total: number; name: string };

@@ -8,7 +8,7 @@ const tones = {
   danger: 'bg-danger/15 text-danger-text',
 };
 
-export type PillTone = keyof typeof tones;
+type PillTone = keyof typeof tones;
 
 export function Pill({ tone, children }: { tone: PillTone; children: ReactNode }) {
   return (

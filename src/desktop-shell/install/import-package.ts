@@ -17,7 +17,7 @@ import { showInstallDialog } from './install-dialogs.ts';
 import { recordApprovals, reviewPackage } from './review-package.ts';
 
 /** A result without `error` that is not `ok` means that the user declined. */
-export type ImportResult = { ok: true; appId: string } | { ok: false; error?: string };
+type ImportResult = { ok: true; appId: string } | { ok: false; error?: string };
 
 /** Shows its own dialogs, including the one for a failure. Never throws. */
 export async function importKivoFile(file: File): Promise<ImportResult> {

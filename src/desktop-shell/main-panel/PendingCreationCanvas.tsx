@@ -11,7 +11,7 @@ const CreationCanvas = lazy(async () => ({
 }));
 
 /** The stage of the creation animation. */
-export function phaseToStage(phase: BuildPhase, percent: number) {
+function phaseToStage(phase: BuildPhase, percent: number) {
   if (phase === 'exploring' || phase === 'planning') return 'inception';
   return percent >= 82 ? 'reveal' : 'forming';
 }

@@ -7,7 +7,7 @@ import { loadSavedConfigs, type SavedModelConfig } from '../../model-config/save
 import { useT } from '../../store/translate.ts';
 import { metaParts, type SavedConfigMeta, savedConfigMeta } from './saved-config-display.ts';
 
-export interface SavedConfigListProps {
+interface SavedConfigListProps {
   onSelectConfig(entry: SavedModelConfig): void;
   /** Without it nothing can be deleted. The entry in use stays until the list is reloaded. */
   onDeleteConfig?(id: string, isInUse: boolean): void;

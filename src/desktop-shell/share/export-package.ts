@@ -9,7 +9,7 @@ import { readAsBase64 } from '../data-url.ts';
 import { showInstallDialog } from '../install/install-dialogs.ts';
 import { downloadBlob } from './download-blob.ts';
 
-export interface ExportKivoFileResult {
+interface ExportKivoFileResult {
   cancelled: boolean;
   filePath?: string;
   fileName: string;

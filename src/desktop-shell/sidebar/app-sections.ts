@@ -18,7 +18,7 @@ export interface ListedApp {
   rank: number | undefined;
 }
 
-export interface AppSections {
+interface AppSections {
   builtIn: ListedApp[];
   groups: (AppGroup & { apps: ListedApp[] })[];
   myApps: ListedApp[];

@@ -50,7 +50,7 @@ const OFFICIAL_APPS: OfficialApp[] = [
 ];
 const OFFICIAL_APP_ORDER = OFFICIAL_APPS.flatMap(({ ids }) => ids);
 
-export interface OfficialListing {
+interface OfficialListing {
   rank: number;
   /** Shown in place of the manifest's name. */
   name: string | undefined;

@@ -8,7 +8,7 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { isOneOf, isText } from '../../../contracts/records.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 
-export type McpPermissionDecision = 'once' | 'session' | 'always' | 'deny';
+type McpPermissionDecision = 'once' | 'session' | 'always' | 'deny';
 
 const MAX_QUEUE_LEN = 5;
 

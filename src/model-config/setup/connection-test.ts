@@ -16,7 +16,7 @@ import { type SetupTarget, setupTargetOf } from './targets.ts';
 const testTimeoutMs = 8000;
 const slowMs = 2000;
 
-export type ConnectionTestResult = { ok: true; latencyMs: number } | { ok: false; message: string };
+type ConnectionTestResult = { ok: true; latencyMs: number } | { ok: false; message: string };
 
 /** The inputs of a test or a save, or a message naming what is missing. */
 export type ReadySetup =

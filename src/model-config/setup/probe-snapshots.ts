@@ -8,7 +8,7 @@ import { initialProbe, type ProtocolProbe, type SetupForm } from './form.ts';
 const storageKey = 'kivoagent-connection-probes';
 const maxSnapshots = 20;
 
-export interface ConnectionProbeSnapshot {
+interface ConnectionProbeSnapshot {
   baseUrl: string;
   model: string;
   probe: ProtocolProbe;

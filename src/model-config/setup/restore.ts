@@ -42,7 +42,7 @@ import {
 } from './targets.ts';
 
 /** A missing value is an empty string. */
-export interface ResolvedRoute {
+interface ResolvedRoute {
   savedMode: string;
   savedLabel: string;
   savedProvider: string;
@@ -161,7 +161,7 @@ export function selectConfigMode(configMode: SetupMode): void {
 
 const connectionLabels = ['Proxy', 'OpenAI Compatible', 'API 连接', 'API Connection'];
 
-export function applyResolvedConfigToForm(route: ResolvedRoute): void {
+function applyResolvedConfigToForm(route: ResolvedRoute): void {
   const { savedMode, savedLabel, savedModel, savedBaseUrl } = route;
   const isFirstSetup = !savedMode && !savedLabel && !savedModel && getOfficialOrigin() !== '';
   if (isFirstSetup || isOfficialTrialChannel(savedMode, savedBaseUrl)) {

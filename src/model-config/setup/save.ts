@@ -13,7 +13,7 @@ import { prepareSetup, type ReadySetup, testSetup } from './connection-test.ts';
 import { forgetForm, isSetupOpen } from './restore.ts';
 import { cancelTypingPause } from './typing-pause.ts';
 
-export interface SaveOptions {
+interface SaveOptions {
   /** The form is shown in the settings, not during onboarding. */
   embedded: boolean;
   /** Skips the connection test; only honoured after a failed test. */

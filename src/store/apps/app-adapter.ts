@@ -6,9 +6,9 @@ import { appIdOf, type KivoAppEntry, type KivoAppPackage } from './app-entry.ts'
 import { readAppFile } from './app-files.ts';
 import { type ExportOpts, exportKivoFileAsBlob } from './legacy-export.ts';
 
-export type AppAdapterKind = 'legacy-json' | 'v2';
+type AppAdapterKind = 'legacy-json' | 'v2';
 
-export interface AppAdapter {
+interface AppAdapter {
   kind: AppAdapterKind;
   appId: string;
   getDisplayName(locale?: string): string;

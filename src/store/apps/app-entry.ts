@@ -19,7 +19,7 @@ export interface KivoAppManifest {
 }
 
 /** The design intent of an app. */
-export interface KivoAppDna {
+interface KivoAppDna {
   seed: { goal: string; [field: string]: unknown };
   current: { goal: string; [field: string]: unknown };
   [field: string]: unknown;

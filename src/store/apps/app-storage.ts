@@ -13,7 +13,7 @@ const PENDING_KEY = 'kivostrell-pending-apps';
 const TOMBSTONES_KEY = 'kivostrell-deleted-apps-v1';
 const NAMES_KEY = 'kivostrell-app-names-v1';
 
-export type PersistedLists = Pick<ListSlice, 'apps' | 'appOrder' | 'customGroups' | 'appGroupMap'> &
+type PersistedLists = Pick<ListSlice, 'apps' | 'appOrder' | 'customGroups' | 'appGroupMap'> &
   Pick<PendingSlice, 'pendingApps'>;
 
 export function readLists(): PersistedLists {

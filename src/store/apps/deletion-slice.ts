@@ -12,7 +12,7 @@ import { withoutPending } from './pending-slice.ts';
 import { forgetSdkDraftRecoveryState, listRelatedAppIds } from './transcript-links.ts';
 
 /** An app that is gone from the list while its files are still on disk. */
-export interface FailedDeletion {
+interface FailedDeletion {
   appId: string;
   appName: string;
   error: string;

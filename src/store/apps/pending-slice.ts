@@ -20,7 +20,7 @@ export type PendingAppStatus =
   | 'updating'
   | 'stalled';
 
-export type PendingAppKind = 'creating' | 'installing' | 'updating';
+type PendingAppKind = 'creating' | 'installing' | 'updating';
 
 export interface PendingApp {
   app_id: string;

@@ -9,7 +9,7 @@ const ALIAS_PREFIX = 'kivostrell_sdk_transcript_alias:';
 const storageNames = ['localStorage', 'sessionStorage'] as const;
 type StorageName = (typeof storageNames)[number];
 
-export interface TranscriptAlias {
+interface TranscriptAlias {
   installedId: string;
   draftId: string;
 }

@@ -3,7 +3,7 @@ import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { readPreference, writePreference } from '../ui/preferences.ts';
 
-export interface SdkActiveRunSnapshot {
+interface SdkActiveRunSnapshot {
   runId: string;
   /** The last event that the stored transcript contains. */
   sseSeq: number;

@@ -20,7 +20,7 @@ export interface PromptAttachment {
   name: string;
 }
 
-export interface ActiveSdkCreateSession {
+interface ActiveSdkCreateSession {
   appId: string;
   prompt: string;
   attachments: PromptAttachment[];

@@ -29,7 +29,7 @@ import {
 } from './stream-text.ts';
 
 export const RENDER_WINDOW_DEFAULT = 80;
-export const RENDER_WINDOW_EXPAND_STEP = 50;
+const RENDER_WINDOW_EXPAND_STEP = 50;
 
 type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
   Partial<
@@ -39,7 +39,7 @@ type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
     >
   >;
 
-export interface MessageSlice {
+interface MessageSlice {
   messagesByAgent: BucketMap;
   hydrated: boolean;
   /** The last save failed, so the engine's transcript is newer than the stored chats. */

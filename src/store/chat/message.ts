@@ -40,7 +40,7 @@ export interface AttachmentMeta {
   preview_data_url?: string;
 }
 
-export type ImageOmittedReason = 'model_text_only' | 'cron_blocked';
+type ImageOmittedReason = 'model_text_only' | 'cron_blocked';
 
 export interface ImageOmittedBadge {
   kind: 'image_omitted';
@@ -50,7 +50,7 @@ export interface ImageOmittedBadge {
   omitted_count: number;
 }
 
-export interface ChatMessageBadges {
+interface ChatMessageBadges {
   image_omitted?: ImageOmittedBadge;
   partial?: true;
 }

@@ -7,8 +7,8 @@ import {
 } from './create-cli-config.ts';
 import { readPreference, writePreference } from './preferences.ts';
 
-export type OnboardingPhase = 'setup' | 'first-create' | 'working';
-export type CLISelection = Pick<CreateCliConfigMeta, 'cliId' | 'modelId'>;
+type OnboardingPhase = 'setup' | 'first-create' | 'working';
+type CLISelection = Pick<CreateCliConfigMeta, 'cliId' | 'modelId'>;
 
 export interface OnboardingSlice {
   onboardingPhase: OnboardingPhase;

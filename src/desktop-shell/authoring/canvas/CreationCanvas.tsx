@@ -7,7 +7,7 @@ import { InceptionLayer } from './InceptionLayer.tsx';
 import { CANVAS_H, CANVAS_W, clamp, type SkeletonBlock } from './sketch-layout.ts';
 import './styles.css';
 
-export type Stage = 'idle' | 'inception' | 'forming' | 'reveal' | 'done';
+type Stage = 'idle' | 'inception' | 'forming' | 'reveal' | 'done';
 
 interface CreationCanvasProps {
   layout?: readonly SkeletonBlock[] | null;

@@ -13,7 +13,7 @@ export interface SkeletonBlock {
   role?: string;
 }
 
-export type Link = [from: number, to: number];
+type Link = [from: number, to: number];
 
 const DEFAULT_LAYOUT: SkeletonBlock[] = [
   { x: 0, y: 0, w: 680, h: 40, role: 'header' },

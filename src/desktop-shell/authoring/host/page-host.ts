@@ -34,8 +34,7 @@ import { useAuthoringServer } from './authoring-server.ts';
 import { pickFolder } from './pick-folder.ts';
 import { ReadyWatch } from './ready-watch.ts';
 
-export type PageSettings = Pick<PageInitConfig, 'appName' | 'themeMode' | 'locale'> &
-  CreateRunnerConfig;
+type PageSettings = Pick<PageInitConfig, 'appName' | 'themeMode' | 'locale'> & CreateRunnerConfig;
 
 /** How the work on a message ended. `idle`: it was answered, stopped, or waits for the user. */
 export type ChatOutcome =
@@ -43,7 +42,7 @@ export type ChatOutcome =
   | { kind: 'failed'; message: string }
   | { kind: 'idle' | 'plan-waiting' };
 
-export interface PageHostOptions {
+interface PageHostOptions {
   appId: string;
   /** Fixed for the host's life, because an edit must never be run as a creation. */
   existingApp: boolean;
@@ -54,7 +53,7 @@ export interface PageHostOptions {
   onSettled?(outcome: ChatOutcome): void;
 }
 
-export interface PageHostState {
+interface PageHostState {
   status: 'starting' | 'ready' | 'reconnecting';
   isBusy: boolean;
   /** A new object each time that the run's files have changed. */

@@ -43,7 +43,7 @@ export function findAnthropicEndpoint(baseUrl: string): string | undefined {
 }
 
 /** Undefined for an empty or retired id. Repairs an id that a stale selection has doubled. */
-export function normalizeCreateModelId(modelId = ''): string | undefined {
+function normalizeCreateModelId(modelId = ''): string | undefined {
   const id = modelId.trim();
   if (!id || id.toLowerCase() === 'gpt-5-codex') return undefined;
   return /^(.{4,})\1$/.exec(id)?.[1] ?? id;

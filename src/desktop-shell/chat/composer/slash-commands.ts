@@ -12,7 +12,7 @@ export interface SlashCommandSpec {
   description: PlainTextKey;
 }
 
-export const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
+const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
   {
     name: 'kivoapp',
     pattern: '/kivoapp <prompt>',
@@ -28,7 +28,7 @@ export const SLASH_COMMANDS: readonly SlashCommandSpec[] = [
 ];
 
 /** Prefix matches sort before substring matches. */
-export function matchSlashCommands(query: string): SlashCommandSpec[] {
+function matchSlashCommands(query: string): SlashCommandSpec[] {
   const word = query.trim().toLowerCase();
   const places = SLASH_COMMANDS.map((command) => ({ command, at: command.name.indexOf(word) }));
   return [...places.filter(({ at }) => at === 0), ...places.filter(({ at }) => at > 0)].map(

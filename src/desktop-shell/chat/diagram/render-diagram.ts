@@ -40,7 +40,7 @@ function startWorker(): Worker {
   return started;
 }
 
-export function sanitizeSvg(svg: string): string {
+function sanitizeSvg(svg: string): string {
   return DOMPurify.sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },
     ADD_TAGS: ['use'],

@@ -71,7 +71,7 @@ function categorize(error: string, code?: string): Category {
   return categories.find(([applies]) => applies) ?? [true, 'runtime', 'error'];
 }
 
-export function buildErrorDiagnostic(shown: ShownError): string {
+function buildErrorDiagnostic(shown: ShownError): string {
   const { error, code, appId, title, hint } = shown;
   const isUpstream = isUpstreamApiInstability(error, code);
   const diagnosis = t(isUpstream ? 'errorCard.upstreamDiagnosis' : 'errorCard.openDiagnosis');

@@ -2,7 +2,7 @@
 // error's text.
 import type { PlainTextKey } from '../../../texts/catalog.ts';
 
-export interface FriendlyError {
+interface FriendlyError {
   title: PlainTextKey;
   hint: PlainTextKey;
 }

@@ -7,7 +7,7 @@ export interface Row {
   key: string;
 }
 
-export interface Range {
+interface Range {
   first: number;
   /** The index after the last mounted row. */
   end: number;

@@ -44,7 +44,7 @@ const labels: Record<string, string> = {
   go: 'Go',
 };
 
-export function normalizeLang(name: string): string {
+function normalizeLang(name: string): string {
   const lower = name.toLowerCase();
   return Object.hasOwn(aliases, lower) ? (aliases[lower] ?? lower) : lower;
 }

@@ -47,7 +47,7 @@ export function splitBudgetNotice(text: string): { notice?: string; text: string
   return match && notice ? { notice, text: text.slice(match[0].length) } : { text };
 }
 
-export interface ParsedBlock {
+interface ParsedBlock {
   type: 'text' | 'thinking';
   content: string;
 }

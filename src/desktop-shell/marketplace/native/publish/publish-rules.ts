@@ -4,7 +4,7 @@ import type {
 } from '../../../../../contracts/marketplace/records.ts';
 import type { Translate } from '../../../../texts/catalog.ts';
 
-export type ReviewState = 'reviewPending' | 'reviewApproved' | 'reviewRejected';
+type ReviewState = 'reviewPending' | 'reviewApproved' | 'reviewRejected';
 
 const REVIEW_STATES = new Map<string, ReviewState>([
   ['pending', 'reviewPending'],

@@ -21,7 +21,7 @@ import { t } from '../../../../store/translate.ts';
 import { useUIStore } from '../../../../store/ui/ui-store.ts';
 import { bumpPatch, successMessage } from './publish-rules.ts';
 
-export type PublishStatus =
+type PublishStatus =
   | { kind: 'publishing' | 'delisting' }
   | { kind: 'success'; message: string }
   | { kind: 'error'; error: string };
