@@ -5,7 +5,7 @@ import { bearerHeader } from '../contracts/authoring/server-routes.ts';
 import { debuggerFileOf } from '../contracts/debug/debugger-file.ts';
 import { messageOf } from '../contracts/message-of.ts';
 
-export interface RemoteDevManifest {
+interface RemoteDevManifest {
   instance_id: string;
   urls?: { cdp?: string; sdk_iframe?: string; renderer?: string; cli_bridge_health?: string };
   ports?: { cdp_actual?: number | string; cdp_requested?: number | string };
@@ -41,7 +41,7 @@ const collectPageEvidence = `(async () => {
 const withoutSlash = (url: string) => url.replace(/\/+$/, '');
 const orOneOf = (names: string[]) => (names.length > 0 ? ` or one of ${names.join(', ')}` : '');
 
-export function readRemoteDevManifest(env = process.env): RemoteDevManifest | null {
+function readRemoteDevManifest(env = process.env): RemoteDevManifest | null {
   const path = env.KIVOSTRELL_INSTANCE_MANIFEST;
   if (!path) return null;
   let manifest: RemoteDevManifest | null;

@@ -20,7 +20,7 @@ import {
 } from '../main/device/native-bin/resolve-binary.ts';
 import { computeFileSha256, downloadFile } from '../main/host-process/managed/download.ts';
 
-export interface Artefact {
+interface Artefact {
   label: string;
   url: string;
   /** Nothing is unpacked until a developer has replaced the placeholder with the real digest. */
@@ -32,7 +32,7 @@ export interface Artefact {
 const program = (from: string) => ({ from, to: basename(from), mode: 0o755 });
 const log = (text: string) => console.log(`[fetch:native] ${text}`);
 
-export function adbArtefact(key: PlatformKey): Artefact {
+function adbArtefact(key: PlatformKey): Artefact {
   const os = key === 'win32-x64' ? 'windows' : key.split('-')[0];
   const files = os === 'windows' ? ['adb.exe', 'AdbWinApi.dll', 'AdbWinUsbApi.dll'] : ['adb'];
   return {
@@ -52,7 +52,7 @@ export const scrcpyArtefact = (): Artefact => ({
   keep: [{ from: '.single', to: 'scrcpy-server.jar', mode: 0o644 }],
 });
 
-export function libimdArtefact(key: PlatformKey): Artefact {
+function libimdArtefact(key: PlatformKey): Artefact {
   if (key === 'win32-x64') {
     const libraries = ['imobiledevice.dll', 'plist.dll'].map((from) => ({
       from,
@@ -128,7 +128,7 @@ function unpack(file: string, format: Artefact['unpack']): string {
   return folder;
 }
 
-export async function fetchNative(): Promise<void> {
+async function fetchNative(): Promise<void> {
   for (const key of process.env.FETCH_ALL_PLATFORMS === '1'
     ? PLATFORM_KEYS
     : [currentPlatformKey()]) {

@@ -18,15 +18,15 @@ import { join } from 'node:path';
  * `killed`: the process ends there, in the middle of a write. `disk-full`: from there on nothing that
  * takes space succeeds. `disk-error`: this one operation fails, reads included.
  */
-export type Fault = 'killed' | 'disk-full' | 'disk-error';
+type Fault = 'killed' | 'disk-full' | 'disk-error';
 
-export interface Stop {
+interface Stop {
   fault: Fault;
   /** The function and its path. */
   operation: string;
 }
 
-export interface Stoppable {
+interface Stoppable {
   prepare(): unknown;
   run(): unknown;
   check(stop: Stop): unknown;

@@ -23,7 +23,7 @@ export const DIARY_APP = 'app.local.diary';
 /** No redaction rule recognizes these, so a key that reaches a log stays visible there. */
 const plant = (name: string) => `planted+${name}/${randomUUID().slice(0, 8)}`;
 
-export type Services = Awaited<ReturnType<typeof startServices>>;
+type Services = Awaited<ReturnType<typeof startServices>>;
 
 export async function startServices() {
   const keys: Record<'model' | 'app' | 'github' | 'speech', string> & Record<string, string> = {

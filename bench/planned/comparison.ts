@@ -1,7 +1,7 @@
 // Runs the same fixtures as planned runs ("sdk") and as orchestrator runs ("cli"), and compares them.
 import { messageOf } from '../../contracts/message-of.ts';
 
-export interface Fixture {
+interface Fixture {
   name: string;
   id?: string;
   category?: string;

@@ -17,7 +17,7 @@ const fileReference = /new URL\(\s*(['"`])(\.[^'"`]*)\1,\s*import\.meta\.url,?\s
 /** A library that looks for files beside its own code cannot be bundled. */
 const findsOwnFiles = /\b__dirname\b|\b__filename\b|import\.meta\.(url|dirname)/;
 
-export interface Bundle {
+interface Bundle {
   /** Files and folders that the code refers to, relative to the checkout. */
   assets: string[];
   /** Libraries that the code still imports by name. */

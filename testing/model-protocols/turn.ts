@@ -26,7 +26,7 @@ export interface AnswerTurn {
 }
 
 /** An HTTP error response. `retryAfterMs` becomes the headers that providers send. */
-export interface RefusalTurn {
+interface RefusalTurn {
   status: number;
   error?: string;
   /** Replaces the protocol's usual error body. */
@@ -35,7 +35,7 @@ export interface RefusalTurn {
 }
 
 /** A proxy or gateway responds with an HTML page. */
-export interface PageTurn {
+interface PageTurn {
   page: string;
   status?: number;
 }

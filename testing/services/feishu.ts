@@ -24,7 +24,7 @@ const MAX_POST_BYTES = 30 * 1024;
 // biome-ignore lint/suspicious/noExplicitAny: tests look into the bodies of many endpoints
 type Body = any;
 
-export interface FeishuRequest {
+interface FeishuRequest {
   method: string;
   /** With its query. */
   url: string;
@@ -32,7 +32,7 @@ export interface FeishuRequest {
 }
 
 /** A message that the bot has sent. */
-export interface BotMessage {
+interface BotMessage {
   id: string;
   /** The chat or the user. */
   to: string;
@@ -43,7 +43,7 @@ export interface BotMessage {
   uuid?: string;
 }
 
-export interface InboundMessage {
+interface InboundMessage {
   text?: string;
   /** Defaults: the owner, in the direct chat `oc_direct`. */
   sender?: string;

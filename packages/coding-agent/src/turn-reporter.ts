@@ -4,7 +4,7 @@ import type { Message } from '@kivostrell/kivoagent/sessions/session-log';
 import { type AnswerPiece, BlockWriter } from '@kivostrell/protocol-proxy/content-blocks';
 import type { AgentMessage, AnswerBlock, ResultMessage, ToolResultBlock } from './messages.ts';
 
-export interface ReporterSettings {
+interface ReporterSettings {
   sessionId: string;
   model: string;
   includePartialMessages: boolean;

@@ -16,7 +16,7 @@ import { retry } from './retry.ts';
 import { serveCompositor } from './server/compositor-server.ts';
 import { LocalServer, type ServerHandlers } from './server/local-server.ts';
 
-export interface BrowserHostOptions {
+interface BrowserHostOptions {
   name: string;
   icon: string | URL;
   server: ServerHandlers;

@@ -2,7 +2,7 @@ import type { Remove } from './interface.ts';
 
 const CHECKS_PER_TIMEOUT = 10;
 
-export interface HangTarget {
+interface HangTarget {
   /** Settles when the page's main thread has run a task, or when the page is gone. */
   ping(): Promise<unknown>;
   /** The page is stopped for a good reason, such as an open dialog. */

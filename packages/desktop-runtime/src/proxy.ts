@@ -10,7 +10,7 @@ import { promisify } from 'node:util';
 import { askProxyScript } from './proxy-script.ts';
 
 /** Proxies as `[scheme://]host:port`. `other` serves a protocol that has none of its own. */
-export interface ProxySettings {
+interface ProxySettings {
   http?: string | undefined;
   https?: string | undefined;
   other?: string | undefined;

@@ -9,7 +9,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { Connection, Params, ProtocolSession } from './browser/protocol.ts';
 import type { NativeSurfaces } from './surfaces/native-surfaces.ts';
 
-export interface RelayHost {
+interface RelayHost {
   getConnection(): Connection;
   surfaces: NativeSurfaces;
 }

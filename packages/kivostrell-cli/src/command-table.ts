@@ -1,7 +1,7 @@
 // Every command with its help. The code loads on demand, which keeps the tool's start short.
 import type { Arguments, OptionTable } from './arguments.ts';
 
-export interface CommandResult {
+interface CommandResult {
   /** What `--json` prints. */
   data: unknown;
   /** What is printed otherwise; by default the data, indented. */

@@ -4,7 +4,7 @@ import type { MarketPublisher } from '../../../contracts/marketplace/records.ts'
 import type { Database } from './database.ts';
 import { ApiError } from './errors.ts';
 
-export interface Account {
+interface Account {
   publisher_id: string;
   username: string;
   display_name: string;

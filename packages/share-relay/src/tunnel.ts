@@ -20,7 +20,7 @@ export const MAX_FRAME_BYTES = HEADER_BYTES + MAX_PAYLOAD_BYTES;
 type SendFrame = (type: number, payload?: Buffer) => void;
 
 /** Streams are never half open: ending or destroying one closes it on both sides. */
-export class TunnelStream extends Duplex {
+class TunnelStream extends Duplex {
   readonly #send: SendFrame;
   #sendWindow = WINDOW_BYTES;
   #uncreditedBytes = 0;

@@ -56,7 +56,7 @@ export type HostOwnedToolProvider = (
   tools: Pick<HostOwnedToolContext, 'hasSessionTool'>,
 ) => HostOwnedTool[] | Promise<HostOwnedTool[]>;
 
-export type SessionRunRequest = Pick<RunRequest, 'runId' | 'runContext' | 'signal' | 'locale'> & {
+type SessionRunRequest = Pick<RunRequest, 'runId' | 'runContext' | 'signal' | 'locale'> & {
   text: string;
   images: Exclude<RunRequest['message'], string>;
   systemPrompt: string | undefined;

@@ -10,7 +10,7 @@ export interface Peer {
   onGone(listener: () => void): () => void;
 }
 
-export interface IpcHostOptions<P extends Peer> {
+interface IpcHostOptions<P extends Peer> {
   handleRequest(peer: P, method: string, params: unknown): unknown;
   maySubscribe(peer: P, sessionId: string): boolean;
   /** How many events a subscriber may be sent beyond its last acknowledgement. */

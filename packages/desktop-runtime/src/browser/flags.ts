@@ -3,7 +3,7 @@ import type { Scheme } from '../interface.ts';
 
 export const COMPOSITOR_HOST = 'compositor.localhost';
 
-export interface FlagOptions {
+interface FlagOptions {
   profileFolder: string;
   isHeadless: boolean;
   mustInstall: boolean;

@@ -1,6 +1,6 @@
 import type { ShownItem, ShownMenu } from './commands.ts';
 
-export interface Menus {
+interface Menus {
   setBar(menus: ShownMenu[]): void;
   openBar(index: number): void;
   open(request: number, items: ShownItem[], x: number, y: number): void;

@@ -1,6 +1,6 @@
 import type { MessageBoxOptions } from '../interface.ts';
 
-export interface BoxAnswer {
+interface BoxAnswer {
   button: number;
   isChecked: boolean;
   text: string;

@@ -18,7 +18,7 @@ interface ViewElement extends HTMLElement {
   reload(): void;
 }
 
-export interface CompositorParts {
+interface CompositorParts {
   createCaptions: typeof createCaptions;
   createMenus: typeof createMenus;
   showFileDialog: typeof showFileDialog;

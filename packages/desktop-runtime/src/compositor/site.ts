@@ -12,7 +12,7 @@ import { watchKeys } from './watch-keys.ts';
 /** The binding through which the compositor sends notices to the main process. */
 export const BINDING = 'tellMain';
 
-export interface Site {
+interface Site {
   name: string;
   icon: Uint8Array;
   color: string;

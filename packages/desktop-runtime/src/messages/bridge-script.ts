@@ -15,7 +15,7 @@ export interface BridgeConfig {
 /** Reports an event that the runtime itself needs, such as a key press. */
 export type Notify = (kind: string, detail: unknown) => void;
 
-export interface BridgeCore extends BridgeWorld {
+interface BridgeCore extends BridgeWorld {
   notice: Notify;
 }
 

@@ -6,7 +6,7 @@ const WORLD = 'bridge';
 /** The debugger binding used by pages that cannot open a socket. */
 export const BINDING = 'tellDesktop';
 
-export interface ScriptHost {
+interface ScriptHost {
   /** A popup's first document starts before our commands reach it, so the scripts run late there. */
   isRunning: boolean;
   /** Creates a frame from its handshake message; undefined if the token is unknown. */

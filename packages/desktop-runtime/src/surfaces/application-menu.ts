@@ -8,7 +8,7 @@ const plain = { control: false, alt: false, shift: false, meta: false };
 /** F10, or Alt on its own, opens the first menu. */
 const OPEN_FIRST = ['f10', 'alt'].map((key) => ({ id: 0, key, ...plain }));
 
-export interface MenuActions {
+interface MenuActions {
   name: string;
   showAbout(window: Window | undefined): void;
   quit(): void;

@@ -3,7 +3,7 @@ import type { MemoryEntry, MemorySearchOptions } from '../interface.ts';
 type Unranked = Omit<MemoryEntry, 'score'>;
 
 /** Splits a text into words. Chinese and Japanese text is split into character bigrams. */
-export function termsOf(text: string): Set<string> {
+function termsOf(text: string): Set<string> {
   const terms = new Set<string>();
   for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{N}]+/gu)) {
     if (!/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(word)) {

@@ -59,7 +59,7 @@ export function toHttpError(status: number, headers: Headers, body: string): Mod
 }
 
 /** The retry delay that the provider requests, in milliseconds. */
-export function readRetryAfter(headers: Headers): number | undefined {
+function readRetryAfter(headers: Headers): number | undefined {
   const exact = Number(headers.get('retry-after-ms') ?? Number.NaN);
   if (exact >= 0) return exact;
   const value = headers.get('retry-after');

@@ -23,7 +23,7 @@ export interface ModelToolCall {
   badInput?: string;
 }
 
-export interface StepTokens {
+interface StepTokens {
   input: number;
   output: number;
   cacheRead: number;

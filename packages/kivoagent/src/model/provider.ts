@@ -4,7 +4,7 @@ import type { ModelRoute } from '../interface.ts';
 import { maskKey, toModelError } from './errors.ts';
 import { createModel } from './route.ts';
 
-export interface ChatRequest {
+interface ChatRequest {
   model: string;
   messages: { role: 'system' | 'user' | 'assistant'; content: string }[];
   temperature?: number;
@@ -14,7 +14,7 @@ export interface ChatRequest {
   signal?: AbortSignal;
 }
 
-export interface ModelProvider {
+interface ModelProvider {
   provider: { chat(request: ChatRequest): AsyncIterable<{ type: 'text'; text: string }> };
   dispose(): Promise<void>;
 }

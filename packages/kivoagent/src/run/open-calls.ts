@@ -2,7 +2,7 @@
 // Providers reject a conversation that contains one.
 import type { Message } from '../sessions/session-log.ts';
 
-export interface OpenCall {
+interface OpenCall {
   toolCallId: string;
   toolName: string;
   input: unknown;
@@ -33,7 +33,7 @@ export const resultMessage = (
   })),
 });
 
-export interface ActionResponse {
+interface ActionResponse {
   /** The id of the gate being answered. */
   id: string;
   answer: Record<string, unknown>;

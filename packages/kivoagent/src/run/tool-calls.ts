@@ -11,7 +11,7 @@ import {
 } from '../tools/tool.ts';
 import type { RunSettings } from './run-loop.ts';
 
-export interface ToolRound {
+interface ToolRound {
   results: { call: ModelToolCall; content: string; isError: boolean }[];
   images: NonNullable<ToolOutput['images']>;
   /** The first call that waits for the user. */

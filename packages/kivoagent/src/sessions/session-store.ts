@@ -32,7 +32,7 @@ interface SessionList {
   sessions: StoredEntry[];
 }
 
-export const safeName = (id: string) => id.replace(/[^A-Za-z0-9_.-]/g, '_');
+const safeName = (id: string) => id.replace(/[^A-Za-z0-9_.-]/g, '_');
 
 // List files are updated synchronously, so concurrent runs of one app cannot overwrite each other's
 // entries.

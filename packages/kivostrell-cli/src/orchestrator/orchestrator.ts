@@ -23,7 +23,7 @@ import {
 } from './prompts.ts';
 import { type FileHashes, findProblems, hashFiles, listChanges } from './workspace-files.ts';
 
-export interface Orchestration {
+interface Orchestration {
   run: WorkflowRun;
   task: Task;
   writesSpec: boolean;

@@ -22,7 +22,7 @@ import { chooseInstallMode, withPackageFile, withSandbox } from './package-file.
 import type { WorkflowRun } from './run.ts';
 import { isBlocking, validateApp } from './validate.ts';
 
-export interface DeliveryOptions {
+interface DeliveryOptions {
   op?: AuthoringOp | undefined;
   isDryRun: boolean;
   /** Brings the app to the front. */

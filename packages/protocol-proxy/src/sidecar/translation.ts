@@ -57,7 +57,7 @@ export interface Translator {
 }
 
 /** One message, sorted into what the OpenAI protocols keep apart. */
-export interface SortedMessage {
+interface SortedMessage {
   results: { id: string; text: string }[];
   /** Includes the images of tool results, which those protocols allow only in user messages. */
   parts: ({ text: string } | { imageUrl: string })[];
