@@ -7,7 +7,7 @@ const BLOCKED_ENV = [
   'KIVO_DEBUG_PORT',
 ];
 
-function findDevInstanceEnvViolationsForTest(env: NodeJS.ProcessEnv): string[] {
+export function findDevInstanceEnvViolationsForTest(env: NodeJS.ProcessEnv): string[] {
   const hasDevData = env.KIVOSTRELL_USER_DATA_DIR?.includes('KivoStrellRemoteDev/runtime');
   const names = BLOCKED_ENV.filter((name) => env[name]);
   return hasDevData ? [...names, 'KIVOSTRELL_USER_DATA_DIR'] : names;
