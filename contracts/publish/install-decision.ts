@@ -1,14 +1,14 @@
 import semver from 'semver';
 import type { Locale } from '../texts/translator.ts';
 
-export interface InstallIdentity {
+interface InstallIdentity {
   id: string;
   /** Names the app's family: copies of one app share it. */
   lineage: string;
   version: string;
 }
 
-export type InstallActionDecision =
+type InstallActionDecision =
   | { action: 'install_new' }
   | { action: 'coexist'; suffix: Record<Locale, string>; new_app_id: string }
   | { action: 'upgrade'; auto: true; from: string; to: string }

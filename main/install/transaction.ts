@@ -27,7 +27,7 @@ import {
 } from './staging.ts';
 import { createStagingDir } from './work-folders.ts';
 
-export interface InstallPolicy {
+interface InstallPolicy {
   placement: PlacementRequest;
   /** Whether a package of another lineage installs beside the app of the same id, not over it. */
   mayCoexist: boolean;

@@ -7,7 +7,7 @@ import { describeNetworkError, proxiedFetch } from '../core/network.ts';
 import { clientHeaders, marketFetch } from './market-fetch.ts';
 import { clampPercent, type ProgressReporter } from './progress.ts';
 
-export type DownloadArtifactErrorCode =
+type DownloadArtifactErrorCode =
   | 'artifact_pending_propagation'
   | 'sign_expired'
   | 'oss_unavailable'

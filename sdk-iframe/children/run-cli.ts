@@ -35,7 +35,7 @@ const DIRECTOR_LOCK_WAIT_BACKOFF_MAX_MS = 10_000;
 const DIRECTOR_LOCK_WAIT_TIMEOUT_MS = 90_000;
 
 /** The host's values come last, so that no caller can point the tool at another desktop. */
-export function buildCliRuntimeEnv(host: CliHost, extra?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+function buildCliRuntimeEnv(host: CliHost, extra?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return {
     ...process.env,
     // The server's staging root is not the one that this variable means to other programs.

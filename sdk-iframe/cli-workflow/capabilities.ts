@@ -7,12 +7,12 @@ import {
 import { messageOf } from '../../contracts/message-of.ts';
 import { runCommandCollect } from '../children/run-command.ts';
 
-export type CapabilitiesLoadResult =
+type CapabilitiesLoadResult =
   | { ok: true; manifest: CapabilitiesManifest; source: 'kivostrell-cli' }
   | { ok: true; manifest: CapabilitiesManifest; source: 'baseline'; fallbackReason: string }
   | { ok: false; reason: string };
 
-export interface CapabilitiesRequest {
+interface CapabilitiesRequest {
   kivostrellCli?: string;
   env?: NodeJS.ProcessEnv;
   fallbackOnError?: boolean;

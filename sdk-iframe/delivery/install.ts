@@ -14,7 +14,7 @@ import { describeLockTimeout, type LockRetryResult } from '../children/run-cli.t
 import { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
 import type { DeliveryTarget } from './delivery-target.ts';
 
-export type InstallResult = { ok: true } | { ok: false; error: string; isAppFault: boolean };
+type InstallResult = { ok: true } | { ok: false; error: string; isAppFault: boolean };
 
 const maxCoercions = 6;
 const hostFailure =

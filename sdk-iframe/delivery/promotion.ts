@@ -8,7 +8,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
 import type { DeliveryTarget } from './delivery-target.ts';
 
-export type PromotionResult = { ok: true; isPromoted: boolean } | { ok: false; error: string };
+type PromotionResult = { ok: true; isPromoted: boolean } | { ok: false; error: string };
 
 /** An app that has a main copy is left alone: merging an edit is the user's decision. */
 export async function promoteCreatedBranchToMain(

@@ -17,7 +17,7 @@ import { type AgentConfig, normalizeCliChatConfig } from './agent-config.ts';
 import { CliChatSession, type Turn } from './session.ts';
 import { createDirectChatTranslator } from './texts.ts';
 
-export interface TurnOrder {
+interface TurnOrder {
   prompt: string;
   runId: string | undefined;
   appId: string | undefined;

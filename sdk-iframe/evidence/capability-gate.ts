@@ -3,7 +3,7 @@ import type { CapabilityPlan } from '../../contracts/authoring/plan.ts';
 import { type InstalledStructure, loadInstalledStructure } from './installed-structure.ts';
 
 /** Apart from the runtime probe, a member counts by being present. */
-export interface CapabilityRuntimeEvidence {
+interface CapabilityRuntimeEvidence {
   runtimeProbe?: { ok: boolean } | null;
   gates?: Record<string, string | undefined> | null;
   snapshot?: unknown;
@@ -14,7 +14,7 @@ export interface CapabilityRuntimeEvidence {
   sandboxInteract?: unknown;
 }
 
-export interface CapabilityCheck {
+interface CapabilityCheck {
   kind: keyof typeof blockerTexts;
   id: string;
   ok: boolean;
@@ -29,7 +29,7 @@ export interface CapabilityGateResult {
   blockers: string[];
 }
 
-export interface CapabilityGateInput {
+interface CapabilityGateInput {
   plan: { capabilityPlan?: CapabilityPlan } | null | undefined;
   installedDir: string | null | undefined;
   runtimeEvidence?: CapabilityRuntimeEvidence | null;

@@ -14,13 +14,13 @@ interface Findings<Visual, Sandbox> {
   missingCriticalEvidence: string[];
 }
 
-export interface RuntimeEvidenceRepairRequest<Visual = VisualEvidence, Sandbox = SandboxObservation>
+interface RuntimeEvidenceRepairRequest<Visual = VisualEvidence, Sandbox = SandboxObservation>
   extends Findings<Visual, Sandbox> {
   /** The attempt that failed. */
   attempt: number;
 }
 
-export interface FinalGateInput<Visual, Sandbox> extends RunReporting {
+interface FinalGateInput<Visual, Sandbox> extends RunReporting {
   /** The language of the final message. */
   locale: Locale;
   /** The number of collections, the first included. */
@@ -37,13 +37,11 @@ export interface FinalGateInput<Visual, Sandbox> extends RunReporting {
   onRepair?(request: RuntimeEvidenceRepairRequest<Visual, Sandbox>): unknown;
 }
 
-export type RuntimeEvidenceSummary = NonNullable<ReturnType<typeof createRuntimeEvidenceSummary>>;
+type RuntimeEvidenceSummary = NonNullable<ReturnType<typeof createRuntimeEvidenceSummary>>;
 
 /** The findings are those of the last collection. */
-export interface FinalRuntimeEvidenceGateResult<
-  Visual = VisualEvidence,
-  Sandbox = SandboxObservation,
-> extends Findings<Visual | null, Sandbox | null> {
+interface FinalRuntimeEvidenceGateResult<Visual = VisualEvidence, Sandbox = SandboxObservation>
+  extends Findings<Visual | null, Sandbox | null> {
   ok: boolean;
   attempts: number;
   message?: string;
@@ -86,7 +84,7 @@ export async function runFinalRuntimeEvidenceGate<
   };
 }
 
-export function createRuntimeEvidenceSummary(
+function createRuntimeEvidenceSummary(
   visual: VisualEvidence | null,
   sandbox: SandboxEvidence | null,
 ) {

@@ -23,12 +23,12 @@ import {
 } from './sandbox-traces.ts';
 import { type Fields, listOf, readJsonOrNull, textOf } from './values.ts';
 
-export interface ObserverServices {
+interface ObserverServices {
   runCliJsonCommand(args: string[], options: { cwd: string }): Promise<CliJsonResult>;
   getInstalledAppReference(appId: string): { appId: string } | null;
 }
 
-export interface ObservedRun {
+interface ObservedRun {
   /** May be a draft id. */
   appId: string;
   runId: string;

@@ -29,7 +29,7 @@ const DEFAULT_SDK_MAX_TURNS = {
   default: 80,
 };
 
-export type TurnProfile = keyof typeof DEFAULT_SDK_MAX_TURNS;
+type TurnProfile = keyof typeof DEFAULT_SDK_MAX_TURNS;
 
 const DEFAULT_SETTING_SOURCE_MODE = 'cli-parity';
 

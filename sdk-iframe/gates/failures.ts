@@ -16,7 +16,7 @@ export interface RunFailureRecord
   error?: string | null;
 }
 
-export type FailureKind = 'repair-validate' | 'repair-deliver' | 'repair-runtime';
+type FailureKind = 'repair-validate' | 'repair-deliver' | 'repair-runtime';
 
 const deliverGates: LedgerGate[] = ['pack', 'manifest_hash_verified', 'install'];
 const maxReasonLength = 700;

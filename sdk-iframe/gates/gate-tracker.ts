@@ -19,7 +19,7 @@ import { suggestFix } from '../runtime/command-classifier.ts';
 import type { RunFailureRecord } from './failures.ts';
 import { createGateTranslator, type ProgressStep } from './texts.ts';
 
-export interface GateTrackerOptions {
+interface GateTrackerOptions {
   runId: string;
   appId: string;
   cwd: string;

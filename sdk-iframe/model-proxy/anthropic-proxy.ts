@@ -12,14 +12,14 @@ export const routePrefix = '/api/anthropic-compatible-proxy';
 /** Counted from a target's last use. */
 const targetIdleMs = 2 * 3_600_000;
 
-export interface RequestSizeRecord {
+interface RequestSizeRecord {
   lastProxyRequestBytes: number;
   lastProxyRequestAt: string;
   proxyRequestOverflowAt?: string;
   proxyRequestOverflowBytes?: number;
 }
 
-export interface AnthropicProxyHost {
+interface AnthropicProxyHost {
   /** The port on which the server really listens. */
   getPort(): number;
   updateSdkSessionMeta(appId: string, patch: RequestSizeRecord): unknown;
@@ -32,7 +32,7 @@ interface ProxiedOptions {
   settingSources?: string[] | undefined;
 }
 
-export interface ProxyEnabledEvent {
+interface ProxyEnabledEvent {
   kind: 'anthropic_compat_proxy_enabled';
   runId: string | undefined;
   appId: string | undefined;

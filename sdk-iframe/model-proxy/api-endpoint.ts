@@ -23,7 +23,7 @@ export function buildApiEndpointUrl(
 }
 
 /** Overlap is removed as in the main chat and the connection test, so all reach the same URL. */
-export function joinApiBaseAndPath(baseUrl: string, endpointPath: string): string {
+function joinApiBaseAndPath(baseUrl: string, endpointPath: string): string {
   const base = normalizeApiBase(baseUrl, '');
   if (!base) return endpointPath;
   const path = normalizeEndpointPath(endpointPath);
@@ -40,11 +40,11 @@ export function joinApiBaseAndPath(baseUrl: string, endpointPath: string): strin
   return joinEndpointPath(base, path).href;
 }
 
-export const normalizeApiBase = (baseUrl: Configured, fallback: string): string =>
+const normalizeApiBase = (baseUrl: Configured, fallback: string): string =>
   (baseUrl || fallback).trim().replace(/\/+$/, '');
 
 /** The base URL, ending in a version segment. */
-export function normalizeApiRoot(baseUrl: Configured, fallback: string): string {
+function normalizeApiRoot(baseUrl: Configured, fallback: string): string {
   const base = normalizeApiBase(baseUrl, fallback);
   return !base || /\/v\d+$/.test(base) ? base : `${base}/v1`;
 }
@@ -56,7 +56,7 @@ export const normalizeOpenAiApiRoot = (baseUrl: Configured, fallback: string): s
     '',
   );
 
-export function normalizeEndpointPath(endpointPath: Configured): string {
+function normalizeEndpointPath(endpointPath: Configured): string {
   const path = endpointPath?.trim() ?? '';
   return !path || isFullUrl(path) || path.startsWith('/') ? path : `/${path}`;
 }

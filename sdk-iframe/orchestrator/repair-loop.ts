@@ -7,7 +7,7 @@ import { buildInstallRepairGoal, summarizeInstallFailure } from './repair-goal.t
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
-export interface Attempt extends Verdict {
+interface Attempt extends Verdict {
   isInstalled: boolean;
 }
 

@@ -18,11 +18,11 @@ import { register } from '../runs/run-registry.ts';
 import { recordSdkUsage } from '../sessions/recording.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
-export interface AgentJob extends Pick<AuthoringRunRequest, 'mode' | 'kind'> {
+interface AgentJob extends Pick<AuthoringRunRequest, 'mode' | 'kind'> {
   goal: string;
 }
 
-export type AgentOutcome =
+type AgentOutcome =
   /** `missedInputs` were acknowledged to the user, but came too late for the agent. */
   { ok: true; result: AuthoringRunResult; missedInputs: string[] } | { ok: false; error: string };
 

@@ -6,7 +6,7 @@ import { hasPlaceholderPage } from '../workspace/entry-page.ts';
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
-export type WriteOutcome =
+type WriteOutcome =
   Pick<AuthoringRunResult, 'outcome' | 'report'> | { outcome: 'failed'; error: string };
 
 const nothingWritten =

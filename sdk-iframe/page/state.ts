@@ -58,11 +58,11 @@ export interface Job {
 }
 
 /** A message sent during a run. It becomes a run of its own unless the agent takes it. */
-export interface FollowUp extends Job {
+interface FollowUp extends Job {
   id: string;
 }
 
-export interface PendingCreate extends Job {
+interface PendingCreate extends Job {
   /** Absent while the server is still restating the request. */
   understanding?: string;
 }

@@ -10,7 +10,7 @@ export type PlannerStreamChunk = { attemptLabel: string; text: string } & (
   | { type: 'delta'; delta: string }
 );
 
-export interface PlanQuerySettings {
+interface PlanQuerySettings {
   attemptLabel: string;
   toolBudget: number;
   messageBudget: number;
@@ -29,7 +29,7 @@ export class PlannerError extends Error {
 
 const AUTHORING_PLAN_VISIBLE_TEXT_GRACE_MS = 120_000;
 
-export function extractSdkAssistantText(message: AgentMessage): string {
+function extractSdkAssistantText(message: AgentMessage): string {
   if (message.type === 'result') return typeof message.result === 'string' ? message.result : '';
   return partsOf(message)
     .map((part) => (part.type === 'text' && part.text) || '')

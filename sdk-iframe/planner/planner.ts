@@ -22,7 +22,7 @@ import {
   type PlanPromptInput,
 } from './texts.ts';
 
-export interface PlannerInput extends PlanPromptInput {
+interface PlannerInput extends PlanPromptInput {
   route: RequestRoute;
   /** The language of a plan that the model has not written. */
   locale: Locale;

@@ -26,7 +26,7 @@ export type ExecutionBinding = Partial<
   >
 >;
 
-export type BindingResult =
+type BindingResult =
   | { ok: true; plan: AuthoringPlan; blockers: string[] }
   | { ok: false; plan: AuthoringPlan | null; blockers: string[] };
 

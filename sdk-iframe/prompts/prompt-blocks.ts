@@ -25,7 +25,7 @@ const CREATE_APP_COMPLETION_GATES = Object.entries({
     'The CapabilityPlan matches the delivered manifest, its dependencies, its binaries and the runtime evidence.',
 }).map(([id, description]) => ({ id, description }));
 
-export const formatCompletionGates = (): string =>
+const formatCompletionGates = (): string =>
   CREATE_APP_COMPLETION_GATES.map(
     ({ id, description }, index) => `${index + 1}. ${id}: ${description}`,
   ).join('\n');

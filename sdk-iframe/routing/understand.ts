@@ -17,7 +17,7 @@ import { askModel, cleanChatAnswer, type RoutingTask } from './model-call.ts';
 import { formatConversation, type RoutingInput, startClock } from './routing-input.ts';
 
 /** Asks the coding agent, which may have a login of its own. */
-export type AskAgent = (route: RequestRoute, prompt: string) => Promise<string>;
+type AskAgent = (route: RequestRoute, prompt: string) => Promise<string>;
 
 const task: Omit<RoutingTask, 'timeoutMs'> = {
   name: 'OpenAI-compatible understanding',

@@ -1,6 +1,6 @@
 import { type UserInput, userInput } from '@kivostrell/coding-agent/messages';
 
-export interface InputMeta {
+interface InputMeta {
   /** Set for what the user typed during the run, and absent for the run's own prompts. */
   source?: 'user_live';
   clientInputId?: string | null;
@@ -8,7 +8,7 @@ export interface InputMeta {
   prompt?: string;
 }
 
-export type QueuedInputMeta = InputMeta & { enqueuedAt: number };
+type QueuedInputMeta = InputMeta & { enqueuedAt: number };
 
 interface InputRecord {
   value: UserInput & { parent_tool_use_id: null; timestamp: string };

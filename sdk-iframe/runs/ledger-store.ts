@@ -98,7 +98,7 @@ export class LedgerStore {
 }
 
 /** Null while the run is in flight. Eight passed gates win over any status line. */
-export function terminalStatusFromRecords(transitions: LedgerTransition[]): LedgerStatus | null {
+function terminalStatusFromRecords(transitions: LedgerTransition[]): LedgerStatus | null {
   const hasPassed = (key: string) =>
     transitions.some(({ gate, state }) => gate === key && state === 'passed');
   if (LEDGER_GATES.every(hasPassed)) return 'done';

@@ -4,7 +4,7 @@ import type { RunEventName, RunEventPayloads } from '../../contracts/authoring/r
 export type Send = <Name extends RunEventName>(event: Name, data: RunEventPayloads[Name]) => void;
 
 /** The run keeps its recent failures for repair prompts and failure fingerprints. */
-export type RunFailure = {
+type RunFailure = {
   source: 'sdk-server';
   kind: string;
   reason?: string;

@@ -2,14 +2,14 @@ import type { DeliveryLedger } from '../../contracts/authoring/delivery-ledger.t
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import type { SdkInputStream } from './input-stream.ts';
 
-export interface RunController {
+interface RunController {
   abortController: AbortController;
   /** Call when the run has ended. */
   cleanup(): void;
 }
 
 /** Hands a user's message to a running orchestrator. False if it no longer takes input. */
-export type InterjectionWriter = (text: string, kind: 'interjection') => boolean;
+type InterjectionWriter = (text: string, kind: 'interjection') => boolean;
 
 /** What the routes need to reach a live run. All maps are keyed by run id. */
 export class RunRegistry {

@@ -19,14 +19,14 @@ import type { RunEventRecord } from './event-record.ts';
 /** A field that is present but undefined is removed from the record. */
 export type RunPatch = Partial<AuthoringRunRecord>;
 
-export interface SessionFields {
+interface SessionFields {
   sessionId?: string;
   providerSessionId?: string;
   [field: string]: unknown;
 }
 
 /** Lets a later run resume the coding agent's conversation. */
-export interface ProviderSession extends SessionFields {
+interface ProviderSession extends SessionFields {
   providerSessionId: string;
   runtimeMode: RuntimeMode;
   appId: string;

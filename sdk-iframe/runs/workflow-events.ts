@@ -63,7 +63,7 @@ function withoutUndefined(fields: object): object {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }
 
-export interface WorkflowReplay {
+interface WorkflowReplay {
   events: WorkflowEvent[];
   lock?: NonNullable<ReturnType<typeof readWorkspaceLock>>;
   eventsPath?: string;

@@ -15,14 +15,14 @@ export interface ArtifactPolicy {
   label: string;
 }
 
-export interface ArtifactInfo {
+interface ArtifactInfo {
   path: string;
   bytes: number;
   minBytes: number;
 }
 
 /** The files of a folder, by path. */
-export type ArtifactSnapshot = ReadonlyMap<string, FileFacts>;
+type ArtifactSnapshot = ReadonlyMap<string, FileFacts>;
 type FileFacts = { size: number; mtimeMs: number };
 type ArtifactLimits = Omit<ArtifactPolicy, 'label'>;
 

@@ -3,7 +3,7 @@
 export const MIN_CONTROL_TEXT_CONTRAST = 4.5;
 
 /** Red, green and blue, each from 0 to 255. */
-export type Rgb = [number, number, number];
+type Rgb = [number, number, number];
 
 /** From 1 to 21; null if either colour can't be parsed. */
 export function contrastRatio(foreground: string, background: string): number | null {
@@ -14,7 +14,7 @@ export function contrastRatio(foreground: string, background: string): number | 
 }
 
 /** Knows hex, rgb(), oklch(), white and black. Alpha is ignored. */
-export function parseCssColor(color: string): Rgb | null {
+function parseCssColor(color: string): Rgb | null {
   const text = color.trim().toLowerCase();
   if (text === 'white') return [255, 255, 255];
   if (text === 'black') return [0, 0, 0];

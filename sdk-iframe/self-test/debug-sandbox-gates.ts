@@ -28,7 +28,7 @@ const CALL_TIMEOUT_MS = 20_000;
 const INTERACTION_GRACE_MS = 45_000;
 const LOG_TAIL = 200;
 
-export interface DebugSandboxGatesOptions {
+interface DebugSandboxGatesOptions {
   send?(name: 'health_event', payload: { kind: string; runId: string; appId: string }): void;
   callBridge?: typeof callBridge;
   /** The length of each wait for the app to react. */
@@ -39,7 +39,7 @@ export interface DebugSandboxGatesOptions {
   locale?: Locale;
 }
 
-export interface EvidenceRequest {
+interface EvidenceRequest {
   /** The id under which the app is installed. */
   appId: string;
   runId: string;
@@ -48,7 +48,7 @@ export interface EvidenceRequest {
   signal?: AbortSignal;
 }
 
-export interface VisualEvidenceRequest extends EvidenceRequest {
+interface VisualEvidenceRequest extends EvidenceRequest {
   appDataRoot: string;
   /** When the install began, as an ISO time. Logs outlive an install; older entries don't count. */
   since?: string;
@@ -58,7 +58,7 @@ export interface VisualEvidenceRequest extends EvidenceRequest {
   isNewApp?: boolean;
 }
 
-export interface RuntimeDebugEvidence {
+interface RuntimeDebugEvidence {
   appId: string;
   attempt: number;
   check: CliBridgeResult<DebugRecord> | { ok: false; summary: string };

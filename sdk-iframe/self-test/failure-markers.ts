@@ -1,7 +1,7 @@
 // Tells a page that reports its own failure from one that explains a limit or refuses bad input.
 import { removeFailureLabels } from './failure-labels.ts';
 
-export interface PageTexts {
+interface PageTexts {
   before: string;
   /** Everything that the page showed, `before` included. */
   after: string;

@@ -33,7 +33,7 @@ export interface FunctionalEvidence {
   functionalArtifactPath?: string;
 }
 
-export interface FunctionalTest {
+interface FunctionalTest {
   goal: string;
   workspace: string;
   artifactDir: string;

@@ -8,7 +8,7 @@ import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import type { ServerConfig } from './config.ts';
 
-export const PERMISSION_MODES = [
+const PERMISSION_MODES = [
   'default',
   'acceptEdits',
   'bypassPermissions',
@@ -17,7 +17,7 @@ export const PERMISSION_MODES = [
   'auto',
 ] as const;
 
-export type PermissionMode = (typeof PERMISSION_MODES)[number];
+type PermissionMode = (typeof PERMISSION_MODES)[number];
 
 /** Throw it to respond with status 400 and `{ error }`. */
 export const badRequest = (message: string) => new HTTPException(400, { message });

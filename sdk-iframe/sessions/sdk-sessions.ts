@@ -14,14 +14,14 @@ import { type AuthoringRunStore, hashRunConfig } from '../runs/run-store.ts';
 export const AUTHORING_RESUME_TURN_LIMIT = 12;
 
 /** What a session must have in common with a run. A value that is missing never blocks reuse. */
-export type SessionContext = {
+type SessionContext = {
   runtimeMode?: string;
   cwd?: string;
   configHash?: string;
   workspaceGeneration?: string;
 };
 
-export type SdkSessionMeta = SessionContext & {
+type SdkSessionMeta = SessionContext & {
   sessionId?: string;
   providerSessionId?: string;
   resumeUseCount?: number;

@@ -12,7 +12,7 @@ import { isHostFailure } from '../delivery/install.ts';
 import { diagnosticLines, type RunReporting, reportHealth } from '../runs/reporting.ts';
 import { deliveryFailureText } from './texts.ts';
 
-export interface HostAutoDeliverOptions extends RunReporting {
+interface HostAutoDeliverOptions extends RunReporting {
   /** The workspace. */
   dir: string;
   runner: Pick<KivoappAuthoringWorkflow, 'deliver'>;

@@ -8,7 +8,7 @@ interface FailureState<Kind> {
   failureFingerprint: string;
 }
 
-export interface RepairPromptInput<Kind = string, Failure = unknown> extends FailureState<Kind> {
+interface RepairPromptInput<Kind = string, Failure = unknown> extends FailureState<Kind> {
   appId: string;
   runId: string;
   installedAppReference: InstalledAppReference | null;
@@ -19,7 +19,7 @@ export interface RepairPromptInput<Kind = string, Failure = unknown> extends Fai
   sandboxStateCapsule: string;
 }
 
-export interface AutoRepairOptions<Kind, Failure, Sandbox> extends RunReporting {
+interface AutoRepairOptions<Kind, Failure, Sandbox> extends RunReporting {
   installedAppReference: InstalledAppReference | null;
   existingApp: boolean;
   maxAttempts?: number;
@@ -41,7 +41,7 @@ export interface AutoRepairOptions<Kind, Failure, Sandbox> extends RunReporting 
   sendPreviewIfReady?(): void;
 }
 
-export interface AutoRepairResult {
+interface AutoRepairResult {
   attempts: number;
   lastRepairFingerprint: string | null;
   /** How many passes in a row before the last one had its fingerprint. */

@@ -10,7 +10,7 @@ import {
   prepareWorkspace,
 } from '../workspace/prepare.ts';
 
-export interface PreflightInput<Fingerprint> extends RunReporting {
+interface PreflightInput<Fingerprint> extends RunReporting {
   server: PrepareHost;
   /** The workspace. */
   dir: string;

@@ -6,7 +6,7 @@ import { reportHealth, type Send } from '../runs/reporting.ts';
 import type { HostAutoDeliverController } from './auto-deliver.ts';
 import { NUDGE_TEXT, REACTIVATION_TEXT } from './texts.ts';
 
-export interface IntentStall {
+interface IntentStall {
   stallMs: number;
   activeAt: number;
   nextActionEmittedAt: number;

@@ -14,7 +14,7 @@ export interface WorkspaceRequest {
   runId?: string;
 }
 
-export interface WorkspaceBindingState {
+interface WorkspaceBindingState {
   lockExists: boolean;
   lockAppId: string | null;
   lockOp: string | null;

@@ -29,7 +29,7 @@ export interface PrepareObserver extends Pick<LockRetryOptions, 'onLockWait'> {
   onConflict(): void;
 }
 
-export interface PrepareRequest extends WorkspaceRequest {
+interface PrepareRequest extends WorkspaceRequest {
   runId: string;
   sourceRefs?: readonly string[];
   signal?: AbortSignal | undefined;
@@ -38,7 +38,7 @@ export interface PrepareRequest extends WorkspaceRequest {
   locale?: Locale | undefined;
 }
 
-export type WorkspacePreflightResult =
+type WorkspacePreflightResult =
   | { ok: true; prepared: true; existingApp: boolean }
   | { ok: true; prepared: false; reason: 'not_auto_workspace' | 'lock_matches' }
   | { ok: false; status: 409 | 500; error: string; lockTimedOut: boolean; lockWaitMs: number };

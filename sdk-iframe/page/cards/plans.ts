@@ -10,7 +10,7 @@ import type { AssistantText } from '../transcript/store/messages.ts';
 const source = 'host_progress';
 const maxSteps = 6;
 
-export function formatAuthoringPlanMessage(plan: AuthoringPlan): string {
+function formatAuthoringPlanMessage(plan: AuthoringPlan): string {
   const steps = plan.steps.slice(0, maxSteps).map((step, index) => `${index + 1}. ${step}`);
   return [
     t(plan.revision > 1 ? 'plans.revised' : 'plans.proposed'),

@@ -10,7 +10,7 @@ import { editsExistingApp, getState, watchConversation, whileWaiting } from '../
 import { t } from '../texts/catalog.ts';
 import { classifyLocalPromptRoute, type Intent, localChatOnlyReply } from './local-route.ts';
 
-export interface Route {
+interface Route {
   intent: Intent;
   /** Shown if the chat answer fails. */
   reply?: string;

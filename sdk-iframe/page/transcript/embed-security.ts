@@ -5,7 +5,7 @@ import { isRecord, isText } from '../../../contracts/records.ts';
 
 type Incoming = Pick<MessageEvent<unknown>, 'data' | 'origin' | 'source'>;
 
-export const isAllowedOrigin = (origin: string) =>
+const isAllowedOrigin = (origin: string) =>
   origin === SHELL_ORIGIN ||
   /^(null$|https?:\/\/(127\.0\.0\.1|localhost)(:\d+)?$|(file|app):\/\/)/.test(origin);
 

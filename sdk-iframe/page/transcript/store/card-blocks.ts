@@ -2,7 +2,7 @@
 import { isRecord } from '../../../../contracts/records.ts';
 import type { Card, Fields, TranscriptMessage } from './messages.ts';
 
-export type Segment = { text: string } | { cardType: string; payload: Fields };
+type Segment = { text: string } | { cardType: string; payload: Fields };
 
 /** A run shows one card of these types for each card key. */
 const COALESCED_CARD_TYPES = new Set([

@@ -5,7 +5,7 @@ export type Fields = Record<string, unknown>;
 export type WorkStatus = 'running' | 'success' | 'error' | 'canceled' | 'rejected';
 export type SystemSeverity = 'info' | 'warning' | 'error';
 
-export type TextSource =
+type TextSource =
   | 'runtime'
   | 'requirement_understanding'
   | 'cli'
@@ -13,8 +13,7 @@ export type TextSource =
   | 'typing_indicator'
   | 'card_compact'
   | 'client_fallback';
-export type CardSource =
-  'runtime' | 'llm' | 'host_progress' | 'client_fallback' | 'client_decision';
+type CardSource = 'runtime' | 'llm' | 'host_progress' | 'client_fallback' | 'client_decision';
 
 export interface SelectedElement {
   label?: string | undefined;
@@ -29,7 +28,7 @@ export interface UserMessage {
   attachedFiles: string[];
 }
 
-export interface SystemMessage {
+interface SystemMessage {
   type: 'system';
   id: string;
   text: string;

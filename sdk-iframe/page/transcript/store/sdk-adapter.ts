@@ -20,7 +20,7 @@ export type TranscriptEvent =
   | { type: 'session_error'; message: string };
 
 /** What the adapter remembers within one run. */
-export interface AdapterState {
+interface AdapterState {
   streamedText: string;
   /** After a resume: the last text that the page before this one showed. */
   restoredText?: string | undefined;

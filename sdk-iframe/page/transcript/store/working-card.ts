@@ -2,7 +2,7 @@
 import { type TextKey, t } from '../../texts/catalog.ts';
 import type { ToolUse } from './messages.ts';
 
-export interface Step {
+interface Step {
   label: string;
   state: 'done' | 'active' | 'pending';
 }

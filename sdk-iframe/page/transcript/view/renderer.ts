@@ -6,7 +6,7 @@ import type { TranscriptMessage } from '../store/messages.ts';
 import { arrangeBlocks, type Block, reuse } from './blocks.ts';
 
 /** The state of the run that the page follows, for the working and done cards. */
-export interface RunProgress {
+interface RunProgress {
   runId: string | null;
   phase: string;
   terminal: boolean;
