@@ -10,7 +10,7 @@ import { openaiChat } from './model-protocols/openai-chat.ts';
 import { openaiResponses } from './model-protocols/openai-responses.ts';
 import type { AnswerTurn, ModelTurn } from './model-protocols/turn.ts';
 
-export type { AnswerTurn, ModelTurn } from './model-protocols/turn.ts';
+export type { ModelTurn } from './model-protocols/turn.ts';
 
 const writers = {
   anthropic,
