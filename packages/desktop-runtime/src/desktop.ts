@@ -30,6 +30,7 @@ import { toPermissionRequest } from './permissions.ts';
 import { PowerWatch } from './power.ts';
 import { printCopy } from './print-copy.ts';
 import { ProcessList, readGpuInfo } from './processes.ts';
+import type { RelayHost } from './relay.ts';
 import { PartitionSession, type SessionHost } from './session.ts';
 import { ApplicationMenu } from './surfaces/application-menu.ts';
 import { DesktopClipboard } from './surfaces/clipboard.ts';
@@ -141,7 +142,13 @@ class RunningDesktop
     await this.#browserHost.start();
     if (!relay) return;
     const { openRelay } = await relay;
-    const host = { getConnection: () => this.#browserHost.connection, surfaces: this.#surfaces };
+    const host: RelayHost = {
+      getConnection: () => this.#browserHost.connection,
+      surfaces: this.#surfaces,
+      // A window's own page starts before the window is active.
+      mayBeInactive: (targetId) =>
+        this.windows.length > 1 || this.windows.some(({ page }) => page.hasFrame(targetId)),
+    };
     if (testRelayFile) this.#closeRelays.push(await openRelay(testRelayFile, host));
     if (debugRelay) this.#closeRelays.push(await openRelay(debugRelay.file, host, debugRelay.port));
   }

@@ -9,9 +9,11 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { Connection, Params, ProtocolSession } from './browser/protocol.ts';
 import type { NativeSurfaces } from './surfaces/native-surfaces.ts';
 
-interface RelayHost {
+export interface RelayHost {
   getConnection(): Connection;
   surfaces: NativeSurfaces;
+  /** Whether the page may be in a window that is not the active one. */
+  mayBeInactive(targetId: string): boolean;
 }
 
 export async function openRelay(file: string, host: RelayHost, port = 0): Promise<() => void> {
@@ -25,7 +27,7 @@ export async function openRelay(file: string, host: RelayHost, port = 0): Promis
   });
   await once(server.listen(port, '127.0.0.1'), 'listening');
   const sockets = new WebSocketServer({ server, path });
-  sockets.on('connection', (socket) => passOn(socket, host.getConnection()));
+  sockets.on('connection', (socket) => passOn(socket, host));
   const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
   // The mode applies only to a new file.
   rmSync(file, { force: true });
@@ -50,7 +52,8 @@ async function answerSurfaces(
 }
 
 /** A separate session keeps the runner's protocol settings apart from ours. */
-async function passOn(socket: WebSocket, connection: Connection): Promise<void> {
+async function passOn(socket: WebSocket, host: RelayHost): Promise<void> {
+  const connection = host.getConnection();
   const early: string[] = [];
   const keep = (text: unknown) => early.push(String(text));
   socket.on('message', keep);
@@ -74,8 +77,8 @@ async function passOn(socket: WebSocket, connection: Connection): Promise<void> 
     const resolve = (result: Params) => write({ id, sessionId, result: asPages(result) });
     const reject = ({ message }: Error) =>
       write({ id, sessionId, error: { code: -32000, message } });
-    if (method === 'Emulation.setFocusEmulationEnabled' && sessionId) {
-      const session = connection.session(sessionId);
+    const session = connection.session(sessionId ?? root.id);
+    if (method === 'Emulation.setFocusEmulationEnabled' && host.mayBeInactive(session.targetId)) {
       whenNavigated(session).then(
         () => session.post(method, params),
         () => {},
@@ -93,7 +96,8 @@ async function passOn(socket: WebSocket, connection: Connection): Promise<void> 
 
 /**
  * Resolves when the page has a document of its own. Runners emulate the focus as soon as they see a
- * page, and a page with an emulated focus crashes if it replaces its first, blank document.
+ * page. If its window is inactive, the page would crash when it replaces its first, blank document.
+ * In the active window this wait would do harm: the page reports a focus that begins later.
  */
 async function whenNavigated(session: ProtocolSession): Promise<void> {
   const navigated = Promise.withResolvers<void>();
