@@ -129,7 +129,7 @@ describe.runIf(process.platform === 'linux')('the Linux package', () => {
     const feed = readFileSync(join(site.folder, stableFeed), 'utf8');
     site.overrides.set(stableFeed, () => new Response(feed.replace(/sha512: .*/, 'sha512: AAAA')));
     await button('Check for Updates').click();
-    await desktop.frame.getByRole('button', { name: '好' }).click();
+    await desktop.frame.getByRole('button', { name: 'OK' }).click();
     await untilText('sha512 checksum mismatch');
     await checkScreen(desktop, 'update-failed');
     await desktop.call('installUpdate');
