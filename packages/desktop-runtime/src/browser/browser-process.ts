@@ -6,6 +6,9 @@ import type { ChildProcessGone } from '../interface.ts';
 import { parseProcessLoss } from './lost-processes.ts';
 import { Connection } from './protocol.ts';
 
+/** On a busy machine the browser can take many seconds to write the last changes of its storage. */
+const CLOSE_TIMEOUT_MS = 20_000;
+
 export interface BrowserExit {
   code: number | null;
   signal: NodeJS.Signals | null;
@@ -72,9 +75,9 @@ export class BrowserProcess {
   }
 
   /** Closes the browser gracefully; after the timeout its whole process group is killed. */
-  async end(timeoutMs = 5000): Promise<void> {
+  async end(): Promise<void> {
     this.connection.browser.post('Browser.close');
-    const timer = setTimeout(() => this.kill(), timeoutMs);
+    const timer = setTimeout(() => this.kill(), CLOSE_TIMEOUT_MS);
     await this.exited;
     clearTimeout(timer);
   }
