@@ -67,7 +67,7 @@ test('a focus session survives a reload, ends with a notification and enters the
   });
   await page.getByText('Well done. Time for a break.').waitFor();
   expect(await page.getByRole('timer').textContent()).toBe('05:00');
-  expect(await page.locator('#sessions-today').textContent()).toBe('1');
+  await expect.poll(() => page.locator('#sessions-today').textContent()).toBe('1');
   await expect.poll(async () => JSON.stringify(await desktop.asked())).toContain('Well done');
   expect(await findAccessibilityViolations(page)).toEqual([]);
 });
