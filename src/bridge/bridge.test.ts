@@ -12,6 +12,7 @@ import { bumpConfigVersion, useKivoAgentBridge } from '../store/bridge-store.ts'
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import type { PersistedRuns } from './persisted-runs.ts';
 import { runs, sendAbort } from './run-dispatch.ts';
 import { CHAT_RUN_STALL_MS } from './run-timers.ts';
 import { sendMessage } from './send-message.ts';
@@ -138,6 +139,20 @@ test('a run whose connection broke is replayed from its start, and shown once', 
   expect(texts()).toEqual(['user: Hi', 'assistant: Hello you']);
   emit(requests[0], ...rest.slice(2));
   await vi.waitFor(() => expect(runs.current).toBeNull());
+});
+
+test('the offer to resume an interrupted run is stored together with its end', async () => {
+  vi.stubGlobal('__KIVOSTRELL_MAIN_CHAT_INLINE__', true);
+  onTestFinished(() => void vi.stubGlobal('__KIVOSTRELL_MAIN_CHAT_INLINE__', false));
+  const stored: PersistedRuns[] = [];
+  useChatStore.getState().hydrateFromStorage(() => stored.push(runs.snapshot()) > 0);
+  await sendMessage('Hi', main);
+  const before = stored.length;
+  emit(requests[0], ended('', { reason: 'aborted', resumable: true }));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  // The program may be quitting, so the first such state can be the last.
+  const withoutRun = stored.slice(before).find(({ run }) => run === null);
+  expect(withoutRun?.state.resumableAppId).toBe('main-chat');
 });
 
 test('an error is shown once per question, even when the next one fails the same way', async () => {

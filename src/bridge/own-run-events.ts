@@ -12,7 +12,6 @@ import { endBuild } from './build-end.ts';
 import { errorMarker } from './error-payload.ts';
 import { type FoundMarker, findAppMarkers } from './event-text.ts';
 import { openConfirmation } from './questions.ts';
-import { offerResume } from './resume-offer.ts';
 import { runs } from './run-dispatch.ts';
 import type { CurrentRun } from './run-types.ts';
 
@@ -65,10 +64,9 @@ async function endRun(
   await endBuild(run, event);
   if (run.platformReport) previewAgentFeedback(run.agentId, run.platformReport);
   if (runs.current !== run) return;
-  const hasNextRun = runs.finish();
   // A run that the user stopped never gets here, so an aborted run counts as interrupted too.
-  const wasInterrupted = event.reason !== 'completed' && event.resumable;
-  if (wasInterrupted && !hasNextRun) offerResume(run.appId, run.agentId);
+  if (event.reason !== 'completed' && event.resumable) runs.finishInterrupted(run);
+  else runs.finish();
 }
 
 /** Also for events that are replayed after a reload. Returns the markers that the event completes. */

@@ -98,6 +98,13 @@ export class RunDispatcher {
     return this.feedback.drain() || this.startNext();
   }
 
+  /** Also asks whether to resume the run, unless another one follows. */
+  finishInterrupted({ appId, agentId }: CurrentRun): void {
+    // Saved in one step with the end of the run: a program that quits may close the page right after.
+    set({ resumableAppId: appId });
+    if (!this.finish()) offerResume(appId, agentId);
+  }
+
   /** Called before a new session, so that the next message starts a fresh conversation. */
   resetConversation(): void {
     this.pausedAppId = '';
@@ -146,7 +153,7 @@ export class RunDispatcher {
     if (run) {
       chat().resumeTurn(run.agentId, persisted.turn);
       await this.rejoin(run);
-    } else if (state.resumableAppId) {
+    } else if (state.resumableAppId && this.queue.length === 0) {
       offerResume(state.resumableAppId);
     } else {
       this.startNext();
@@ -262,12 +269,13 @@ export class RunDispatcher {
   }
 
   /** The run ended with the previous process. Its partial answer is in the engine's transcript. */
-  private async finishLostRun({ runId, appId, agentId }: CurrentRun): Promise<void> {
+  private async finishLostRun(run: CurrentRun): Promise<void> {
+    const { runId, appId, agentId } = run;
     await startEngine();
     if (this.isAbandoned(runId)) return;
     renderFinalText(agentId, await readLastAnswer(appId, agentId).catch(() => ''));
     chat().finishAllRunningActivities(agentId, 'cancelled');
-    if (!this.finish()) offerResume(appId, agentId);
+    this.finishInterrupted(run);
   }
 
   private stopStalled({ runId, agentId }: PendingRun): void {
