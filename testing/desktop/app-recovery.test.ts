@@ -99,4 +99,14 @@ test('losing the GPU process rebuilds the views', async () => {
   await expect
     .poll(() => desktop.call('appViewWaitForPaint', appId, 5000))
     .toMatchObject({ status: 'content' });
+
+  // An app that is just being opened must not end in an error.
+  const busy = 'app.local.busy';
+  const wait = 'for (const end = Date.now() + 1000; Date.now() < end;);';
+  writeApp(desktop, busy, { 'index.html': `<h1>Busy</h1><script>${wait}</script>` });
+  const opened = openApp(desktop, busy);
+  await findAppPage(desktop, busy);
+  await browser?.send('Browser.crashGpuProcess');
+  await (await opened).getByText('Busy').waitFor();
+  expect(await stateOf(busy)).toMatchObject({ location: { kind: 'main-slot' } });
 });

@@ -150,7 +150,11 @@ export class AppLoader {
   }
 
   /** `error` is set when the error page took the place of the app's page. */
-  async #run(request: LoadRequest, signal: AbortSignal) {
+  async #run(
+    request: LoadRequest,
+    signal: AbortSignal,
+    isRepeated = false,
+  ): Promise<{ entry: AppViewEntry; error?: unknown }> {
     const { appId, appRevision, revealDuringLoad } = request;
     const { surfaces } = this.#manager;
     const manifest = await this.#prepare(request);
@@ -178,7 +182,13 @@ export class AppLoader {
       signal.throwIfAborted();
       // A crash fails the load a moment before it is reported; the recovery then takes the view.
       if (/has crashed/.test(messageOf(error))) await whenDestroyed(entry);
-      if (!this.#manager.isCurrent(entry)) throw error;
+      if (!this.#manager.isCurrent(entry)) {
+        // After the loss of the GPU process all views are replaced, and the recovery leaves this one
+        // to the running load.
+        const isGone = /the page is gone/.test(messageOf(error));
+        if (isGone && revealDuringLoad && !isRepeated) return this.#run(request, signal, true);
+        throw error;
+      }
       return { entry: await this.#showErrorPage(appId, target, error, signal), error };
     }
     await entry.contextDelivered;
