@@ -6,7 +6,7 @@ import type { InteractionPoint, Point, ValueRead } from '../../../contracts/cli-
 import { describeKeyPress } from '../../debug/simulate/keys.ts';
 import { imitateKey, imitateMouse } from '../../debug/simulate/scripted-input.ts';
 import { isUserTypingOutside } from '../../debug/simulate/user-typing.ts';
-import { enqueueRuntimeEvidence, runtimeEval } from './evidence-queue.ts';
+import { enqueueRuntimeEvidence, runtimeEval, whenLoaded } from './evidence-queue.ts';
 import {
   chooseValue,
   findEditable,
@@ -110,11 +110,12 @@ export class PageOperations {
 
   #input(label: string, send: (device: Device) => Promise<void>): Promise<void> {
     const page = this.#page;
-    return enqueueRuntimeEvidence(page, label, INPUT_TIMEOUT_MS, async () =>
-      (await isUserTypingOutside(page))
-        ? send(imitatedDevice(page))
-        : page.withFocus(() => send(realDevice(page))),
-    );
+    return enqueueRuntimeEvidence(page, label, INPUT_TIMEOUT_MS, async () => {
+      const isImitated = await isUserTypingOutside(page);
+      // The question takes a while on a busy machine, and a reload may have begun meanwhile.
+      await whenLoaded(page);
+      return isImitated ? send(imitatedDevice(page)) : page.withFocus(() => send(realDevice(page)));
+    });
   }
 }
 
