@@ -85,9 +85,15 @@ test('an endless loop times out and is logged after the errors before it', optio
 
 test('a crash ends the render without being taken for a loop', options, async () => {
   onCall = (frame) => frame.page.crash();
-  const result = await render(
-    '<script>callMain(); for (const end = Date.now() + 300; Date.now() < end;);</script>',
-  );
+  // Each script adds the next, so the page never finishes loading.
+  const result = await render(`<script>
+    callMain();
+    (function addScript() {
+      const script = document.createElement('script');
+      Object.assign(script, { src: 'data:text/javascript,', onload: addScript });
+      document.head.append(script);
+    })();
+  </script>`);
   expect(result).toMatchObject({ outcome: 'kill', killed: true, errorCount: 2 });
   expect(result.logged).toEqual([expect.stringMatching(/^silent-render renderer gone: /)]);
 });

@@ -11,7 +11,7 @@ import { counterPage, editPage, writePage } from '../authoring-script.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { say } from '../scripted-chat.ts';
-import { submitText } from '../typing.ts';
+import { submitText, typeInto } from '../typing.ts';
 
 /** Set it to a folder to get a screenshot of every stage. */
 const screenshots = process.env.KIVOSTRELL_SCREENSHOTS;
@@ -95,7 +95,7 @@ async function takeScreenshot(name: string): Promise<void> {
 
 async function startCreation(request: string): Promise<string> {
   await button('Create App').click();
-  await shell.getByRole('textbox', { name: 'Describe your app' }).fill(request);
+  await typeInto(shell.getByRole('textbox', { name: 'Describe your app' }), request);
   await shell.keyboard.press('Enter');
   await confirmCreation();
   return selectedAppId();
@@ -197,9 +197,9 @@ test('a picked element reaches the agent together with the request', async () =>
   await app.locator('#__qv_edit_overlay__').waitFor();
   await app.getByRole('heading').click({ force: true });
   const prompt = shell.getByRole('textbox', { name: 'Describe what to change' });
-  await prompt.fill('Call it Picked');
+  await prompt.waitFor();
   expect(await findAccessibilityViolations(shell)).toEqual([]);
-  await prompt.press('Enter');
+  await submitText(prompt, 'Call it Picked');
   await untilHeading(counterId, 'Picked');
   const sent = JSON.stringify(agentRequests()[first]?.body);
   expect(sent).toContain('- Selector: h1');
@@ -224,7 +224,7 @@ test('/kivoapp creates behind another app, and a follow-up in the main chat edit
   agentTurns = editPage('<h1>Counter', '<h1>Scores');
   await button('Close app').click();
   const input = shell.getByRole('textbox', { name: 'Ask for an app' });
-  await input.fill('把这个应用的标题改成 Scores');
+  await typeInto(input, '把这个应用的标题改成 Scores');
   await input.press('Enter');
   await untilEditor();
   await untilHeading(appId, 'Scores');
