@@ -139,7 +139,7 @@ describe.runIf(process.platform === 'linux')('the Linux package', () => {
 
   test('an update restarts as the new version, with apps, chats and keys', async () => {
     site.overrides.clear();
-    await button('Check for Updates').press('Enter');
+    await button('Check for Updates').click();
     await desktop.frame.getByRole('button', { name: 'Later' }).click();
     await button('Update').waitFor();
     await checkScreen(desktop, 'update-ready');

@@ -8,7 +8,8 @@ import { BINDING, SITE_SCRIPT } from './site.ts';
 
 type Answer = Extract<Notice, { type: 'menu' | 'message-box' | 'file-dialog' | 'notification' }>;
 
-const VIEW_TIMEOUT_MS = 2000;
+/** Generous, since a window that closes too early takes the browser with it. */
+const VIEW_TIMEOUT_MS = 10_000;
 
 /** The main process's handle on the compositor page of one window. */
 export class Compositor extends Listeners<{
