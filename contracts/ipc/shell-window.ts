@@ -23,8 +23,8 @@ export interface ShellWindowCalls {
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
-  /** True once after local storage was lost. `isMarked`: it holds the mark of an earlier page. */
-  'damaged-files:take-storage-loss': (isMarked: boolean) => boolean;
+  /** True once after local storage, or its last changes, were lost. `saveCount`: what it holds. */
+  'damaged-files:take-storage-loss': (saveCount: number) => boolean;
 }
 
 export interface ShellWindowSends {
@@ -32,6 +32,8 @@ export interface ShellWindowSends {
   'kivostrell:set-window-theme': (mode: 'dark' | 'light') => void;
   'kivostrell:quit': () => void;
   'damaged-files:dismiss': (paths: string[]) => void;
+  /** Sent with each save of the chats, whether or not it succeeded. */
+  'damaged-files:storage-save': (saveCount: number) => void;
 }
 
 export interface ShellWindowPushes {
@@ -57,6 +59,7 @@ export const shellWindowApi = {
   setWindowTheme: send('kivostrell:set-window-theme'),
   listDamagedFiles: call('damaged-files:list'),
   takeWebStorageLoss: call('damaged-files:take-storage-loss'),
+  noteWebStorageSave: send('damaged-files:storage-save'),
   onDamagedFiles: on('damaged-files:changed'),
   dismissDamagedFiles: send('damaged-files:dismiss'),
   quit: send('kivostrell:quit'),

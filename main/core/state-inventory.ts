@@ -40,14 +40,17 @@ const groups = {
 };
 type GroupName = keyof typeof groups;
 
-/** Whether a shell page has stored anything in this profile. It outlasts a crash. */
-let hasWebStorage = false;
+/** How often the shell's page has saved in this profile. It outlasts a crash. */
+let webStorageSaves = 0;
+/** What the page's storage must have counted at the start if the browser has kept everything. */
+let expectedSaves = 0;
 let webStorageLoss: 'none' | 'found' | 'taken' = 'none';
 
 /** Reports what is gone since the last quit. Call it before the browser starts. Never throws. */
 export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
   const inventory = readJsonObject(getInventoryFile());
-  hasWebStorage = inventory?.hasWebStorage === true;
+  webStorageSaves = Number(inventory?.webStorageSaves) || 0;
+  expectedSaves = webStorageSaves;
   webStorageLoss = 'none';
   if (!inventory) return { isBrowserProfileDamaged: false };
   const find = (name: GroupName, isLost: (path: string, size: number) => boolean) =>
@@ -65,15 +68,20 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
 }
 
 /**
- * The shell says whether its storage still has the mark that it left there, which also shows when
- * the browser has wiped the storage itself. Returns true once per loss.
+ * The shell says how many saves its storage has counted, which also shows when the browser has
+ * wiped the storage, or dropped the last changes at quit. Returns true once per loss.
  */
-export function takeWebStorageLoss(isMarked: boolean): boolean {
-  if (hasWebStorage && !isMarked) reportLostWebStorage();
-  hasWebStorage = true;
-  if (webStorageLoss !== 'found') return false;
+export function takeWebStorageLoss(storedSaves: number): boolean {
+  if (webStorageSaves > 0 && storedSaves === 0) reportLostWebStorage();
+  const isOutdated = storedSaves < expectedSaves;
+  expectedSaves = 0;
+  if (webStorageLoss !== 'found') return isOutdated;
   webStorageLoss = 'taken';
   return true;
+}
+
+export function noteWebStorageSave(count: number): void {
+  webStorageSaves = count;
 }
 
 /** Call it last, when the browser has ended. */
@@ -91,7 +99,7 @@ export function recordStateFiles(): void {
 
 function writeInventory(lists: object): void {
   try {
-    writeFileSync(getInventoryFile(), JSON.stringify({ hasWebStorage, ...lists }));
+    writeFileSync(getInventoryFile(), JSON.stringify({ webStorageSaves, ...lists }));
   } catch (error) {
     console.warn('[state] the list of state files was not saved:', messageOf(error));
   }

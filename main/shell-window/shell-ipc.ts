@@ -2,7 +2,7 @@ import { dismissDamagedFiles, listDamagedFiles, onDamagedFile } from '../core/da
 import { getDesktop } from '../core/desktop.ts';
 import { runtimeInstancePayload } from '../core/developer-instance.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { takeWebStorageLoss } from '../core/state-inventory.ts';
+import { noteWebStorageSave, takeWebStorageLoss } from '../core/state-inventory.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handleOrReject, receive } from '../ipc/registry.ts';
 import { initializeZoom } from './shell-zoom.ts';
@@ -16,6 +16,7 @@ export function registerShellIPC(): void {
   receive('kivostrell:quit', () => void getDesktop().quit());
   handleOrReject('damaged-files:list', listDamagedFiles);
   handleOrReject('damaged-files:take-storage-loss', takeWebStorageLoss);
+  receive('damaged-files:storage-save', (_page, count) => noteWebStorageSave(count));
   receive('damaged-files:dismiss', (_page, paths) => dismissDamagedFiles(paths));
   onDamagedFile(() => pushToShell('damaged-files:changed', listDamagedFiles()));
 }

@@ -75,8 +75,8 @@ test('lost files are named, and the route and the chats come back from the other
   await second.call('safeEncryptStore', 'kivoagent', 'official-jwt', '');
   await second.close({ keepsHome: true });
 
-  // After a crash the inventory lists no files, and only the shell's mark shows the loss.
-  writeFileSync(join(userData, 'state-inventory.json'), '{"hasWebStorage":true}');
+  // After a crash the inventory lists no files, and only the shell's count of its saves shows the loss.
+  writeFileSync(join(userData, 'state-inventory.json'), '{"webStorageSaves":1}');
   for (const folder of globSync(storage)) rmSync(folder, { recursive: true });
   const third = await open(home);
   await expectChatIsBack(third);

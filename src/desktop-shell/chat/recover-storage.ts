@@ -1,15 +1,16 @@
 import { desktopAPI } from '../../desktop-api.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
-import { readPreference, writePreference } from '../../store/ui/preferences.ts';
+import { countSave, readSaveCount } from '../../store/chat/save-count.ts';
 
-const MARK_KEY = 'kivostrell-storage-mark';
-
-/** If local storage was lost, brings back what the main process still has. Never fails. */
+/**
+ * If local storage was lost, or its last changes were, brings back what the main process still has.
+ * Call it before anything is saved. Never fails.
+ */
 export async function recoverLostStorage(): Promise<void> {
-  const isMarked = readPreference(MARK_KEY) !== null;
-  if (!isMarked) writePreference(MARK_KEY, '1');
+  const hasLoss = desktopAPI()?.takeWebStorageLoss?.(readSaveCount());
+  countSave();
   try {
-    if (!(await desktopAPI()?.takeWebStorageLoss?.(isMarked))) return;
+    if (!(await hasLoss)) return;
     // Once the engine runs, its transcript replaces what is left of the main chat.
     useChatStore.setState({ isBehind: true });
     const { restoreLiveRoute } = await import('../../model-config/restore-route.ts');

@@ -9,8 +9,9 @@ import { recoverLostStorage } from './recover-storage.ts';
 /** For the one window that owns the main chat: the shell's, or the chat frame's. */
 export function startMainChat(): void {
   startBridge(); // Before the chats: restoring a run replays its events.
+  const recovered = recoverLostStorage();
   restoreChats();
-  void recoverLostStorage().then(startEngineAfterOnboarding);
+  void recovered.then(startEngineAfterOnboarding);
   connectToAgentBus();
 }
 

@@ -7,6 +7,7 @@ import {
   shouldDropStoredMessage,
   updateDiffContent,
 } from './message.ts';
+import { countSave } from './save-count.ts';
 
 const STORAGE_KEY = 'kivostrell-chat-messages';
 /** Written with the chats and removed when a save fails, which marks the stored chats as stale. */
@@ -42,6 +43,7 @@ export function persistMessages(buckets: BucketMap, saveRunState?: SaveRunState)
   }
   const isSaved = writeStored(stored) && (saveRunState?.() ?? true);
   if (!isSaved) writePreference(RUN_STATE_KEY, null);
+  countSave();
   return isSaved;
 }
 
