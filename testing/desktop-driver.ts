@@ -15,6 +15,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -69,7 +70,8 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 export async function openDesktop(options: OpenOptions = {}): Promise<OpenDesktop> {
   const home = options.home ?? makeHome();
   const { program, userData, relayFile, output } = startProgram(home, options);
-  const remove = () => rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  // `rmSync` silently stops when a process that is still ending deletes a file in the folder too.
+  const remove = () => rm(home, { recursive: true, force: true, maxRetries: 5 });
   try {
     const remote = await waitFor(program, () => findRelay(relayFile));
     const browser = await connectBrowser(remote.address);
@@ -117,13 +119,13 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
       close: async ({ keepsHome = false } = {}) => {
         await endProgram(program);
         await browser.close();
-        if (!keepsHome) remove();
+        if (!keepsHome) await remove();
         return program.exitCode;
       },
     };
   } catch (error) {
     await endProgram(program);
-    if (!options.home) remove();
+    if (!options.home) await remove();
     throw new Error(`The desktop did not open: ${(error as Error).message}\n${output()}`);
   }
 }

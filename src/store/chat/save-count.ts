@@ -8,7 +8,7 @@ const SAVE_COUNT_KEY = 'kivostrell-storage-mark';
 /** 0 in a new or lost storage. */
 export const readSaveCount = () => Number(readPreference(SAVE_COUNT_KEY)) || 0;
 
-/** In a full storage the count stays behind that of the main process. */
+/** In a full storage the count can stay behind that of the main process. */
 export function countSave(): void {
   const count = readSaveCount() + 1;
   writePreference(SAVE_COUNT_KEY, String(count));
