@@ -29,6 +29,9 @@ export async function submitText(field: Locator, text: string): Promise<void> {
     if (!(await isUnsent())) return;
     if (Date.now() > deadline) throw new Error(`${field} did not send "${text}"`);
     await sleep(100);
+    // Another view that has just loaded may have taken the keyboard.
+    await giveKeyboardTo(field.page());
+    await field.evaluateAll((fields) => (fields[0] as HTMLElement | undefined)?.focus());
   }
 }
 

@@ -7,7 +7,7 @@ import { findAppPage, openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, waitFor } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
-import { typeInto } from '../typing.ts';
+import { submitText, typeInto } from '../typing.ts';
 
 const notesId = 'app.local.notes';
 const turns: (ModelTurn | Promise<ModelTurn>)[] = [];
@@ -46,10 +46,7 @@ async function openNotesPanel(): Promise<void> {
   panel = await findPanel(notesId);
 }
 
-async function ask(text: string): Promise<void> {
-  await typeInto(panel.getByRole('textbox'), text);
-  await panel.getByRole('textbox').press('Enter');
-}
+const ask = (text: string) => submitText(panel.getByRole('textbox'), text);
 
 async function inspect(name: string): Promise<void> {
   const folder = process.env.KIVOSTRELL_SCREENSHOTS;
@@ -121,7 +118,8 @@ test('the agent reads what the user attached and nothing else, and can be stoppe
 });
 
 test('a mention goes to the main chat, and one that names nothing keeps the draft', async () => {
-  await ask('@nobody hello');
+  await typeInto(panel.getByRole('textbox'), '@nobody hello');
+  await panel.getByRole('textbox').press('Enter');
   await inLog('@nobody is not an available A2A target.').waitFor();
   await expect.poll(() => panel.getByRole('textbox').inputValue()).toBe('@nobody hello');
 
