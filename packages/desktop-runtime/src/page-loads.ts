@@ -3,13 +3,15 @@ import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { Notice } from './compositor/commands.ts';
 import type { PageEvents, Scheme } from './interface.ts';
 import type { Listeners } from './listeners.ts';
-import type { PageRequests } from './page-requests.ts';
+import { DROPPED_CONNECTION, type PageRequests } from './page-requests.ts';
 import { withoutEntrySecret } from './server/local-server.ts';
 
 interface History {
   currentIndex: number;
   entries: { id: number; url: string }[];
 }
+
+const MAX_ATTEMPTS = 5;
 
 /** Tracks a page's URL, history and load state. */
 export class PageLoads {
@@ -61,8 +63,13 @@ export class PageLoads {
       const session = await protocol;
       if (load !== this.#load) return;
       this.#isNavigating = true;
-      const { errorText, loaderId, isDownload } = await session.send('Page.navigate', { url });
-      if (load !== this.#load) return;
+      let answer: Params;
+      let attempts = 0;
+      do {
+        answer = await session.send('Page.navigate', { url });
+        if (load !== this.#load) return;
+      } while (answer.errorText === `net::${DROPPED_CONNECTION}` && ++attempts < MAX_ATTEMPTS);
+      const { errorText, loaderId, isDownload } = answer;
       this.#isNavigating = false;
       if (isDownload) this.end('the address is a download');
       else if (errorText) this.#fail(url, errorText);
@@ -97,7 +104,8 @@ export class PageLoads {
   /** The view element reports an aborted load. */
   handleAborted({ url, reason, isTopFrame }: Extract<Notice, { type: 'load-aborted' }>): void {
     if (!isTopFrame) {
-      this.#page.emit('load-failed', { url: this.#own(url), code: reason, isTopFrame });
+      if (reason === DROPPED_CONNECTION) this.#requests.repeatFrames(url).catch(() => {});
+      else this.#page.emit('load-failed', { url: this.#own(url), code: reason, isTopFrame });
       return;
     }
     this.#abortReason = reason;

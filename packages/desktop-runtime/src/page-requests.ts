@@ -4,6 +4,12 @@ import type { RequestFilter, Scheme } from './interface.ts';
 import { siblingPath } from './server/sibling-path.ts';
 
 /**
+ * While the browser sets up the network of a new partition, it drops the connections that others
+ * are opening.
+ */
+export const DROPPED_CONNECTION = 'ERR_CERT_VERIFIER_CHANGED';
+
+/**
  * Intercepts a page's requests: redirects custom schemes to the local server and vets navigation.
  */
 export class PageRequests {
@@ -39,6 +45,16 @@ export class PageRequests {
       if (reason === 'remove') this.#frameAddresses.delete(frameId);
     });
     this.#enable(protocol);
+  }
+
+  /** For sub-frames that show an error page in place of this URL. */
+  async repeatFrames(url: string): Promise<void> {
+    for (const protocol of this.#protocols) {
+      const { frameTree } = await protocol.send('Page.getFrameTree');
+      for (const frameId of findFailedFrames(frameTree, url)) {
+        protocol.post('Page.navigate', { url, frameId });
+      }
+    }
   }
 
   #enable(protocol: ProtocolSession): void {
@@ -86,4 +102,9 @@ export class PageRequests {
       return false;
     }
   }
+}
+
+function findFailedFrames({ frame, childFrames = [] }: Params, url: string): string[] {
+  const inside = childFrames.flatMap((child: Params) => findFailedFrames(child, url));
+  return frame.unreachableUrl === url ? [frame.id, ...inside] : inside;
 }

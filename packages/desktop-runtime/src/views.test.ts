@@ -428,6 +428,29 @@ test('a failed sub-frame is reported as such', async () => {
   });
 });
 
+test('a sub-frame whose connection was dropped is loaded again', async () => {
+  const isShell = (one: TestPage) => one.url().includes('//shell.');
+  const shell = browser.contexts()[0]?.pages().find(isShell) as TestPage;
+  await shell.route('**/framed', (route) => route.abort('connectionreset'), { times: 1 });
+  const failed = next(window.page, 'load-failed');
+  await window.page.run(`{
+    const frame = document.createElement('iframe');
+    frame.src = '/framed';
+    document.body.append(frame);
+  }`);
+  expect(await failed).toMatchObject({ code: 'ERR_CONNECTION_RESET', isTopFrame: false });
+  await frame
+    .locator('controlledframe')
+    .first()
+    .evaluate((view, url) => {
+      const facts = { isTopLevel: false, url, reason: 'ERR_CERT_VERIFIER_CHANGED' };
+      view.dispatchEvent(Object.assign(new Event('loadabort'), facts));
+    }, new URL('/framed', shell.url()).href);
+  const hasLoaded = () => shell.frameLocator('iframe').locator('#field').count();
+  await expect.poll(hasLoaded).toBe(1);
+  await window.page.run(`document.querySelector('iframe').remove()`);
+});
+
 test('a view keeps its state in another window, and outlives that window once removed', async () => {
   const view = await openApp('a');
   const { page } = view;
