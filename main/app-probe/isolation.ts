@@ -6,6 +6,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { readAppStorage, removeAppValue, setAppValue } from '../host-services/app-storage.ts';
+import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { saveDatabase } from './database-backup.ts';
 import { evaluate, interruptIfHung } from './evaluate.ts';
 import { readLocalStorage, restoreLocalStorage } from './page-scripts.ts';
@@ -48,11 +49,24 @@ async function rollBack(
     step?.catch((error) => errors.push(error));
   await attempt(inPage.restore());
   // The page holds the probe's changes in memory, and would store them again with its next save.
-  await entry.page.load('about:blank').catch(() => {});
+  await unload(entry).catch(() => {});
   for (const store of inHost) await attempt(store.restore());
   await attempt(getAppViewManager()?.reloadAppToEntry(entry.appId));
   if (errors.length > 0) {
     throw new Error(`probe_app: isolation restore failed: ${errors.map(messageOf).join('; ')}`);
+  }
+}
+
+/** Scripts are off meanwhile: what the page saves as it closes could arrive after the roll-back. */
+async function unload({ page }: AppViewEntry): Promise<void> {
+  const release = await acquireDebugger(page);
+  const switchScripts = (isOn: boolean) =>
+    page.debugger.send('Emulation.setScriptExecutionDisabled', { value: !isOn });
+  try {
+    await switchScripts(false);
+    await page.load('about:blank');
+  } finally {
+    await switchScripts(true).finally(release);
   }
 }
 
