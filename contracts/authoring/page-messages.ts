@@ -89,10 +89,25 @@ export type RunEndMessage =
   /** The page has shown `message` already. */
   | { type: 'error'; runId: string; message: string };
 
+/** Work that the page has taken on. Each ends with an answer, the end of a run, or a notice. */
+export type OwedWork =
+  /** A message is being uploaded, routed, answered or prepared. */
+  | 'message'
+  /** A creation counts down to its start, or waits for a last word from the user. */
+  | 'confirmation'
+  | 'run'
+  /** Messages that become runs of their own after the current one. */
+  | 'queue';
+
 /** From the page to the host. */
 export type SdkIframeMessage =
   | RunEndMessage
   | { type: 'ready' }
+  /**
+   * What the page still owes the user; sent whenever that changes, and after the end message of
+   * the work that has just ended. The host keeps the page alive until nothing is left.
+   */
+  | { type: 'owed_work'; work: OwedWork[] }
   | { type: 'run_started'; runId: string; runtimeMode: RuntimeMode }
   | { type: 'assistant_start' }
   | { type: 'runtime_mode_request'; mode: RuntimeMode }
