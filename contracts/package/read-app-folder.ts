@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type PackageFileMap, toPackageBlob } from './files.ts';
 import { isRuntimeStripped } from './paths.ts';
 
-/** The files that packing would include: no hidden files, links or run-time data. */
+/** The app's own files: no hidden files, links or run-time data. */
 export function listAppFiles(folder: string, below = ''): string[] {
   return readdirSync(join(folder, below), { withFileTypes: true }).flatMap((entry) => {
     const path = below + entry.name;

@@ -1,10 +1,10 @@
 // An app's agent has no file tools. This one reads what the user has attached, and nothing else.
 import { open, readdir, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import type { HostOwnedTool, HostOwnedToolProvider } from '@kivostrell/agent-sdk/host';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { z } from 'zod';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { findAgentUpload } from '../engine-bridge/uploads/agent-uploads.ts';
 
 const pageBytes = 24_000;
 const maxEntries = 500;
@@ -16,7 +16,6 @@ const input = z.object({
 
 export const attachmentTools: HostOwnedToolProvider = ({ appId, attachedPaths }) => {
   if (attachedPaths.size === 0) return [];
-  const appDir = resolveAppDir(appId);
   const { $schema, ...inputSchema } = z.toJSONSchema(input, { io: 'input' });
   const tool: HostOwnedTool = {
     def: {
@@ -26,11 +25,9 @@ export const attachmentTools: HostOwnedToolProvider = ({ appId, attachedPaths })
     },
     async execute(args) {
       const { path: asked, offset } = input.parse(args);
-      const path = resolve(appDir, asked);
-      // The uploads folder is the app's, so the app could have made it a link to elsewhere.
-      const isUpload =
-        isReallyWithin(join(appDir, 'uploads'), path) && isReallyWithin(appDir, path);
-      if (!isUpload && ![...attachedPaths].some((root) => isReallyWithin(root, path))) {
+      const upload = findAgentUpload(appId, asked);
+      const path = upload ?? resolve(asked);
+      if (!upload && ![...attachedPaths].some((root) => isReallyWithin(root, path))) {
         return { ok: false, error: `The user has not attached ${asked}.` };
       }
       const stats = await stat(path);

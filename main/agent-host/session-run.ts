@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentHostOptions } from '@kivostrell/agent-sdk/host';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { whenKivoAgentEngineReady } from '../engine-bridge/engine-bridge.ts';
-import { getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
+import { getAppAgentDir, getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import { relocateUploadedFiles } from '../engine-bridge/uploads/relocate-uploads.ts';
 import { resolveInstalledAppAgentContext } from './app-context.ts';
@@ -21,7 +21,7 @@ export const runSession: AgentHostOptions['run'] = async function* (session, req
   if (!engine) throw new Error('NO_MODEL: connect a model in the settings first');
 
   const appDir = resolveAppDir(appId);
-  const message = hasUploads ? await relocateUploadedFiles(text, appDir) : text;
+  const message = hasUploads ? await relocateUploadedFiles(text, getAppAgentDir(appId)) : text;
   const textBlocks = message.trim() ? [{ type: 'text' as const, text: message }] : [];
   const context = await resolveInstalledAppAgentContext(appId, appDir);
   const events = engine.run({

@@ -4,12 +4,10 @@ import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
-import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
-import { getAppAgentTranscriptsDir } from '../engine-bridge/engine-folders.ts';
+import { getAppAgentDir } from '../engine-bridge/engine-folders.ts';
 
-const folderOf = (appId: string) => join(getAppAgentTranscriptsDir(), sanitizeAppId(appId));
-const fileOf = ({ appId, name }: SessionRecord) => join(folderOf(appId), `${name}.json`);
+const fileOf = ({ appId, name }: SessionRecord) => join(getAppAgentDir(appId), `${name}.json`);
 
 export function loadTranscript(session: SessionRecord): ChatMessage[] {
   try {
@@ -22,7 +20,7 @@ export function loadTranscript(session: SessionRecord): ChatMessage[] {
 
 export function saveTranscript(session: SessionRecord, messages: readonly ChatMessage[]): void {
   try {
-    mkdirSync(folderOf(session.appId), { recursive: true });
+    mkdirSync(getAppAgentDir(session.appId), { recursive: true });
     replaceFileSync(fileOf(session), JSON.stringify(messages));
   } catch (error) {
     console.warn(`[agent-host] the transcript of ${session.id} was not saved:`, error);
@@ -31,8 +29,9 @@ export function saveTranscript(session: SessionRecord, messages: readonly ChatMe
 
 /** Also removes the engine's side, so that a later app of the same id starts afresh. */
 export async function removeTranscripts(appId: string): Promise<void> {
-  const folder = folderOf(appId);
-  for (const file of await readdir(folder).catch(() => [])) {
+  const folder = getAppAgentDir(appId);
+  const files = await readdir(folder).catch(() => []);
+  for (const file of files.filter((name) => name.endsWith('.json'))) {
     // The engine has no session for a run that never started.
     await getKivoAgentEngine()
       ?.deleteSession(appId, basename(file, '.json'))

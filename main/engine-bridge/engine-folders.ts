@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 /** The engine's own folder: sessions, memory, uploads, skills and patterns. */
@@ -13,9 +13,16 @@ export function getKivoAgentSessionDir(): string {
   return join(getKivoAgentWorkspaceDir(), 'sessions');
 }
 
-/** What the agent panels of apps show of their sessions. */
-export function getAppAgentTranscriptsDir(): string {
+/**
+ * What belongs to the agents of apps: the transcripts of their panels, and the files attached there.
+ * They are the user's, so they are kept apart from the apps, which can be exported and shared.
+ */
+export function getAppAgentsDir(): string {
   return join(getKivoAgentWorkspaceDir(), 'app-agents');
+}
+
+export function getAppAgentDir(appId: string): string {
+  return join(getAppAgentsDir(), sanitizeAppId(appId));
 }
 
 export function getKivoAgentMemoryDir(): string {

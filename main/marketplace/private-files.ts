@@ -1,7 +1,7 @@
 // What must not reach other users. Packing already leaves out hidden files and the app's logs.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
+import { listPackagedFiles } from '../../contracts/package/attachments.ts';
 
 /** The author's conversation and prompts. */
 const authoringFiles = ['session.json', 'devlog.json', 'dna.json'];
@@ -19,7 +19,7 @@ export const isPrivateFile = (path: string) =>
 
 /** A key in the app's code cannot be left out without breaking the app, so its author must act. */
 export async function assertNoSecrets(folder: string): Promise<void> {
-  for (const path of listAppFiles(folder).filter((one) => !isPrivateFile(one))) {
+  for (const path of listPackagedFiles(folder).filter((one) => !isPrivateFile(one))) {
     const text = await readFile(join(folder, path), 'latin1');
     if (secretPatterns.some((pattern) => pattern.test(text))) {
       throw new Error(`${path} seems to contain a secret key. Remove it before you publish.`);

@@ -9,6 +9,7 @@ import { createTranslator, defineTexts } from '../../contracts/texts/translator.
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import { findAgentUpload } from '../engine-bridge/uploads/agent-uploads.ts';
 import { isPathApproved } from '../host-services/path-approvals.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
 import { extensionOf } from './document-types.ts';
@@ -43,13 +44,14 @@ export async function resolveDocumentFile(
 /** The real path of an image. The user is asked about one that is neither attached nor the app's. */
 export async function resolveImageFile(session: SessionRecord, given: string): Promise<string> {
   const { appId, attachedPaths } = session;
-  // Attachments are named relative to the app's folder.
+  const upload = findAgentUpload(appId, given);
   const path = given.startsWith('~/')
     ? resolve(homedir(), given.slice(2))
-    : resolve(resolveAppDir(appId), given);
+    : (upload ?? resolve(resolveAppDir(appId), given));
   if (!(await isFile(path))) throw new Error(`image path does not exist: ${path}`);
   const file = resolveRealPath(path);
   const isAllowed =
+    upload !== undefined ||
     [...attachedPaths].some((root) => isReallyWithin(root, file)) ||
     (await canReach(appId, path, file, 'read')) ||
     (await confirmImage(appId, file));

@@ -68,10 +68,23 @@ test('the export packs the main copy in its v2 form, or says why it cannot', asy
   writeFiles(main, { 'manifest.json': '{"format_version":1}' });
   await expect(exportApp()).rejects.toThrow('not V2-compatible');
 
-  writeFiles(main, { 'manifest.v2.json': sampleFiles()['manifest.json'] ?? '' });
+  writeFiles(main, {
+    'manifest.v2.json': sampleFiles()['manifest.json'] ?? '',
+    'style.css': 'body { background: url(uploads/1-photo.png) }',
+    'session.json': '["Read uploads/2-payslip.pdf"]',
+    'uploads/1-photo.png': 'built into the page',
+    'uploads/1-photo.png.upload.json': '{}',
+    'uploads/2-payslip.pdf': 'only shown to the agent',
+    'uploads/2-payslip.pdf.upload.json': '{}',
+    'uploads/data.csv': "the app's own",
+  });
   const packed = unzipSync(await exportApp());
   const textOf = (path: string) => new TextDecoder().decode(packed[path]);
   expect(textOf('index.html')).toBe('stable');
+  expect(Object.keys(packed).filter((path) => path.startsWith('uploads/'))).toEqual([
+    'uploads/1-photo.png',
+    'uploads/data.csv',
+  ]);
   expect(JSON.parse(textOf('manifest.json'))).toMatchObject({ schema_version: 2 });
 });
 

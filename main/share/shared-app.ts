@@ -6,6 +6,7 @@ import {
   SHARE_MODES,
   type ShareMode,
 } from '../../contracts/manifest/types.ts';
+import { isMereAttachment } from '../../contracts/package/attachments.ts';
 import { isRuntimeStripped } from '../../contracts/package/paths.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { findFileInside } from '../app-content/files.ts';
@@ -70,7 +71,7 @@ export async function findPublicFile(
   if (!file) return undefined;
   // A link, or another spelling of the name, must not lead to a private file.
   const realName = relative(await realpath(folder), file).replaceAll(sep, '/');
-  return isPublic(realName) ? file : undefined;
+  return isPublic(realName) && !isMereAttachment(folder, realName) ? file : undefined;
 }
 
 function decodePath(rawPath: string): string | undefined {

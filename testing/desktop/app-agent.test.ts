@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -113,6 +113,8 @@ test('the agent reads what the user attached and nothing else, and can be stoppe
     { content: 'Plant tulips' },
     { content: expect.stringContaining('has not attached'), is_error: true },
   ]);
+  // The app can be exported and shared, so the user's files are kept elsewhere.
+  expect(existsSync(join(desktop.userData, 'apps', notesId, 'branch', 'uploads'))).toBe(false);
   await panel.getByRole('button', { name: 'Stop' }).click();
   await inLog('Stopped.').waitFor();
 });

@@ -6,8 +6,8 @@ import { Zip, type ZipInputFile } from 'fflate';
 import { validateManifestV2 } from '../../manifest/validate.ts';
 import { mapConcurrently } from '../../map-concurrently.ts';
 import { readAppV2Manifest } from '../app-dir-reader.ts';
+import { listPackagedFiles } from '../attachments.ts';
 import { unlistedFiles } from '../check-files.ts';
-import { listAppFiles } from '../read-app-folder.ts';
 import { hexDigest } from './digest.ts';
 import { checkFilePaths, checkUnpackedSize, KivoZipError, type PackageFile } from './rules.ts';
 
@@ -26,14 +26,15 @@ export interface PackOptions {
 }
 
 /**
- * Packs an app folder with a fresh `entries` list, without hidden files, links and run-time data. A
- * folder in the translated layout is packed with its v2 manifest.
+ * Packs an app folder with a fresh `entries` list, without hidden files, links, run-time data and
+ * what the user only attached to messages. A folder in the translated layout is packed with its v2
+ * manifest.
  */
 export async function packAppDir(folder: string, options: PackOptions = {}): Promise<Buffer> {
   const source = readAppV2Manifest(folder);
   if (!source)
     throw new KivoZipError('packAppDir: no readable manifest.json with schema_version 2');
-  const paths = listAppFiles(folder).filter(
+  const paths = listPackagedFiles(folder).filter(
     (path) => !omittedFiles.includes(path) && !options.omit?.(path),
   );
   checkFilePaths(['manifest.json', ...paths]);

@@ -5,7 +5,7 @@ import { join, relative, resolve } from 'node:path';
 import { isReallyWithin, isWithin, resolveRealPath } from '@kivostrell/node-kit/path-containment';
 import { messageOf } from '../../../contracts/message-of.ts';
 import {
-  getAppAgentTranscriptsDir,
+  getAppAgentsDir,
   getKivoAgentSessionDir,
   getKivoAgentWorkspaceDir,
 } from '../../engine-bridge/engine-folders.ts';
@@ -65,7 +65,7 @@ function resolveMemoryInspectorPath(subPath: unknown): string {
   if (!isWithin(realPathOf(root), real)) {
     throw new Error('subPath resolves outside memory inspector root via symlink');
   }
-  const conversationFolders = [getKivoAgentSessionDir(), getAppAgentTranscriptsDir()];
+  const conversationFolders = [getKivoAgentSessionDir(), getAppAgentsDir()];
   if (conversationFolders.some((folder) => isReallyWithin(folder, real))) {
     throw new Error('subPath holds conversations, which apps cannot read');
   }

@@ -1,16 +1,17 @@
-// Attachments are stored outside the working folder of an app's agent. They are copied there, and
-// the paths in the message are rewritten.
+// Attachments are stored outside the working folder of a run, and only for a day. They are copied
+// there, and the paths in the message are rewritten.
 import { copyFile, lstat, mkdir, readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { attachmentRecordEnd } from '../../../contracts/package/attachments.ts';
 import { getUploadsDir } from './uploads.ts';
 
 const maxFiles = 20;
 const maxRecordBytes = 1024 * 1024;
 
 /** Never fails: a file that cannot be copied keeps its old path in the message. */
-export async function relocateUploadedFiles(message: string, appDir: string): Promise<string> {
+export async function relocateUploadedFiles(message: string, folder: string): Promise<string> {
   const uploadsDir = getUploadsDir();
   if (!message.includes(uploadsDir)) return message;
   if (!(await lstat(uploadsDir).catch(() => undefined))?.isDirectory()) return message;
@@ -20,7 +21,7 @@ export async function relocateUploadedFiles(message: string, appDir: string): Pr
     // Longest first, since one name can be a prefix of another.
     .sort((one, other) => other.length - one.length);
 
-  const targetDir = join(appDir, 'uploads');
+  const targetDir = join(folder, 'uploads');
   let relocated = message;
   for (const name of names) {
     const source = join(uploadsDir, name);
@@ -28,7 +29,7 @@ export async function relocateUploadedFiles(message: string, appDir: string): Pr
     try {
       await mkdir(targetDir, { recursive: true });
       if (!(await copyPlainFile(source, join(targetDir, name), MAX_UPLOAD_SIZE))) continue;
-      const record = `${name}.upload.json`;
+      const record = name + attachmentRecordEnd;
       await copyPlainFile(join(uploadsDir, record), join(targetDir, record), maxRecordBytes).catch(
         () => {},
       );

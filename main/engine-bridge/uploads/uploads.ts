@@ -13,10 +13,10 @@ import {
 import { extname, join } from 'node:path';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
 import type { UploadRecord } from '../../../contracts/ipc/uploads.ts';
+import { attachmentRecordEnd } from '../../../contracts/package/attachments.ts';
 import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
 import { canonicalUploadFileName } from './upload-names.ts';
 
-const recordEnd = '.upload.json';
 const mebibyte = 1024 * 1024;
 const retentionMs = 24 * 60 * 60_000;
 
@@ -41,7 +41,7 @@ export async function storeUpload(fileName: string, content: string) {
   const { originalName } = names;
   const record: UploadRecord = { originalName, safeFileName, uploadedAt: new Date().toISOString() };
   const filePath = join(uploadsDir, safeFileName);
-  await writeFile(filePath + recordEnd, JSON.stringify(record, null, 2));
+  await writeFile(filePath + attachmentRecordEnd, JSON.stringify(record, null, 2));
   return { filePath, originalName, safeFileName };
 }
 
@@ -70,7 +70,7 @@ export async function findUpload(fileName: string, sizeBytes = 0) {
     throw error;
   });
   const found: (UploadRecord & { filePath: string; mtimeMs: number })[] = [];
-  for (const name of names.filter((one) => one.endsWith(recordEnd))) {
+  for (const name of names.filter((one) => one.endsWith(attachmentRecordEnd))) {
     const record = await readRecord(join(uploadsDir, name));
     if (!fileName || record?.originalName !== fileName || !record.safeFileName) continue;
     const filePath = join(uploadsDir, record.safeFileName);
