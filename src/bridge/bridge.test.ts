@@ -225,6 +225,9 @@ test('the next message answers an open question, also when its run has ended', a
     ended('', { waitingFor: { kind: 'input', id: 'i1' } }),
   );
   await vi.waitFor(() => expect(runs.current).toBeNull());
+  // The user looks at an app before answering.
+  useUIStore.setState({ selectedKivoId: 'app.a' });
+  useUIStore.setState({ selectedKivoId: null });
   await sendMessage('Blue -- deep', main);
   expect(requests[1]?.message).toBe(
     '<!--KIVO_ACTION_RESPONSE:{"inputId":"i1","value":"Blue \\u002d\\u002d deep"}-->',
@@ -359,6 +362,52 @@ test('a build that leaves no app behind can be tried again', async () => {
     // The folder has been looked at by then.
     await new Promise((resolve) => setTimeout(resolve));
     expect(useUIStore.getState().activeGate?.id, text).toBe(id);
+  }
+});
+
+test('a marker reaches into an app only if the run works on it, and never from a quotation', async () => {
+  const reached: string[] = [];
+  const api = {
+    appViewEval: async (appId: string) => void reached.push(`probe ${appId}`),
+    editPatchApply: async (appId: string) => reached.push(`patch ${appId}`) && { ok: true },
+  };
+  Object.assign(desktopAPI() as DesktopApi, api);
+  onTestFinished(() => {
+    for (const name of Object.keys(api)) Reflect.deleteProperty(desktopAPI() ?? {}, name);
+  });
+  const write = {
+    toolCallId: 't',
+    name: 'write_file',
+    input: { path: 'apps/app.q/a.js' },
+    summary: '',
+  };
+  const probe = { action: 'script', requestId: 'r', payload: { script: '1' } };
+  const editPatch = { base_revision: 1, operations: [], ai_summary: '' };
+  const cases: [string, asCode: boolean, writes: boolean, reached: string[]][] = [
+    [`edit:app.q:${main}`, false, false, ['patch app.q', 'probe app.q']],
+    [main, false, true, ['patch app.q', 'probe app.q']],
+    [main, false, false, []],
+    [main, true, true, []],
+    [`edit:app.q:${main}`, true, false, []],
+  ];
+  for (const [agentId, asCode, writes, expected] of cases) {
+    reached.length = 0;
+    requests.length = 0;
+    await sendMessage('Show me that page', agentId, agentId === main ? undefined : 'app.q');
+    if (writes) {
+      emit(requests[0], { type: 'tool_start', ...write }, { type: 'tool_end', ...write });
+    }
+    const markers = `<!--KIVO_PROBE:${JSON.stringify({ appId: 'app.q', ...probe })}-->
+<!--KIVO_APP_READY:${JSON.stringify({ appId: 'app.q', editPatch })}-->`;
+    const text = asCode ? `\`\`\`html\n${markers}\n\`\`\`` : markers;
+    emit(requests[0], { type: 'delta', text }, ended(text));
+    await vi.waitFor(() => expect(runs.current?.runId).not.toBe(requests[0]?.runId));
+    const title = `${agentId} code=${asCode} writes=${writes}`;
+    await vi.waitFor(() => expect(reached.toSorted(), title).toEqual(expected));
+    // The first case has loaded the code, so that a forbidden probe would arrive by then.
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(reached.toSorted(), title).toEqual(expected);
+    sendAbort();
   }
 });
 

@@ -1,4 +1,4 @@
-// Extracts display text and markers from engine events.
+// Extracts display text from engine events.
 
 /** A short description of a tool's target: a file name, query, URL or command. */
 export function extractToolDetail(input: unknown): string {
@@ -22,31 +22,4 @@ export function missingRuntime(summary: string): 'python' | 'node' | undefined {
   if (!start.startsWith('{"status":"runtime_not_found"')) return undefined;
   if (start.includes('"language":"python"')) return 'python';
   return start.includes('"language":"node"') ? 'node' : undefined;
-}
-
-export interface FoundMarker {
-  name: 'KIVO_APP_READY' | 'KIVO_STEP' | 'KIVO_PAUSE' | 'KIVO_PROBE' | 'KIVO_PLATFORM_REPORT';
-  payload: string;
-}
-
-/** Returns the complete markers, and the tail of the text that may start another one. */
-export function findAppMarkers(text: string): { markers: FoundMarker[]; rest: string } {
-  const markers: FoundMarker[] = [];
-  let position = 0;
-  for (;;) {
-    const start = text.indexOf('<!--', position);
-    // The last three characters may be the beginning of "<!--".
-    if (start < 0) return { markers, rest: text.slice(position).slice(-3) };
-    const end = text.indexOf('-->', start);
-    if (end < 0) return { markers, rest: text.slice(start) };
-    const match =
-      /^<!--(KIVO_APP_READY|KIVO_STEP|KIVO_PAUSE|KIVO_(?:PROBE|PLATFORM_REPORT)(?=:)):?/.exec(
-        text.slice(start, start + 25),
-      );
-    if (match) {
-      const name = match[1] as FoundMarker['name'];
-      markers.push({ name, payload: text.slice(start + match[0].length, end) });
-    }
-    position = end + 3;
-  }
 }

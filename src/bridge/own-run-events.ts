@@ -10,7 +10,7 @@ import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
 import { endBuild } from './build-end.ts';
 import { errorMarker } from './error-payload.ts';
-import { type FoundMarker, findAppMarkers } from './event-text.ts';
+import type { FoundMarker } from './marker-reader.ts';
 import { openConfirmation } from './questions.ts';
 import { runs } from './run-dispatch.ts';
 import type { CurrentRun } from './run-types.ts';
@@ -73,8 +73,7 @@ async function endRun(
 export function followBuild(run: CurrentRun, event: RoutedAgentEvent): FoundMarker[] {
   run.build.takeEvent(event);
   if (event.type !== 'delta') return [];
-  const { markers, rest } = findAppMarkers(run.unfinishedMarker + event.text);
-  run.unfinishedMarker = rest;
+  const markers = run.markers.take(event.text);
   for (const marker of markers) {
     if (marker.name === 'KIVO_PLATFORM_REPORT') run.platformReport = marker.payload;
     else run.build.takeMarker(marker);
@@ -83,10 +82,11 @@ export function followBuild(run: CurrentRun, event: RoutedAgentEvent): FoundMark
 }
 
 /** The report starts a run of its own. That run's markers are ignored, or the agent could loop. */
-async function answerProbe(run: CurrentRun, { name, payload }: FoundMarker): Promise<void> {
+async function answerProbe(run: CurrentRun, marker: FoundMarker): Promise<void> {
   if (run.source === 'probe') return;
   const { handleProbeMarker } = await import('./probe-handler.ts');
-  const report = await handleProbeMarker(`<!--${name}:${payload}-->`);
+  const mayProbe = (appId: string) => run.build.mayOperate(appId, marker);
+  const report = await handleProbeMarker(`<!--${marker.name}:${marker.payload}-->`, mayProbe);
   if (!report || runs.isAbandoned(run.runId)) return;
   await runs.dispatch({ message: report, appId: run.appId, agentId: run.agentId, source: 'probe' });
 }

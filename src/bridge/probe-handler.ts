@@ -45,10 +45,13 @@ const handlers: Record<ProbeAction, Handler> = {
   'probe:screenshot': handleProbeScreenshot,
 };
 
-/** Returns the report for the agent, or undefined for a malformed marker. Never throws. */
-export async function handleProbeMarker(text: string): Promise<string | undefined> {
+/** Returns the report for the agent, or undefined for a marker that isn't valid. Never throws. */
+export async function handleProbeMarker(
+  text: string,
+  mayProbe: (appId: string) => boolean,
+): Promise<string | undefined> {
   const marker = parseProbeRequestMarker(text);
-  if (!marker) return undefined;
+  if (!marker || !mayProbe(marker.appId)) return undefined;
   const request = { ...marker, version: PROBE_PROTOCOL_VERSION, action: `probe:${marker.action}` };
   return summarizeProbeResult(await handleProbeRequest(request));
 }

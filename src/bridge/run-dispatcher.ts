@@ -15,6 +15,7 @@ import { failBuild } from './build-end.ts';
 import { BuildTracking, dropBuildSession, openBuildSession } from './delivery/build-tracking.ts';
 import { errorMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
+import { MarkerReader } from './marker-reader.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
 import { takeQuestionOf } from './questions.ts';
 import { renderFinalText } from './render-event.ts';
@@ -204,7 +205,7 @@ export class RunDispatcher {
     });
     const run = {
       ...pending,
-      unfinishedMarker: '',
+      markers: new MarkerReader(),
       lastSeq: 0,
       renderedSeq,
       build: new BuildTracking(pending),
@@ -254,7 +255,7 @@ export class RunDispatcher {
     chat().save();
     run.renderedSeq = Math.max(run.lastSeq, run.renderedSeq);
     run.lastSeq = 0;
-    run.unfinishedMarker = '';
+    run.markers = new MarkerReader();
     return this.rejoin(run);
   }
 

@@ -1,5 +1,6 @@
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
 import type { BuildTracking } from './delivery/build-tracking.ts';
+import type { MarkerReader } from './marker-reader.ts';
 import type { RunTimers } from './run-timers.ts';
 
 type RunSource = 'chat' | 'feedback' | 'probe' | 'diagnostic' | 'system';
@@ -31,8 +32,7 @@ export interface PendingRun {
 
 /** The run in flight, with the state accumulated from its events. */
 export interface CurrentRun extends PendingRun {
-  /** The tail of its text, which may be the start of a marker. */
-  unfinishedMarker: string;
+  markers: MarkerReader;
   /** The payload of the agent's report about the desktop, shown when the run ends. */
   platformReport?: string;
   /** Sequence number of the last event that this page has processed. */

@@ -15,7 +15,8 @@ import {
 } from '../../store/build-progress.ts';
 import { isInProgress, isWaiting } from '../../store/build-session.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { extractToolDetail, type FoundMarker } from '../event-text.ts';
+import { extractToolDetail } from '../event-text.ts';
+import type { FoundMarker } from '../marker-reader.ts';
 import type { PendingRun } from '../run-types.ts';
 import type { ReadyMarker } from './apply-patch.ts';
 
@@ -107,11 +108,23 @@ export class BuildTracking {
     interruptedDeliveries.set(this.#run.appId, [...this.deliveries.keys()]);
   }
 
-  takeMarker({ name, payload }: FoundMarker): void {
+  /**
+   * Whether a marker may reach into the app with a script or a patch. A stranger's text that the
+   * model repeats may hold such a marker too.
+   */
+  mayOperate(appId: string, { name, isQuoted }: FoundMarker): boolean {
+    const isOwn = appId === this.#run.appId || this.#changedApps.has(appId);
+    if (!isOwn || isQuoted) console.warn(`[KivoAgent] ignored a quoted ${name} for ${appId}`);
+    return isOwn && !isQuoted;
+  }
+
+  takeMarker(marker: FoundMarker): void {
+    const { name, payload } = marker;
     if (name === 'KIVO_PAUSE' || name === 'KIVO_PROBE') return;
     const parsed = parseJson(payload);
     const fields = isRecord(parsed) ? parsed : {};
     const appId = isText(fields.appId) ? fields.appId : this.#run.appId;
+    if (fields.editPatch && !this.mayOperate(appId, marker)) return;
     if (!this.#join(appId)) return;
     if (name === 'KIVO_APP_READY') this.deliveries.set(appId, fields);
     else this.#advance(phaseOfStep[String(fields.status)]);
