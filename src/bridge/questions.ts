@@ -36,15 +36,3 @@ export function declineDisplacedConfirmations(): void {
     if (!(previous.id in respondedGates)) confirmAction(previous.id, false);
   });
 }
-
-/** One app's question must not stay answerable over another app's pane. */
-export function closeQuestionsOnAppSwitch(): void {
-  useUIStore.subscribe(({ selectedKivoId: next }, { selectedKivoId: previous }) => {
-    const { activeGateId, pendingInputRequest } = get();
-    if (!previous || next === previous || !(activeGateId || pendingInputRequest)) return;
-    console.log(
-      `[KivoAgent] leaving app ${previous} (→ ${next ?? 'none'}): clearing activeGateId=${activeGateId} pendingInput=${Boolean(pendingInputRequest)}`,
-    );
-    set({ activeGateId: null, activeGateAgentId: null, pendingInputRequest: null });
-  });
-}

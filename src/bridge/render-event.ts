@@ -2,6 +2,7 @@
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
 import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, missingRuntime } from './event-text.ts';
 import { sanitizeVisibleAssistantText } from './final-text.ts';
@@ -57,11 +58,13 @@ export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined
       addCard(engineMarker('CONFIRM', fieldsOf(event)));
       break;
     case 'permission_request':
+      // Some providers reuse tool call ids, and a recorded answer would keep the question from showing.
+      useUIStore.getState().clearRespondedGate(event.permissionId);
       useKivoAgentBridge.setState({ livePermissionId: event.permissionId });
       addCard(engineMarker('PERMISSION', { ...fieldsOf(event), agentId }));
       break;
     case 'input_request':
-      addCard(engineMarker('INPUT_REQUEST', fieldsOf(event)));
+      addCard(engineMarker('INPUT_REQUEST', { ...fieldsOf(event), agentId }));
       break;
     case 'plan':
       addCard(engineMarker('PLAN', { ...fieldsOf(event), agentId }));

@@ -5,7 +5,7 @@ import { initCommandApprovalListener } from './command-approval-listener.ts';
 import { initDebugTriggerListener } from './debug-trigger-listener.ts';
 import { initListener } from './event-listener.ts';
 import { readPersistedRuns, writePersistedRuns } from './persisted-runs.ts';
-import { closeQuestionsOnAppSwitch, declineDisplacedConfirmations } from './questions.ts';
+import { declineDisplacedConfirmations } from './questions.ts';
 import { runs, sendKivoAgentFeedback } from './run-dispatch.ts';
 
 export function startBridge(): void {
@@ -14,7 +14,6 @@ export function startBridge(): void {
   initAppHealthListener(sendKivoAgentFeedback);
   initDebugTriggerListener(sendKivoAgentFeedback);
   declineDisplacedConfirmations();
-  closeQuestionsOnAppSwitch();
 }
 
 /** Loads the stored chats and continues the runs that were saved with them. */

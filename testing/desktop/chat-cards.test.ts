@@ -26,6 +26,17 @@ afterAll(async () => {
 const button = (name: string | RegExp) => desktop.shell.getByRole('button', { name, exact: true });
 const lastRequest = () => JSON.stringify(model.requests.at(-1)?.body);
 
+/** The click was meant for what stood there before, so it must approve nothing. */
+function clickSubmitAsItAppears(): void {
+  const clicked = new Set<Element>();
+  new MutationObserver(() => {
+    const submit = document.querySelector<HTMLElement>('[data-decision] [type=submit]');
+    if (!submit || clicked.has(submit)) return;
+    clicked.add(submit);
+    submit.click();
+  }).observe(document.body, { childList: true, subtree: true });
+}
+
 async function expectAccessible(name: string): Promise<void> {
   await expect
     .poll(() => findAccessibilityViolations(desktop.shell), { message: name })
@@ -154,6 +165,7 @@ test('a call that waits for approval says so, also when its id was used before',
   const { shell } = desktop;
   await button('KivoAgent Chat').click();
   const tools = [{ id: 'call-1', name: 'terminal', input: { command: 'rm -rf notes' } }];
+  await shell.evaluate(clickSubmitAsItAppears);
   for (const request of ['Clear my notes', 'Clear them again']) {
     if (request.endsWith('again')) await button('New conversation').click();
     turns.push({ tools });

@@ -18,3 +18,4 @@ export * from './overlays/Menu.tsx';
 export * from './overlays/Popover.tsx';
 export * from './overlays/registry.ts';
 export * from './overlays/Tooltip.tsx';
+export { useSeen } from './use-seen.ts';

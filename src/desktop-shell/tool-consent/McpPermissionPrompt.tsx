@@ -1,5 +1,5 @@
-import { Button, Dialog, trackPopup } from '@kivostrell/ui';
-import { type Ref, useEffect, useRef, useState } from 'react';
+import { Button, Dialog, trackPopup, useSeen } from '@kivostrell/ui';
+import { type Ref, useRef } from 'react';
 import type { InlineConfirmRequestEnvelope } from '../../../contracts/ipc/app-tools.ts';
 import { appIdOf, appNameOf } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -7,9 +7,6 @@ import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { Pill } from '../install/Pill.tsx';
 import { decide } from './consent-queue.ts';
-
-/** Keeps the second click of a double click from approving the next request, unseen. */
-const armDelayMs = 400;
 
 interface Props {
   request: InlineConfirmRequestEnvelope;
@@ -98,18 +95,15 @@ function CallDetails({ request, ref }: Pick<Props, 'request'> & { ref?: Ref<HTML
 
 function Choices({ request }: Pick<Props, 'request'>) {
   const t = useT();
-  const [isArmed, setArmed] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setArmed(true), armDelayMs);
-    return () => clearTimeout(timer);
-  }, []);
+  const choices = useRef<HTMLDivElement>(null);
+  const isSeen = useSeen(choices);
   return (
-    <div className="grid grid-cols-2 gap-2">
+    <div ref={choices} className="grid grid-cols-2 gap-2">
       {(['once', 'session', 'always'] as const).map((decision) => (
         <Button
           key={decision}
           tone={decision === 'always' ? 'primary' : 'secondary'}
-          disabled={!isArmed}
+          disabled={!isSeen}
           onClick={() => decide(request, decision)}
         >
           {t(`toolConsent.${decision}`)}

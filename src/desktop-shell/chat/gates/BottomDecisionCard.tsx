@@ -1,5 +1,5 @@
 // The decision that the agent is waiting for, shown in place of the message input.
-import { Button, Input } from '@kivostrell/ui';
+import { Button, Input, useSeen } from '@kivostrell/ui';
 import { isComposing } from '@kivostrell/ui/input-method';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
@@ -8,6 +8,7 @@ import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-sl
 import { focusComposer, isComposerFocused } from '../composer/focus.ts';
 import { StopButton } from '../composer/StopButton.tsx';
 import { answerGate } from './answer-gate.ts';
+import { optionOnTimeout } from './gate-data.ts';
 
 export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
   return gate && <Decision key={gate.id} gate={gate} />;
@@ -22,6 +23,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
   const [text, setText] = useState('');
   const ids = useId();
   const card = useCardFocus();
+  const isSeen = useSeen(card);
   const isAnswered = useRef(false);
 
   const answer = (option: ActiveGateOption | undefined, label: string) => {
@@ -35,7 +37,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
     answer(option, `✓ ${option?.label}${typed}`);
   };
   const secondsLeft = useCountdown(gate, () => {
-    const option = options[defaultIndex];
+    const option = optionOnTimeout(gate);
     answer(option, t('gates.answeredOnTimeout', { option: option?.label ?? '' }));
   });
   const isDanger = options[selected]?.variant === 'danger';
@@ -115,7 +117,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
         </span>
         {/* Keep Stop reachable even when the agent asks one question after another. */}
         {isAgentWorking && <StopButton />}
-        <Button type="submit" tone={isDanger ? 'danger' : 'primary'}>
+        <Button type="submit" tone={isDanger ? 'danger' : 'primary'} disabled={!isSeen}>
           {t('gates.submit')} <span aria-hidden="true">⏎</span>
         </Button>
       </div>

@@ -21,14 +21,18 @@ export function PermissionCard({ data }: CardProps) {
   );
 }
 
-export function PlanCard({ data }: CardProps) {
+export function PlanCard({ data, messageId }: CardProps) {
   const plan = parsePayload<PlanData>(data);
-  return plan ? <Plan plan={plan} /> : <ParseError kind="plan" />;
+  return plan ? <Plan plan={plan} messageId={messageId} /> : <ParseError kind="plan" />;
 }
 
-export function InputCard({ data }: CardProps) {
+export function InputCard({ data, messageId }: CardProps) {
   const input = parsePayload<InputData>(data);
-  return input ? <InputQuestion input={input} /> : <ParseError kind="input" />;
+  return input ? (
+    <InputQuestion input={input} messageId={messageId} />
+  ) : (
+    <ParseError kind="input" />
+  );
 }
 
 const ParseError = ({ kind }: { kind: string }) => (

@@ -7,10 +7,10 @@ import { type InputData, listOf } from './gate-data.ts';
 import { useIsOpen } from './use-gate.ts';
 
 /** A question that the next message answers. Clicking a choice sends its label as that message. */
-export function InputQuestion({ input }: { input: InputData }) {
-  const { inputId, appId, agentId = MAIN_CHAT_BUCKET, title, description } = input;
+export function InputQuestion({ input, messageId }: { input: InputData; messageId: string }) {
+  const { appId, agentId = MAIN_CHAT_BUCKET, title, description } = input;
   const titleId = useId();
-  const isOpen = useIsOpen(inputId, agentId);
+  const isOpen = useIsOpen(messageId, agentId);
   const choices = isOpen ? listOf(input.choices) : [];
   return (
     <article

@@ -30,11 +30,12 @@ const choices = [
 ] as const;
 
 /** A plan, with its three actions while it is the last message. */
-export function Plan({ plan }: { plan: PlanData }) {
+export function Plan({ plan, messageId }: { plan: PlanData; messageId: string }) {
   const { planId, appId, agentId } = plan;
   const t = useT();
-  const answer = useUIStore(({ respondedGates }) => respondedGates[planId]);
-  const isOpen = useIsOpen(planId, agentId);
+  // Recorded by message, because providers may reuse the call id that a plan is named after.
+  const answer = useUIStore(({ respondedGates }) => respondedGates[messageId]);
+  const isOpen = useIsOpen(messageId, agentId);
   if (answer) {
     return (
       <details className="text-xs text-muted">
@@ -47,7 +48,7 @@ export function Plan({ plan }: { plan: PlanData }) {
   }
 
   const decide = ({ decision, done }: (typeof choices)[number]) => {
-    useUIStore.getState().markGateResponded(planId, t(done));
+    useUIStore.getState().markGateResponded(messageId, t(done));
     sendActionResponse({ planId, decision }, { appId, agentId });
     focusComposer();
   };

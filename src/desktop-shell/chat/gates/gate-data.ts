@@ -103,3 +103,7 @@ export function permissionGate(data: PermissionData): ActiveGateData {
 
 const countdownOf = ({ timeoutMs }: { timeoutMs?: number }) =>
   timeoutMs ? { countdown: Math.ceil(timeoutMs / 1000) } : {};
+
+/** Silence never grants a permission. */
+export const optionOnTimeout = ({ type, options, defaultIndex = 0 }: ActiveGateData) =>
+  type === 'permission' ? options.find(({ id }) => id === 'deny') : options[defaultIndex];

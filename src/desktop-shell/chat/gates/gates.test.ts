@@ -5,7 +5,7 @@ import { startEngine } from '../../../model-config/engine-start.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { answerGate } from './answer-gate.ts';
-import { confirmGate, permissionGate } from './gate-data.ts';
+import { confirmGate, optionOnTimeout, permissionGate } from './gate-data.ts';
 
 const sent: unknown[] = [];
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
@@ -63,6 +63,8 @@ test('confirm and permission requests become gates with their danger options fla
   expect(gate.detail).toEqual(['Outside', '', '  • /a', '  • /b']);
   expect(gate.options.map(({ label }) => label)).toEqual(['允许一次', '拒绝', 'other']);
   expect('countdown' in gate).toBe(false);
+  expect(optionOnTimeout(gate)?.id).toBe('deny');
+  expect(optionOnTimeout(confirmGate(confirm, 'kivoagent-1'))?.id).toBe('approve');
 });
 
 test('an answer is routed to its requester and its outcome is recorded', async () => {

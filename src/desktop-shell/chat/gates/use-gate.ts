@@ -23,12 +23,8 @@ export function useGateOf(agentId: string, appId?: string): ActiveGateData | nul
  * Whether this question is still the last message. Any later message has answered or superseded it,
  * which also holds after a restart.
  */
-export function useIsOpen(id: string, agentId = MAIN_CHAT_BUCKET): boolean {
-  return useChatStore(({ messagesByAgent }) => {
-    const last = messagesByAgent[agentId]?.at(-1)?.content ?? '';
-    return last.startsWith('<!--KIVOAGENT_') && last.includes(id);
-  });
-}
+export const useIsOpen = (messageId: string, agentId = MAIN_CHAT_BUCKET): boolean =>
+  useChatStore(({ messagesByAgent }) => messagesByAgent[agentId]?.at(-1)?.id === messageId);
 
 /**
  * Opens the gate that the chat's messages request. The pane does this rather than the message's
