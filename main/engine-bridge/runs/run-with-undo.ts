@@ -53,7 +53,7 @@ export async function* runWithUndo(
       recordRunEndedToLedger(event, { appId, runId });
       // Settle before yielding: the consumer may start the next run, which our rollback must not
       // undo.
-      const settlement = hasFailed ? 'roll-back' : settlementOf(event.reason, chatKind);
+      const settlement = settlementOf(event.reason, hasFailed, chatKind);
       if (chatKind) interruptedApps.set(appId, settlement === 'set-aside' ? work.appIds : []);
       await work.settle(settlement);
       yield event;
@@ -65,10 +65,14 @@ export async function* runWithUndo(
   }
 }
 
-function settlementOf(reason: string, chatKind: ChatRunKind | undefined): Settlement {
+function settlementOf(
+  reason: string,
+  hasFailed: boolean,
+  chatKind: ChatRunKind | undefined,
+): Settlement {
   if (reason === 'aborted') return 'roll-back';
-  if (!chatKind) return 'commit';
-  if (reason !== 'completed') return 'set-aside';
+  if (!chatKind) return hasFailed ? 'roll-back' : 'commit';
+  if (hasFailed || reason !== 'completed') return 'set-aside';
   // A rejected repair goes back to the version before the request, not to the one that it repaired.
   return chatKind === 'repair' ? 'commit' : 'commit-undoably';
 }

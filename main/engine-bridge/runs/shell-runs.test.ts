@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
-import type { RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
+import type { ChatRunKind, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { resolveAppDir } from '../../app-home/app-paths.ts';
 import type { Caller } from '../../ipc/registry.ts';
@@ -26,10 +26,11 @@ const ended = { type: 'run_ended', reason: 'completed', stats: {} } as KivoAgent
 async function collect(
   emit: (signal?: AbortSignal) => Iterable<KivoAgentEvent>,
   onEvent = () => {},
+  kind: ChatRunKind = 'request',
 ) {
   const engine = {
     async *run({ signal }: { signal: AbortSignal }) {
-      await writeFile(made(), 'x');
+      if (kind !== 'resume') await writeFile(made(), 'x');
       yield* emit(signal);
     },
   } as unknown as KivoAgentEngine;
@@ -39,6 +40,7 @@ async function collect(
     op: 'create' as const,
     runId: 'r',
     locale: 'en' as const,
+    kind,
   };
   await runForShell(engine, { frameId: 'top' } as Caller, request, (event) => {
     received.push(event);
@@ -86,6 +88,19 @@ test('a run is settled before the shell sees its end, and emits nothing afterwar
   );
   expect(received.map(({ type }) => type)).toEqual(['error', 'run_ended']);
   expect(wasThere).toEqual([true, false]);
+});
+
+test('work that a refusal or a limit cut short is put back when the run is continued', async () => {
+  const refusal = { type: 'error', error: 'empty balance', recoverable: false } as KivoAgentEvent;
+  const cutShort = { ...ended, reason: 'max_rounds' } as KivoAgentEvent;
+  await collect(() => [refusal, cutShort]);
+  expect(existsSync(made())).toBe(false);
+  // The balance is still empty at first.
+  const wasThere: boolean[] = [];
+  const look = () => wasThere.push(existsSync(made()));
+  await collect(() => [refusal, cutShort], look, 'resume');
+  await collect(() => [ended], look, 'resume');
+  expect(wasThere).toEqual([true, false, true]);
 });
 
 test('a reloaded page gets its run replayed from the first event', async () => {
