@@ -8,6 +8,7 @@ import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-bridge/engine-fol
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import { wrapEngineForChatScope } from '../engine-bridge/runs/run-scope.ts';
 import { WritingRun } from '../engine-bridge/runs/writing-run.ts';
+import { FILE_MARKER_OPENING } from './outbound-files.ts';
 
 export interface ImBridgeContext {
   engine: { run(request: RunRequest): AsyncIterable<KivoAgentEvent> };
@@ -51,15 +52,25 @@ async function* runForIm(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
     appAgentInstructions: paragraphs(IM_INSTRUCTIONS, request.appAgentInstructions),
   });
   let question: string | undefined;
+  let heldText = '';
   try {
     for await (const event of events) {
-      question = describeQuestion(event) ?? question;
+      question = describeQuestion(event)?.replaceAll(FILE_MARKER_OPENING, ' ') ?? question;
+      if (event.type === 'delta') {
+        // Streamed text is the model's own, which may name no file. It is the answer of a broken run.
+        const text = (heldText + event.text).replaceAll(FILE_MARKER_OPENING, ' ');
+        const lastTag = text.slice(text.lastIndexOf('<'));
+        heldText = FILE_MARKER_OPENING.startsWith(lastTag) ? lastTag : '';
+        yield { ...event, text: text.slice(0, text.length - heldText.length) };
+        continue;
+      }
       if (event.type !== 'run_ended') {
         yield event;
         continue;
       }
       recordRunEndedToLedger(event, { appId: request.appId });
-      const answer = event.finalText.replace(SHELL_MARKER, '');
+      // The blank keeps the text on both sides of a marker from forming another one.
+      const answer = event.finalText.replace(SHELL_MARKER, ' ').trim();
       yield { ...event, finalText: paragraphs(answer, event.waitingFor && question) };
     }
   } finally {

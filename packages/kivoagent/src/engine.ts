@@ -164,7 +164,9 @@ class Engine implements KivoAgentEngine {
       // `run_ended`.
       live.session = undefined;
       const files = run.outbox.map((file) => `<!--KIVOAGENT_FILE:${JSON.stringify(file)}-->`);
-      emit({ ...ended, finalText: [ended.finalText, ...files].filter(Boolean).join('\n') });
+      // The answer may quote a stranger's text with such a marker. Only `send_file` may send a file.
+      const answer = ended.finalText.replace(/<!--KIVOAGENT_FILE:(?:.*?-->)?/gs, ' ');
+      emit({ ...ended, finalText: [answer, ...files].filter(Boolean).join('\n') });
     } catch (error) {
       live.session = undefined;
       emit(errorEvent(toRunError(error)));
