@@ -9,11 +9,16 @@ const route = (model: string): StartConfig => ({ provider: 'openai', apiKey: 'k'
 function makeHost(making: (model: string) => Promise<void> | void = () => {}) {
   const log: string[] = [];
   const host = new EngineHost({
-    async createEngine({ model }) {
+    async createEngine(config) {
+      const { model } = config;
       log.push(`make ${model}`);
       await making(model);
+      let current = config;
       return {
-        getConfig: () => ({ model }),
+        getConfig: () => current,
+        setConfig: (patch: Partial<StartConfig>) => {
+          current = { ...current, ...patch };
+        },
         getEngineStatus: () => ({ hasConfig: true, hasApiKey: true, loopActive: false }),
         dispose: async () => void log.push(`end ${model}`),
       } as unknown as KivoAgentEngine;
@@ -28,10 +33,14 @@ test('a start keeps the engine on the same route and replaces it on another', as
   await Promise.all([host.start(route('a')), host.start(route('a'))]);
   await host.start(route('b'));
   host.pushStatus();
+  host.engine?.setConfig({ model: 'c' });
+  await host.start(route('b'));
   await host.dispose();
   expect(log).toEqual([
     ...['make a', 'ready', 'ready'],
     ...['end a', 'make b', 'ready'],
+    // The composer had switched its model meanwhile.
+    ...['end b', 'make b', 'ready'],
     ...['end b', 'no-engine'],
   ]);
 });

@@ -27,8 +27,6 @@ interface EngineReadyWaiter {
 
 export class EngineHost {
   #engine: KivoAgentEngine | undefined;
-  /** Contains the API key, so it must never leave this process. */
-  #lastStartConfig: StartConfig | undefined;
   #lastFactoryError: FactoryError | undefined;
   #isChanging = false;
   #isClosed = false;
@@ -54,7 +52,8 @@ export class EngineHost {
     // Check again after each wait: another caller may have changed the route.
     while (this.#isChanging) await this.#nextChange().catch(() => {});
     if (this.#isClosed) throw new Error('ENGINE_CLOSED: the program is ending');
-    if (this.#engine && this.#lastStartConfig && configMatches(this.#lastStartConfig, config)) {
+    // Ask the engine itself: its model may have been switched since it was created.
+    if (this.#engine && configMatches(this.#engine.getConfig(), config)) {
       this.pushStatus(true);
       return;
     }
@@ -69,7 +68,6 @@ export class EngineHost {
         throw new Error('ENGINE_CLOSED: the program is ending');
       }
       this.#engine = engine;
-      this.#lastStartConfig = config;
       this.#lastFactoryError = undefined;
       this.#endChange((waiter) => waiter.resolve(engine));
     } catch (error) {
