@@ -40,11 +40,14 @@ test('newer catalogs of the service replace the shipped one, older or broken one
     [publish({ data_version: 9, providers: [{}] }), { ok: false }],
     ['<html>', { ok: false }],
     [publish({ data_version: 7 }), { ok: true, status: 'updated' }],
+    [publish({ data_version: 6 }), { ok: true, status: 'unchanged' }],
   ];
   for (const [text, result] of steps) {
     published = text;
     expect(await service.refresh({ force: true })).toMatchObject(result);
   }
+  const cached = JSON.parse(readFileSync(join(folder, 'model-catalog.json'), 'utf8'));
+  expect(cached.data_version).toBe(7);
   published = publish({ data_version: 8 });
   expect(await create().refresh()).toEqual({ ok: true, status: 'fresh' });
   expect(getCatalog()?.data_version).toBe(7);

@@ -1,6 +1,6 @@
 // Holds the provider catalog: the bundled copy, replaced by newer ones from the catalog service.
 // The latest one is cached for the next start.
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readFile, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -114,13 +114,20 @@ export class CatalogService {
       const text = await response.text();
       const isNewer = await this.#take(text, 'cloud');
       this.#askedAt = Date.now();
-      await this.#keep(text);
+      if (isNewer) await this.#keep(text);
+      else await this.#noteRequest();
       return { ok: true, status: isNewer ? 'updated' : 'unchanged' };
     } catch (error) {
       const message = messageOf(error);
       console.warn(`[catalog] refresh failed: ${message}`);
       return refused('REFRESH_FAILED', message);
     }
+  }
+
+  /** The cache's time tells the next start when the service was last asked. */
+  async #noteRequest(): Promise<void> {
+    const now = new Date();
+    await utimes(this.#cachePath, now, now).catch(() => {});
   }
 
   /** Caches the catalog. A failure is harmless: the next start fetches it again. */

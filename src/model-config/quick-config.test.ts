@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { writeCanonicalLocalStorage } from './activate-saved-config.ts';
 import { relayRoute, saveQuickRoute } from './quick-config.ts';
 import { readLiveRoute } from './route-keys.ts';
 
@@ -35,6 +36,22 @@ test('the stored key is kept for its own host, and never paired with another', a
   await expect(save('https://new.example/v1', '')).rejects.toThrow('Enter the API key');
   await save('https://old.example/v2/responses', '');
   expect(live()).toEqual(['https://old.example/v2', 'old-key', 'old-key']);
+});
+
+test('a relay keeps its protocol as long as its address stays the same', async () => {
+  const relay = { baseUrl: 'https://old.example/v1', provider: 'anthropic' };
+  const wiring = { protocol: 'anthropic', endpointPath: '/v1/messages' };
+  writeCanonicalLocalStorage({
+    ...relayRoute({ baseUrl: relay.baseUrl, apiKey: '', model: 'm' }),
+    ...relay,
+    ...wiring,
+    selectedLabel: 'Free Trial',
+  });
+  await save('https://old.example/v1/', '');
+  expect(readLiveRoute()).toEqual({ ...relay, ...wiring, model: 'm' });
+  expect(localStorage.getItem('kivoagent-provider-label')).toBe('Free Trial');
+  await save('https://new.example/v1', 'new-key');
+  expect(readLiveRoute()).toMatchObject({ provider: 'custom', protocol: undefined });
 });
 
 test('a key that cannot be stored leaves the old route and key in place', async () => {

@@ -42,22 +42,32 @@ export function providerRoute(
   };
 }
 
-export const relayRoute = (
-  fields: Pick<QuickRoute, 'baseUrl' | 'model' | 'apiKey'>,
-): QuickRoute => ({
-  ...fields,
-  // The engine appends the endpoint's path itself.
-  baseUrl: fields.baseUrl
+export function relayRoute(fields: Pick<QuickRoute, 'baseUrl' | 'model' | 'apiKey'>): QuickRoute {
+  const baseUrl = relayAddress(fields.baseUrl);
+  const isStored =
+    readPreference('kivoagent-connection-mode') === 'proxy' &&
+    relayAddress(readPreference('kivoagent-base-url') ?? '') === baseUrl;
+  // At the stored address the connection works as it is, and it need not be OpenAI's protocol.
+  const read = (key: string, otherwise: string) =>
+    (isStored && readPreference(`kivoagent-${key}`)) || otherwise;
+  return {
+    ...fields,
+    baseUrl,
+    connectionMode: 'proxy',
+    configMode: 'connection',
+    selectedLabel: read('provider-label', 'Proxy'),
+    provider: read('provider', 'custom'),
+    protocol: read('protocol', ''),
+    endpointPath: read('endpoint-path', ''),
+  };
+}
+
+/** The engine appends the endpoint's path itself. */
+const relayAddress = (baseUrl: string) =>
+  baseUrl
     .trim()
     .replace(/\/+$/, '')
-    .replace(/\/(responses|chat\/completions)$/, ''),
-  connectionMode: 'proxy',
-  configMode: 'connection',
-  selectedLabel: 'Proxy',
-  provider: 'custom',
-  protocol: '',
-  endpointPath: '',
-});
+    .replace(/\/(responses|chat\/completions)$/, '');
 
 /** The stored key, but only for the host that it was stored for. */
 export async function readStoredKeyFor(baseUrl: string): Promise<string> {

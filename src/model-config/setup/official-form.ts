@@ -10,6 +10,7 @@ import {
   fetchProviderModelsLive,
   findProviderByLegacyLabel,
   modelIds,
+  pickFetchedModelId,
   resolveModelFetchEndpoint,
 } from '../catalog-migration.ts';
 import { getOnboardingProviders, useCatalogStore } from '../catalog-store.ts';
@@ -109,13 +110,29 @@ export async function fetchLiveModels(provider: ProviderEntry): Promise<void> {
   const apiKey = claimKey(hostOf(resolveModelFetchEndpoint(provider).baseUrl));
   change({ fetchingModels: apiKey !== '' });
   if (!apiKey) return;
+  const wanted = getForm().model;
   const ids = await fetchProviderModelsLive(provider, apiKey).catch(() => []);
   if (run !== fetchRun) return;
+  const { model } = getForm();
   const isStillChosen = selectedProviderOf(getForm(), getOnboardingProviders())?.id === provider.id;
   change({
     fetchingModels: false,
-    ...(isStillChosen && ids.length > 0 && { fetchedModels: ids }),
+    ...(isStillChosen &&
+      ids.length > 0 && {
+        fetchedModels: ids,
+        // Requests for a model that the provider no longer serves would fail.
+        ...(model === wanted && { model: pickFetchedModelId(wanted, ids) }),
+      }),
   });
+}
+
+/** For a save that comes before the model list: the catalog's default may be gone by now. */
+export async function findListedModel(): Promise<void> {
+  const form = getForm();
+  const provider = selectedProviderOf(form, getOnboardingProviders());
+  if (form.configMode === 'official' && provider && !form.fetchedModels) {
+    await fetchLiveModels(provider);
+  }
 }
 
 /** Cancels pending work when the screen closes. */

@@ -10,6 +10,7 @@ import { savedConfigsSettled } from '../saved-configs.ts';
 import { change, getForm } from './change.ts';
 import { findProtocol } from './connection-form.ts';
 import { prepareSetup, type ReadySetup, testSetup } from './connection-test.ts';
+import { findListedModel } from './official-form.ts';
 import { forgetForm, isSetupOpen } from './restore.ts';
 import { cancelTypingPause } from './typing-pause.ts';
 
@@ -39,7 +40,7 @@ export async function handleSave({ embedded, isForced }: SaveOptions): Promise<v
 /** Returns whether the route was saved; on failure the form holds the error. */
 async function saveForm(skipsTest: boolean): Promise<boolean> {
   try {
-    if (!skipsTest) await findProtocol();
+    if (!skipsTest) await Promise.all([findProtocol(), findListedModel()]);
     const ready = await prepareSetup();
     if ('message' in ready) {
       refuse(ready.message);

@@ -192,9 +192,9 @@ test("a provider's own key finds its provider, lists its models and works at its
     providerConfirmed: true,
     model: 'deepseek-v4-flash',
   });
-  await vi.waitFor(() => expect(form().fetchedModels).toEqual(['a', 'b']));
-  handleModelChange('a');
+  // The provider no longer lists the catalog's model, and its list has not been fetched yet.
   await handleSave({ embedded: false });
+  expect(form()).toMatchObject({ fetchedModels: ['a', 'b'], model: 'a' });
   expect(form().saveStatus, form().saveError ?? '').toBe('success');
   await say();
   expect(new Set(server.requests.map(({ path }) => path))).toEqual(

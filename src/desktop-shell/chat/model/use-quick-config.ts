@@ -70,7 +70,7 @@ export function useQuickConfig() {
   const typedKey = route?.apiKey.trim() ?? '';
   const listModels = useEffectEvent(async (key: string) => {
     if (mode === 'direct' && provider) return fetchProviderModelsLive(provider, key);
-    const request = { baseUrl, apiKey: key, isAnthropic: false };
+    const request = { baseUrl, apiKey: key, isAnthropic: route?.protocol === 'anthropic' };
     return desktopAPI()?.fetchModels?.(request);
   });
   useEffect(() => {
