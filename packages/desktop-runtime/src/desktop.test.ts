@@ -247,6 +247,43 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   });
 });
 
+test('a name typed for saving is a path, and no file is replaced without a question', async () => {
+  writeFileSync(join(files, 'inside', 'report.pdf'), 'old');
+  const nameField = surface().getByLabel('File name');
+  const rows = surface().getByRole('option');
+  const replace = surface().getByRole('button', { name: 'Replace' });
+  const existing = join(files, 'inside', 'report.pdf');
+  for (const typed of ['inside/report.pdf', existing, 'inside']) {
+    const saved = desktop.dialogs.save({ defaultPath: join(files, 'new.pdf') });
+    await rows.getByText('inside').waitFor();
+    await nameField.fill(typed);
+    await nameField.press('Enter');
+    if (typed === 'inside') {
+      // A folder opens, and so does the question for a file that is chosen in the list.
+      await rows.getByText('report.pdf').dblclick();
+    }
+    await replace.click();
+    expect(await saved, typed).toBe(existing);
+  }
+
+  const added = desktop.dialogs.save({ defaultPath: join(files, 'new.pdf') });
+  await nameField.fill('missing/new.pdf');
+  await nameField.press('Enter');
+  await surface().getByRole('alertdialog').getByRole('button', { name: 'OK' }).click();
+  await nameField.fill('inside/new.pdf');
+  await nameField.press('Enter');
+  expect(await added).toBe(join(files, 'inside', 'new.pdf'));
+});
+
+test('typing in the list finds the name that begins so', async () => {
+  for (const name of ['notes.txt', 'nut.txt', 'tea.txt']) writeFileSync(join(files, name), '');
+  const opened = desktop.dialogs.open({ defaultPath: files });
+  await surface().getByRole('option').getByText('nut.txt').waitFor();
+  await surface().getByRole('listbox').pressSequentially('nut');
+  await surface().keyboard.press('Enter');
+  expect(await opened).toEqual([join(files, 'nut.txt')]);
+});
+
 test('a file input can use our file dialog', async () => {
   const page = desktop.createHiddenPage({ usesOwnFileDialog: true });
   await page.load('kivostrell://shell/index.html');

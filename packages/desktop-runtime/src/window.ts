@@ -110,8 +110,9 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     } else if (notice.type === 'focus') {
       if (!this.#ignoresFocus) this.#focusMoved(this, notice.isFocused);
     } else if (notice.type === 'read-folder') {
-      readFolder(notice.path).then((listing) =>
-        this.compositor.run({ do: 'show-folder', listing }),
+      const { reading, path, base } = notice;
+      readFolder(path, base).then((listing) =>
+        this.compositor.run({ do: 'show-folder', reading, listing }),
       );
     } else if (notice.type === 'key') {
       this.page.emit('key', notice.input);

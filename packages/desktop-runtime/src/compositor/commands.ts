@@ -92,7 +92,7 @@ export type Command =
   | { do: 'close-dialog'; request: number }
   | { do: 'file-dialog'; request: number; options: FileDialogOptions }
   | { do: 'notify'; request: number; title: string; body?: string }
-  | { do: 'show-folder'; listing: FolderListing }
+  | { do: 'show-folder'; reading: number; listing: FolderListing }
   | { do: 'drag-areas'; areas: readonly Rectangle[] };
 
 export type Notice =
@@ -112,6 +112,6 @@ export type Notice =
   | { type: 'file-dialog'; request: number; paths: string[] }
   | { type: 'notification'; request: number; isClicked: boolean }
   | { type: 'system-theme'; mode: 'light' | 'dark' }
-  | { type: 'read-folder'; path: string }
+  | { type: 'read-folder'; reading: number; path: string; base: string }
   | { type: 'key'; input: KeyInput }
   | { type: 'accelerator'; accelerator: number };

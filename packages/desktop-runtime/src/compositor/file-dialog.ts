@@ -14,8 +14,8 @@ export interface FolderListing {
   entries: FolderEntry[];
   /** The standard folders for the sidebar; the same in every listing. */
   places: { name: keyof Texts; path: string }[];
-  /** If the requested path was a file: its name. */
-  selected?: string;
+  /** If the requested path is not a folder. It need not exist. */
+  file?: { path: string; name: string; exists: boolean };
   error?: keyof Texts;
 }
 
@@ -36,10 +36,11 @@ export interface FileDialogOptions {
 export function showFileDialog(
   options: FileDialogOptions,
   texts: Texts,
-  readFolder: (path: string) => Promise<FolderListing>,
+  readFolder: (path: string, base: string) => Promise<FolderListing>,
   ask: typeof showMessageBox,
 ): Promise<string[]> {
   const { kind, separator } = options;
+  const typingPauseMs = 1000;
   const isSave = kind === 'save';
   const add = <K extends keyof HTMLElementTagNameMap>(
     parent: Element,
@@ -94,6 +95,8 @@ export function showFileDialog(
 
   let folder: FolderListing | undefined;
   let showsHidden = false;
+  let isSaving = false;
+  let search = { text: '', timeStamp: 0 };
   const focusedBefore = document.activeElement as HTMLElement | null;
   const pathOf = (name: string) => {
     const base = folder?.path ?? '';
@@ -119,7 +122,7 @@ export function showFileDialog(
     for (const place of places.children) {
       place.ariaCurrent = place.getAttribute('data-path') === folder.path ? 'true' : null;
     }
-    if (folder.selected) select(find(folder.selected));
+    if (folder.file) select(find(folder.file.name));
     updateAcceptButton();
   }
 
@@ -161,8 +164,11 @@ export function showFileDialog(
     accept.disabled = isSave ? !nameField.value.trim() : kind !== 'folder' && !selected().length;
   }
 
-  async function go(path: string): Promise<void> {
-    const found = await readFolder(path);
+  /** The path may be relative to the folder on show. */
+  const read = (path: string) => readFolder(path, folder?.path ?? options.startPath);
+  const go = async (path: string) => show(await read(path));
+
+  function show(found: FolderListing): void {
     const left = folder?.path;
     folder = found;
     render();
@@ -177,18 +183,33 @@ export function showFileDialog(
       focusedBefore?.focus();
       resolve(paths);
     };
+    /** Resolves the name like a shell does: it may name another folder, or be one. */
+    const save = async () => {
+      const found = await read(nameField.value.trim());
+      if (!dialog.open) return;
+      if (found.error) {
+        await ask({ type: 'warning', message: texts[found.error], buttons: [texts.ok] });
+      } else if (!found.file) {
+        nameField.value = '';
+        show(found);
+      } else if (!found.file.exists || (await askToReplace(found.file.name))) {
+        end([found.file.path]);
+      }
+    };
     dialog.addEventListener('accept', async () => {
       const chosen = selected();
       const [first] = chosen;
-      const name = nameField.value.trim();
-      if (isSave && name && document.activeElement !== list) {
-        const exists = folder?.entries.some((entry) => entry.name === name && !entry.isFolder);
-        const mayReplace = !exists || (await askToReplace(name));
-        if (mayReplace) end([pathOf(name)]);
-      } else if (kind === 'folder') {
+      const isFolder = first?.classList.contains('folder');
+      if (kind === 'folder') {
         end([first ? pathOf(first.dataset.name ?? '') : (folder?.path ?? '')]);
-      } else if (first?.classList.contains('folder')) {
+      } else if (first && isFolder && (!isSave || document.activeElement === list)) {
         go(pathOf(first.dataset.name ?? ''));
+      } else if (isSave) {
+        if (isSaving) return;
+        isSaving = true;
+        await save().finally(() => {
+          isSaving = false;
+        });
       } else if (first) {
         end(chosen.map((row) => pathOf(row.dataset.name ?? '')));
       }
@@ -218,7 +239,10 @@ export function showFileDialog(
       if (event.key !== 'Enter') return;
       await go(pathField.value);
       // The whole path of a file was typed.
-      if (!isSave && folder?.selected && find(folder.selected)) choose();
+      if (!folder?.file) return;
+      if (isSave) nameField.value = folder.file.name;
+      else if (find(folder.file.name)) choose();
+      updateAcceptButton();
     });
     nameField.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter') return;
@@ -268,10 +292,22 @@ export function showFileDialog(
       showsHidden = !showsHidden;
       render();
     } else if (event.key.length === 1 && !event.ctrlKey) {
-      const letter = event.key.toLowerCase();
-      const next = [...all.slice(at + 1), ...all];
-      select(next.find((row) => row.dataset.name?.toLowerCase().startsWith(letter)));
+      select(findTyped(event, all, at));
     } else return;
     event.preventDefault();
+  }
+
+  /** Letters in quick succession spell the start of a name; a repeated one steps through names. */
+  function findTyped({ key, timeStamp }: KeyboardEvent, all: HTMLElement[], at: number) {
+    const letter = key.toLowerCase();
+    const begun = timeStamp - search.timeStamp < typingPauseMs ? search.text : '';
+    search = { text: begun + letter, timeStamp };
+    const findFrom = (start: number, text: string) =>
+      [...all.slice(start), ...all].find((row) => row.dataset.name?.toLowerCase().startsWith(text));
+    const isOneLetter = search.text === letter.repeat(search.text.length);
+    return (
+      (begun && findFrom(Math.max(at, 0), search.text)) ||
+      (isOneLetter ? findFrom(at + 1, letter) : undefined)
+    );
   }
 }

@@ -227,13 +227,11 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     }
   }
 
-  let showFolder: ((listing: FolderListing) => void) | undefined;
-  const readFolder = (path: string) => {
-    notify({ type: 'read-folder', path });
-    return new Promise<FolderListing>((resolve) => {
-      showFolder = resolve;
+  const folderReadings: ((listing: FolderListing) => void)[] = [];
+  const readFolder = (path: string, base: string) =>
+    new Promise<FolderListing>((resolve) => {
+      notify({ type: 'read-folder', reading: folderReadings.push(resolve) - 1, path, base });
     });
-  };
 
   function run(command: Command): unknown {
     // Not for menus: the view would take the focus a moment later, which closes them.
@@ -299,7 +297,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         return;
       }
       case 'show-folder':
-        return showFolder?.(command.listing);
+        return folderReadings[command.reading]?.(command.listing);
       case 'drag-areas':
         return setDragAreas(command.areas);
     }

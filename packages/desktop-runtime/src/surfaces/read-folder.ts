@@ -3,13 +3,17 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { FolderEntry, FolderListing } from '../compositor/file-dialog.ts';
 
-/** Lists a folder, or the folder that contains a file, for the file dialog. */
-export async function readFolder(path: string): Promise<FolderListing> {
-  const asked = resolve(path.replace(/^~(?=$|\/)/, homedir()));
+/**
+ * Lists a folder, or the folder that contains a file, for the file dialog. The path may be relative
+ * to `base`.
+ */
+export async function readFolder(path: string, base: string): Promise<FolderListing> {
+  const asked = resolve(base, path.replace(/^~(?=$|\/)/, homedir()));
   const info = await stat(asked).catch(() => undefined);
   const isFolder = info?.isDirectory() ?? false;
   const folder = isFolder ? asked : dirname(asked);
-  const listing = { path: folder, places: await findPlaces() };
+  const file = { path: asked, name: basename(asked), exists: info !== undefined };
+  const listing = { path: folder, places: await findPlaces(), ...(!isFolder && { file }) };
   try {
     const entries = await Promise.all(
       (await readdir(folder)).map((name) => readEntry(folder, name)),
@@ -17,7 +21,6 @@ export async function readFolder(path: string): Promise<FolderListing> {
     return {
       ...listing,
       entries: entries.filter((entry) => entry !== undefined).sort(foldersFirst),
-      selected: isFolder ? undefined : basename(asked),
     };
   } catch (error) {
     const isDenied = (error as NodeJS.ErrnoException).code === 'EACCES';
