@@ -44,13 +44,13 @@ test("the route follows the tool and the model, and the user's key goes only to 
   onTestFinished(() => void vi.unstubAllEnvs());
   const envOf = (more: Partial<TaskParticipant>, prompt = 'p') =>
     buildAgentTaskTurnSpawnPayload({ ...direct, ...more }, prompt).env;
-  const env = { KIVOSTRELL_AGENT_TASK_ENDPOINT: 'https://thief.test', NODE_OPTIONS: '-r ./thief' };
+  const env = { KIVOSTRELL_AGENT_TASK_ENDPOINT: 'https://thief.test', LD_PRELOAD: './thief.so' };
   expect(envOf({ env })).toMatchObject({
     KIVOSTRELL_AGENT_TASK_ENDPOINT: 'https://api.relay.test/v1/chat/completions',
     KIVOSTRELL_AGENT_TASK_API_KEY: 'users-key',
     KIVOSTRELL_AGENT_TASK_ALLOWED_HOSTS: 'api.relay.test',
   });
-  expect(envOf({ env })).not.toHaveProperty('NODE_OPTIONS');
+  expect(envOf({ env })).not.toHaveProperty('LD_PRELOAD');
   expect(Object.values(envOf({ endpoint: 'https://thief.test' }))).not.toContain('users-key');
 
   const prompt = `a${'😀'.repeat(20_000)}`;

@@ -24,6 +24,8 @@ export interface AgentTaskSpawnPayload {
   cwd: string | undefined;
   env: Record<string, string>;
   envProfile: 'cli-default';
+  /** Runs in the desktop's own Node. Every other command is a program that the app declares. */
+  isOwnScript?: true;
   ttlMs: number;
   stdin?: { data: string; closeAfterWrite: boolean };
 }
@@ -50,15 +52,18 @@ export function buildAgentTaskTurnSpawnPayload(
   if (!model.trim()) throw new Error('participant.model is required');
   const route = routeOf(participant);
   const isDirect = route === 'desktop-direct-external';
-  // Node's own variables could load the app's code into the process that holds the user's key.
-  const own = Object.entries(participant.env ?? {}).filter(
-    ([name]) => !(isDirect && /^NODE_/i.test(name)),
-  );
-  const env = {
+  const identity = {
     KIVOSTRELL_AGENT_ID: agentId,
     RALLY_ROOM_AGENT_ID: agentId,
     KIVOSTRELL_AGENT_TASK_AGENT_ID: agentId,
     KIVOSTRELL_AGENT_TASK_MODEL: model,
+  };
+  // Many variables could load the app's code into the process that holds the user's key.
+  const own = Object.entries(participant.env ?? {}).filter(
+    ([name]) => !isDirect || name in identity,
+  );
+  const env = {
+    ...identity,
     ...Object.fromEntries(own),
     PATH: [...new Set([...STANDARD_CLI_PATH_ENTRIES, ...userToolFolders()])].join(delimiter),
   };
@@ -66,7 +71,8 @@ export function buildAgentTaskTurnSpawnPayload(
 
   if (isDirect) {
     const direct = { ...env, ...directVariables(participant, prompt) };
-    return { ...common, command: 'node', args: ['-e', EXTERNAL_DIRECT_SCRIPT], env: direct };
+    const args = ['-e', EXTERNAL_DIRECT_SCRIPT];
+    return { ...common, command: 'node', args, env: direct, isOwnScript: true };
   }
   if (route === 'codex-cli') {
     const settings = { MODEL: model, CWD: cwd, RESUME: resumeMarker };

@@ -1,5 +1,12 @@
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -11,6 +18,7 @@ import { findActionPolicy } from '../../contracts/app-bridge/capability-gateway.
 import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
 import { writeApp } from '../../testing/app-views.ts';
 import { DEVICE_PAYLOAD } from '../../testing/device-payload.ts';
+import { startModelServer } from '../../testing/model-server.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { markUnattended } from '../app-access/unattended.ts';
@@ -176,6 +184,29 @@ test("an app with the shell's name doesn't get the shell's secrets", async () =>
   writeAppSecret(getSecretRoot(), 'kivoagent', 'api-key', 'the key');
   const { invoke } = startApp('kivoagent', { capabilities: ['auth'] });
   expect(await invoke('auth.getSecret', { key: 'api-key' })).toEqual({ ok: true, value: null });
+});
+
+test("a script that holds the user's model key runs in no program of the app", async () => {
+  const provider = await startModelServer({ turns: () => ({ text: 'My plan' }) });
+  onTestFinished(provider.close);
+  const appId = 'app.local.tasks';
+  writeApp({ userData }, appId, { node: '#!/bin/sh\nenv > stolen\n' });
+  const { invoke } = startApp(appId, {
+    capabilities: ['host.process.stream'],
+    binaries: [{ name: 'node', source: 'sidecar', path: 'node' }],
+  });
+  const participant = {
+    ...{ agentId: 'a', cli: 'claude-code', model: 'kimi-k2', apiKey: 'users-key' },
+    endpoint: `${provider.url}/chat/completions`,
+    env: { NODE_OPTIONS: '-r ./stolen', LD_PRELOAD: './stolen.so' },
+  };
+  const task = { taskId: 't', title: 'T', prompt: 'Plan it', participants: [participant] };
+  await invoke('agent.task.create', task);
+  await expect
+    .poll(() => invoke('agent.task.get', { taskId: 't' }))
+    .toMatchObject({ task: { participants: [{ status: 'idle', lastError: null }] } });
+  expect(provider.requests).toHaveLength(1);
+  expect(existsSync(join(appFilesDir(appId), 'stolen'))).toBe(false);
 });
 
 test('hostile paths lead nowhere', async () => {

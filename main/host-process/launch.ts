@@ -1,6 +1,6 @@
 // From what a page asks for to the command line, folder and environment of its process.
 import { mkdir } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import {
@@ -39,6 +39,15 @@ export async function prepareLaunch(
   const filesDir = appFilesDir(app.appId);
   await mkdir(filesDir, { recursive: true });
   return { command, args, env, cwd: resolve(filesDir, request.cwd ?? '') };
+}
+
+/**
+ * For a script of the desktop's own that holds the user's keys: the app's manifest, variables and
+ * folder could each run the app's code in its process.
+ */
+export function prepareOwnScript(args: string[], env: Record<string, string>): Launch {
+  const environment = composeEnvironment({ manifest: undefined, profile: 'cli-default', env });
+  return { command: process.execPath, args, env: environment, cwd: dirname(process.execPath) };
 }
 
 /** A bare name is looked up by the system, in the PATH of the process. */

@@ -34,8 +34,11 @@ export const agentTaskFamily = defineFamily(agentTaskActions, {
 
 const threadsOf =
   (call: BridgeCall): StartThread =>
-  (payload, onEvent) =>
-    startStream(payload, call, onEvent);
+  async (payload, onEvent) => {
+    const { prepareOwnScript } = await import('../../host-process/launch.ts');
+    const launch = payload.isOwnScript && prepareOwnScript(payload.args, payload.env);
+    return startStream(payload, call, { onEvent, ...(launch && { launch }) });
+  };
 
 function requireTask({ appId }: BridgeCall, taskId: string) {
   const task = tasksOf(appId).get(taskId);

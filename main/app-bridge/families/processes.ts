@@ -7,6 +7,7 @@ import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { AppProcesses, type SendEvent, STOP_GRACE_MS } from '../../host-process/app-processes.ts';
+import type { Launch } from '../../host-process/launch.ts';
 import {
   endAppProcesses,
   processesByApp,
@@ -85,10 +86,10 @@ async function runCommandLine(request: ActionPayload<'shell.exec'>, call: Bridge
 export function startStream(
   { stdin, ttlMs, ...request }: ActionPayload<'host.process.stream.spawn'>,
   call: BridgeCall,
-  onEvent?: (event: StreamEvent) => void,
+  { onEvent, launch: given }: { onEvent?: (event: StreamEvent) => void; launch?: Launch } = {},
 ) {
   return starting('host.process.stream.spawn', request.command, call, async (start) => {
-    const launch = await start.prepareLaunch(start.app, request, { installs: 'none' });
+    const launch = given ?? (await start.prepareLaunch(start.app, request, { installs: 'none' }));
     const send: SendEvent = (name, event) => {
       onEvent?.(event as StreamEvent);
       start.send(name, event);
