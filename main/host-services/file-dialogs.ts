@@ -1,7 +1,9 @@
 // The user picks files and folders; the shell page can then read and write only those.
-import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { FileFilter } from '@kivostrell/desktop-runtime/interface';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { resolveRealPath } from '@kivostrell/node-kit/path-containment';
 import type { PickedFile, PickedPath, SavePlace } from '../../contracts/ipc/host-services.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
@@ -100,7 +102,11 @@ export async function writeApprovedFile(
       `Content too large (~${inMebibytes(size)} MB). Max ${writeLimit(MAX_FILE_WRITE_SIZE)}.`,
     );
   }
-  await writeFile(path, content, encoding === 'base64' ? 'base64' : 'utf8');
+  // A link stays a link, and a replaced file keeps its permissions.
+  const target = resolveRealPath(path);
+  const replaced = await stat(target).catch(() => undefined);
+  const bytes = encoding === 'base64' ? Buffer.from(content, 'base64') : content;
+  await atomicWrite(target, bytes, { mode: replaced && replaced.mode & 0o777 });
 }
 
 /** The approximate decoded size. */

@@ -2,10 +2,12 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -109,8 +111,13 @@ test('the shell writes only where the user chose to', async () => {
     filePath: chosen,
     name: 'export.bin',
   });
+  // The old file stays until the new one is complete, which it never is on a full disk.
+  writeFileSync(chosen, 'old', { mode: 0o600 });
+  const old = join(home, 'old.bin');
+  linkSync(chosen, old);
   expect(await write(chosen)).toEqual({ ok: true });
-  expect(readFileSync(chosen, 'utf8')).toBe('é');
+  expect([chosen, old].map((path) => readFileSync(path, 'utf8'))).toEqual(['é', 'old']);
+  if (process.platform !== 'win32') expect(statSync(chosen).mode & 0o777).toBe(0o600);
 });
 
 test('a chosen folder opens its files, without what is hidden or linked', async () => {

@@ -6,6 +6,7 @@ import { basename, join } from 'node:path';
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Download, DownloadEvents, Page } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import { renameAcrossDevicesSafe } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { claimNextDownload } from '../../browser-host/downloads.ts';
 import { redactBrowserUrlForOutput } from '../../browser-host/redact-url.ts';
@@ -19,13 +20,7 @@ import { downloadOwnDocument } from '../page-scripts/files.ts';
 import { driveTab } from '../tab-access.ts';
 import { extensionOf, resolveBrowserArtifactPath, type SaveTo } from './artifact-path.ts';
 import { type ArtifactTask, originForUrl } from './artifact-task.ts';
-import {
-  askWhereToSave,
-  describeFileError,
-  describeSavedFile,
-  renameAcrossDevicesSafe,
-  takeFreePath,
-} from './save-file.ts';
+import { askWhereToSave, describeFileError, describeSavedFile, takeFreePath } from './save-file.ts';
 
 const DOWNLOAD_START_TIMEOUT_MS = 30_000;
 

@@ -1,8 +1,8 @@
 // Asks the user where to save, and puts a finished file there.
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { copyFile, mkdir, rename, rm, stat } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -34,17 +34,6 @@ export function takeFreePath({ rootDir, name }: BrowserArtifactPathDecision): st
   const path = resolveCollisionFreePath(rootDir, name);
   writeFileSync(path, '', { flag: 'wx' });
   return path;
-}
-
-export async function renameAcrossDevicesSafe(source: string, target: string): Promise<void> {
-  await mkdir(dirname(target), { recursive: true });
-  try {
-    await rename(source, target);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    await copyFile(source, target);
-    await rm(source);
-  }
 }
 
 /** What events may say about a saved file: never its folder. */

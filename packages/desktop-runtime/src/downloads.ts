@@ -1,5 +1,6 @@
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { renameAcrossDevicesSafe } from '@kivostrell/node-kit/atomic-write';
 import type { ProtocolSession } from './browser/protocol.ts';
 import type { Download, DownloadEvents, Page } from './interface.ts';
 import { Listeners } from './listeners.ts';
@@ -55,7 +56,7 @@ export async function watchDownloads(
     const arrived = filePath || join(folder, guid);
     if (state === 'completed' && path) {
       try {
-        await move(arrived, path);
+        await renameAcrossDevicesSafe(arrived, path);
         return download.emit('done', { state: 'completed', path });
       } catch (error) {
         console.error('[desktop-runtime] a download could not be saved:', error);
@@ -72,15 +73,4 @@ export async function watchDownloads(
     downloadPath: folder,
     eventsEnabled: true,
   });
-}
-
-async function move(from: string, to: string): Promise<void> {
-  await mkdir(dirname(to), { recursive: true });
-  try {
-    await rename(from, to);
-  } catch {
-    // The destination may be on another file system.
-    await copyFile(from, to);
-    await rm(from);
-  }
 }

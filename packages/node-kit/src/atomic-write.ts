@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 
 /**
  * Replaces a file atomically: readers, and the next start after a crash, see either the old or the
@@ -47,8 +47,34 @@ export function replaceFileSync(
   }
 }
 
+/**
+ * Moves a file, and creates the folder. A file that it replaces stays as it is until the new one has
+ * arrived completely.
+ */
+export async function renameAcrossDevicesSafe(source: string, target: string): Promise<void> {
+  await mkdir(dirname(target), { recursive: true });
+  try {
+    await rename(source, target);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    const arriving = temporaryPathFor(target);
+    try {
+      await copyFile(source, arriving);
+      await rename(arriving, target);
+    } catch (failure) {
+      await rm(arriving, { force: true }).catch(() => {});
+      throw failure;
+    }
+    await rm(source);
+  }
+}
+
+/** The longest part of a name that leaves room for the ending: systems allow 255 bytes. */
+const maxNameLength = 60;
+
 function temporaryPathFor(path: string): string {
-  return `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`;
+  const name = basename(path).slice(0, maxNameLength);
+  return join(dirname(path), `${name}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`);
 }
 
 /** Whether a name is a temporary file of `atomicWrite`, left by a crash or still being written. */
