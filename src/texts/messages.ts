@@ -31,6 +31,10 @@ export const messageTexts = defineTexts({
     en: '{model} did not see {count} image(s): it has no vision',
     zh: '{count} 张图未被 {model} 识别 (不支持视觉)',
   },
+  imagesRefused: {
+    en: '{model} did not see {count} image(s): its provider refused them',
+    zh: '{count} 张图未被 {model} 识别 (服务商拒绝了图片)',
+  },
   imagesBlocked: {
     en: '{model} did not see {count} image(s): background tasks get no images',
     zh: '{count} 张图未被 {model} 识别 (后台任务已屏蔽图片)',

@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createCanvas } from '@napi-rs/canvas';
+import { imageDimensionsFromData } from 'image-dimensions';
 import { afterEach, expect, test, vi } from 'vitest';
 import {
   answerOf,
@@ -426,6 +428,41 @@ test('a message with an image still selects its skill and finds memories', async
   const [{ system, messages }] = server.requests.map(({ body }) => body);
   expect(system[0].text).toContain('How to look.');
   expect(messages[0].content[0].text).toContain('suit her in green');
+});
+
+test('a large photo is scaled down, and one that is refused leaves the conversation usable', async () => {
+  const photo = createCanvas(3000, 1500).toBuffer('image/png');
+  const source = { type: 'base64' as const, mediaType: 'image/png' as const };
+  const refusal = { status: 400, error: 'Could not process image' };
+  const { say, server, appDir } = await open([
+    { tools: [{ name: 'read_file', input: { path: 'photo.png' } }] },
+    { text: 'A wall.' },
+    refusal,
+    refusal,
+    { text: 'I cannot see it.' },
+    { text: 'Fine.' },
+  ]);
+  writeFileSync(join(appDir, 'photo.png'), photo);
+  await say([{ type: 'image', source: { ...source, data: photo.toString('base64') } }]);
+  const widthsOf = (at: number) =>
+    [...JSON.stringify(server.requests[at]?.body).matchAll(/"image\/jpeg","data":"(.*?)"/g)].map(
+      ([, data = '']) => imageDimensionsFromData(Buffer.from(data, 'base64'))?.width,
+    );
+  expect(widthsOf(1)).toEqual([2000, 2000]);
+
+  const events = await say('And now?');
+  expect(widthsOf(3)).toEqual([1000, 1000]);
+  expect(answerOf(events)).toBe('I cannot see it.');
+  expect(only(events, 'image_omitted')).toMatchObject([{ reason: 'refused', omittedCount: 2 }]);
+  expect(answerOf(await say('Thanks'))).toBe('Fine.');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('"type":"image"');
+});
+
+test('half a character from a cut text never reaches the provider', async () => {
+  const { say, server } = await open([{ text: 'Hi' }]);
+  await say('Cut \ud83d, whole 🍵, and code: "\\ud83d"');
+  const sent = JSON.stringify(server.requests[0]?.body.messages);
+  expect(sent).toContain('Cut \ufffd, whole 🍵, and code: \\"\\\\ud83d');
 });
 
 test('an app run reads outside its folder only with permission', async () => {

@@ -227,10 +227,10 @@ export interface WarningEvent {
   detail?: string;
 }
 
-/** The model cannot see images, so they were left out of the request. */
+/** Images were left out of the request: the model sees none, or its provider refuses these. */
 export interface ImageOmittedEvent {
   type: 'image_omitted';
-  reason: 'model_text_only' | 'cron_blocked';
+  reason: 'model_text_only' | 'refused' | 'cron_blocked';
   model: string;
   provider: string;
   omittedCount: number;

@@ -21,9 +21,26 @@ import { setSystemProxyOverride } from './model/proxy.ts';
 import { endpointUrl } from './model/route.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { judgeCommandLine } from './tools/command-policy.ts';
+import { showFile } from './tools/file-operations.ts';
 
 const dir = mkdtempSync(join(tmpdir(), 'engine-parts-'));
 afterAll(() => rmSync(dir, { recursive: true }));
+
+test('a file with a very long line is read to its end', async () => {
+  const path = join(dir, 'long.js');
+  writeFileSync(path, `first\n${'x'.repeat(150_000)}\nlast`);
+  const seen: unknown[] = [];
+  for (let offset: number | undefined = 1; offset; ) {
+    const text: string = String(await showFile(path, 'long.js', { offset }));
+    seen.push([offset, text.length > 100_000]);
+    offset = Number(/Go on with offset (\d+)\.$/.exec(text)?.[1] ?? 0);
+  }
+  expect(seen).toEqual([
+    [1, true],
+    [2, true],
+    [3, false],
+  ]);
+});
 
 test('a model is called at its base address and endpoint path, none of it twice', () => {
   const cases: [string, string | undefined, string | undefined, string][] = [

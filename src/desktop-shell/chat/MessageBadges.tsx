@@ -27,8 +27,12 @@ function buildImageOmittedLabel(
   { omitted_count, model, reason }: ImageOmitted,
   t: Translate,
 ): string {
-  const key = reason === 'cron_blocked' ? 'messages.imagesBlocked' : 'messages.imagesOmitted';
-  return t(key, { count: omitted_count || 1, model: model || 'unknown' });
+  const keys = {
+    model_text_only: 'messages.imagesOmitted',
+    refused: 'messages.imagesRefused',
+    cron_blocked: 'messages.imagesBlocked',
+  } as const;
+  return t(keys[reason], { count: omitted_count || 1, model: model || 'unknown' });
 }
 
 /** The answer was cut off. */

@@ -40,7 +40,7 @@ export interface AttachmentMeta {
   preview_data_url?: string;
 }
 
-type ImageOmittedReason = 'model_text_only' | 'cron_blocked';
+type ImageOmittedReason = 'model_text_only' | 'refused' | 'cron_blocked';
 
 export interface ImageOmittedBadge {
   kind: 'image_omitted';

@@ -17,7 +17,8 @@ export function createTransport(route: ModelRoute, timeouts: Timeouts): typeof f
 
     watch.expect(timeouts.answerStartMs, 'The model did not begin to answer');
     try {
-      const response = await fetchThroughProxy(url, { ...init, signal });
+      const body = typeof init?.body === 'string' ? withoutHalfCharacters(init.body) : init?.body;
+      const response = await fetchThroughProxy(url, { ...init, ...(body && { body }), signal });
       if (!response.ok) {
         const body = await response.text();
         throw toHttpError(response.status, response.headers, body);
@@ -37,6 +38,17 @@ export function createTransport(route: ModelRoute, timeouts: Timeouts): typeof f
     }
   };
 }
+
+/**
+ * A text cut inside an emoji holds half a character, which strict providers refuse. In JSON only such
+ * halves are escaped.
+ */
+const withoutHalfCharacters = (json: string) =>
+  json.includes('\\ud')
+    ? json.replace(/\\(?:ud[89a-f][\da-f]{2}|.)/g, (sequence) =>
+        sequence.startsWith('\\ud') ? '\\ufffd' : sequence,
+      )
+    : json;
 
 /** Passes the body through, and restarts the idle timeout at every chunk. */
 function watchBody(body: ReadableStream<Uint8Array>, watch: IdleTimer, silenceMs: number) {

@@ -18,19 +18,6 @@ export interface Transcript {
   replace(messages: Message[]): Promise<void>;
 }
 
-/** Replaces images with a placeholder, for a text-only model that continues the conversation. */
-export const withoutImages = (messages: Message[]): Message[] =>
-  messages.map((message) =>
-    message.role === 'user'
-      ? {
-          ...message,
-          content: message.content.map((part) =>
-            part.type === 'file' ? { type: 'text', text: '(an image that you cannot see)' } : part,
-          ),
-        }
-      : message,
-  );
-
 export class Conversation {
   readonly #transcript: Transcript;
   readonly #maxTokens: number;
@@ -78,7 +65,10 @@ export class Conversation {
     const notes = await summarize(`${course}\n\n${summaryRequest}`);
     // If the model returned no summary, fall back to a shortened transcript.
     const summary = notes || transcriptOf(older, 200).slice(-longest / 8);
-    const messages = [summaryMessage(summary), ...kept];
+    await this.replace([summaryMessage(summary), ...kept]);
+  }
+
+  async replace(messages: Message[]): Promise<void> {
     await this.#save(this.#transcript.replace(messages));
     this.messages.splice(0, this.messages.length, ...messages);
     this.#counted = { tokens: 0, messages: 0 };

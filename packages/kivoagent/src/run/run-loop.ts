@@ -20,8 +20,9 @@ import { protocolOf, type StreamingModel } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
 import type { BaseCall, EngineTool } from '../tools/tool.ts';
 import { systemNote, tokensOfText } from './compaction.ts';
-import { Conversation, type Transcript, withoutImages } from './conversation.ts';
+import { Conversation, type Transcript } from './conversation.ts';
 import { describeAnswer, openCallsOf, parseActionResponse, resultMessage } from './open-calls.ts';
+import { countImages, imagePart, withoutImages, withSmallImages } from './prompt-images.ts';
 import { assistantMessage, withoutForeignReasoning } from './reasoning.ts';
 import { type CallStart, ToolCalls } from './tool-calls.ts';
 
@@ -119,7 +120,7 @@ export class RunLoop<Call extends BaseCall> {
     let continued = 0;
     for (let round = 1; round <= limits.rounds; round++) {
       for (const message of this.#settings.takeInbox?.() ?? []) {
-        await this.#conversation.add({ role: 'user', content: this.#contentOf(message) });
+        await this.#conversation.add({ role: 'user', content: await this.#contentOf(message) });
       }
       if (this.#conversation.isTooLong(tokensOfText(this.#settings.instructions)))
         await this.#compact();
@@ -167,7 +168,10 @@ export class RunLoop<Call extends BaseCall> {
       );
     }
     if (!answered) {
-      await this.#conversation.add({ role: 'user', content: this.#contentOf(message, note) });
+      await this.#conversation.add({
+        role: 'user',
+        content: await this.#contentOf(message, note),
+      });
       return undefined;
     }
     if (!('grant' in response.answer)) {
@@ -185,7 +189,7 @@ export class RunLoop<Call extends BaseCall> {
     return waitingFor && { reason: 'completed', waitingFor };
   }
 
-  #contentOf(message: UserMessage, note?: string) {
+  async #contentOf(message: UserMessage, note?: string) {
     const { run, route } = this.#settings;
     const blocks =
       typeof message === 'string' ? [{ type: 'text' as const, text: message }] : message;
@@ -203,7 +207,7 @@ export class RunLoop<Call extends BaseCall> {
     if (notes.length > 0) content.push({ type: 'text', text: systemNote(notes.join('\n\n')) });
     for (const block of blocks) {
       if (block.type === 'text') content.push(block);
-      else if (!omitsImages) content.push(imagePart(block.source.mediaType, block.source.data));
+      else if (!omitsImages) content.push(await imagePart(block.source));
     }
     return content;
   }
@@ -214,11 +218,10 @@ export class RunLoop<Call extends BaseCall> {
    * Calls the model. Retries after transient errors, and compacts once after a context overflow.
    */
   async #callWithRetries(): Promise<ModelStep> {
-    const { run, limits, route } = this.#settings;
+    const { run, limits } = this.#settings;
     for (let attempt = 1; ; attempt++) {
       this.#enter('thinking');
-      const prompt = withoutForeignReasoning(this.#conversation.messages, route);
-      const step = await this.#call(seesImages(route.model) ? prompt : withoutImages(prompt), true);
+      const step = await this.#callWithImages();
       if (step.tokens.input > 0) this.#conversation.count(step.tokens.input);
       const { error } = step;
       // Streamed text cannot be taken back, so retry only if none was emitted.
@@ -239,6 +242,32 @@ export class RunLoop<Call extends BaseCall> {
       this.#enter('retrying');
       await sleep(waitMs, run.signal);
     }
+  }
+
+  /** Images that the provider refuses would fail every later request of the conversation, too. */
+  async #callWithImages(): Promise<ModelStep> {
+    const { run, route } = this.#settings;
+    const { messages } = this.#conversation;
+    const call = (prompt: Message[]) => this.#call(withoutForeignReasoning(prompt, route), true);
+    if (!seesImages(route.model)) return call(withoutImages(messages));
+    const step = await call(messages);
+    const omittedCount = countImages(messages);
+    if (omittedCount === 0 || !isRefusal(step)) return step;
+    const smaller = await withSmallImages(messages);
+    const second = await call(smaller);
+    if (!isRefusal(second)) {
+      if (!second.error) await this.#conversation.replace(smaller);
+      return second;
+    }
+    const third = await call(withoutImages(messages));
+    // Without its images it fails as well, so something else is wrong.
+    if (isRefusal(third)) return step;
+    if (!third.error) {
+      await this.#conversation.replace(withoutImages(messages));
+      const { model, provider } = route;
+      run.emit({ type: 'image_omitted', reason: 'refused', model, provider, omittedCount });
+    }
+    return third;
   }
 
   async #call(prompt: Message[], isVisible: boolean): Promise<ModelStep> {
@@ -336,7 +365,7 @@ export class RunLoop<Call extends BaseCall> {
     if (results.length > 0) await this.#conversation.add(resultMessage(results));
     // Not every protocol allows images in a tool result, so send them as a user message.
     const visible = seesImages(this.#settings.route.model) ? images : [];
-    const content = visible.map((image) => imagePart(image.mediaType, image.data));
+    const content = await Promise.all(visible.map(imagePart));
     if (content.length > 0) await this.#conversation.add({ role: 'user', content });
     if (!gate) return undefined;
     this.#enter('waiting-user');
@@ -385,11 +414,7 @@ function outputLimit(route: ModelRoute): { maxOutputTokens?: number } {
 /** Only Anthropic's protocol needs explicit prompt cache breakpoints. */
 const cached = { anthropic: { cacheControl: { type: 'ephemeral' } } };
 
-const imagePart = (mediaType: string, data: string) => ({
-  type: 'file' as const,
-  mediaType,
-  data: { type: 'data' as const, data },
-});
+const isRefusal = ({ error }: ModelStep) => error?.code === 'invalid_request_error';
 
 const sleep = (ms: number, signal: AbortSignal) =>
   new Promise<void>((resolve) => {

@@ -30,8 +30,12 @@ export async function showFile(
   const lines = bytes.toString('utf8').split('\n');
   const text = lines.slice(offset - 1, limit && offset - 1 + limit).join('\n');
   if (text.length <= maxReadLength) return text || '(empty)';
-  const shown = text.slice(0, maxReadLength).split('\n').length;
-  return `${text.slice(0, maxReadLength)}\n… cut here. Go on with offset ${offset + shown - 1}.`;
+  const shown = text.slice(0, maxReadLength);
+  const next = offset + shown.split('\n').length - 1;
+  if (next > offset) return `${shown}\n… cut here. Go on with offset ${next}.`;
+  const { length = 0 } = lines[offset - 1] ?? '';
+  const advice = lines.length > offset ? ` Go on with offset ${offset + 1}.` : '';
+  return `${shown}\n… cut here: line ${offset} has ${length} characters.${advice}`;
 }
 
 export function findReadProblem(absolutePath: string, path: string, maxBytes: number) {
