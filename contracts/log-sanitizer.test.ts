@@ -22,6 +22,7 @@ test('secrets and personal data are replaced by their markers, and the rest is k
     ['paid 1234-5678-9012-3456 or 1234567890123456', 'paid [CARD] or [CARD]'],
     ['/Users/ann/x /Users/ann /home/ann/x', '/Users/[USER]/x /Users/ann /home/ann/x'],
     ['c:\\users\\ann\\x C:\\Windows\\x', 'C:\\Users\\[USER]\\x C:\\Windows\\x'],
+    ['file:///C:/Users/Ann Lee/x', 'file:///C:\\Users\\[USER]\\x'],
     [`${token}.b.c- ${token}.b eyJa.b.c`, `[JWT]- ${token}.b eyJa.b.c`],
     [`Bearer ${token}.b.c`, 'Bearer [JWT]'],
     [`Bearer ${run}/+= Bearer short`, '[BEARER] Bearer short'],
@@ -45,8 +46,37 @@ test('a multi-line key block is redacted, except in line-by-line mode', () => {
   expect(sanitizeLogLines(`${block('\\n')}\na@b.co\r\n`)).toBe('[PEM_KEY]\n[EMAIL]\r\n');
 });
 
+test('secrets are found in the texts of JSON lines, whatever escapes surround them', () => {
+  const secrets = [`sk-ant-${run}`, `${token}.b.c`, '1234-5678-9012-3456', '555-123-4567'];
+  const text = ['at C:\\Users\\ann\\app.js', ...secrets].join('\n');
+  const clean = 'at C:\\Users\\[USER]\\app.js\n[API_KEY]\n[JWT]\n[CARD]\n[PHONE]';
+  const quoted = (message: string) => JSON.stringify({ message });
+  const line = quoted(text);
+  expect(sanitizeLogLines(`${line}\n${line}`)).toBe(`${quoted(clean)}\n${quoted(clean)}`);
+
+  // A record that quotes JSON, and a line that is cut: the markers count, not the escapes.
+  for (const other of [quoted(line), `failed: ${line}`, line.slice(0, -1)]) {
+    const result = sanitizeLogLines(other);
+    expect(result).toContain('[USER]');
+    for (const secret of ['ann', ...secrets]) expect(result).not.toContain(secret);
+  }
+  expect(sanitizeLogLines('{"phone":5551234567, "size":12}')).toBe('{"phone":"[PHONE]","size":12}');
+  expect(sanitizeLogLines('{"size": 12}')).toBe('{"size": 12}');
+});
+
 test('a 5 MiB line is sanitized in linear time', () => {
-  const units = ['a.', 'b:c,', 'a://b:c,', 'a@', 'eyJ-', '-----BEGIN A-----', 'sk-ant-', '1.'];
+  const units = [
+    'a.',
+    'C:\\Users\\a ',
+    '\\n',
+    'b:c,',
+    'a://b:c,',
+    'a@',
+    'eyJ-',
+    '-----BEGIN A-----',
+    'sk-ant-',
+    '1.',
+  ];
   for (const unit of units) {
     const line = unit.repeat((5 * 1024 * 1024) / unit.length);
     // Takes about 100 ms; a quadratic search takes minutes.

@@ -17,7 +17,8 @@ export const REDACT_PATTERNS: readonly RedactPattern[] = [
   { re: /\b\d{1,3}(?:\.\d{1,3}){3}\b/g, label: '[IP]' },
   { re: /\b\d{4}(?:[-\s]?\d{4}){3}\b/g, label: '[CARD]' },
   { re: /\/Users\/[^\s/]+\//g, label: '/Users/[USER]/' },
-  { re: /C:\\Users\\[^\s\\]+\\/gi, label: 'C:\\Users\\[USER]\\' },
+  // Also with escaped backslashes, and as the slashes of a file URL. The name may hold spaces.
+  { re: /C:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]+[\\/]+/gi, label: 'C:\\Users\\[USER]\\' },
   { re: search(findJsonWebToken), label: '[JWT]' },
   { re: search(findPemBlock), label: '[PEM_KEY]' },
   { re: /\bsk-ant-[\w-]{20,}\b/g, label: '[API_KEY]' },
@@ -30,9 +31,47 @@ export function sanitizeLogContent(content: string): string {
   return REDACT_PATTERNS.reduce((text, { re, label }) => text.replace(re, label), content);
 }
 
-/** Line by line, so that no match spans two lines. */
+/** Line by line, so that no match spans two lines. JSON lines stay JSON. */
 export function sanitizeLogLines(content: string): string {
-  return content.split('\n').map(sanitizeLogContent).join('\n');
+  return content.split('\n').map(sanitizeLine).join('\n');
+}
+
+/** The rules see the texts of a JSON line as they were before JSON escaped them. */
+function sanitizeLine(line: string): string {
+  if (/^\s*[{[]/.test(line)) {
+    try {
+      const record: unknown = JSON.parse(line);
+      const before = JSON.stringify(record);
+      const after = JSON.stringify(sanitizeValue(record));
+      return after === before ? line : after;
+    } catch {
+      // Not JSON after all, such as a line that was cut.
+    }
+  }
+  return sanitizeText(line);
+}
+
+function sanitizeValue(value: unknown): unknown {
+  if (typeof value === 'string') return sanitizeText(value);
+  if (Array.isArray(value)) return value.map(sanitizeValue);
+  if (typeof value === 'number') {
+    const clean = sanitizeLogContent(String(value));
+    return clean === String(value) ? value : clean;
+  }
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, one]) => [sanitizeText(key), sanitizeValue(one)]),
+  );
+}
+
+/**
+ * A text may quote another one with its line breaks escaped. The letter of such an escape would pass
+ * for the first of the word behind it, so the parts in between are sanitized on their own too.
+ */
+function sanitizeText(text: string): string {
+  const parts = sanitizeLogContent(text).split(/(\\[nrt])/);
+  if (parts.length === 1) return parts.join('');
+  return parts.map((part, index) => (index % 2 ? part : sanitizeLogContent(part))).join('');
 }
 
 /** For a whole log, where a PEM block may span many lines. */

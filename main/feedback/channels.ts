@@ -7,6 +7,7 @@ import { getDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getFeedbackServiceUrl } from '../core/service-addresses.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
+import { omitAppMessages } from './app-messages.ts';
 import { bundleFeedbackLogs } from './bundle.ts';
 import { FeedbackUploadError, postReport, uploadFeedbackLogs } from './service-client.ts';
 
@@ -32,7 +33,7 @@ async function uploadLogs(locale: string): Promise<UploadResponse> {
     const { data, manifest } = await bundleFeedbackLogs({
       logsDir: getLogsDir(),
       crashDir: getDesktop().crashFolder,
-      sanitize: sanitizeLogFile,
+      sanitize: (text) => sanitizeLogFile(omitAppMessages(text)),
       appMetadata: { version, platform, locale },
     });
     const metadata = { appVersion: version, platform, locale };

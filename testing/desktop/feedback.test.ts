@@ -48,7 +48,19 @@ const openedPages = async () =>
 
 test('the uploaded bundle holds every log and no planted secret', async () => {
   const logs = join(desktop.userData, 'logs');
-  const planted = `before ${KEY} ${EMAIL}\n${PEM}\nafter\n`;
+  const records = [
+    { message: `Refused:\n${KEY}` },
+    // What apps write to the console.
+    { type: 'runtime_exception', message: 'planted diary' },
+    { source_id: 'kivoshell://frames/app.local.diary/index.html', message: 'planted diary' },
+  ];
+  const lines = [
+    `before ${KEY} ${EMAIL}`,
+    PEM,
+    'after',
+    ...records.map((one) => JSON.stringify(one)),
+  ];
+  const planted = `${lines.join('\n')}\n`;
   const names = [...readdirSync(logs), 'kivoagent-stderr.jsonl', 'notes.txt'];
   for (const name of names) writeFileSync(join(logs, name), planted, { flag: 'a' });
   writeFileSync(join(logs, 'renderer-console.1.gz'), gzipSync(planted));
