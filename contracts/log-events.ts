@@ -84,6 +84,8 @@ export interface ErrorSample {
   line?: number;
   col?: number;
   stack?: string;
+  /** Thrown in a trial copy: it says nothing about the health of the app that the user has. */
+  isTrial?: true;
   /** The next three fields are set for content security policy violations. */
   directive?: string;
   blockedURL?: string;

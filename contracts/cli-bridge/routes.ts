@@ -1,5 +1,6 @@
 // The desktop's local HTTP API: one table for the server, `kivoapp` and the authoring server.
 import type { SilentRenderResult } from '../ipc/silent-render.ts';
+import type { SelfTestReport } from '../self-test/report.ts';
 import type {
   AppInfo,
   DebugRecord,
@@ -56,6 +57,11 @@ export interface BridgeCalls {
   interact: Call<InteractRequest, InteractResponse>;
   /** Evaluates a script in the app's page and awaits its value. 422 `E_SCRIPT` if it throws. */
   probe: Call<{ script: string; timeoutMs?: number }, Ok<{ appId: string; value: unknown }>>;
+  /**
+   * Uses the app like its user, which adds, changes and deletes entries: give it the id of a trial.
+   * `goal` is what the user asked for.
+   */
+  selfTest: Call<{ goal?: string | undefined }, Ok<{ report: SelfTestReport }>>;
   debugCheck: Call<Record<string, unknown>, DebugRecord>;
   debugInspect: Call<Record<string, unknown>, DebugRecord>;
   /** The app's public tools, for MCP clients over HTTP. The first connection waits for the user. */
@@ -74,6 +80,24 @@ export interface BridgeCalls {
   >;
   /** Takes the `probeAppId` as its app id. */
   teardownSandbox: Call<undefined, Ok>;
+  /**
+   * Opens a copy of the app and of its data in a hidden view, so that a test can't change what the
+   * user has. The page routes take `trialId` as an app id until `closeTrial`. What the copy logs is
+   * in the app's own logs.
+   */
+  openTrial: Call<
+    {
+      /** Only for a new app: its request. The copy may change things at the servers it names. */
+      newAppRequest?: string;
+    },
+    Ok<{
+      trialId: string;
+      /** Where the copy's page writes its files. */
+      artifactDir: string;
+    }>
+  >;
+  /** Takes the `trialId` as its app id. `heldBack` lists what the page tried outside the copy. */
+  closeTrial: Call<undefined, Ok<{ heldBack: string[] }>>;
 }
 
 export type BridgeRouteName = keyof BridgeCalls;
@@ -92,6 +116,7 @@ export const bridgeRoutes: Readonly<Record<BridgeRouteName, BridgeRoute>> = {
   runtimeSnapshot: { methods: ['POST', 'GET'], path: `${app}/runtime-snapshot` },
   interact: { methods: ['POST'], path: `${app}/sandbox-interact` },
   probe: { methods: ['POST'], path: `${app}/debug/probe` },
+  selfTest: { methods: ['POST'], path: `${app}/self-test` },
   debugCheck: { methods: ['POST'], path: `${app}/debug/check` },
   debugInspect: { methods: ['POST'], path: `${app}/debug/inspect` },
   mcp: { methods: ['POST', 'GET'], path: `${app}/mcp` },
@@ -101,6 +126,8 @@ export const bridgeRoutes: Readonly<Record<BridgeRouteName, BridgeRoute>> = {
   releaseLease: { methods: ['POST'], path: `${app}/lease/release` },
   mountSandbox: { methods: ['POST'], path: '/api/v1/workspace-sandbox' },
   teardownSandbox: { methods: ['POST'], path: `${app}/workspace-sandbox/teardown` },
+  openTrial: { methods: ['POST'], path: `${app}/trial` },
+  closeTrial: { methods: ['POST'], path: `${app}/trial/close` },
 };
 
 export function bridgePath(route: BridgeRouteName, appId = ''): string {

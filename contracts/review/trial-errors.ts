@@ -3,6 +3,8 @@
 import type { SilentRenderError, SilentRenderResult } from '../ipc/silent-render.ts';
 
 export const POP_UP_REFUSAL = 'Nothing may pop up while the app is being tested';
+/** Part of every error that a trial copy answers because nothing may leave it. */
+export const HELD_BACK = 'No connection while the app is being tested';
 export const TRIAL_REFUSAL = 'is not available before the app is installed';
 /** A trial has no access to local networks, whatever its manifest declares. */
 const localNetworkRefusal = /(?:local|lan)_network_capability_required/;

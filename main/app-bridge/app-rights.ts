@@ -18,6 +18,7 @@ import {
   resolveServedFolder,
 } from '../app-content/served-folder.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { originalIdOf } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 
 /** What an app gets if its manifest has no list at all. */
@@ -36,7 +37,7 @@ export function authorize(appId: string, action: string, definition: ActionDefin
   const declared = declaredCapabilities(manifest);
   const permissions = getAppPermissions();
   // Old apps may have ids with characters that the permission store refuses.
-  const storedId = appId.replace(/[^\w.:-]/g, '_');
+  const storedId = originalIdOf(appId).replace(/[^\w.:-]/g, '_');
   // The permission drawer stores a decision under the spelling that the manifest uses.
   const allowedAsDeclared = permissions.filterAllowed(storedId, declared ?? defaultCapabilities);
   const capabilities = permissions

@@ -3,15 +3,19 @@ import { parsePayload } from '../../contracts/app-bridge/actions.ts';
 import { isBrokerAction, toDeviceFailure } from '../../contracts/app-bridge/device-result.ts';
 import { BridgeError, type BridgeErrorReply } from '../../contracts/app-bridge/errors.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
+import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { findTrialCopy, originalIdOf } from '../app-home/trial-copies.ts';
 import { RateLimit } from '../core/rate-limit.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
 import { authorize } from './app-rights.ts';
+import { noteCall } from './call-watch.ts';
 import type { ActionFamily, ServedAction } from './family.ts';
+import { answerTrialCopy } from './trial-copy-calls.ts';
 import { removeTrialDataWhenGone } from './trial-data.ts';
 
 /** The last one has the shell ask the user whether the main chat may run the task. */
@@ -41,15 +45,18 @@ export class BridgeDispatcher {
     }
 
     const unanswered = this.#count(appId, 1);
+    const noteEnd = noteCall(appId, action, payload);
     try {
       if (unanswered > maxUnansweredCalls) {
         throw new BridgeError('RATE_LIMITED', 'Too many calls are waiting for their reply');
       }
       const reply = await serve({ appId, frame, action, served }, payload);
       this.#trace(appId, action, served, payload);
+      noteEnd();
       return reply;
     } catch (error) {
       const reply = errorReply(error, action);
+      noteEnd(reply.message);
       this.#trace(appId, action, served, payload, reply);
       return reply;
     } finally {
@@ -74,7 +81,8 @@ export class BridgeDispatcher {
     if (!category || !this.#traces.allows(appId)) return;
     const path = isRecord(payload) && payload.path;
     // Apps look for optional files; the supervision would count that as a blocking error.
-    const status = failure && failure.__error !== 'NOT_FOUND' ? 'error' : 'ok';
+    const isHarmless = failure?.__error === 'NOT_FOUND' || failure?.message === HELD_BACK;
+    const status = failure && !isHarmless ? 'error' : 'ok';
     appendSandboxRuntimeTrace(appId, category, action, status, {
       ...(typeof path === 'string' && { requestedPath: path.slice(0, 1000) }),
       ...(failure && { errorCode: failure.__error, message: failure.message.slice(0, 1000) }),
@@ -87,11 +95,17 @@ async function serve(
   given: unknown,
 ): Promise<unknown> {
   const { appId, frame, action, served } = call;
-  if (served.prepare) await served.prepare(appId);
+  const copy = findTrialCopy(appId);
+  if (!copy && isTrialCopyId(appId)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
+  if (served.prepare && !copy) await served.prepare(appId);
   const capabilities = authorize(appId, action, served.definition);
   const payload = parsePayload(served.definition, given);
-  if (namesAnotherApp(appId, given, payload)) {
+  if (namesAnotherApp(originalIdOf(appId), given, payload)) {
     throw new BridgeError('PERMISSION_DENIED', 'An app can only act as itself');
+  }
+  if (copy) {
+    const serveIt = served.handle.bind(served);
+    return answerTrialCopy(action, { appId, capabilities, frame, copy, payload, serve: serveIt });
   }
   if (isUnattended(appId) && actionsThatPopUp.includes(action)) {
     throw new BridgeError('PERMISSION_DENIED', POP_UP_REFUSAL);

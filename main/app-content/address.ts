@@ -1,3 +1,4 @@
+import { originalIdOf } from '../app-home/trial-copies.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 
 /** A parsed URL of the app-content scheme; the path segments are decoded. */
@@ -18,15 +19,16 @@ export function parseContentAddress(address: string): ContentAddress | undefined
   return isAppFile && /^[\w.-]+$/.test(appId) ? { host: 'apps', appId, path } : undefined;
 }
 
+/** A trial copy has its app's address, so that its errors and absolute links are the same. */
 export function appAddress(appId: string, path = 'index.html'): string {
-  return `kivostrell://apps/${appId}/${path}`;
+  return `kivostrell://apps/${originalIdOf(appId)}/${path}`;
 }
 
 /** Whether the address names one of this app's own files, under either scheme. */
 export function isAddressOfApp(appId: string, address: string): boolean {
   const isOwnScheme = APP_CONTENT_SCHEMES.some(({ name }) => address.startsWith(`${name}://`));
   const parsed = isOwnScheme ? parseContentAddress(address) : undefined;
-  return parsed?.host === 'apps' && parsed.appId === appId;
+  return parsed?.host === 'apps' && parsed.appId === originalIdOf(appId);
 }
 
 function decodeName(encoded: string): string | undefined {

@@ -36,6 +36,9 @@ const overlayContentTypes = {
   '.data': 'application/octet-stream',
 };
 
+/** An empty page of an app's origin, from which its web storage can be read. */
+export const BLANK_PAGE = '.blank';
+
 /** Where a session's pages get an app's files from. */
 interface AppSource {
   resolveFolder(appId: string): string;
@@ -70,6 +73,7 @@ async function serveAppFile(
   request: Request,
   source: AppSource,
 ): Promise<Response> {
+  if (path.join('/') === BLANK_PAGE) return answerBlankPage();
   const folder = source.resolveFolder(appId);
   const file = await findFileInside(folder, path);
   const isPage = /\.html?$/i.test(path.join('/'));
@@ -125,6 +129,15 @@ async function serveLibrary(path: string[], request: Request): Promise<Response>
   }
   const file = await findFileInside(sharedLibraryFolder, path);
   return file ? serveFile(file, request, libraryHeaders) : refuse(404);
+}
+
+function answerBlankPage(): Response {
+  const headers = {
+    'content-type': 'text/html; charset=utf-8',
+    'content-security-policy': "default-src 'none'",
+    'cache-control': 'no-store',
+  };
+  return new Response('<!doctype html><title></title>', { headers });
 }
 
 function refuse(status: number): Response {

@@ -7,11 +7,15 @@ import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
 import { resolveMount } from '../app-home/staging-mounts.ts';
+import { findTrialCopy } from '../app-home/trial-copies.ts';
 
 export type AppManifest = Record<string, unknown>;
 
 /** The folder whose files the app's pages see. It may not exist. */
 export function resolveServedFolder(appId: string): string {
+  const original = findTrialCopy(appId)?.appId;
+  // Not an incoming preview, which shows another publisher's code.
+  if (original) return resolveAppRuntimeDirPath(original) ?? resolveAppDir(original);
   return (
     resolveMount(appId) ??
     resolveIncomingPreview(appId) ??

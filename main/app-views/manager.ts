@@ -7,6 +7,7 @@ import type {
 } from '@kivostrell/desktop-runtime/interface';
 import type { AppSurfaceLocation, AppThemeData } from '../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { forgetLoadedPage } from '../app-content/loaded-pages.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
 import { getDesktop } from '../core/desktop.ts';
@@ -222,8 +223,13 @@ export class KivoAppViewManager {
       watchForEmptyPage(this, entry),
       this.paint.monitor(entry),
       this.hibernation.startLifecycleMonitor(),
-      keepThumbnail(this, entry),
     );
+    // It takes no part in the app's background work, and must not lose its state.
+    if (isTrialCopyId(appId)) {
+      entry.companions.push({ isBusy: () => true });
+      return entry;
+    }
+    entry.companions.push(keepThumbnail(this, entry));
     if (dataId !== appId) {
       // A preview takes no part in the app's background work, and leaves nothing behind.
       entry.companions.push({ dispose: () => void session.clearData().catch(() => {}) });

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { originalIdOf } from '../app-home/trial-copies.ts';
 import { appendJsonlEvent } from '../logs/envelope.ts';
 import { getLogFacade, getSeqAllocator } from '../logs/services.ts';
 import { hideTypedPasswords } from '../logs/typed-passwords.ts';
@@ -31,7 +32,7 @@ export function recordDebugAudit(
   action: LimitedChannel,
   { caller, leaseId, options, reply }: AuditedCall,
 ): void {
-  const safeId = typeof appId === 'string' ? sanitizeAppId(appId) : '';
+  const safeId = typeof appId === 'string' ? sanitizeAppId(originalIdOf(appId)) : '';
   // Writing the line would create the folder of an unknown app.
   if (/^\.*$/.test(safeId) || !existsSync(getAppContainerDir(safeId))) return;
   try {

@@ -1,6 +1,7 @@
 // The key-value storage of apps: entries of the shell page's local storage, with JSON text as values.
 // Ids, keys and values reach the scripts only as JSON literals, or an app could control the shell.
 import { callSource } from '@kivostrell/desktop-runtime';
+import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { execInShell } from './shell-script.ts';
 
 const STORAGE_PREFIX = 'kivo-app:';
@@ -12,6 +13,8 @@ const prefixOf = (appId: string) => `${STORAGE_PREFIX}${appId.replaceAll(':', '_
 
 /** Null if there is no such entry, or if it isn't JSON. */
 export async function getAppValue(appId: string, key: string): Promise<unknown> {
+  const copy = findTrialCopy(appId);
+  if (copy) return parseValue(copy.values.get(key) ?? null) ?? null;
   const script = callSource((name) => localStorage.getItem(name), prefixOf(appId) + key);
   return parseValue(await execInShell<string | null>(script)) ?? null;
 }
@@ -20,18 +23,29 @@ export async function getAppValue(appId: string, key: string): Promise<unknown> 
 export function setAppValue(appId: string, key: string, value: unknown): Promise<boolean> {
   const [name, text] = [prefixOf(appId) + key, JSON.stringify(value ?? null)];
   if (text.length > MAX_APP_STORAGE_CHARS) return Promise.resolve(false);
+  const copy = findTrialCopy(appId);
+  if (copy) return Promise.resolve(copy.values.set(key, text).has(key));
   return execInShell(callSource(writeEntry, name, text, STORAGE_PREFIX, MAX_APP_STORAGE_CHARS));
 }
 
-export function removeAppValue(appId: string, key: string): Promise<void> {
+export async function removeAppValue(appId: string, key: string): Promise<void> {
+  const copy = findTrialCopy(appId);
+  if (copy) return void copy.values.delete(key);
   return execInShell(callSource((name) => localStorage.removeItem(name), prefixOf(appId) + key));
 }
 
 /** Keys and their JSON text, in the storage's own order. */
-export function listAppEntries(
+export async function listAppEntries(
   appId: string,
   { keyPrefix = '', maxEntries = Number.MAX_SAFE_INTEGER, maxChars = MAX_APP_STORAGE_CHARS } = {},
 ): Promise<{ key: string; value: string }[]> {
+  const copy = findTrialCopy(appId);
+  if (copy) {
+    return [...copy.values]
+      .filter(([key]) => key.startsWith(keyPrefix))
+      .slice(0, maxEntries)
+      .map(([key, value]) => ({ key, value: value.slice(0, maxChars) }));
+  }
   return execInShell(callSource(readEntries, prefixOf(appId), keyPrefix, maxEntries, maxChars));
 }
 

@@ -2,6 +2,8 @@
 // and `dispatchSend`; tests may call these two without any window.
 import type { Calls, Failure, Sends } from '../../contracts/ipc/index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
+import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import { type Lazy, lazy } from '../core/lazy.ts';
 
 /** The frame that a message came from. */
@@ -19,6 +21,17 @@ export interface Caller {
 }
 
 export type CallerKind = Caller['kind'];
+
+/** The pages of trial copies reach nothing else: it would act on the app that the user has. */
+const trialCopyChannels = [
+  'kivo:invoke',
+  'kivo:message',
+  'log:page-error',
+  'app-view:reload-calling-app',
+  'mcp:apps:list',
+  'mcp:apps:get_tools',
+  'mcp:apps:get',
+];
 
 type Handler = (caller: Caller, ...args: never[]) => unknown;
 type Reply<C extends keyof Calls> = Calls[C] extends (...args: never[]) => infer R ? R : never;
@@ -116,6 +129,7 @@ export async function dispatchCall(
   const entry = calls.get(channel);
   if (!entry) throw new Error(`NO_HANDLER: no handler registered for '${channel}'`);
   if (!entry.from.includes(caller.kind)) throw new Error(`FORBIDDEN_SENDER: '${channel}'`);
+  if (isHeldBack(caller, channel)) throw new Error(HELD_BACK);
   try {
     return await entry.handler(caller, ...(args as never[]));
   } catch (error) {
@@ -146,6 +160,7 @@ function loadHandlers(channel: string): Promise<unknown> | undefined {
 
 function deliver(caller: Caller, channel: string, args: readonly unknown[]): void {
   const entry = sends.get(channel);
+  if (isHeldBack(caller, channel)) return;
   if (!entry?.from.includes(caller.kind)) {
     console.warn(`[ipc] dropped message on '${channel}' from ${caller.kind}`);
     return;
@@ -156,6 +171,9 @@ function deliver(caller: Caller, channel: string, args: readonly unknown[]): voi
     console.warn(`[ipc] '${channel}' failed:`, error);
   }
 }
+
+const isHeldBack = ({ appId }: Caller, channel: string) =>
+  isTrialCopyId(appId) && !trialCopyChannels.includes(channel);
 
 function withoutCaller(handler: (...args: never[]) => unknown): Handler {
   return (_caller, ...args) => handler(...args);

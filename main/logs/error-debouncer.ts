@@ -30,7 +30,7 @@ export class ErrorDebouncer {
   }
 
   record(appId: string, appRev: number, signature: string, sample: ErrorSample): void {
-    const key = `${appId}::${signature}`;
+    const key = `${appId}::${signature}${sample.isTrial ? '::trial' : ''}`;
     const now = new Date().toISOString();
     const open = this.folds.get(key)?.fold;
     if (open) {

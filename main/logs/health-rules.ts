@@ -53,8 +53,10 @@ function parseFold(line: string): FoldLine | undefined {
     return undefined;
   }
   if (!isRecord(fold) || !fold.first_seen || !fold.last_seen) return undefined;
+  const sample = isRecord(fold.sample) ? fold.sample : undefined;
+  if (sample?.isTrial) return undefined;
   const lastSeen = String(fold.last_seen);
-  const message = isRecord(fold.sample) ? fold.sample.message : undefined;
+  const message = sample?.message;
   return {
     eventType: fold.event_type,
     lastSeenMs: Date.parse(lastSeen) || 0,

@@ -5,7 +5,9 @@ import type {
   LifecycleEvent,
   ViolationEntry,
 } from '../../contracts/log-events.ts';
+import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { readAppRevFast, sanitizeAppId } from '../app-home/app-paths.ts';
+import { originalIdOf } from '../app-home/trial-copies.ts';
 import type { AppHealthMonitor } from './app-health.ts';
 import { appendAppEvent } from './app-logs.ts';
 import type { LogFile, LogSource } from './envelope.ts';
@@ -82,7 +84,9 @@ export function createLogFacade(
     },
     runtimeError(appId, sample) {
       const id = loggedAppId(appId);
-      if (id) runtimeErrors.record(id, revOf(id), hideTypedPasswords(id, sample));
+      if (!id) return;
+      const marked = isTrialCopyId(appId) ? { ...sample, isTrial: true as const } : sample;
+      runtimeErrors.record(id, revOf(id), hideTypedPasswords(id, marked));
     },
     flushErrors: () => runtimeErrors.flushAll(),
     getRepairQueue: () => repairQueue,
@@ -102,5 +106,6 @@ export function createLogFacade(
 
 /** Empty for the chat and the shell: they are no apps, and a log would create an app container. */
 function loggedAppId(appId: string): string {
-  return appId === MAIN_CHAT_APP_ID || appId === SHELL_APP_ID ? '' : sanitizeAppId(appId);
+  if (appId === MAIN_CHAT_APP_ID || appId === SHELL_APP_ID) return '';
+  return sanitizeAppId(originalIdOf(appId));
 }

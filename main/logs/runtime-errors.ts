@@ -13,6 +13,7 @@ interface RuntimeErrorsPipeline {
 
 /**
  * Folds runtime errors, writes the folds and notifies the observers, even while the logs are off.
+ * Health and automatic repairs observe, so they hear nothing of trial copies.
  * The caller owns the observer list and may modify it later.
  */
 export function createRuntimeErrorsPipeline(
@@ -21,6 +22,7 @@ export function createRuntimeErrorsPipeline(
 ): RuntimeErrorsPipeline {
   const debouncer = new ErrorDebouncer((fold) => {
     appendFold(allocator, fold);
+    if (fold.sample.isTrial) return;
     for (const observer of [...observers]) {
       try {
         observer(fold);

@@ -1,6 +1,7 @@
 // An app may log or throw a password that a simulation typed into it. These are kept in memory, so
 // that logs and debug replies can leave them out.
 import { isRecord } from '../../contracts/records.ts';
+import { originalIdOf } from '../app-home/trial-copies.ts';
 
 export const SECRET_MARKER = '[SECRET_REDACTED]';
 /** A shorter text would be found everywhere. */
@@ -9,7 +10,8 @@ const MAX_FORMS_PER_APP = 100;
 
 const formsByApp = new Map<string, string[]>();
 
-export function rememberTypedPassword(appId: string, password: string): void {
+export function rememberTypedPassword(givenId: string, password: string): void {
+  const appId = originalIdOf(givenId);
   if (password.length < MIN_LENGTH) return;
   const inJson = JSON.stringify(password).slice(1, -1);
   const inUrl = encodeURIComponent(password.toWellFormed());
@@ -20,7 +22,7 @@ export function rememberTypedPassword(appId: string, password: string): void {
 
 /** For JSON values. */
 export function hideTypedPasswords<T>(appId: string, value: T): T {
-  const forms = formsByApp.get(appId)?.toSorted((a, b) => b.length - a.length);
+  const forms = formsByApp.get(originalIdOf(appId))?.toSorted((a, b) => b.length - a.length);
   if (!forms) return value;
   const hide = (item: unknown): unknown => {
     if (typeof item === 'string')

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Bridge, Session } from '@kivostrell/desktop-runtime/interface';
 import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
 import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
 import { appAddress } from '../../app-content/address.ts';
 import { serveAppContent } from '../../app-content/app-content.ts';
@@ -20,6 +21,7 @@ import {
   resolveServedFolder,
 } from '../../app-content/served-folder.ts';
 import { resolveDataId } from '../../app-home/incoming-previews.ts';
+import { findTrialCopy } from '../../app-home/trial-copies.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { findStagingSession } from '../../ephemeral/partitions.ts';
 import { ensureCustomLibrary } from '../../host-services/custom-libraries.ts';
@@ -32,6 +34,7 @@ import { notifyCompanions } from '../companion.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { errorReporterBridge } from '../page/error-reporter.ts';
+import { buildTrialGuards } from '../page/trial-guards.ts';
 import { appViewPorts } from '../ports.ts';
 import { PAGE_TIMEOUT_MS, PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
@@ -177,6 +180,7 @@ export class AppLoader {
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
     const target = resolveLoadTarget(appId, manifest);
     try {
+      await fillTrialCopy(appId, entry);
       await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
     } catch (error) {
       signal.throwIfAborted();
@@ -220,14 +224,21 @@ export class AppLoader {
   /** The existing view is reusable if it is in the right session and still answers. */
   async #planView(appId: string): Promise<ViewPlan> {
     const dataId = resolveDataId(appId);
-    const session = dataId === appId ? this.#sessionOf(appId) : openPreviewSession(dataId);
-    const bridges = await Promise.all(appViewPorts.bridges.map((build) => build()));
+    const session = dataId === appId ? this.sessionOf(appId) : openPreviewSession(dataId);
+    const builders = [...appViewPorts.bridges, ...(isTrialCopyId(appId) ? [buildTrialGuards] : [])];
+    const bridges = await Promise.all(builders.map((build) => build()));
     const entry = this.#manager.getViewEntry(appId);
     const isReusable = entry?.page.session === session && (await isResponding(entry));
     return { appId, dataId, session, bridges, reusable: isReusable ? entry : undefined };
   }
 
-  #sessionOf(appId: string): Session {
+  /** The session that holds the app's web storage. */
+  sessionOf(appId: string): Session {
+    if (isTrialCopyId(appId)) {
+      const copy = findTrialCopy(appId);
+      if (!copy) throw new Error(`LOAD_CANCELLED: ${appId} has been closed`);
+      return copy.session;
+    }
     const staging = findStagingSession(appId);
     if (staging) return staging;
     const partitionId = partitionIdOf(this.#manager.getManifest(appId));
@@ -274,6 +285,14 @@ export class AppLoader {
       throw failure;
     }
   }
+}
+
+async function fillTrialCopy(appId: string, { page }: AppViewEntry): Promise<void> {
+  const copy = findTrialCopy(appId);
+  const fill = copy?.fillWebStorage;
+  if (!copy || !fill) return;
+  copy.fillWebStorage = undefined;
+  await withTimeout(fill(page), PAGE_TIMEOUT_MS, 'web storage');
 }
 
 /** In memory, so that a preview cannot reach the web storage of the app that it stands in for. */

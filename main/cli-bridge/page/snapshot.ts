@@ -9,6 +9,7 @@ import type {
 } from '../../../contracts/cli-bridge/runtime.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppContainerDir } from '../../app-home/app-paths.ts';
+import { originalIdOf } from '../../app-home/trial-copies.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { openRuntimePage, type RuntimePage } from '../../app-views/runtime-page.ts';
 import { getDesktop } from '../../core/desktop.ts';
@@ -50,12 +51,14 @@ export async function buildRuntimeSnapshot(
   const startedAt = performance.now();
   const runtime = await openRuntimePage(appId);
   const pageParts = await inspectPage(runtime?.page, options).finally(runtime?.release);
-  const appDir = getAppContainerDir(appId);
+  // A trial copy has no container and no logs of its own.
+  const installedId = originalIdOf(appId);
+  const appDir = getAppContainerDir(installedId);
   const tail = clamp(Math.floor(options.tail ?? DEFAULT_TAIL), 1, MAX_TAIL);
   const [{ entries, truncated }, health, recentFiles] = await Promise.all([
-    readAllLogs(appId, tail, options.since),
+    readAllLogs(installedId, tail, options.since),
     getAppHealthMonitor()
-      .read(appId)
+      .read(installedId)
       .catch(() => null),
     listRecentFiles(appDir),
   ]);
@@ -69,7 +72,7 @@ export async function buildRuntimeSnapshot(
     ...pageParts,
     timeline: { entries, truncated },
     processes: { bridgePid: process.pid, ...cliBridgePorts.listProcesses(appId) },
-    install: { rev: readCliRev(appId), appDir, recentFiles },
+    install: { rev: readCliRev(installedId), appDir, recentFiles },
     health,
   };
 }

@@ -1,0 +1,76 @@
+// What the pages of trial copies may call. Calls on the copy's own data are served as usual. What
+// would reach the user, another program or a server is held back, and answered as without a network.
+import { randomUUID } from 'node:crypto';
+import { BridgeError } from '../../contracts/app-bridge/errors.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
+import type { TrialCopyData } from '../app-home/trial-copies.ts';
+import { mayChangeServer } from '../trial-copy/held-back.ts';
+import type { BridgeCall, ServedAction } from './family.ts';
+
+interface TrialCall extends BridgeCall {
+  copy: TrialCopyData;
+  payload: unknown;
+  serve: ServedAction['handle'];
+}
+
+/** Served as usual: they only read, or they change only the copy's own data. */
+const harmlessActions =
+  /^(?:(?:host\.)?storage\.|db\.|fs\.app|system\.|host\.desktop\.|host\.fs\.(?:read|stat|list)$|broker\.ready$|stream\.(?:un)?subscribe$)/;
+
+const readClipboard = ({ copy }: TrialCall) => ({ ok: true, text: copy.clipboardText });
+const writeClipboard = ({ copy, payload }: TrialCall) => {
+  const text = isRecord(payload) ? payload.text : payload;
+  if (typeof text === 'string') copy.clipboardText = text;
+  return { ok: true, type: typeof text === 'string' ? 'text/plain' : 'image/png' };
+};
+/** The copy begins without files, and reads those of the app until it has written its own. */
+const readFile = async (call: TrialCall) => {
+  try {
+    return await call.serve(call.payload, call);
+  } catch (error) {
+    if (!(error instanceof BridgeError) || error.code !== 'NOT_FOUND') throw error;
+    return call.serve(call.payload, { ...call, appId: call.copy.appId });
+  }
+};
+const fetchUnlessHeldBack = (call: TrialCall) => {
+  const { url, method = 'GET' } = call.payload as { url: string; method?: string };
+  if (!mayChangeServer(call.copy, method, url)) throw holdBack(call.copy, `${method} ${url}`);
+  return call.serve(call.payload, call);
+};
+
+const answers: Record<string, (call: TrialCall) => unknown> = {
+  'fs.appRead': readFile,
+  fetch: fetchUnlessHeldBack,
+  'host.network.fetch': fetchUnlessHeldBack,
+  'clipboard.read': readClipboard,
+  'host.clipboard.read': readClipboard,
+  'clipboard.write': writeClipboard,
+  'host.clipboard.write': writeClipboard,
+  'notification.show': () => ({ ok: true, notificationId: randomUUID() }),
+  // The user's own secrets stay out of tests, whose findings reach the model.
+  'auth.getSecret': ({ copy, payload }) => {
+    const { key } = payload as { key: string };
+    return { ok: true, value: copy.secrets.get(key) ?? null };
+  },
+  'auth.setSecret': ({ copy, payload }) => {
+    const { key, value } = payload as { key: string; value: string | null };
+    if (value === null) copy.secrets.delete(key);
+    else copy.secrets.set(key, value);
+    return { ok: true };
+  },
+  // Counts towards the app's own token budget.
+  'llm:complete': (call) => call.serve(call.payload, { ...call, appId: call.copy.appId }),
+};
+
+export function answerTrialCopy(action: string, call: TrialCall): unknown {
+  const answer = Object.hasOwn(answers, action) ? answers[action] : undefined;
+  if (answer) return answer(call);
+  if (harmlessActions.test(action)) return call.serve(call.payload, call);
+  throw holdBack(call.copy, action);
+}
+
+function holdBack({ heldBack }: TrialCopyData, what: string): BridgeError {
+  heldBack.add(what);
+  return new BridgeError('NETWORK_ERROR', HELD_BACK);
+}

@@ -1,0 +1,57 @@
+// The trial copies that are open. Tests and probes operate a copy of an app in a hidden view, so
+// that nothing they do reaches the app that the user has. A copy shares the app's code, permissions
+// and logs, but has data of its own: whatever stores data per app looks here first.
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { Page, Session } from '@kivostrell/desktop-runtime/interface';
+import { makeTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
+import { getUserDataDir } from '../core/paths.ts';
+
+export interface TrialCopyData {
+  readonly id: string;
+  /** The app that this is a copy of. */
+  readonly appId: string;
+  readonly folder: string;
+  /** Web storage in memory, apart from that of the app's own view. */
+  readonly session: Session;
+  /** Fills the web storage, from within the first page. Absent once that is done. */
+  fillWebStorage?: ((page: Page) => Promise<void>) | undefined;
+  /** The key-value storage, as JSON text. */
+  readonly values: Map<string, string>;
+  readonly secrets: Map<string, string>;
+  clipboardText: string;
+  /** The user's request, for an app that it has just created. */
+  readonly newAppRequest: string | undefined;
+  /** The calls and requests that were not let out, each once. */
+  readonly heldBack: Set<string>;
+}
+
+const copies = new Map<string, TrialCopyData>();
+
+/** Everything that copies have on disk. The next start removes what a crash leaves here. */
+export const getTrialCopiesFolder = () => join(getUserDataDir(), 'trial-copies');
+
+export function addTrialCopy(
+  given: Pick<TrialCopyData, 'appId' | 'session' | 'newAppRequest'>,
+): TrialCopyData {
+  const id = makeTrialCopyId(randomUUID());
+  const copy: TrialCopyData = {
+    ...given,
+    id,
+    folder: join(getTrialCopiesFolder(), id),
+    values: new Map(),
+    secrets: new Map(),
+    clipboardText: '',
+    heldBack: new Set(),
+  };
+  copies.set(id, copy);
+  return copy;
+}
+
+export const removeTrialCopy = (id: string) => copies.delete(id);
+
+export const findTrialCopy = (id: string | undefined): TrialCopyData | undefined =>
+  id === undefined ? undefined : copies.get(id);
+
+/** The app whose code, permissions and logs count for this id: for all but copies, the id itself. */
+export const originalIdOf = (id: string): string => copies.get(id)?.appId ?? id;

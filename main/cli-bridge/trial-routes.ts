@@ -1,0 +1,44 @@
+// Trial copies that outside programs test. One whose client has vanished ends by itself.
+import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
+import { openTrialCopy, type TrialCopy } from '../trial-copy/trial-copy.ts';
+import { BridgeError, type BridgeRequest, invalid, optionalText } from './http.ts';
+
+/** The longest time that a single interaction may take. */
+const IDLE_LIMIT_MS = 900_000;
+
+const open = new Map<string, { copy: TrialCopy; timer: NodeJS.Timeout }>();
+
+export async function openTrial({ appId, input, signal }: BridgeRequest) {
+  if (isTrialCopyId(appId)) throw invalid(`${appId} is a trial itself`);
+  const newAppRequest = optionalText(input.newAppRequest);
+  const copy = await openTrialCopy(appId, { newAppRequest, signal }).catch((error) => {
+    if (signal.aborted) throw new BridgeError(499, 'E_ABORTED: the client has disconnected');
+    const message = `a copy of ${appId} could not be opened: ${error.message}`;
+    throw new BridgeError(503, `E_RUNTIME_UNAVAILABLE: ${message}`, { message });
+  });
+  const timer = setTimeout(() => endTrial(copy.id), IDLE_LIMIT_MS).unref();
+  open.set(copy.id, { copy, timer });
+  return { ok: true, trialId: copy.id, artifactDir: copy.filesDir } as const;
+}
+
+export async function closeTrial({ appId }: BridgeRequest) {
+  if (!isTrialCopyId(appId)) throw invalid(`${appId} is not a trial`);
+  const heldBack = [...(open.get(appId)?.copy.heldBack ?? [])];
+  await endTrial(appId);
+  return { ok: true, heldBack } as const;
+}
+
+/** Call it for each request about a trial. */
+export function noteTrialUse(trialId: string): void {
+  const trial = open.get(trialId);
+  if (!trial) throw new BridgeError(503, `E_RUNTIME_UNAVAILABLE: the trial ${trialId} has ended`);
+  trial.timer.refresh();
+}
+
+async function endTrial(trialId: string): Promise<void> {
+  const trial = open.get(trialId);
+  if (!trial) return;
+  open.delete(trialId);
+  clearTimeout(trial.timer);
+  await trial.copy.close();
+}

@@ -1,0 +1,43 @@
+// The sessions in which trial copies run: in memory, and nothing leaves them that changes anything.
+import type { Session } from '@kivostrell/desktop-runtime/interface';
+import { handleAppContentRequest } from '../app-content/app-content.ts';
+import { APP_CONTENT_SCHEMES } from '../app-content/schemes.ts';
+import { resolveServedFolder } from '../app-content/served-folder.ts';
+import type { TrialCopyData } from '../app-home/trial-copies.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+import { getDesktop } from '../core/desktop.ts';
+import { mayChangeServer } from './held-back.ts';
+
+/** Reused, because the browser drops open connections while it sets up a new session. */
+const idle: Session[] = [];
+let count = 0;
+
+export const takeSession = (): Session =>
+  idle.pop() ?? getDesktop().session(`trial-copy-${++count}`);
+
+export async function returnSession(session: Session): Promise<void> {
+  await session.clearData();
+  idle.push(session);
+}
+
+export function confineSession(copy: TrialCopyData): void {
+  const { id, appId, session, newAppRequest, heldBack } = copy;
+  const resolveFolder = (asked: string) => resolveServedFolder(asked === appId ? id : asked);
+  for (const { name } of APP_CONTENT_SCHEMES) {
+    session.handleScheme(name, async (request) => {
+      const response = await handleAppContentRequest(request, { resolveFolder });
+      // The request filter sees no WebSockets.
+      const sources = "'self' kivostrell: http: https: blob: data:";
+      if (newAppRequest === undefined)
+        response.headers.append('content-security-policy', `connect-src ${sources}`);
+      return response;
+    });
+  }
+  session.handlePermissions(() => false);
+  session.filterRequests(({ method, url }) => {
+    const passes = !/^https?:/.test(url) || mayChangeServer(copy, method, url);
+    if (!passes) heldBack.add(`${method} ${url}`);
+    return passes;
+  });
+  session.handleDownloads((download) => getAppViewManager()?.acceptDownload(download));
+}

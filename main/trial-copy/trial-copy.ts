@@ -1,0 +1,98 @@
+// Opens a copy of an installed app with copies of its data, for tests and probes to operate.
+import { existsSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { backup, DatabaseSync } from 'node:sqlite';
+import { messageOf } from '../../contracts/message-of.ts';
+import { markUnattended } from '../app-access/unattended.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { addTrialCopy, removeTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-databases.ts';
+import { listAppEntries } from '../host-services/app-storage.ts';
+import { removeTrialFolders } from './entry.ts';
+import { confineSession, returnSession, takeSession } from './session.ts';
+import { copyWebStorage } from './web-storage.ts';
+
+export interface TrialCopy {
+  /** The temporary app id. The page routes of the CLI bridge, app views and host services take it. */
+  readonly id: string;
+  readonly appId: string;
+  /** Where the copy's page writes its files. */
+  readonly filesDir: string;
+  /** What its page tried to change outside of it, in vain. */
+  readonly heldBack: ReadonlySet<string>;
+  /** Ends the view and removes the copy and its data. Never throws; safe to call twice. */
+  close(): Promise<void>;
+}
+
+export interface TrialOptions {
+  /** For an app that the user has just asked for: it may change things at the servers named here. */
+  newAppRequest?: string | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+/** Everything in one step; a write between two steps would start the copy over. */
+const inOneStep = { rate: 2 ** 30 };
+
+/** The copy's page has loaded, in a view that is never shown. */
+export async function openTrialCopy(
+  appId: string,
+  { newAppRequest, signal }: TrialOptions = {},
+): Promise<TrialCopy> {
+  signal?.throwIfAborted();
+  const manager = getAppViewManager();
+  if (!manager) throw new Error('NO_MANAGER: there is no window');
+  await removeTrialFolders();
+  const data = addTrialCopy({ appId, newAppRequest, session: takeSession() });
+  const endUnattended = markUnattended(data.id);
+  let closing: Promise<void> | undefined;
+  const copy: TrialCopy = {
+    id: data.id,
+    appId,
+    filesDir: appFilesDir(data.id),
+    heldBack: data.heldBack,
+    close: () => (closing ??= removeCopy(data).finally(endUnattended)),
+  };
+  const abort = () => void copy.close();
+  signal?.addEventListener('abort', abort);
+  try {
+    confineSession(data);
+    data.fillWebStorage = copyWebStorage(appId, newAppRequest !== undefined);
+    await Promise.all([copyValues(data), copyDatabase(data)]);
+    signal?.throwIfAborted();
+    await manager.ensureAppLoaded(data.id);
+    return copy;
+  } catch (error) {
+    await copy.close();
+    throw error;
+  } finally {
+    signal?.removeEventListener('abort', abort);
+  }
+}
+
+async function copyValues({ appId, values }: TrialCopyData): Promise<void> {
+  for (const { key, value } of await listAppEntries(appId)) values.set(key, value);
+}
+
+async function copyDatabase({ id, appId, folder }: TrialCopyData): Promise<void> {
+  const path = getPersistentAppDbPath(appId);
+  await mkdir(folder, { recursive: true });
+  if (!existsSync(path)) return;
+  using source = new DatabaseSync(path, { timeout: 1_000, readOnly: true });
+  await backup(source, getPersistentAppDbPath(id), inOneStep);
+}
+
+async function removeCopy({ id, folder, session }: TrialCopyData): Promise<void> {
+  const attempt = async (step: () => unknown) => {
+    try {
+      await step();
+    } catch (error) {
+      console.warn(`[trial-copy] ${id} was not removed completely:`, messageOf(error));
+    }
+  };
+  await attempt(() => getAppViewManager()?.destroyView(id));
+  await attempt(() => getAppDatabases().close(id));
+  removeTrialCopy(id);
+  await attempt(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
+  await attempt(() => returnSession(session));
+}

@@ -1,0 +1,93 @@
+// Tests and probes operate a copy of an app. Whatever they do there, the user's app keeps its data.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import { findAppPage, openApp, writeApp } from '../app-views.ts';
+import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
+
+const appId = 'app.local.diary';
+let desktop: OpenDesktop;
+let discoveryPath: string;
+
+const html = `<!doctype html><h1>Diary</h1><input id="name"><button id="clear">Clear all</button>
+<script>
+  const { db, storage, invoke } = kivostrell;
+  const open = () => new Promise((resolve) => {
+    const request = indexedDB.open('diary', 3);
+    request.onupgradeneeded = () => request.result.createObjectStore('pages', { keyPath: 'id' })
+      .createIndex('day', 'day');
+    request.onsuccess = () => resolve(request.result);
+  });
+  const done = (request) => new Promise((resolve) => { request.onsuccess = () => resolve(request.result); });
+  async function seed() {
+    localStorage.theme = 'dark';
+    await storage.set('kept', { list: [1, 2] });
+    await db.exec('CREATE TABLE entries (id INTEGER PRIMARY KEY, data BLOB)');
+    await db.exec('INSERT INTO entries (data) VALUES (randomblob(8)), (randomblob(8))');
+    await invoke('fs.appWrite', { path: 'notes/a.txt', content: 'mine' });
+    const pages = (await open()).transaction('pages', 'readwrite').objectStore('pages');
+    await done(pages.put({ id: 1, day: new Date(0), image: new Blob(['png'], { type: 'image/png' }), tags: new Set(['a']) }));
+  }
+  async function dump() {
+    const pages = (await open()).transaction('pages').objectStore('pages').index('day');
+    const stored = await done(pages.getAll());
+    return {
+      local: { ...localStorage },
+      values: await Promise.all((await storage.list()).keys.map((key) => storage.get(key))),
+      rows: await db.query('SELECT id, hex(data) FROM entries'),
+      file: (await invoke('fs.appRead', { path: 'notes/a.txt' })).content,
+      pages: await Promise.all(stored.map(async (page) => [page.id, page.day.getTime(), page.image.type, await page.image.text(), [...page.tags]])),
+    };
+  }
+  document.querySelector('#clear').onclick = async () => {
+    localStorage.clear();
+    await storage.remove('kept');
+    await db.exec('DELETE FROM entries');
+    await invoke('fs.appWrite', { path: 'notes/a.txt', content: '' });
+    indexedDB.deleteDatabase('diary');
+    document.querySelector('h1').textContent = 'Empty';
+  };
+</script>`;
+
+beforeAll(async () => {
+  desktop = await openDesktop();
+  discoveryPath = join(desktop.userData, 'cli-bridge.json');
+  await waitFor(desktop.program, () => existsSync(discoveryPath), 'the discovery file');
+  const capabilities = ['storage', 'database', 'filesystem'];
+  writeApp(desktop, appId, { 'index.html': html }, { capabilities });
+});
+afterAll(() => desktop?.close());
+
+const call: typeof callBridge = async (route, options) => {
+  const reply = await callBridge(route, { discoveryPath, ...options });
+  expect(reply).toMatchObject({ ok: true });
+  return reply;
+};
+async function openTrial(input = {}) {
+  const reply = await call('openTrial', { appId, input });
+  if (!reply.ok) throw new Error(reply.error);
+  return reply.json;
+}
+const evaluate = async (id: string, script: string) => {
+  const reply = await call('probe', { appId: id, input: { script } });
+  return reply.ok && reply.json.value;
+};
+
+test('a copy has all of the data, and clearing it leaves the app alone', async () => {
+  const page = await openApp(desktop, appId);
+  await page.evaluate('seed()');
+  const before = await page.evaluate('dump()');
+  expect(before).toMatchObject({ file: 'mine', pages: [[1, 0, 'image/png', 'png', ['a']]] });
+
+  const startedAt = performance.now();
+  const { trialId } = await openTrial();
+  console.log('opened in', performance.now() - startedAt);
+  expect(await evaluate(trialId, 'dump()')).toEqual(before);
+  await call('closeTrial', { appId: trialId });
+  const again = performance.now();
+  const second = await openTrial();
+  console.log('second opened in', performance.now() - again);
+  await call('closeTrial', { appId: second.trialId });
+  expect(await (await findAppPage(desktop, appId)).evaluate('dump()')).toEqual(before);
+});
