@@ -1,6 +1,13 @@
 // The main process. Its log opens before anything else is loaded.
 import { bootLog, describeError } from './core/boot-diagnostics.ts';
+import { preparePaths } from './core/paths.ts';
 
+try {
+  preparePaths();
+} catch (error) {
+  // Whoever needs a folder that is missing reports it.
+  bootLog(`a folder could not be prepared — ${describeError(error)}`, 'WARN');
+}
 try {
   const { browserLaunch } = await import('./browser.ts');
   // Loading the rest blocks the event loop for about as long as the browser needs to start, so

@@ -1,6 +1,27 @@
 // The two roots of everything that the program keeps on disk.
+import { chmodSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+
+const folderSettings = [
+  'KIVOSTRELL_USER_DATA_DIR',
+  'KIVOSTRELL_APPS_ROOT',
+  'KIVOSTRELL_STAGING_ROOT',
+] as const;
+
+/** Call before anything else uses the folders. Throws if one cannot be created. */
+export function preparePaths(): void {
+  for (const name of folderSettings) {
+    const folder = process.env[name];
+    // Child processes inherit the setting, but start in other folders.
+    if (folder) process.env[name] = resolve(folder);
+  }
+  // They hold conversations and keys, which are not for the computer's other accounts.
+  for (const folder of [getUserDataDir(), getDotFolder()]) {
+    mkdirSync(folder, { recursive: true });
+    chmodSync(folder, 0o700);
+  }
+}
 
 /** Read again at each call, so that a test can set its own folder. */
 export function getUserDataDir(): string {
