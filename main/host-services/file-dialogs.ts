@@ -16,22 +16,27 @@ const maxListedFiles = 500;
 
 const notApproved = 'Path not approved — must be selected via file dialog first';
 
-export async function pickPath(extensions?: string[], folder?: boolean): Promise<PickedPath> {
+/** `appId` names the app for which the user picks. */
+export async function pickPath(
+  extensions?: string[],
+  folder?: boolean,
+  appId?: string,
+): Promise<PickedPath> {
   const [path] = await getDesktop().dialogs.open(
     folder ? { kind: 'folder' } : { kind: 'file', filters: fileFilters(extensions) },
     getMainWindow(),
   );
   if (!path) return { ok: true, cancelled: true };
-  if (folder) return describeFolder(path);
-  approvePath(path);
+  if (folder) return describeFolder(path, appId);
+  approvePath(path, appId);
   const { size } = await stat(path);
   const ext = extname(path).toLowerCase();
   return { ok: true, cancelled: false, name: basename(path), size, ext, filePath: path };
 }
 
-async function describeFolder(dirPath: string): Promise<PickedPath> {
+async function describeFolder(dirPath: string, appId?: string): Promise<PickedPath> {
   const files = await listFiles(dirPath);
-  for (const path of [dirPath, ...files.map((file) => file.filePath)]) approvePath(path);
+  for (const path of [dirPath, ...files.map((file) => file.filePath)]) approvePath(path, appId);
   const totalSize = files.reduce((sum, file) => sum + file.size, 0);
   const name = basename(dirPath);
   return { ok: true, cancelled: false, directory: true, name, dirPath, files, totalSize };

@@ -8,7 +8,8 @@ import { getAppsRoot } from '../app-home/app-paths.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
-const approved = new Set<string>();
+/** For each path, the apps for which the user picked it; the shell goes by an empty id. */
+const approved = new Map<string, Set<string>>();
 const temporaryFolders: string[] = [];
 
 /**
@@ -21,9 +22,18 @@ export async function createTemporaryFolder(): Promise<string> {
   return folder;
 }
 
-/** For paths that the user picked in a dialog. The approval lasts until the program exits. */
-export function approvePath(path: string): void {
-  approved.add(resolve(path));
+/**
+ * For paths that the user picked in a dialog, of an app or of the shell. The approval lasts until the
+ * program exits.
+ */
+export function approvePath(path: string, appId = ''): void {
+  const key = resolve(path);
+  approved.set(key, new Set(approved.get(key)).add(appId));
+}
+
+/** Whether the user picked the path for this very app. */
+export function isApprovedForApp(appId: string, path: string): boolean {
+  return approved.get(resolve(path))?.has(appId) === true;
 }
 
 /** Whether the path may be written: only what the user chose. */

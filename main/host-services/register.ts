@@ -34,7 +34,7 @@ export function registerHostServicesIPC(): void {
     ...(await getAppDatabases().exec(appId, sql, parameters)),
   }));
 
-  handleOrReject('dialog:pick', pickPath);
+  handleOrReject('dialog:pick', (extensions, folder) => pickPath(extensions, folder));
   handle('dialog:read-file', async (path, asBase64) => ({
     ok: true,
     content: await readAllowedFile(path, asBase64),

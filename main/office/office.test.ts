@@ -86,7 +86,9 @@ test('a session is replaced, restored, exported and disposed of, by its own app 
 
 test('only trusted files can be imported', async () => {
   vi.stubEnv('KIVOOFFICE_TRUSTED_SOURCE_ROOTS', ` ${join(root, 'a')} `);
-  approvePath(write('home/picked.docx'));
+  approvePath(write('home/picked.docx'), appId);
+  approvePath(write('home/for-other.docx'), 'app.local.other');
+  approvePath(write('home/for-chat.docx'));
   const token = write('tmp/user-data/cli-bridge.json');
   symlinkSync(token, join(root, 'tmp/link.docx'));
   const ofOther = await host.createSession('app.local.other', { name: 'a.docx' });
@@ -98,6 +100,9 @@ test('only trusted files can be imported', async () => {
   }
   const foreign = [
     'ab/x.docx',
+    'tmp/agent.sock',
+    'home/for-other.docx',
+    'home/for-chat.docx',
     'home/sibling.docx',
     'tmp/user-data/apps/other/x.docx',
     'tmp/user-data/app-data/other/files/x.docx',

@@ -10,7 +10,7 @@ import { resolveAppDir } from '../app-home/app-paths.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { findAgentUpload } from '../engine-bridge/uploads/agent-uploads.ts';
-import { isPathApproved } from '../host-services/path-approvals.ts';
+import { isApprovedForApp } from '../host-services/path-approvals.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
 import { extensionOf } from './document-types.ts';
 import { officePorts } from './ports.ts';
@@ -61,7 +61,7 @@ export async function resolveImageFile(session: SessionRecord, given: string): P
 
 async function canReach(appId: string, path: string, file: string, use: 'read' | 'write') {
   return (
-    isPathApproved(path) ||
+    isApprovedForApp(appId, path) ||
     isOwnPath(getKivoOfficeRuntimeHost().ownerOf(appId), file) ||
     (await officePorts.isInGrantedFolder(appId, file, use))
   );

@@ -5,7 +5,7 @@ import { isReallyWithin, resolveRealPath } from '@kivostrell/node-kit/path-conta
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { getAppContainerDir, getAppsRoot } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { isPathApproved } from '../host-services/path-approvals.ts';
+import { isApprovedForApp } from '../host-services/path-approvals.ts';
 import { isDocumentName } from './document-types.ts';
 
 export const getOfficeSessionsRoot = () =>
@@ -26,7 +26,8 @@ export function isOwnPath({ appId, sessionFolders }: PathOwner, path: string): b
 /** For a file that is to be imported into an office session. */
 export function resolveTrustedSourcePath(owner: PathOwner, given: string): string {
   const path = resolve(given);
-  if (isPathApproved(path) || isInTrustedRoot(owner, resolveRealPath(path))) return path;
+  if (isApprovedForApp(owner.appId, path)) return path;
+  if (isInTrustedRoot(owner, resolveRealPath(path))) return path;
   throw new Error(
     'sourcePath import is only allowed from trusted KivoOffice roots or user-authorized picker paths; use base64 import for user-selected files that have not been picked.',
   );
@@ -40,5 +41,7 @@ function isInTrustedRoot(owner: PathOwner, path: string): boolean {
     return isDocumentName(path) && (isOwnPath(owner, path) || !isInAny(foldersOfApps, path));
   }
   const configured = (process.env.KIVOOFFICE_TRUSTED_SOURCE_ROOTS ?? '').split(delimiter);
-  return isInAny([tmpdir(), ...configured.map((root) => root.trim()).filter(Boolean)], path);
+  if (isInAny(configured.map((root) => root.trim()).filter(Boolean), path)) return true;
+  // Other programs keep sockets, keys and half-finished work there.
+  return isDocumentName(path) && isReallyWithin(tmpdir(), path);
 }

@@ -41,7 +41,7 @@ async function pick(appId: string, accept?: string[], directory?: boolean): Prom
     throw new BridgeError('RATE_LIMITED', 'A file dialog of this app is already open');
   }
   appsWithOpenDialog.add(appId);
-  return pickPath(accept, directory).finally(() => appsWithOpenDialog.delete(appId));
+  return pickPath(accept, directory, appId).finally(() => appsWithOpenDialog.delete(appId));
 }
 
 async function readPicked({ name, size, filePath }: Omit<PickedFile, 'relativePath'>) {
