@@ -28,7 +28,8 @@ const MAX_IMAGES = 20;
 /** The files attached since the last text that was sent. They precede the message they belong to. */
 export function filesSinceLastText(messages: readonly ChatMessage[]): FileReference[] {
   const lastText = messages.findLastIndex(
-    ({ role, attachment, isUndelivered }) => role === 'user' && !attachment && !isUndelivered,
+    ({ role, attachment, isUndelivered, awaitsModel }) =>
+      role === 'user' && !attachment && !isUndelivered && !awaitsModel,
   );
   return messages
     .slice(lastText + 1)

@@ -127,6 +127,28 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
   await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));
 });
 
+test('what was written before a model was connected goes to the agent with the next message', async () => {
+  const api = desktopAPI() as DesktopApi;
+  const { kivoagentGetEnvModelConfig: route } = api;
+  onTestFinished(() => void Object.assign(api, { kivoagentGetEnvModelConfig: route }));
+  Object.assign(api, { kivoagentGetEnvModelConfig: async () => null });
+  bumpConfigVersion();
+  const attachment = { name: 'a.csv', size: 1, type: 'text/csv', path: '/up/a.csv' };
+  const file = { id: 'f', role: 'user' as const, content: '', timestamp: '', attachment };
+  useChatStore.getState().setMessages(main, [file]);
+  await Promise.all([sendMessage('Draw a chart', main), sendMessage('In green', main)]);
+  expect(requests).toEqual([]);
+  Object.assign(api, { kivoagentGetEnvModelConfig: route });
+  await sendMessage('Well?', main);
+  expect(requests[0]?.message).toMatch(
+    /a\.csv: \/up\/a\.csv\n.*Draw a chart\n\nIn green\n\nWell\?$/s,
+  );
+  emit(requests[0], ended('Here'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  await sendMessage('Thanks', main);
+  expect(requests[1]?.message).toBe('Thanks');
+});
+
 test('a run whose connection broke is replayed from its start, and shown once', async () => {
   await sendMessage('Hi', main);
   emit(requests[0], { type: 'delta', text: 'Hel' });

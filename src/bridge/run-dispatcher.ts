@@ -54,15 +54,16 @@ export class RunDispatcher {
     return runId !== null && this.abandonedRunIds.has(runId);
   }
 
-  async dispatch(request: RunRequest): Promise<{ queued: boolean }> {
+  /** `isRefused`: there is no engine to run it. */
+  async dispatch(request: RunRequest): Promise<{ queued: boolean; isRefused?: true }> {
     const { appId, agentId } = request;
     if (!desktopAPI()?.kivoagentRun) {
       addNotice(agentId, t('bridge.engineMissing'));
-      return { queued: false };
+      return { queued: false, isRefused: true };
     }
     if (!(await ensureEngine())) {
       addNotice(agentId, errorMarker({ ...startFailure(), appId: appId || MAIN_CHAT_APP_ID }));
-      return { queued: false };
+      return { queued: false, isRefused: true };
     }
     if (this.isPaused(appId) && !request.allowWhilePaused) {
       console.warn(

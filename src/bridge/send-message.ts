@@ -3,6 +3,7 @@ import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
+import { type ChatMessage, newMessageId } from '../store/chat/message.ts';
 import { t } from '../store/translate.ts';
 import {
   classifyAndCollectAttachments,
@@ -24,27 +25,55 @@ export function sendMessage(
   appId = MAIN_CHAT_APP_ID,
   op: PendingRun['op'] = 'chat',
 ): Promise<void> {
-  const files = filesSinceLastText(useChatStore.getState().getMessages(agentId));
-  useChatStore.getState().addMessage(agentId, { role: 'user', content: text });
+  const { getMessages, addMessage } = useChatStore.getState();
+  const earlier = getMessages(agentId);
+  const id = newMessageId();
+  addMessage(agentId, { id, role: 'user', content: text });
   runs.feedback.resetRounds(appId);
   // Sends are chained: encoding images is slow, and a later message must not overtake this one.
-  const send = lastSend.then(() => sendWithFiles(text, files, { appId, op, agentId }));
+  const send = lastSend.then(() => sendWithEarlier(earlier, { id, text }, { appId, op, agentId }));
   lastSend = send.catch(() => {});
   return send;
+}
+
+type Target = Required<Pick<RunRequest, 'appId' | 'op' | 'agentId'>>;
+
+/** Adds what was written while no model was connected, or else the agent would never get it. */
+async function sendWithEarlier(
+  earlier: readonly ChatMessage[],
+  { id, text }: { id: string; text: string },
+  target: Target,
+): Promise<void> {
+  const { agentId } = target;
+  const { getMessages, setMessages } = useChatStore.getState();
+  // Read again, since the one before may have turned out to be undeliverable meanwhile.
+  const at = getMessages(agentId).findIndex((message) => message.id === id);
+  const known = at < 0 ? earlier : getMessages(agentId).slice(0, at);
+  const waiting = known.filter(({ awaitsModel }) => awaitsModel).map(({ content }) => content);
+  const texts = [...new Set([...waiting, text])];
+  const isSent = await sendWithFiles(texts.join('\n\n'), filesSinceLastText(known), target);
+  if (isSent && waiting.length === 0) return;
+  const messages = getMessages(agentId).map((message) => {
+    if (!isSent) return message.id === id ? { ...message, awaitsModel: true as const } : message;
+    const { awaitsModel: _awaitsModel, ...sent } = message;
+    return sent;
+  });
+  setMessages(agentId, messages);
 }
 
 const technicalHint =
   'The user knows about programming: name the files, commands and reasons that matter.';
 
+/** False if there was no model to send it to. */
 async function sendWithFiles(
   text: string,
   files: FileReference[],
-  target: Required<Pick<RunRequest, 'appId' | 'op' | 'agentId'>>,
-): Promise<void> {
+  target: Target,
+): Promise<boolean> {
   const question = takeQuestionOf(target.agentId);
   if (question && files.length === 0) {
     const { inputId, appId, agentId } = question;
-    await dispatchRun({
+    const { isRefused } = await dispatchRun({
       message: actionResponseMarker({ inputId, value: text }),
       appId,
       agentId,
@@ -52,7 +81,11 @@ async function sendWithFiles(
       source: 'chat',
       allowWhilePaused: true,
     });
-    return;
+    if (isRefused) {
+      runs.pauseForUser(appId);
+      useKivoAgentBridge.setState({ pendingInputRequest: question });
+    }
+    return !isRefused;
   }
   const collected = await classifyAndCollectAttachments(files, desktopAPI() ?? {});
   if (collected.droppedCount > 0) {
@@ -60,7 +93,7 @@ async function sendWithFiles(
     useChatStore.getState().addMessage(target.agentId, { role: 'assistant', content });
   }
   const hints = useKivoAgentBridge.getState().chatMode === 'advanced' ? [technicalHint] : [];
-  await dispatchRun({
+  const { isRefused } = await dispatchRun({
     ...target,
     message: composeRunMessage(text, collected, hints),
     source: 'chat',
@@ -68,4 +101,5 @@ async function sendWithFiles(
     allowWhilePaused: true,
     ...(target.appId === MAIN_CHAT_APP_ID && { runContext: { source: 'main-chat' } }),
   });
+  return !isRefused;
 }
