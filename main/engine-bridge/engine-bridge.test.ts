@@ -164,7 +164,8 @@ test("a bot's answer sends the files that its agent hands over, and none that it
   ];
   const { engine, kivoAppId, appDir, workspaceDir } = getBridgeContext('wechat');
   const request = { message: 'Go', appId: kivoAppId, op: 'chat', appDir, workspaceDir };
-  const received = await Array.fromAsync(engine.run(request));
+  const received: KivoAgentEvent[] = [];
+  for await (const event of engine.run(request)) received.push(event);
   const streamed = received.map((event) => (event.type === 'delta' ? event.text : '')).join('');
   expect(streamed).toContain('A page');
   expect(parseKivoAgentOutbound(streamed).files).toEqual([]);
@@ -219,13 +220,21 @@ test('the main chat creates and changes apps, and an abort rolls that back too',
   expect(readFileSync(page, 'utf8')).toBe('new');
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('\\"name\\": \\"Shopping\\"');
 
-  turns = [{ tools: [write(`apps/${id}/index.html`, 'half')] }, { text: 'thinking', end: 'stall' }];
+  const overwrite = { command: `echo half > ../../apps/${appId}/branch/index.html` };
+  const before = readFileSync(inApp('index.html'), 'utf8');
+  turns = [
+    { tools: [{ name: 'terminal', input: overwrite }] },
+    { tools: [write(`apps/${id}/index.html`, 'half')] },
+    { text: 'thinking', end: 'stall' },
+  ];
   const stopped = sendChat('m2');
   await until(() => expect(textOf(events)).toContain('thinking'));
   expect(readFileSync(page, 'utf8')).toBe('half');
+  expect(readFileSync(inApp('index.html'), 'utf8')).toBe('half\n');
   await call('kivoagent:abort');
   await stopped;
   expect(readFileSync(page, 'utf8')).toBe('new');
+  expect(readFileSync(inApp('index.html'), 'utf8')).toBe(before);
 });
 
 test("an app's agent can read the stable copy, and gets the tool instructions once", async () => {

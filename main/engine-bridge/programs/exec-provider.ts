@@ -8,6 +8,7 @@ import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getMainWindow } from '../../core/main-window.ts';
 import { runOpContext } from '../runs/run-scope.ts';
+import { acquireNamedApps } from './acquire-apps.ts';
 import { requestCommandApprovalFromRenderer } from './command-approval.ts';
 import { blockedArgumentRule, hasChatHardDeny, withoutDangerousVariables } from './exec-rules.ts';
 
@@ -38,6 +39,7 @@ export function createExecProvider(): ExecProvider {
       }
       const all = { ...withoutModelKeys(process.env), ...env };
       const spawnOptions = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };
+      await acquireNamedApps([program, ...args].map(quote).join(' '), cwd);
       // `spawn` throws instead of emitting "error" for some input: a NUL byte, a file as `cwd`.
       return runProgram(command, args, spawnOptions, timeout || defaultTimeoutMs).catch((error) =>
         refusal(messageOf(error)),
@@ -47,6 +49,8 @@ export function createExecProvider(): ExecProvider {
 }
 
 const isChat = () => runOpContext.getStore()?.op === 'chat';
+
+const quote = (word: string) => (/^[\w./:=-]+$/.test(word) ? word : `'${word}'`);
 
 const refusal = (stderr: string): ExecResult => ({ stdout: '', stderr, exitCode: 1 });
 

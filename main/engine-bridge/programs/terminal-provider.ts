@@ -5,6 +5,7 @@ import type { ProcessStatus, ShellProfile, TerminalProvider } from '@kivostrell/
 import { endTree, killProcessTree, startTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { runOpContext } from '../runs/run-scope.ts';
+import { acquireNamedApps } from './acquire-apps.ts';
 import { withoutDangerousVariables } from './exec-rules.ts';
 import { OutputLog } from './output-log.ts';
 
@@ -46,7 +47,8 @@ export function createTerminalProvider(
   };
 
   return {
-    execute(commandLine, { timeout = defaultTimeoutMs, workdir } = {}) {
+    async execute(commandLine, { timeout = defaultTimeoutMs, workdir } = {}) {
+      await acquireNamedApps(commandLine, workdir);
       const startedAt = Date.now();
       const { child, stdout, stderr } = start(commandLine, workdir);
       runOpContext.getStore()?.work?.hold(child);
@@ -65,7 +67,8 @@ export function createTerminalProvider(
       });
     },
 
-    spawn(commandLine, { workdir } = {}) {
+    async spawn(commandLine, { workdir } = {}) {
+      await acquireNamedApps(commandLine, workdir);
       makeRoom(processes);
       count += 1;
       const sessionId = `term-${Date.now()}-${count}`;

@@ -68,6 +68,13 @@ export class WritingRun {
     return (await taken) !== undefined;
   }
 
+  /** Acquires those that no other run holds, for a program that may change any of them. */
+  async takeFree(appIds: readonly string[]): Promise<void> {
+    for (const appId of appIds) {
+      if (!turns.has(sanitizeAppId(appId).toLowerCase())) await this.take(appId);
+    }
+  }
+
   async #begin(appId: string): Promise<EndTurn | undefined> {
     const stop = this.#stop;
     const endTurn = await takeTurn(appId.toLowerCase(), stop.signal);

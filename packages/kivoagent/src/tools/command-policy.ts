@@ -141,6 +141,18 @@ const isRoot = (word: string) =>
 const isLossy = (args: string) =>
   /^push\b.*(\s-f\b|--force)|^reset\b.*--hard|^clean\b.*\s-\w*f|^checkout\s+(--\s+)?\.$/.test(args);
 
+const readers = new Set(
+  'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat'.split(
+    ' ',
+  ),
+);
+
+/** Whether a line consists of plain commands that change no file. */
+export const onlyReads = (line: string): boolean =>
+  parsePlainLine(line)?.every(
+    ([program = '', ...args]) => readers.has(program) && !unsafeArguments[program]?.(args),
+  ) ?? false;
+
 /** The program's name without its folder and Windows extension; the case is kept. */
 export const commandBasename = (word: string) =>
   (word.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|com)$/i, '');
