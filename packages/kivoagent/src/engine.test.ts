@@ -608,20 +608,28 @@ test('an installed app’s tool is called through the desktop, and changes nothi
 });
 
 test('scheduled work leaves its result for the app', async () => {
-  const waiting = Promise.withResolvers<string>();
+  const pushes: string[] = [];
   const { openPushStore } = await import('./jobs/push-store.ts');
   const pushStore = openPushStore(':memory:');
-  const { engine } = await open([{ text: '3 items' }], {
+  const { engine } = await open([{ text: '3 items' }, { text: '4 items' }], {
     pushStore,
-    onPushWaiting: waiting.resolve,
+    onPushWaiting: (appId) => pushes.push(appId),
   });
-  const fireAt = new Date(Date.now() + 1_200).toISOString();
-  const job = { fireAt, prompt: 'Count', responseMode: 'kivoapp_push' as const };
-  expect(await engine.scheduleJob(job, 'app.local.try')).toMatchObject({ ok: true });
-  expect(await waiting.promise).toBe('app.local.try');
+  const job = { prompt: 'Count', responseMode: 'kivoapp_push' as const, idempotencyKey: 'count' };
+  const scheduleIn = (ms: number) => {
+    const fireAt = new Date(Date.now() + ms).toISOString();
+    return engine.scheduleJob({ ...job, fireAt }, 'app.local.try');
+  };
+  const scheduled = await scheduleIn(3_600_000);
+  expect(scheduled).toMatchObject({ ok: true });
+  expect(await scheduleIn(1_200), 'another time for a waiting job').toEqual(scheduled);
+  await vi.waitFor(() => expect(pushes).toEqual(['app.local.try']));
 
   const [row] = pushStore.getPendingPayloads('app.local.try');
   expect(JSON.parse(row?.payload_json ?? '')).toMatchObject({ status: 'success', text: '3 items' });
   expect(pushStore.markDelivered([row?.id ?? ''])).toBe(1);
   expect(pushStore.getPendingPayloads('app.local.try')).toEqual([]);
+
+  expect(await scheduleIn(1_200), 'a finished job').toEqual(scheduled);
+  await vi.waitFor(() => expect(pushes).toHaveLength(2));
 });

@@ -52,13 +52,13 @@ export class Scheduler {
     }
   }
 
+  /** A repeated request changes nothing; a different one with the same key replaces the job. */
   schedule(request: ScheduleJobRequest, appId: string): JobReply {
     const { cron, fireAt, prompt, idempotencyKey, context, preauth } = request;
-    const known = idempotencyKey && this.#byKey(appId, idempotencyKey);
-    if (known) return { ok: true, scheduleId: known.id };
+    const known = idempotencyKey ? this.#byKey(appId, idempotencyKey) : undefined;
     const schedule = cron ? { kind: 'cron', expression: cron } : { kind: 'once', at: fireAt };
     const job: Job = {
-      id: randomUUID(),
+      id: known?.id ?? randomUUID(),
       app_id: appId,
       prompt,
       schedule_json: JSON.stringify(schedule),
@@ -67,16 +67,18 @@ export class Scheduler {
       context_json: context ? JSON.stringify(context) : null,
       preauth_json: preauth ? JSON.stringify(preauth) : null,
     };
+    if (known && contentOf(known) === contentOf(job)) return { ok: true, scheduleId: known.id };
     try {
       job.next_run_at = nextRun(job)?.toISOString() ?? null;
     } catch (error) {
       return { ok: false, error: `INVALID_ARGS: ${(error as Error).message}` };
     }
     if (!job.next_run_at) return { ok: false, error: 'INVALID_ARGS: this time never comes' };
+    this.#timers.get(job.id)?.stop();
     this.#database
       .prepare(
-        `INSERT INTO cron_jobs (id, prompt, schedule_json, schedule_display, created_at, next_run_at,
-           deliver, app_id, response_mode, target_app_id, idempotency_key, context_json,
+        `INSERT OR REPLACE INTO cron_jobs (id, prompt, schedule_json, schedule_display, created_at,
+           next_run_at, deliver, app_id, response_mode, target_app_id, idempotency_key, context_json,
            preauth_json)
          VALUES (?, ?, ?, ?, ?, ?, 'app', ?, ?, ?, ?, ?, ?)`,
       )
@@ -112,8 +114,8 @@ export class Scheduler {
 
   #byKey(appId: string, key: string) {
     return this.#database
-      .prepare('SELECT id FROM cron_jobs WHERE app_id = ? AND idempotency_key = ?')
-      .get(appId, key) as { id: string } | undefined;
+      .prepare('SELECT * FROM cron_jobs WHERE app_id = ? AND idempotency_key = ?')
+      .get(appId, key) as Job | undefined;
   }
 
   #arm(job: Job) {
@@ -140,16 +142,14 @@ export class Scheduler {
     );
     // The engine may have been disposed, or the job removed, while it ran.
     if (!this.#timers.has(job.id)) return;
-    const next = isOneTime ? null : (nextRun(job)?.toISOString() ?? null);
     this.#database
-      .prepare(
-        `UPDATE cron_jobs SET last_run_at = ?, last_status = ?, last_error = ?, next_run_at = ?,
-           state = ? WHERE id = ?`,
-      )
-      .run(
-        ...[firedAt, outcome.status, 'error' in outcome ? outcome.error : null],
-        ...[next, next ? 'scheduled' : 'completed', job.id],
-      );
+      .prepare('UPDATE cron_jobs SET last_run_at = ?, last_status = ?, last_error = ? WHERE id = ?')
+      .run(firedAt, outcome.status, 'error' in outcome ? outcome.error : null, job.id);
+    const next = isOneTime ? null : (nextRun(job)?.toISOString() ?? null);
+    // The job may have been given another time while it ran.
+    this.#database
+      .prepare('UPDATE cron_jobs SET next_run_at = ?, state = ? WHERE id = ? AND schedule_json = ?')
+      .run(next, next ? 'scheduled' : 'completed', job.id, job.schedule_json);
     this.#options.pushStore?.add({
       app_id: job.app_id,
       schedule_id: job.id,
@@ -160,6 +160,10 @@ export class Scheduler {
     this.#options.onPushWaiting?.(job.app_id);
   }
 }
+
+/** What the app has asked for. */
+const contentOf = ({ prompt, schedule_json, context_json, preauth_json }: Job) =>
+  JSON.stringify([prompt, schedule_json, context_json, preauth_json]);
 
 function patternOf({ schedule_json }: Job): string | Date {
   const { expression, at } = JSON.parse(schedule_json) as { expression?: string; at?: string };
