@@ -1,5 +1,6 @@
 // Calls of the tools that apps export, the user's consent to them, and the health of their servers.
 import type { McpProviderLite } from '../mcp-export/declaration-lite.ts';
+import type { ToolKind } from '../mcp-export/provider.ts';
 import type { Failure } from './index.ts';
 import type { IpcEnvelope } from './mcp-envelope.ts';
 import { call, on } from './rows.ts';
@@ -76,7 +77,8 @@ export interface ConfirmRequestLite {
   toolUseId: string;
   appId: string;
   toolName: string;
-  kind: 'write' | 'exec';
+  /** `read` is asked only for another app's page. */
+  kind: ToolKind;
   argsSummary?: string;
   retryToken?: string;
   /** `chat` is asked in a dialog, anything else in a banner. */

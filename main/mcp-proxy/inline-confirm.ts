@@ -1,4 +1,4 @@
-// Asks the user before a tool of an app writes or executes. There is no time limit.
+// Asks the user before a tool of an app writes, executes or tells another app of its data. There is no time limit.
 import { randomUUID } from 'node:crypto';
 import type {
   ConfirmDecisionLite,
@@ -79,7 +79,10 @@ class DesktopConfirmWaitHandle {
   }
 }
 
-/** What is allowed to the main chat is not allowed to an app's chat, whose prompts the app writes. */
+/**
+ * What is allowed to the main chat is not allowed to an app's chat, whose prompts the app writes. To
+ * read is allowed for all tools of an app at once.
+ */
 function grantFor({
   appId,
   toolName,
@@ -88,5 +91,6 @@ function grantFor({
   caller,
 }: ConfirmRequestLite): ToolGrant {
   const callerAppId = caller?.kind === 'app' ? caller.appId : undefined;
-  return { appId, subject: `${caller?.kind ?? op}:${kind}:${toolName}`, callerAppId };
+  const tools = kind === 'read' ? '*' : toolName;
+  return { appId, subject: `${caller?.kind ?? op}:${kind}:${tools}`, callerAppId };
 }

@@ -52,10 +52,11 @@ async function answerToolCall(caller: Caller, request: ToolCallRequest): Promise
 }
 
 async function callFor(
-  { appId: callerAppId }: Caller,
+  frame: Caller,
   { app_id, tool_name: toolName, args, timeout_ms }: ToolCallRequest,
   signal: AbortSignal,
 ): Promise<ToolCallResult> {
+  const { appId: callerAppId } = frame;
   const appId = resolveRegisteredId(app_id);
   const hasLimit = typeof timeout_ms === 'number' && timeout_ms > 0;
   const timeoutMs = hasLimit ? Math.min(timeout_ms, BRIDGE_INVOKE_TIMEOUT_MS) : undefined;
@@ -65,7 +66,15 @@ async function callFor(
     return desktopFailure('E_DENIED', 'tools are not available before the app is installed');
   }
   const caller = { kind: 'app', appId: callerAppId } as const;
-  return callToolWithConsent({ appId, toolName, args: args ?? {}, timeoutMs, caller, signal });
+  return callToolWithConsent({
+    appId,
+    toolName,
+    args: args ?? {},
+    timeoutMs,
+    caller,
+    frame,
+    signal,
+  });
 }
 
 async function answerEnsureReady(

@@ -161,13 +161,31 @@ test('after a crash a read is repeated and a write is not; a closed app answers 
   ]);
 });
 
-test('a page reads from another app freely, and needs consent to write there', async () => {
+test("a page needs the user's consent to read from another app, and for each way to write", async () => {
   await installApp(desktop, { manifest: { id: 'app.local.caller', name: 'Caller' }, files: {} });
   await desktop.shell.getByText('Caller', { exact: true }).click();
-  const page = await findAppPage(desktop, 'app.local.caller');
+  let page = await findAppPage(desktop, 'app.local.caller');
   await expect.poll(() => page.evaluate('typeof kivostrell')).toBe('object');
   const ofNotes = (name: string, options = {}) =>
     callTool(page, name, { text: name }, { app_id: 'app.local.notes', ...options });
+  const question = desktop.shell.getByRole('alertdialog', { name: /“Caller” wants to call/ });
+  const denied = { error: { code: 'E_DENIED' } };
+  const reads = [ofNotes('list'), ofNotes('list')];
+  await question.getByText('Notes · list').waitFor();
+  await choose('Deny');
+  // The calls share one question, and a refused page doesn't ask again.
+  expect(await Promise.all([...reads, ofNotes('list')])).toMatchObject([denied, denied, denied]);
+  await page.evaluate('isOld = true; void kivostrell.reloadApp()');
+  await expect
+    .poll(async () => {
+      page = await findAppPage(desktop, 'app.local.caller');
+      return page.evaluate('typeof kivostrell + typeof isOld').catch(() => undefined);
+    })
+    .toBe('objectundefined');
+  const read = ofNotes('list');
+  await question.getByText('Notes · list').waitFor();
+  await choose('Always allow');
+  expect(await read).toMatchObject({ ok: true });
   expect(await ofNotes('ignore', { timeout_ms: 100 })).toMatchObject({
     error: { code: 'E_TIMEOUT' },
   });

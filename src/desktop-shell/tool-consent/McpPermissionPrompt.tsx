@@ -70,7 +70,8 @@ export default function McpPermissionPrompt({ request, morePending }: Props) {
 }
 
 function CallDetails({ request, ref }: Pick<Props, 'request'> & { ref?: Ref<HTMLDivElement> }) {
-  const { appId, toolName, argsSummary } = request;
+  const t = useT();
+  const { appId, toolName, kind, argsSummary } = request;
   return (
     <div
       ref={ref}
@@ -88,6 +89,9 @@ function CallDetails({ request, ref }: Pick<Props, 'request'> & { ref?: Ref<HTML
         >
           {argsSummary}
         </pre>
+      )}
+      {kind === 'read' && (
+        <p className="font-sans text-xs text-muted">{t('toolConsent.readsAll')}</p>
       )}
     </div>
   );

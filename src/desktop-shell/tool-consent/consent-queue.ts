@@ -58,7 +58,7 @@ function isWellFormed(request: InlineConfirmRequestEnvelope | undefined): boolea
   const { requestId, toolUseId, appId, toolName, kind, op } = request ?? {};
   return (
     [requestId, toolUseId, appId, toolName].every(isText) &&
-    isOneOf(['write', 'exec'], kind) &&
+    isOneOf(['read', 'write', 'exec'], kind) &&
     isOneOf(['chat', 'app-chat'], op ?? 'app-chat')
   );
 }
