@@ -92,5 +92,7 @@ export type InstallResult =
       registry_rev: number;
       /** The copy that received the package. */
       installMode: AppMode;
+      /** The user had changed the app, and those changes are now in its branch copy. */
+      keepsOwnWork?: true;
     }
   | { ok: false; state: 'rollback_done'; app_id?: string; error: InstallError };

@@ -63,5 +63,11 @@ export interface CheckResult {
 }
 
 export type InstallUpdateResult =
-  | { ok: true; app_id: string; installed_version: string }
+  | {
+      ok: true;
+      app_id: string;
+      installed_version: string;
+      /** The user had changed the app, and those changes are now in its branch copy. */
+      keeps_own_work?: true;
+    }
   | { ok: false; app_id: string; error: string };

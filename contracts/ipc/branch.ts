@@ -16,6 +16,8 @@ export interface AppBranchState {
   /** Whether there is something to merge. */
   hasBranchChanges: boolean;
   branchStatus: AppBranchStatus;
+  /** The stable copy has changes of the user's that the branch copy was not made from. */
+  mergeReplacesWork?: true;
 }
 
 interface Refusal {

@@ -30,8 +30,13 @@ export interface PackagePeek {
   contents: { fileCount: number; totalBytes: number };
   /** The MCP providers that the install would declare. */
   mcp: McpManifestLite;
-  /** The version of the app that is installed under the package's id, if any. */
-  installedVersion?: string;
+  /** The app that the install replaces, if any. */
+  replaces?: { name: string; version: string };
+  /**
+   * Another app that has the package's id. The package is installed beside it, or after `unclear` the
+   * user is asked whether it is the same app.
+   */
+  sharesId?: { name: string; isUnclear: boolean };
 }
 
 export type InstallSource = 'file-import' | 'ai-generated' | 'preset' | 'unknown';

@@ -1,6 +1,8 @@
 import type { AppBranchStatus } from '../../contracts/ipc/branch.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
 import { hashComparableAppFiles } from './hash.ts';
+import { readMeta } from './meta.ts';
+import { holdsOwnWork } from './release-record.ts';
 
 export interface BranchFreshness {
   hasBranchChanges: boolean;
@@ -30,4 +32,19 @@ export function compareCopies(
   if (branchHash === mainHash) return { hasBranchChanges: false, branchStatus: 'clean' };
   if (branchHash === baseHash) return { hasBranchChanges: false, branchStatus: 'stale' };
   return { hasBranchChanges: true, branchStatus: 'dirty' };
+}
+
+/** Whether the branch copy began as the present main copy, and so holds what was merged into it. */
+export async function isForkOfMain(appId: string): Promise<boolean> {
+  const { appPath, mainPath } = buildAppLayoutForBranchOps(appId);
+  const baseHash = (await readMeta(appPath))?.branchBaseHash;
+  return baseHash !== undefined && baseHash === (await hashComparableAppFiles(mainPath));
+}
+
+/**
+ * Whether a merge would replace changes of the user's that the branch copy doesn't hold, as after an
+ * import over an app that they had changed.
+ */
+export async function mergeReplacesOwnWork(appId: string): Promise<boolean> {
+  return !(await isForkOfMain(appId)) && (await holdsOwnWork(appId, 'main'));
 }

@@ -7,8 +7,12 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
 import { canonicalJson } from '../../contracts/canonical-json.ts';
+import { isRuntimeStripped } from '../../contracts/package/paths.ts';
 
-const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json'];
+/** See `release-record.ts`. */
+export const RELEASE_FILE = '.release.json';
+
+const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json', RELEASE_FILE];
 const IGNORED_EXTS: readonly string[] = ['.db', '.sqlite', '.sqlite3', '.db-wal', '.db-shm'];
 const MAX_BRANCH_HASH_FILE_BYTES = 10 * 1024 * 1024;
 const MAX_BRANCH_HASH_DEPTH = 8;
@@ -35,9 +39,26 @@ const sliceBytes = 1024 * 1024;
  * The SHA-256 of a copy's comparable content; undefined if the folder is missing or files vanish
  * during the scan.
  */
-export async function hashComparableAppFiles(folder: string): Promise<string | undefined> {
+export function hashComparableAppFiles(folder: string): Promise<string | undefined> {
+  return hashFiles(folder);
+}
+
+/**
+ * The same without hidden files and run-time data, which installing and running an app write into
+ * its copies. Undefined for a folder without any other file.
+ */
+export async function hashAuthoredFiles(folder: string): Promise<string | undefined> {
+  const isWritten = (path: string) => /(?:^|\/)\./.test(path) || isRuntimeStripped(path);
+  const hash = await hashFiles(folder, isWritten);
+  return hash === createHash('sha256').digest('hex') ? undefined : hash;
+}
+
+/** `skips` gets relative paths; that of a folder ends in "/". */
+type SkipPath = (path: string) => boolean;
+
+async function hashFiles(folder: string, skips?: SkipPath): Promise<string | undefined> {
   try {
-    const items = await scan(folder, MAX_BRANCH_HASH_FILES);
+    const items = await scan(folder, MAX_BRANCH_HASH_FILES, skips);
     if (items.at(-1)?.kind === 'too-many-files') {
       console.warn(
         `[app-branch] hashComparableAppFiles: file-count cap (${MAX_BRANCH_HASH_FILES}) hit for ${folder}; truncating scan`,
@@ -75,7 +96,11 @@ export function isIgnoredFile(name: string): boolean {
   return IGNORED_NAMES.includes(name) || IGNORED_EXTS.some((ending) => lowerName.endsWith(ending));
 }
 
-async function scan(folder: string, maxFiles: number): Promise<ScanItem[]> {
+async function scan(
+  folder: string,
+  maxFiles: number,
+  skips: SkipPath = () => false,
+): Promise<ScanItem[]> {
   const items: ScanItem[] = [];
   let files = 0;
 
@@ -84,6 +109,7 @@ async function scan(folder: string, maxFiles: number): Promise<ScanItem[]> {
       const { name } = entry;
       if (IGNORED_NAMES.includes(name) || (depth === 0 && isWrittenBySystem(name))) continue;
       const entryPath = path === '' ? name : `${path}/${name}`;
+      if (skips(entry.isDirectory() ? `${entryPath}/` : entryPath)) continue;
       if (entry.isDirectory()) {
         const isCapped = depth >= MAX_BRANCH_HASH_DEPTH;
         items.push({ kind: isCapped ? 'capped-folder' : 'folder', path: entryPath });

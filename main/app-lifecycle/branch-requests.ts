@@ -9,7 +9,11 @@ import type {
 } from '../../contracts/ipc/branch.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
-import { type BranchFreshness, getAppBranchFreshnessState } from '../app-branch/freshness.ts';
+import {
+  type BranchFreshness,
+  getAppBranchFreshnessState,
+  mergeReplacesOwnWork,
+} from '../app-branch/freshness.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { executeDiscard, executeMerge } from '../app-branch/ops.ts';
 import { inspectAppLayout } from '../app-home/app-layout.ts';
@@ -41,7 +45,7 @@ export function registerAppBranchIPC(): void {
 }
 
 /** Side effect: the mode that it returns becomes the active one. */
-function getAppBranchState(appId: string): Promise<AppBranchState> {
+export function getAppBranchState(appId: string): Promise<AppBranchState> {
   const id = sanitizeAppId(appId);
   // Take the lock: in the middle of a merge the app would look broken.
   return withContainerLock(id, async () => {
@@ -54,7 +58,9 @@ function getAppBranchState(appId: string): Promise<AppBranchState> {
     const shown = freshness.branchStatus === 'dirty' ? active : 'main';
     const mode = hasMain ? shown : 'branch';
     if (mode !== active) setActiveAppMode(id, mode);
-    return { mode, hasMain, ...freshness };
+    const mergeReplacesWork =
+      hasMain && freshness.branchStatus === 'dirty' && (await mergeReplacesOwnWork(id));
+    return { mode, hasMain, ...freshness, ...(mergeReplacesWork && { mergeReplacesWork }) };
   });
 }
 

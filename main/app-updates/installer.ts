@@ -53,7 +53,9 @@ export async function downloadAndInstallUpdate(
   try {
     const installed = await install(params, source, stagedPath);
     await finishUpdate(installed, params, source);
-    return { ok: true, app_id: installed.app_id, installed_version: remote_version };
+    const { app_id: installedId, keepsOwnWork } = installed;
+    const result = { ok: true, app_id: installedId, installed_version: remote_version } as const;
+    return { ...result, ...(keepsOwnWork && { keeps_own_work: true }) };
   } catch (cause) {
     const failure = { ok: false, error: messageOf(cause) } as const;
     await attempt('state write', () => recordCheck(userDataDir, app_id, { ...failure, checkedAt }));
@@ -85,6 +87,7 @@ async function install(
       name: app_id,
       targetAppId: chooseTargetId(params, source),
       sessionId: `update-${app_id}-${Date.now()}`,
+      release: { version: params.remote_version, releaseId: params.marketplace_release_id },
       hooks: buildConsentHooks(source.type === 'marketplace' ? 'marketplace' : 'file-import'),
     })
     .catch((error) => {

@@ -36,6 +36,10 @@ const update = defineTexts({
     en: 'It is now at version {version}.\n\nThe app has been loaded again. If it still looks the same, close and reopen it, or switch to another app and back.',
     zh: '已更新到 {version}\n\n应用已更新到新版本，已自动重新加载。如果界面看起来还没变化，请关闭后重新打开，或切到其他应用再切回来。',
   },
+  keptWork: {
+    en: 'Your own changes are kept in the app’s Branch.',
+    zh: '你自己的修改已保留在分支应用中。',
+  },
   failed: { en: '{name} could not be updated', zh: '{name} 更新失败' },
   failedDetail: {
     en: '{error}\n\nThe installed version stays. You can try again later.',
@@ -128,7 +132,9 @@ async function acceptUpdate(
     marketplace_release_id: state.latest_known_release_id ?? undefined,
   });
   if (result.ok) {
-    await show('info', t('update.done', { name }), t('update.doneDetail', { version }));
+    const notes = [t('update.doneDetail', { version })];
+    if (result.keeps_own_work) notes.push(t('update.keptWork'));
+    await show('info', t('update.done', { name }), notes.join('\n\n'));
   } else await showFailure(explain(result.error));
   return { ok: true, prompted: true };
 }

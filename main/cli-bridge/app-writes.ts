@@ -50,6 +50,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
     await installService.installArtifact({
       ...descriptor,
       operation: 'update',
+      isOwnWork: true,
       name: descriptor.name ?? targetAppId,
       targetAppId,
       installMode,

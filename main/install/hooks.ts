@@ -9,6 +9,8 @@ import type {
 import type { ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
 import type { KivoManifestV2 } from '../../contracts/manifest/types.ts';
 import type { RuntimeJob } from '../runtime/runtime-job-scheduler.ts';
+import type { Placement } from './new-copies.ts';
+import type { InstalledApp } from './same-id.ts';
 
 type MaybePromise<T> = T | Promise<T>;
 
@@ -21,6 +23,13 @@ export interface InstallHooks {
   confirmPackage?(review: PackageReview): MaybePromise<boolean>;
   /** A native dialog by default. */
   confirmDowngrade?(decision: DowngradeDecision): MaybePromise<boolean>;
+  /** Whether the package is a version of the installed app of the same id. A native dialog by default. */
+  confirmSameApp?(pkg: StagedPackage, installed: InstalledApp): MaybePromise<SameAppAnswer>;
+  /** Whether the user's own work may be replaced. A native dialog by default. */
+  confirmReplacement?(
+    pkg: StagedPackage,
+    loses: NonNullable<Placement['loses']>,
+  ): MaybePromise<boolean>;
   /** A native dialog by default. */
   confirmExternalRoots?(name: string, roots: ExternalRootResolved[]): MaybePromise<boolean>;
 
@@ -34,6 +43,8 @@ export interface InstallHooks {
   /** Called once after every failure, when the files are back in place. */
   onRolledBack?(appId: string | undefined, error: InstallError, context: RollbackContext): unknown;
 }
+
+export type SameAppAnswer = 'same' | 'other' | 'cancel';
 
 interface PackageReview {
   pkg: StagedPackage;

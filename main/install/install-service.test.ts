@@ -37,7 +37,7 @@ vi.mock('node:fs/promises', async (importOriginal) => {
 type Options = Partial<InstallRequest> & { files?: Record<string, string | Uint8Array> };
 
 function install(manifest: Record<string, unknown>, { files, hooks, ...options }: Options = {}) {
-  const allHooks = { ...buildInstallHooks(), ...hooks };
+  const allHooks = { ...buildInstallHooks(), confirmReplacement: () => true, ...hooks };
   const bytes = zipOf(sampleFiles(manifest, files));
   return installService.installArtifact(requestFor(bytes, { ...options, hooks: allHooks }));
 }
@@ -192,6 +192,33 @@ test('a package of another lineage installs beside the app, and upgrades there',
   ]);
   expect(JSON.parse(container(otherId)['branch/manifest.json'] ?? '').id).toBe(otherId);
   expect(await install({ version: '3.0.0' })).toMatchObject({ app_id: appId });
+});
+
+test('an app whose id a package shares is replaced only if it is the same app', async () => {
+  await useInstallFolders();
+  const page = (id: string) => container(id)['branch/index.html'];
+  const weather = (version: string) => sampleFiles({ name: 'Weather', version });
+  const answers: ('cancel' | 'other' | 'same')[] = ['cancel', 'other', 'same'];
+  const confirmSameApp = vi.fn(() => answers.shift() ?? 'cancel');
+  const importWeather = (version: string, files = weather(version)) => {
+    const hooks = { ...buildInstallHooks(), confirmSameApp, confirmReplacement: () => true };
+    return installService.installArtifact(requestFor(zipOf(files), { hooks }));
+  };
+  // Made by the main chat, so no index knows it.
+  writeFiles(resolveAppDir(appId), sampleFiles({ name: 'My Diary' }));
+
+  expect(await importWeather('1.0.0')).toMatchObject(cancelled);
+  const { app_id: weatherId = '' } = await importWeather('2.0.0');
+  await importWeather('3.0.0');
+  expect([page(appId), page(weatherId)]).toEqual(['v1.0.0', 'v3.0.0']);
+  expect(confirmSameApp.mock.calls).toMatchObject([
+    [{ name: 'Weather' }, { name: 'My Diary' }],
+    [{ name: 'Weather' }, { name: 'My Diary' }],
+  ]);
+
+  await importWeather('4.0.0', sampleFiles({ name: 'my diary ', version: '4.0.0' }));
+  await importWeather('5.0.0', sampleFiles({ name: 'Journal', version: '5.0.0' }));
+  expect([page(appId), page(weatherId)]).toEqual(['v5.0.0', 'v3.0.0']);
 });
 
 test('only the files of a flat legacy app move into the main copy', async () => {

@@ -1,5 +1,6 @@
 // The one way to install an app: imports, presets, the CLI, the marketplace and updates all call it.
 import type { ArtifactReadyInput, InstallResult } from '../../contracts/install/records.ts';
+import type { Release } from '../app-branch/release-record.ts';
 import type { InstallHooks } from './hooks.ts';
 import { buildInstallHooks } from './install-hooks.ts';
 import { installLegacyBundle, type LegacyBundle } from './legacy-bundle.ts';
@@ -13,6 +14,10 @@ export interface InstallRequest extends ArtifactReadyInput {
   hooks?: InstallHooks;
   /** Only for packages that ship with the program. */
   isShippedPreset?: boolean;
+  /** The user's own agents have made the package, so it continues the app that it replaces. */
+  isOwnWork?: boolean;
+  /** The number and id of the release, if they aren't in the package's manifest. */
+  release?: { version: string; releaseId?: string | undefined } | undefined;
 }
 
 export const installService = { installArtifact, installLegacy, validateArtifactRuntime };
@@ -20,23 +25,33 @@ export const installService = { installArtifact, installLegacy, validateArtifact
 /** Never throws. */
 function installArtifact(request: InstallRequest): Promise<InstallResult> {
   const { operation, hooks = buildInstallHooks(), isShippedPreset = false } = request;
-  // An update or a CLI build names the very app that it replaces.
-  const mayCoexist = operation === 'manual-import' || operation === 'marketplace';
-  const policy = { placement: choosePlacement(request), mayCoexist, isShippedPreset };
+  const policy = {
+    placement: choosePlacement(request),
+    // An update or a CLI build names the very app that it replaces.
+    mayCoexist: operation === 'manual-import' || operation === 'marketplace',
+    asksWhetherSame: operation === 'manual-import' && !isShippedPreset,
+    isShippedPreset,
+  };
   return installFromArtifact(request, policy, hooks);
 }
 
 function choosePlacement(request: InstallRequest): PlacementRequest {
-  const { operation, installMode, reforkBranchFromMain } = request;
-  const isRelease = operation === 'update' || operation === 'marketplace';
-  if (installMode) {
-    const refork = reforkBranchFromMain ?? (isRelease ? 'if-unedited' : false);
-    return { mode: installMode, refork };
-  }
+  const { operation, installMode, reforkBranchFromMain = false, release } = request;
+  const source = findReleaseSource(request);
   // An unedited app runs from its main copy, so a new release must go there to be seen.
-  return isRelease
-    ? { mode: 'stable-if-any', refork: 'if-unedited' }
-    : { mode: 'branch', refork: false };
+  const isUpdate = operation === 'update' || operation === 'marketplace';
+  return {
+    mode: installMode ?? (isUpdate ? 'stable-if-any' : 'branch'),
+    refork: reforkBranchFromMain,
+    release: source && { source, ...release },
+  };
+}
+
+function findReleaseSource(request: InstallRequest): Release['source'] | undefined {
+  const { operation, isShippedPreset, isOwnWork } = request;
+  if (isOwnWork || operation === 'create') return undefined;
+  if (operation !== 'manual-import') return operation;
+  return isShippedPreset ? 'preset' : 'import';
 }
 
 async function installLegacy(

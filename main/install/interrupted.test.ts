@@ -18,6 +18,7 @@ import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { recoverInstalls } from './entry.ts';
+import { buildInstallHooks } from './install-hooks.ts';
 import { type InstallRequest, installService } from './install-service.ts';
 import { getAppStateDir } from './lifecycle-state.ts';
 
@@ -47,7 +48,7 @@ async function snapshot() {
   return {
     apps: await listAppIds(),
     files: Object.entries(files)
-      .map((file) => (/dna\.db|meta\.json/.test(file[0]) ? file[0] : file))
+      .map((file) => (/dna\.db|meta\.json|\.release\.json/.test(file[0]) ? file[0] : file))
       .sort(),
     meta: { hasMain, mainHash, branchBaseHash },
     index: listInstalledVersions(),
@@ -81,7 +82,8 @@ test.each<[string, () => unknown, Partial<InstallRequest>]>([
       forgetInstalledApps();
       vi.stubEnv('KIVOSTRELL_STAGING_ROOT', join(getUserDataDir(), 'staging'));
       await setUp();
-      request = requestFor(packageOf(2), options);
+      const hooks = { ...buildInstallHooks(), confirmReplacement: () => true };
+      request = requestFor(packageOf(2), { hooks, ...options });
     };
     const run = async () => {
       reportedOk = (await installService.installArtifact(request)).ok;

@@ -21,7 +21,7 @@ export interface LegacyBundle {
   session?: unknown;
 }
 
-/** Installs into the main copy; a branch copy with edits is kept. Never throws. */
+/** Installs into the main copy; what the user has changed is kept. Never throws. */
 export async function installLegacyBundle(
   bundle: LegacyBundle,
   hooks: InstallHooks,
@@ -35,7 +35,14 @@ export async function installLegacyBundle(
     const pkg = describePackage(appId, { ...manifest, ...texts }, stagingDir);
     await stopAppWork(appId);
     return await withContainerLock(appId, () =>
-      placePackage(pkg, { mode: 'main', refork: 'if-unedited' }, hooks),
+      placePackage(
+        pkg,
+        { mode: 'main', release: { source: 'preset' } },
+        hooks,
+        async ({ loses }) => {
+          if (loses) throw new Error('the app has changes of its user in both copies');
+        },
+      ),
     );
   } catch (error) {
     return await rollBack(error, hooks, appId);

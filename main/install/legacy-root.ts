@@ -30,5 +30,8 @@ export async function buildCopiesFromLegacyRoot(
   for (const name of rootEntries) await copyToMain(appPath, name);
   const withBranch = !(await listNames(appPath)).includes('branch');
   if (withBranch) await atomicClone(newMain, join(newDir, 'branch'));
-  await writeNewMeta(appId, newDir, { mode: 'main', withBranch });
+  await writeNewMeta(appId, newDir, {
+    mode: 'main',
+    branchFrom: withBranch ? 'package' : undefined,
+  });
 }

@@ -1,12 +1,19 @@
 // Decides which copies an install replaces, and builds them together with their metadata.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { StagedPackage } from '../../contracts/install/records.ts';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
-import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
-import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { isForkOfMain } from '../app-branch/freshness.ts';
+import { hashAuthoredFiles, hashComparableAppFiles } from '../app-branch/hash.ts';
 import { type AppMeta, loadMeta, META_SCHEMA_VERSION } from '../app-branch/meta.ts';
 import { exists } from '../app-branch/recovery.ts';
+import {
+  continueRelease,
+  holdsOwnWork,
+  type Release,
+  writeRelease,
+} from '../app-branch/release-record.ts';
 import { META_FILENAME, resolveInside } from '../app-home/app-paths.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
 import { moveOrCopy } from './file-tree.ts';
@@ -15,38 +22,66 @@ import { readAnyManifest, textOr } from './package-record.ts';
 export interface PlacementRequest {
   /** `stable-if-any` is main for an app that has a main copy, else branch. */
   mode: AppMode | 'stable-if-any';
-  /** Whether a main install also replaces a branch copy that is runnable. */
-  refork: boolean | 'if-unedited';
+  /** Replaces the branch copy even if it holds the user's work; only for the agents' own packages. */
+  refork?: boolean;
+  /**
+   * Absent if the package continues the app's history, as what the user's agents deliver. Its version
+   * is the package's own by default.
+   */
+  release?: (Omit<Release, 'version'> & { version?: string }) | undefined;
 }
 
-interface Placement {
+export interface Placement {
   /** The copy that receives the package. */
   mode: AppMode;
-  /** Whether the branch copy is replaced; always true for a branch install. */
-  withBranch: boolean;
+  /**
+   * What the new branch copy is made from: the package, or the main copy that the package replaces.
+   * Undefined keeps the present branch copy.
+   */
+  branchFrom?: 'package' | 'main' | undefined;
+  release?: Release | undefined;
+  /** The user's work that would be in neither copy afterwards. */
+  loses?: 'unmerged' | 'merged' | undefined;
 }
 
+/** A release takes the main copy, and the user's own work moves to the branch copy or stays there. */
 export async function planPlacement(
-  appId: string,
-  { mode, refork }: PlacementRequest,
+  { app_id: appId, app_version }: StagedPackage,
+  { mode, refork, release: given }: PlacementRequest,
 ): Promise<Placement> {
-  const { appPath, mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
-  if (mode === 'branch' || (mode === 'stable-if-any' && !(await exists(mainPath)))) {
-    return { mode: 'branch', withBranch: true };
+  const release = given && { version: app_version || '0.0.0', ...given };
+  const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
+  const hasMain = await exists(mainPath);
+  const isInBranch = mode === 'branch' || (mode === 'stable-if-any' && !hasMain);
+  if (!release || refork) {
+    if (isInBranch) return { mode: 'branch', branchFrom: 'package', release };
+    const replacesBranch = refork || !(await isRunnable(branchPath));
+    return { mode: 'main', branchFrom: replacesBranch ? 'package' : undefined, release };
   }
-  if (refork === true || !(await isRunnable(branchPath))) return { mode: 'main', withBranch: true };
-  if (refork === false) return { mode: 'main', withBranch: false };
-  const { branchStatus } = await getAppBranchFreshnessState(appId, await loadMeta(appPath));
-  return { mode: 'main', withBranch: branchStatus === 'clean' || branchStatus === 'stale' };
+
+  const hasBranchWork = (await isRunnable(branchPath)) && (await holdsOwnWork(appId, 'branch'));
+  const [mainHash, branchHash] = await Promise.all([mainPath, branchPath].map(hashAuthoredFiles));
+  if (mode === 'branch') {
+    const loses = hasBranchWork && branchHash !== mainHash ? 'unmerged' : undefined;
+    return { mode, branchFrom: 'package', release, loses };
+  }
+  const hasMainWork = hasMain && (await holdsOwnWork(appId, 'main'));
+  if (!hasBranchWork) {
+    if (isInBranch) return { mode: 'branch', branchFrom: 'package', release };
+    return { mode: 'main', branchFrom: hasMainWork ? 'main' : 'package', release };
+  }
+  const isKept = !hasMainWork || branchHash === mainHash || (await isForkOfMain(appId));
+  return { mode: 'main', release, loses: isKept ? undefined : 'merged' };
 }
 
 /** The copy whose version the app's saved state most likely belongs to. */
 export async function findPreviousDir(
   appId: string,
-  { withBranch }: Placement,
+  { branchFrom }: Placement,
 ): Promise<string | undefined> {
   const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
-  for (const folder of withBranch ? [branchPath, mainPath] : [mainPath, branchPath]) {
+  const isBranchReplaced = branchFrom === 'package';
+  for (const folder of isBranchReplaced ? [branchPath, mainPath] : [mainPath, branchPath]) {
     if (await isRunnable(folder)) return folder;
   }
   return undefined;
@@ -64,9 +99,14 @@ export async function buildNewCopies(
   newDir: string,
   placement: Placement,
 ): Promise<void> {
-  const { mode, withBranch } = placement;
-  await moveOrCopy(stagingDir, join(newDir, mode));
-  if (mode === 'main' && withBranch) await atomicClone(join(newDir, mode), join(newDir, 'branch'));
+  const { mode, branchFrom, release } = placement;
+  const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
+  const [newCopy, newBranch] = [join(newDir, mode), join(newDir, 'branch')];
+  await moveOrCopy(stagingDir, newCopy);
+  const predecessors = mode === 'main' ? [mainPath, branchPath] : [branchPath, mainPath];
+  await (release ? writeRelease(newCopy, release) : continueRelease(predecessors, newCopy));
+  if (mode === 'main' && branchFrom === 'package') await atomicClone(newCopy, newBranch);
+  if (branchFrom === 'main') await atomicClone(mainPath, newBranch);
   await writeNewMeta(appId, newDir, placement);
 }
 
@@ -74,12 +114,15 @@ export async function buildNewCopies(
 export async function writeNewMeta(
   appId: string,
   newDir: string,
-  { mode, withBranch }: Placement,
+  { mode, branchFrom, release }: Placement,
 ): Promise<void> {
   const { appPath, mainPath } = buildAppLayoutForBranchOps(appId);
   const present = await loadMeta(appPath);
   const hasMain = mode === 'main' || (await exists(mainPath));
-  if (mode === 'branch' && present?.hasMain === hasMain && !present.in_progress_op) return;
+  // A release in the branch copy, or beside the user's work there, is no fork of the main copy.
+  const losesBase = release !== undefined && present?.branchBaseHash !== undefined;
+  const fits = present?.hasMain === hasMain && !present.in_progress_op && !losesBase;
+  if (mode === 'branch' && fits) return;
 
   const now = new Date().toISOString();
   const meta: AppMeta = {
@@ -91,12 +134,12 @@ export async function writeNewMeta(
     in_progress_op: undefined,
   };
   if (hasMain) meta.branchBaseAt ??= now;
+  if (losesBase) meta.branchBaseHash = undefined;
   if (mode === 'main') {
     const hash = await hashComparableAppFiles(join(newDir, 'main'));
     meta.mainHash = hash;
-    if (withBranch) {
-      Object.assign(meta, { branchBaseAt: now, branchReforkedAt: now, branchBaseHash: hash });
-    }
+    if (branchFrom) Object.assign(meta, { branchBaseAt: now, branchReforkedAt: now });
+    if (branchFrom === 'package') meta.branchBaseHash = hash;
   }
   await writeFile(join(newDir, META_FILENAME), JSON.stringify(meta, null, 2));
 }

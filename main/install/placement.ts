@@ -13,6 +13,7 @@ import { buildCopiesFromLegacyRoot, listLegacyRootEntries } from './legacy-root.
 import {
   buildNewCopies,
   findPreviousDir,
+  type Placement,
   type PlacementRequest,
   planPlacement,
 } from './new-copies.ts';
@@ -23,6 +24,8 @@ export async function placePackage(
   pkg: StagedPackage,
   request: PlacementRequest,
   hooks: InstallHooks,
+  /** Throws if the user refuses to lose what the placement would replace. */
+  confirmLoss: (placement: Placement) => Promise<void>,
 ): Promise<InstallResult> {
   const { app_id, registry_rev } = pkg;
   let swap: ContainerSwap | undefined;
@@ -36,7 +39,8 @@ export async function placePackage(
       await commit(swap);
     }
 
-    const placement = await planPlacement(app_id, request);
+    const placement = await planPlacement(pkg, request);
+    await confirmLoss(placement);
     const previousDir = await findPreviousDir(app_id, placement);
     const snapshot = await runHook('beforePlacement', () =>
       hooks.beforePlacement?.(pkg, previousDir),
@@ -52,7 +56,10 @@ export async function placePackage(
     );
     await commit(swap);
     await attempt('onCommitted hook', () => hooks.onCommitted?.(app_id));
-    return { ok: true, state: 'installed', app_id, registry_rev, installMode: placement.mode };
+    const { mode: installMode, branchFrom, release } = placement;
+    const keepsOwnWork = installMode === 'main' && release && branchFrom !== 'package';
+    const result = { ok: true, state: 'installed', app_id, registry_rev, installMode } as const;
+    return { ...result, ...(keepsOwnWork && { keepsOwnWork }) };
   } catch (error) {
     return rollBack(error, hooks, app_id, swap);
   }

@@ -11,6 +11,9 @@ import { createTranslator, defineTexts } from '../../contracts/texts/translator.
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
+import type { SameAppAnswer } from './hooks.ts';
+import type { Placement } from './new-copies.ts';
+import type { InstalledApp } from './same-id.ts';
 
 const downgrade = defineTexts({
   title: { en: 'Downgrade this app?', zh: '确认降级应用' },
@@ -21,6 +24,44 @@ const downgrade = defineTexts({
   },
   cancel: { en: 'Cancel', zh: '取消' },
   confirm: { en: 'Downgrade', zh: '继续降级' },
+});
+
+const sameApp = defineTexts({
+  title: { en: 'Is this the same app?', zh: '这是同一个应用吗？' },
+  detail: {
+    en: '“{name}” has the same id as your app “{installed}”.\n\nReplace “{installed}” only if this is a new version of it: the new app takes over its data. Otherwise install the two side by side.',
+    zh: '「{name}」与你的应用「{installed}」使用相同的 ID。\n\n仅当它是「{installed}」的新版本时才选择替换：新应用会接管其数据。否则请让两个应用并存。',
+  },
+  cancel: { en: 'Cancel', zh: '取消' },
+  other: { en: 'Install side by side', zh: '并存安装' },
+  same: { en: 'Replace “{installed}”', zh: '替换「{installed}」' },
+});
+
+const replacement = defineTexts({
+  title: { en: 'Replace your changes?', zh: '替换你的修改？' },
+  unmerged: {
+    en: '“{name}” has changes in its Branch that aren’t merged. Version {version} takes their place. Merge first to keep them.',
+    zh: '「{name}」的分支应用中有尚未合并的修改，{version} 版将取代它们。如需保留，请先合并。',
+  },
+  merged: {
+    en: 'You have changed “{name}” in Main, and its Branch holds something else. Version {version} takes the place of your changes in Main.',
+    zh: '你修改过「{name}」的主应用，而分支应用中是其他内容。{version} 版将取代主应用中的修改。',
+  },
+  archived: {
+    en: 'The replaced version is kept in the folder “app-archives” in the user data folder.',
+    zh: '被替换的版本会保存在用户数据文件夹的 app-archives 中。',
+  },
+  cancel: { en: 'Cancel', zh: '取消' },
+  confirm: { en: 'Replace', zh: '替换' },
+});
+
+const keptWork = defineTexts({
+  title: { en: 'Your changes to “{name}” are kept', zh: '你对「{name}」的修改已保留' },
+  detail: {
+    en: 'The new version is in Main. Your version is in the Branch: press Edit App to see it, and Merge to go back to it.',
+    zh: '新版本在主应用中，你的版本在分支应用中：点击「修改应用」即可查看，合并后可恢复使用你的版本。',
+  },
+  close: { en: 'OK', zh: '好' },
 });
 
 const roots = defineTexts({
@@ -59,6 +100,44 @@ export async function promptDowngrade(
   });
 }
 
+export async function promptSameApp(
+  pkg: Pick<StagedPackage, 'name'>,
+  { name: installed }: Pick<InstalledApp, 'name'>,
+): Promise<SameAppAnswer> {
+  const t = await getTranslator();
+  const answers = ['cancel', 'other', 'same'] as const;
+  const button = await choose({
+    type: 'question',
+    message: t('sameApp.title'),
+    detail: t('sameApp.detail', { name: pkg.name, installed }),
+    buttons: answers.map((answer) => t(`sameApp.${answer}`, { installed })),
+  });
+  return answers[button] ?? 'cancel';
+}
+
+export async function promptReplacement(
+  { name, app_version: version }: Pick<StagedPackage, 'name' | 'app_version'>,
+  loses: NonNullable<Placement['loses']>,
+): Promise<boolean> {
+  const t = await getTranslator();
+  return confirm({
+    type: 'warning',
+    message: t('replacement.title'),
+    detail: `${t(`replacement.${loses}`, { name, version })}\n\n${t('replacement.archived')}`,
+    buttons: [t('replacement.cancel'), t('replacement.confirm')],
+  });
+}
+
+export async function tellAboutKeptWork(name: string): Promise<void> {
+  const t = await getTranslator();
+  await choose({
+    type: 'info',
+    message: t('keptWork.title', { name }),
+    detail: t('keptWork.detail'),
+    buttons: [t('keptWork.close')],
+  });
+}
+
 export function resolveExternalRootForPrompt(root: ManifestExternalRoot): ExternalRootResolved {
   const { id, env, access, globs } = root;
   return { id, env, access, globs, resolvedPath: (env && process.env[env]) || root.default };
@@ -88,16 +167,18 @@ export async function promptExternalRoots(
 
 async function getTranslator() {
   const locale = await readMainWindowLocale();
-  return createTranslator({ downgrade, roots }, () => locale);
+  return createTranslator({ downgrade, sameApp, replacement, keptWork, roots }, () => locale);
 }
 
-/** Enter, Escape and a dialog that cannot be shown all cancel: nothing is granted by default. */
-async function confirm(options: MessageBoxOptions): Promise<boolean> {
+const confirm = async (options: MessageBoxOptions) => (await choose(options)) === 1;
+
+/** Enter, Escape and a dialog that cannot be shown all choose the first button, which cancels. */
+async function choose(options: MessageBoxOptions): Promise<number> {
   try {
     const cancelsByDefault = { ...options, defaultButton: 0, cancelButton: 0 };
-    return (await getDesktop().dialogs.message(cancelsByDefault, getMainWindow())).button === 1;
+    return (await getDesktop().dialogs.message(cancelsByDefault, getMainWindow())).button;
   } catch (error) {
     console.warn(`[install] dialog unavailable, defaulting to cancel: ${messageOf(error)}`);
-    return false;
+    return 0;
   }
 }

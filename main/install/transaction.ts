@@ -7,7 +7,6 @@ import type {
   StagedPackage,
 } from '../../contracts/install/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
-import { resolveAppDir } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { inMainWindowLocale } from '../core/page-locale.ts';
@@ -15,10 +14,17 @@ import { createDnaDb, resolveInstallConflict, validateKivoPackage } from './engi
 import { attempt, InstallFailure } from './failure.ts';
 import { removeTree } from './file-tree.ts';
 import type { InstallHooks } from './hooks.ts';
-import type { PlacementRequest } from './new-copies.ts';
-import { readLineage } from './package-record.ts';
+import { type Placement, type PlacementRequest, planPlacement } from './new-copies.ts';
+import { readAnyManifest } from './package-record.ts';
 import { placePackage, rollBack } from './placement.ts';
-import { promptDowngrade, promptExternalRoots, resolveExternalRootForPrompt } from './prompts.ts';
+import {
+  promptDowngrade,
+  promptExternalRoots,
+  promptReplacement,
+  promptSameApp,
+  resolveExternalRootForPrompt,
+} from './prompts.ts';
+import { findInstalledApp, idBeside, lineageOfInstalled, relateToInstalled } from './same-id.ts';
 import {
   enforceTargetManifestId,
   extractArtifact,
@@ -31,6 +37,8 @@ interface InstallPolicy {
   placement: PlacementRequest;
   /** Whether a package of another lineage installs beside the app of the same id, not over it. */
   mayCoexist: boolean;
+  /** Whether the user is asked about an app of the same id if the lineages cannot tell. */
+  asksWhetherSame: boolean;
   isShippedPreset: boolean;
 }
 
@@ -56,15 +64,17 @@ export async function installFromArtifact(
     const { pkg, decision } = await resolveIdentity(validated, policy, hooks);
     appId = pkg.app_id;
     await askUser(pkg, decision, policy, hooks);
+    const confirmLoss = askOnceAboutLosses(pkg, policy, hooks);
+    await confirmLoss(await planPlacement(pkg, policy.placement));
 
-    if (policy.placement.mode !== 'main' || policy.placement.refork) await stopAppWork(appId);
+    await stopAppWork(appId);
     return await withContainerLock(appId, async () => {
       // A newer version may have been installed while the user was being asked.
       const latest = await decide(pkg, false, hooks);
       if (latest.kind === 'downgrade' && decision.kind !== 'downgrade') {
         await confirmDowngrade(pkg, latest, hooks);
       }
-      return placePackage(pkg, policy.placement, hooks);
+      return placePackage(pkg, policy.placement, hooks, confirmLoss);
     });
   } catch (error) {
     return await rollBack(error, hooks, appId);
@@ -76,17 +86,38 @@ export async function installFromArtifact(
 /** A package that coexists gets its new id and name, and is then compared with what has that id. */
 async function resolveIdentity(
   pkg: StagedPackage,
-  { mayCoexist }: InstallPolicy,
+  { mayCoexist, asksWhetherSame }: InstallPolicy,
   hooks: InstallHooks,
 ): Promise<{ pkg: StagedPackage; decision: InstallDecision }> {
   const decision = await decide(pkg, mayCoexist, hooks);
-  if (decision.kind !== 'coexist') return { pkg, decision };
-  const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
-  const renamed = { ...pkg, app_id: decision.new_app_id, name };
+  let renamed: StagedPackage;
+  if (decision.kind === 'coexist') {
+    const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
+    renamed = { ...pkg, app_id: decision.new_app_id, name };
+  } else {
+    const newId = asksWhetherSame ? await findIdBeside(pkg, hooks) : undefined;
+    if (!newId) return { pkg, decision };
+    renamed = { ...pkg, app_id: newId };
+  }
   await renameStagedApp(pkg.stagingDir, renamed.app_id, renamed.name);
   createDnaDb(renamed);
   const underNewId = await decide(renamed, false, hooks);
-  return { pkg: renamed, decision: underNewId.kind === 'install_new' ? decision : underNewId };
+  const isFirst = underNewId.kind === 'install_new' && decision.kind === 'coexist';
+  return { pkg: renamed, decision: isFirst ? decision : underNewId };
+}
+
+/** Undefined if the package is a version of the app that has its id, or if no app has it. */
+async function findIdBeside(pkg: StagedPackage, hooks: InstallHooks): Promise<string | undefined> {
+  const { app_id: appId, lineage } = pkg;
+  const incoming = { appId, lineage, manifest: readAnyManifest(pkg.stagingDir) ?? {} };
+  const relation = relateToInstalled(incoming);
+  if (relation.kind === 'new' || relation.kind === 'same') return undefined;
+  if (relation.kind === 'unclear') {
+    const answer = await (hooks.confirmSameApp ?? promptSameApp)(pkg, relation.installed);
+    if (answer === 'cancel') throw cancelled('the install');
+    if (answer === 'same') return undefined;
+  }
+  return idBeside(incoming);
 }
 
 async function decide(
@@ -94,11 +125,26 @@ async function decide(
   comparesLineage: boolean,
   hooks: InstallHooks,
 ): Promise<InstallDecision> {
-  const installed = (await hooks.listInstalled?.())?.find(({ app_id }) => app_id === pkg.app_id);
-  const lineage = comparesLineage
-    ? (readLineage(resolveAppDir(pkg.app_id)) ?? readLineage(resolveAppDir(pkg.app_id, 'main')))
-    : undefined;
+  const { app_id } = pkg;
+  const known = (await hooks.listInstalled?.())?.find((one) => one.app_id === app_id);
+  // An app that the user has made need not be in the index.
+  const onDisk = known ? undefined : findInstalledApp(app_id);
+  const installed = known ?? (onDisk && { app_id, app_version: onDisk.version });
+  const lineage = comparesLineage ? lineageOfInstalled(app_id) : undefined;
   return resolveInstallConflict(pkg, installed && { ...installed, lineage });
+}
+
+/** Asks before the user's own work is replaced, and again only if something else would be lost. */
+function askOnceAboutLosses(pkg: StagedPackage, policy: InstallPolicy, hooks: InstallHooks) {
+  const agreed = new Set<Placement['loses']>([undefined]);
+  return async ({ loses }: Placement): Promise<void> => {
+    if (!loses || agreed.has(loses)) return;
+    const ask = hooks.confirmReplacement ?? promptReplacement;
+    if (policy.isShippedPreset || !(await ask(pkg, loses))) {
+      throw cancelled('replacing their own changes');
+    }
+    agreed.add(loses);
+  };
 }
 
 async function askUser(

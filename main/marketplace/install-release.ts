@@ -1,4 +1,4 @@
-import type { InstallErrorCode } from '../../contracts/install/records.ts';
+import type { InstallErrorCode, InstallResult } from '../../contracts/install/records.ts';
 import type { AppInstalledNotice } from '../../contracts/ipc/app-files.ts';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import type { MarketplaceInstallRequest } from '../../contracts/marketplace/records.ts';
@@ -17,6 +17,8 @@ import { completeLineage } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { InstallFailure } from '../install/failure.ts';
 import { installService } from '../install/install-service.ts';
+import { tellAboutKeptWork } from '../install/prompts.ts';
+import { findInstalledApp } from '../install/same-id.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
@@ -26,6 +28,8 @@ import { isAppId, resolveAppDirForOutbound } from './outbound.ts';
 import { createReporter, type ProgressListener, reportDone, reportFailure } from './progress.ts';
 import { downloadRelease, withStagedPackage } from './release-package.ts';
 import { findMarketplaceSource, updateSubscription } from './subscriptions.ts';
+
+type Installed = Extract<InstallResult, { ok: true }>;
 
 /** Never throws. The last progress record has the phase `done` or `error`. */
 export async function installRelease(
@@ -55,12 +59,13 @@ export async function installRelease(
         name: manifest_app_id,
         targetAppId: await chooseTargetId(request, download.buf),
         installMode: 'main',
+        release: { version: request.version, releaseId: request.release_id },
         hooks: buildConsentHooks('marketplace'),
       });
       if (!result.ok) {
         throw new InstallFailure(result.error.code, result.error.message || 'install failed');
       }
-      await finishInstall(result.app_id, request, config.base_url);
+      await finishInstall(result, request, config.base_url);
       return result.app_id;
     });
     reportDone(report, 'installed');
@@ -95,7 +100,11 @@ async function chooseTargetId(request: MarketplaceInstallRequest, bytes: Buffer)
 }
 
 /** The app is installed by now, so none of these steps may report a failure. */
-async function finishInstall(app_id: string, request: MarketplaceInstallRequest, baseUrl: string) {
+async function finishInstall(
+  { app_id, keepsOwnWork }: Installed,
+  request: MarketplaceInstallRequest,
+  baseUrl: string,
+) {
   const { family_id, variant_id, version } = request;
   const attempt = async (what: string, step: () => unknown) => {
     try {
@@ -113,6 +122,8 @@ async function finishInstall(app_id: string, request: MarketplaceInstallRequest,
   // The app is hidden behind the marketplace, and the shell reloads only what it shows.
   void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
   notifyRendererAppInstalled(app_id, 'install', { installMode: 'main', activeMode: 'main' });
+  // The install is over for its caller, whatever the user does with this message.
+  if (keepsOwnWork) void tellAboutKeptWork(findInstalledApp(app_id)?.name ?? app_id);
 }
 
 async function ensureLineage(appId: string): Promise<void> {

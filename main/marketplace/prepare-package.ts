@@ -1,11 +1,14 @@
 // Packs an app for publishing, and remembers what each package was made from.
+import { existsSync } from 'node:fs';
 import type { MarketplaceUpdateSource } from '../../contracts/install/update-state.ts';
 import type { PreparedPackage } from '../../contracts/ipc/marketplace.ts';
 import { NOT_OWN_APP } from '../../contracts/marketplace/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import type { LineageMeta } from '../../contracts/package/lineage.ts';
 import { hexDigest } from '../../contracts/package/zip/digest.ts';
-import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { hashAuthoredFiles, hashComparableAppFiles } from '../app-branch/hash.ts';
+import { writeRelease } from '../app-branch/release-record.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { completeLineage, forkLineage, isLocalVariant } from '../app-index/lineage.ts';
 import { assertExportable, packAppDirStable } from '../package-transfer/export-package.ts';
@@ -22,6 +25,7 @@ interface PackageOrigin {
   localVersion: string;
   version: string;
   contentHash: string | undefined;
+  authoredHash: string | undefined;
 }
 
 /** The packages that are packed but not yet published, by digest. */
@@ -45,9 +49,10 @@ export async function preparePackage(
     const localVersion = readAppV2Manifest(folder)?.version ?? '';
     const version = options?.version?.trim() || localVersion;
     const contentHash = await hashComparableAppFiles(folder);
+    const authoredHash = await hashAuthoredFiles(folder);
     const bytes = await packAppDirStable(folder, { omit: isPrivateFile, manifest: { version } });
     const sha256 = await hexDigest(bytes);
-    origins.set(sha256, { appId, localVersion, version, contentHash });
+    origins.set(sha256, { appId, localVersion, version, contentHash, authoredHash });
 
     const { dna_id, variant_id, forked_from } = lineage;
     const isFork = source && forked_from?.variant_id === source.variant_id;
@@ -70,13 +75,20 @@ export async function preparePackage(
 }
 
 /** Call when the service has confirmed the release with this package. */
-export async function markPublished(sha256: string): Promise<void> {
+export async function markPublished(sha256: string, releaseId: string): Promise<void> {
   const origin = origins.get(sha256);
   if (!origin) return;
   origins.delete(sha256);
-  const { appId, localVersion, version, contentHash } = origin;
+  const { appId, localVersion, version, contentHash, authoredHash } = origin;
   rememberPublishedContent(appId, { version, contentHash });
-  await withContainerLock(appId, () => storeVersion(appId, localVersion, version));
+  await withContainerLock(appId, async () => {
+    await storeVersion(appId, localVersion, version);
+    // The next merge replaces the main copy with the branch copy, which goes on from this release.
+    for (const folder of new Set([resolveAppDirForOutbound(appId), resolveAppDir(appId)])) {
+      if (!existsSync(folder)) continue;
+      await writeRelease(folder, { source: 'publish', version, releaseId }, authoredHash);
+    }
+  });
 }
 
 async function settleLineage(appId: string, source: MarketplaceUpdateSource | undefined) {

@@ -62,7 +62,7 @@ export async function createRelease(
   const confirmed = await marketFetch(baseUrl, path, jsonRequest('PATCH', { sha256 }, authToken));
   if (!confirmed.ok) throw new Error(`upload confirmation failed: ${confirmed.error}`);
   trackEvent('app_publish', { release_id });
-  await markPublished(sha256).catch((error) =>
+  await markPublished(sha256, release_id).catch((error) =>
     console.warn(`[marketplace] the app keeps its old version number: ${messageOf(error)}`),
   );
   return { ok: true, release };

@@ -1,14 +1,12 @@
 // Users publish their own apps, and those of others only after changing them.
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { UpdateSource } from '../../contracts/install/update-state.ts';
 import { NOT_OWN_APP } from '../../contracts/marketplace/records.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import type { LineageMeta } from '../../contracts/package/lineage.ts';
-import { hexDigest } from '../../contracts/package/zip/digest.ts';
 import { ownValue } from '../../contracts/records.ts';
-import { getAppContainerDir, resolveInside, sanitizeAppId } from '../app-home/app-paths.ts';
+import { differsFromItsPackage } from '../app-branch/release-record.ts';
+import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { isLocalVariant } from '../app-index/lineage.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 import { readDnaIdentity } from './app-lineage.ts';
@@ -63,20 +61,6 @@ async function hasLocalEditRevision(...folders: string[]): Promise<boolean> {
   for (const folder of new Set(folders.filter(Boolean))) {
     const revision = Number(await readTextIfThere(join(folder, '.cli-rev')));
     if (Number.isFinite(revision) && revision > 0) return true;
-  }
-  return false;
-}
-
-/**
- * Edits in the main chat leave the manifest's file list as the package brought it. Only a manifest
- * that was written anew has none.
- */
-async function differsFromItsPackage(folder: string): Promise<boolean> {
-  const manifest = readAppV2Manifest(folder);
-  if (manifest && !Array.isArray(manifest.entries)) return true;
-  for (const { path, sha256 } of manifest?.entries ?? []) {
-    const bytes = await readFile(resolveInside(folder, path) ?? '').catch(() => undefined);
-    if (!bytes || (await hexDigest(bytes)) !== sha256) return true;
   }
   return false;
 }

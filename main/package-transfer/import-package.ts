@@ -7,23 +7,24 @@ import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
   ImportFailure,
   ManifestPreview,
+  PackagePeek,
   PackageTransferCalls,
 } from '../../contracts/ipc/package-transfer.ts';
 import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readAppVersion } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { lineageOf } from '../../contracts/package/lineage.ts';
 import { packageChecksum } from '../../contracts/package/zip/digest.ts';
 import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
 import { peekManifestJson, unpackKivo } from '../../contracts/package/zip/unpack.ts';
 import { isRecord, isText, listOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
-import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { installService } from '../install/install-service.ts';
+import { relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
 
@@ -49,8 +50,6 @@ export async function peekPackage(
   const sizes = listOf(manifest.entries).map(
     (entry) => (isRecord(entry) && Number(entry.size)) || 0,
   );
-  const installedCopy =
-    isText(manifest.id) && resolveAppRuntimeDirPath(normalizeV2IdToV1AppId(manifest.id), 'branch');
   return {
     ok: true,
     manifest: { ...previewOf(manifest), capabilities: declared },
@@ -59,8 +58,30 @@ export async function peekPackage(
     description: isText(manifest.description) ? manifest.description : '',
     contents: { fileCount: sizes.length, totalBytes: sizes.reduce((sum, size) => sum + size, 0) },
     mcp: readMcpManifestLite(manifest),
-    installedVersion: installedCopy ? readAppVersion(installedCopy) : undefined,
+    ...describeReplacement(manifest),
   };
+}
+
+function describeReplacement(manifest: Manifest): Pick<PackagePeek, 'replaces' | 'sharesId'> {
+  if (!isText(manifest.id)) return {};
+  const relation = relateToInstalled({
+    appId: normalizeV2IdToV1AppId(manifest.id),
+    manifest,
+    lineage: lineageOf(manifest).dna_id,
+  });
+  switch (relation.kind) {
+    case 'new':
+      return {};
+    case 'same':
+      return { replaces: relation.installed };
+    case 'unclear':
+      return { sharesId: { name: relation.installed.name, isUnclear: true } };
+    case 'other':
+      return {
+        ...(relation.present && { replaces: relation.present }),
+        sharesId: { name: relation.installed.name, isUnclear: false },
+      };
+  }
 }
 
 /** `source` is `wcv` when the web marketplace asked; the shell has not reviewed the package then. */

@@ -22,7 +22,7 @@ interface Preset {
   /** A first install is skipped if an installed app already has this name. */
   uniqueName?: unknown;
   /** Returns the id that it was installed under, or throws. */
-  install(isUpgrade: boolean): Promise<string>;
+  install(): Promise<string>;
 }
 
 const shippedPresetsDir = fileURLToPath(new URL('../../build/presets/', import.meta.url));
@@ -49,7 +49,7 @@ export async function seedPresetApps(
 
 async function seed(preset: Preset, fileName: string): Promise<void> {
   const { format, appId, version, uniqueName } = preset;
-  const decision = decideUpgrade(appId, isText(version) ? version : undefined);
+  const decision = await decideUpgrade(appId, isText(version) ? version : undefined);
   switch (decision.action) {
     case 'skip':
       return console.log(`[presets] ${format} 跳过: ${appId} — ${decision.reason}`);
@@ -70,7 +70,7 @@ async function seed(preset: Preset, fileName: string): Promise<void> {
       break;
   }
   const isUpgrade = decision.action === 'upgrade';
-  const installedId = await preset.install(isUpgrade);
+  const installedId = await preset.install();
   console.log(
     `[presets] ${isUpgrade ? '已升级' : '已安装'} ${format}: ${installedId} (${fileName})`,
   );
@@ -92,7 +92,7 @@ async function readV2Preset(path: string, bytes: Buffer): Promise<Preset> {
     format: 'V2',
     appId: sanitizeAppId(isText(id) ? normalizeV2IdToV1AppId(id) : name),
     version,
-    async install(isUpgrade) {
+    async install() {
       const result = await (await loadInstallService()).installArtifact({
         operation: 'manual-import',
         artifactPath: path,
@@ -100,7 +100,6 @@ async function readV2Preset(path: string, bytes: Buffer): Promise<Preset> {
         name,
         sessionId: `preset-${name}-${Date.now()}`,
         installMode: 'main',
-        reforkBranchFromMain: isUpgrade,
         isShippedPreset: true,
       });
       if (!result.ok) throw new Error(`${result.error.code} ${result.error.message}`);

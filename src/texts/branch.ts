@@ -39,6 +39,10 @@ export const branchTexts = defineTexts({
     en: 'The Branch becomes the stable version of this app.',
     zh: '分支应用将成为此应用的稳定版本。',
   },
+  mergeReplacesWork: {
+    en: 'The Branch becomes the stable version of this app. It takes the place of your own changes in Main, which it doesn’t hold.',
+    zh: '分支应用将成为此应用的稳定版本，并取代主应用中你自己的修改，分支应用不包含这些修改。',
+  },
   mergeBusy: { en: 'Merging and switching to Main...', zh: '正在合并并切回主应用...' },
   mergeDone: { en: 'Merged into main', zh: '已合并到主应用' },
   mergeFailed: { en: 'Merge failed: {reason}', zh: '合并失败：{reason}' },

@@ -35,8 +35,16 @@ export const installTexts = defineTexts({
     zh: '请只安装来自可信来源的应用。',
   },
   planReplaces: {
-    en: 'Replaces version {version}. The app keeps its data.',
-    zh: '将替换 {version} 版，应用数据会保留。',
+    en: 'Replaces version {version} of “{name}”. The app keeps its data.',
+    zh: '将替换「{name}」{version} 版，应用数据会保留。',
+  },
+  planBeside: {
+    en: 'Is installed beside your app “{name}”, which has the same id.',
+    zh: '你的应用「{name}」使用相同的 ID，此应用将与它并存安装。',
+  },
+  planUnclear: {
+    en: 'Your app “{name}” has the same id. You will be asked whether to replace it.',
+    zh: '你的应用「{name}」使用相同的 ID，稍后会询问是否替换它。',
   },
   planDowngrade: {
     en: 'This is older than the installed version {version}.',

@@ -4,11 +4,12 @@
 import { existsSync, statSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { TRASH_DIR_NAME, UNFINISHED_PREFIX } from '../../app-branch/trash-gc.ts';
+import { readAppVersion } from '../../../contracts/package/app-dir-reader.ts';
+import { hashAuthoredFiles } from '../../app-branch/hash.ts';
+import { TRASH_DIR_NAME } from '../../app-branch/trash-gc.ts';
 import {
   getAppContainerDir,
   listAppIds,
-  readAppRevFast,
   resolveAppDir,
   sanitizeAppId,
 } from '../../app-home/app-paths.ts';
@@ -17,8 +18,8 @@ import { copyAppTo, moveSnapshotTo, restoreAppFrom, snapshotRollback } from './k
 
 /** By app: the run that changed it, and which branch folder that was. */
 const versionsBefore = new Map<string, { runId: string; folderId: string }>();
-/** By app: its revision after the interrupted run was rolled back. */
-const revisionsAtInterruption = new Map<string, number>();
+/** By app: what its branch copy was like after the interrupted run was rolled back. */
+const statesAtInterruption = new Map<string, string>();
 
 /** Keeps the run's snapshot for `undoRun`. Call it right before the commit. */
 export function keepVersionBefore(appId: string, runId: string): Promise<void> {
@@ -63,6 +64,8 @@ export const clearBrokenMark = (appId: string) =>
 export async function undoBrokenRuns(): Promise<void> {
   for (const appId of await listAppIds()) {
     const folder = placeOf(appId, 'before-run');
+    const interrupted = placeOf(appId, 'interrupted-run');
+    if (existsSync(interrupted)) await rm(interrupted, { recursive: true, force: true });
     if (!existsSync(folder)) continue;
     await attempt(appId, async () => {
       const brokenFolderId = await readFile(placeOf(appId, 'broken-mark'), 'utf8').catch(() => '');
@@ -75,31 +78,44 @@ export async function undoBrokenRuns(): Promise<void> {
 
 /** Rolls the run back, and keeps what it had written for `restoreInterruptedWork`. */
 export async function setAsideInterruptedWork(appId: string, runId: string): Promise<void> {
-  revisionsAtInterruption.delete(appId);
+  statesAtInterruption.delete(appId);
   let isKept = false;
   await attempt(appId, async () => {
     await copyAppTo(appId, await emptyPlace(appId, 'interrupted-run'));
     isKept = true;
   });
   await snapshotRollback(appId, runId);
-  if (isKept) revisionsAtInterruption.set(appId, readAppRevFast(appId));
-}
-
-/** Does nothing if the app was changed meanwhile. The caller's run must hold the app. */
-export function restoreInterruptedWork(appId: string): Promise<void> {
-  return attempt(appId, async () => {
-    const folder = placeOf(appId, 'interrupted-run');
-    const isCurrent = revisionsAtInterruption.get(appId) === readAppRevFast(appId);
-    revisionsAtInterruption.delete(appId);
-    if (isCurrent && existsSync(folder)) await restoreAppFrom(appId, folder);
+  if (!isKept) return;
+  await attempt(appId, async () => {
+    statesAtInterruption.set(appId, await describeBranch(appId));
   });
 }
 
-/** The trash's own sweep removes the unfinished work; `undoBrokenRuns` removes the rest. */
+/**
+ * Does nothing if the app was changed meanwhile, for example by an install: the kept work is based on
+ * the older version. The caller's run must hold the app.
+ */
+export function restoreInterruptedWork(appId: string): Promise<void> {
+  return attempt(appId, async () => {
+    const folder = placeOf(appId, 'interrupted-run');
+    const stateThen = statesAtInterruption.get(appId);
+    statesAtInterruption.delete(appId);
+    if (!existsSync(folder) || stateThen !== (await describeBranch(appId))) return;
+    await restoreAppFrom(appId, folder);
+  });
+}
+
+/** A merge or discard makes a new folder, but it changes nothing if the files stay the same. */
+async function describeBranch(appId: string): Promise<string> {
+  const folder = resolveAppDir(appId);
+  return `${await hashAuthoredFiles(folder)} ${readAppVersion(folder)}`;
+}
+
+/** No collection of the trash removes these; `undoBrokenRuns` does, at the next start. */
 const names = {
   'before-run': '.before-run',
   'broken-mark': '.broken-mark',
-  'interrupted-run': `${UNFINISHED_PREFIX}interrupted-run`,
+  'interrupted-run': '.interrupted-run',
 };
 type Kind = keyof typeof names;
 

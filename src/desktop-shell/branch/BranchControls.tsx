@@ -65,7 +65,11 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
       {operation && (
         <AppBranchConfirmModal
           title={t(`branch.${operation}Title`)}
-          message={t(`branch.${operation}Message`)}
+          message={t(
+            operation === 'merge' && copies?.mergeReplacesWork
+              ? 'branch.mergeReplacesWork'
+              : `branch.${operation}Message`,
+          )}
           confirmLabel={t(`branch.${operation}`)}
           destructiveAction={operation === 'discard'}
           busy={isBusy}

@@ -7,7 +7,12 @@ import { isRecord, isText } from '../../../contracts/records.ts';
 import { notifyAndRefresh } from '../../bridge/install-notice.ts';
 import { requestInstall } from '../../bridge/request-install.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { type KivoAppPackage, toEngineLocale } from '../../store/apps/app-entry.ts';
+import {
+  appNameOf,
+  type KivoAppEntry,
+  type KivoAppPackage,
+  toEngineLocale,
+} from '../../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
@@ -123,8 +128,20 @@ async function peekLegacyBundle(
     description: resolveLocalizedString(description, toEngineLocale(locale)),
     contents: { fileCount: 1, totalBytes },
     mcp: {},
-    installedVersion: useAppStore.getState().getApp(id)?.package.manifest.version,
+    ...describeReplaced(useAppStore.getState().getApp(id)),
   };
+}
+
+function describeReplaced(app: KivoAppEntry | undefined): Pick<PackagePeek, 'replaces'> {
+  const version = app?.package.manifest.version;
+  return app
+    ? {
+        replaces: {
+          name: appNameOf(app, useUIStore.getState().locale),
+          version: isText(version) ? version : '',
+        },
+      }
+    : {};
 }
 
 function isLegacyBundle(value: unknown): value is KivoAppPackage {

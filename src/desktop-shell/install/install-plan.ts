@@ -16,9 +16,9 @@ export interface InstallPreviewData {
 }
 
 export function planImport(peek: PackagePeek, t: Translate): InstallPreviewData {
-  const { manifest, capabilities, contents, installedVersion: version } = peek;
+  const { manifest, capabilities, contents, replaces, sharesId } = peek;
   const size = formatSize(contents.totalBytes);
-  const isDowngrade = version !== undefined && looseVersionGt(version, manifest.version ?? '');
+  const isDowngrade = replaces && looseVersionGt(replaces.version, manifest.version ?? '');
   const isSimple = capabilities.every(({ id, tier }) => tier === 'auto' && id !== 'mcp');
   return {
     complexity: peek.requiresConsent ? 'complex' : isSimple ? 'simple' : 'moderate',
@@ -29,11 +29,13 @@ export function planImport(peek: PackagePeek, t: Translate): InstallPreviewData 
         ? t('install.planOneFile', { size })
         : t('install.planContents', { size, count: contents.fileCount }),
     assumptions: [
-      ...(version === undefined ? [] : [t('install.planReplaces', { version })]),
+      ...(replaces ? [t('install.planReplaces', { ...replaces })] : []),
+      ...(sharesId && !sharesId.isUnclear ? [t('install.planBeside', sharesId)] : []),
       t('install.planUnverified'),
     ],
     warnings: [
-      ...(isDowngrade ? [t('install.planDowngrade', { version })] : []),
+      ...(isDowngrade ? [t('install.planDowngrade', { ...replaces })] : []),
+      ...(sharesId?.isUnclear ? [t('install.planUnclear', sharesId)] : []),
       ...new Set(capabilities.flatMap(({ confirmRationale }) => confirmRationale ?? [])),
     ],
     approach: t('install.planApproach'),

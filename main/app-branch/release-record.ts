@@ -1,0 +1,102 @@
+// The release that a copy of an app began as. The record lies in the copy itself, so every merge,
+// discard and restore takes it along, and comparing the copy with it shows whether the user's own
+// work is in there.
+import { existsSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { readAppV2Manifest, readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { hexDigest } from '../../contracts/package/zip/digest.ts';
+import { isOneOf, isText } from '../../contracts/records.ts';
+import {
+  type AppMode,
+  getAppContainerDir,
+  resolveAppDir,
+  resolveAppLogPath,
+  resolveInside,
+} from '../app-home/app-paths.ts';
+import { readTextIfThere } from '../core/read-text.ts';
+import { hashAuthoredFiles, RELEASE_FILE } from './hash.ts';
+
+const sources = ['import', 'marketplace', 'update', 'preset', 'publish'] as const;
+
+export interface Release {
+  source: (typeof sources)[number];
+  /** The release's number, which the package's manifest need not agree with. */
+  version: string;
+  /** Of a marketplace release. */
+  releaseId?: string | undefined;
+}
+
+interface ReleaseRecord extends Release {
+  /** What `hashAuthoredFiles` gave for the release's files. */
+  contentHash: string | undefined;
+}
+
+/** Undefined for an app that began on this device, and for one from before these records. */
+export function readRelease(copyDir: string): ReleaseRecord | undefined {
+  const { source, version, releaseId, contentHash } = readJsonRecord(copyDir, RELEASE_FILE) ?? {};
+  if (!isOneOf(sources, source) || !isText(version)) return undefined;
+  return {
+    source,
+    version,
+    releaseId: isText(releaseId) ? releaseId : undefined,
+    contentHash: isText(contentHash) ? contentHash : undefined,
+  };
+}
+
+/** The copy must hold exactly the release's files, unless their hash is given. */
+export async function writeRelease(
+  copyDir: string,
+  release: Release,
+  contentHash?: string,
+): Promise<void> {
+  const record: ReleaseRecord = {
+    ...release,
+    contentHash: contentHash ?? (await hashAuthoredFiles(copyDir)),
+  };
+  await atomicWrite(join(copyDir, RELEASE_FILE), JSON.stringify(record, null, 2));
+}
+
+/** For a copy that is made from the first of the given copies that exists, and then changed. */
+export async function continueRelease(sources: readonly string[], copyDir: string): Promise<void> {
+  const present = sources.find((folder) => existsSync(folder));
+  const text = present && (await readTextIfThere(join(present, RELEASE_FILE)));
+  // An empty record says that the app began here, and tells it from one from before these records.
+  await atomicWrite(join(copyDir, RELEASE_FILE), text || '{}');
+}
+
+/** Whether the copy holds anything that no release has, so that replacing it would cost the user. */
+export async function holdsOwnWork(appId: string, mode: AppMode): Promise<boolean> {
+  const copyDir = resolveAppDir(appId, mode);
+  const contentHash = await hashAuthoredFiles(copyDir);
+  if (!contentHash) return false;
+  const release = readRelease(copyDir);
+  if (release) return release.contentHash !== contentHash;
+  // Only a v2 package can show that an app from before these records came from one.
+  if (existsSync(join(copyDir, RELEASE_FILE)) || !readAppV2Manifest(copyDir)) return true;
+  return (await wasEditedHere(appId)) || differsFromItsPackage(copyDir);
+}
+
+/** Whether an agent has ever changed the app on this device. Merges and installs don't reset it. */
+export async function wasEditedHere(appId: string): Promise<boolean> {
+  const log = statSync(resolveAppLogPath(appId, 'rev-log'), { throwIfNoEntry: false });
+  // Edits through the CLI bridge bypass the revision log and only raise this counter.
+  return Boolean(log?.size) || Number(await readTextIfThere(cliRevPath(appId))) > 0;
+}
+
+const cliRevPath = (appId: string) => join(getAppContainerDir(appId), '.cli-rev');
+
+/**
+ * Edits in the main chat leave the manifest's file list as the package brought it. Only a manifest
+ * that was written anew has none.
+ */
+export async function differsFromItsPackage(copyDir: string): Promise<boolean> {
+  const manifest = readAppV2Manifest(copyDir);
+  if (manifest && !Array.isArray(manifest.entries)) return true;
+  for (const { path, sha256 } of manifest?.entries ?? []) {
+    const bytes = await readFile(resolveInside(copyDir, path) ?? '').catch(() => undefined);
+    if (!bytes || (await hexDigest(bytes)) !== sha256) return true;
+  }
+  return false;
+}

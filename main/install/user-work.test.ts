@@ -1,0 +1,137 @@
+// Whatever happens to an app, what its user has changed or chosen stays: in one of the two copies, or
+// a question has named it before.
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { useInstallFolders } from '../../testing/install-folders.ts';
+import {
+  sampleAppId as appId,
+  readFiles,
+  requestFor,
+  sampleFiles,
+  writeFiles,
+  zipOf,
+} from '../../testing/sample-package.ts';
+import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
+import { executeDiscard, executeMerge } from '../app-branch/ops.ts';
+import { writeRelease } from '../app-branch/release-record.ts';
+import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
+import { getUserDataDir } from '../core/paths.ts';
+import {
+  restoreInterruptedWork,
+  setAsideInterruptedWork,
+} from '../engine-bridge/runs/kept-versions.ts';
+import { snapshotBegin } from '../engine-bridge/runs/kivo-snapshot.ts';
+import { seedPresetApps } from '../package-transfer/seed-presets.ts';
+import { buildInstallHooks } from './install-hooks.ts';
+import { type InstallRequest, installService } from './install-service.ts';
+
+/** The questions that were asked since the app got its changes. */
+let asked: string[] = [];
+
+beforeEach(async () => {
+  await useInstallFolders();
+  asked = [];
+});
+
+const packageOf = (version: string, page = `v${version}`) =>
+  zipOf(sampleFiles({ version, meta: { dna_id: 'family' } }, { 'index.html': page }));
+
+async function install(options: Partial<InstallRequest>, version: string, page?: string) {
+  const ask = (question: string) => () => asked.push(question) > 0;
+  const hooks = {
+    ...buildInstallHooks(),
+    confirmReplacement: ask('replacement'),
+    confirmSameApp: () => 'cancel' as const,
+  };
+  const request = requestFor(packageOf(version, page), { hooks, ...options });
+  expect(await installService.installArtifact(request)).toMatchObject({ ok: true });
+}
+
+const layout = () => buildAppLayoutForBranchOps(appId);
+const edit = (page: string) => writeFiles(resolveAppDir(appId), { 'index.html': page });
+const fromMarket = { operation: 'marketplace', installMode: 'main' } as const;
+
+async function merge(): Promise<void> {
+  if ((await getAppBranchState(appId)).mergeReplacesWork) asked.push('merge');
+  expect(await executeMerge(layout(), buildMergeOpsDeps(appId))).toMatchObject({ ok: true });
+}
+
+async function discard(): Promise<void> {
+  // The user confirms every discard of changes.
+  if ((await getAppBranchState(appId)).hasBranchChanges) asked.push('discard');
+  await executeDiscard(layout(), buildMergeOpsDeps(appId));
+}
+
+async function seedPreset(version: string): Promise<void> {
+  const folder = join(getUserDataDir(), 'presets');
+  writeFiles(folder, { 'sample.kivo': packageOf(version) });
+  await seedPresetApps(folder);
+}
+
+/** How the app begins, and how it gets the page "mine". */
+const apps: [string, begin: () => Promise<unknown>, change: () => unknown][] = [
+  ['own', async () => {}, () => install({ operation: 'create' }, '1.0.0', 'mine')],
+  ['edited', () => install(fromMarket, '1.0.0'), () => edit('mine')],
+  [
+    'merged',
+    () => install(fromMarket, '1.0.0'),
+    () => {
+      edit('mine');
+      return merge();
+    },
+  ],
+  [
+    'published',
+    async () => {
+      await install({ operation: 'create' }, '1.0.0', 'published');
+      await merge();
+      for (const folder of [resolveAppDir(appId, 'main'), resolveAppDir(appId)]) {
+        await writeRelease(folder, { source: 'publish', version: '1.0.0' });
+      }
+    },
+    () => {
+      edit('mine');
+      return merge();
+    },
+  ],
+  ['preset', () => seedPreset('1.0.0'), () => edit('mine')],
+  ['imported', () => seedPreset('1.0.0'), () => install({}, '2.0.0', 'mine')],
+  ['from the market', () => seedPreset('1.0.0'), () => install(fromMarket, '2.0.0', 'mine')],
+];
+
+const operations: [string, () => Promise<unknown>][] = [
+  ['import', () => install({}, '9.0.0')],
+  ['market install', () => install(fromMarket, '9.0.0')],
+  ['update', () => install({ operation: 'update' }, '9.0.0')],
+  ['preset update', () => seedPreset('9.0.0')],
+  ['merge', merge],
+  ['discard', discard],
+  ['"Continue"', () => restoreInterruptedWork(appId)],
+];
+
+/** A new release may replace an older one that the user has not changed. */
+const isRelease = (app: string, operation: string) =>
+  ['imported', 'from the market'].includes(app) &&
+  ['import', 'market install', 'update'].includes(operation);
+
+test.each(
+  apps.flatMap(([app, ...steps]) => operations.map((one) => [app, one[0], steps, one[1]] as const)),
+)(
+  'what the user has in an app that is %s outlives this: %s',
+  async (app, operation, [begin, change], operate) => {
+    await begin();
+    await snapshotBegin(appId, 'broken-run');
+    edit('half done');
+    await setAsideInterruptedWork(appId, 'broken-run');
+    await change();
+    asked = [];
+    await operate();
+
+    const files = readFiles(getAppContainerDir(appId));
+    const pages = [files['main/index.html'], files['branch/index.html']];
+    if (isRelease(app, operation)) expect(pages).toContain('v9.0.0');
+    else expect([...pages, ...asked.map(() => 'mine')]).toContain('mine');
+    expect(pages).not.toContain('half done');
+  },
+);
