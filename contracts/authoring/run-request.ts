@@ -37,6 +37,8 @@ export interface RunRequest extends RoutingCallConfig {
   supersedesAppId?: string;
   /** Uploaded files and attached folders. */
   localPaths?: string[];
+  /** The user asks only to go on, so unfinished work of the last run is kept. */
+  isContinuation?: boolean;
   transcriptContext?: TranscriptTurn[];
   /** The provider's own name for the model, where `model` is the one an outside agent accepts. */
   upstreamModel?: string;

@@ -1,11 +1,14 @@
 // Opening an app's conversation, and clearing it.
 import { restoreUnsentText } from './composer/unsent-text.ts';
+import { addNotice } from './items.ts';
+import { owedMessages, settleMessages } from './owed-messages.ts';
 import { loadTranscript, type TranscriptSources } from './persistence/page-copy.ts';
 import { saveNow } from './persistence/save.ts';
 import { cancelConfirmation, dropStaleConfirmation } from './prompt/create-confirmation.ts';
 import { stopRun } from './run/driver.ts';
 import { closeDeliveredRun } from './run/end-run.ts';
-import { getState, markChanged, setState, transcript } from './state.ts';
+import { abandonRequests, getState, markChanged, setState, transcript } from './state.ts';
+import { t } from './texts/catalog.ts';
 
 export function openConversation(init: TranscriptSources): void {
   const { config, run } = getState();
@@ -16,7 +19,7 @@ export function openConversation(init: TranscriptSources): void {
   if (!isRenamed) {
     dropPendingWork();
     // The run goes on in the server, and the host knows where to resume it.
-    setState({ run: null, lastRunId: null, owesDone: false });
+    setState({ run: null, lastRunId: null });
     run?.controller.abort();
   }
   setState({ config: { ...config, appId: init.appId, appName: '', aliasAppId: '' } });
@@ -38,6 +41,11 @@ export function clearConversation(): void {
 
 /** Stops the run, or the message that is on its way to one. A queued message then runs. */
 export function stopWork(): void {
+  const { run, followUps } = getState();
+  const queued = followUps.flatMap(({ messages = [] }) => messages);
+  const dropped = owedMessages().filter((message) => !queued.includes(message));
+  settleMessages(dropped);
+  if (dropped.length > 0 && !run) addNotice(t('chat.stopped'));
   dropPendingMessages();
   stopRun();
 }
@@ -49,5 +57,5 @@ function dropPendingWork(): void {
 
 function dropPendingMessages(): void {
   cancelConfirmation();
-  setState(({ conversation }) => ({ conversation: conversation + 1 }));
+  abandonRequests();
 }

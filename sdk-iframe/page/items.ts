@@ -3,7 +3,12 @@ import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
 import { textOf } from '../../contracts/records.ts';
 import { markChanged, transcript } from './state.ts';
 import { t } from './texts/catalog.ts';
-import type { Card, SystemSeverity, TranscriptMessage } from './transcript/store/messages.ts';
+import type {
+  Card,
+  SystemSeverity,
+  TranscriptMessage,
+  UserMessage,
+} from './transcript/store/messages.ts';
 
 const maxContextTurns = 12;
 
@@ -12,10 +17,10 @@ export const cardsOf = (cardType: string): Card[] =>
     .getMessages()
     .filter((item): item is Card => item.type === 'card' && item.cardType === cardType);
 
-export const userTexts = (): string[] =>
-  transcript
-    .getMessages()
-    .flatMap((item) => (item.type === 'user_message' && item.text.trim()) || []);
+export const userMessages = (): UserMessage[] =>
+  transcript.getMessages().filter((item) => item.type === 'user_message');
+
+export const userTexts = (): string[] => userMessages().flatMap(({ text }) => text.trim() || []);
 
 /** Everything after the user's last message. */
 export function currentTurn(): TranscriptMessage[] {

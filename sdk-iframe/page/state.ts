@@ -10,7 +10,7 @@ import {
 import type { DescribedElement } from '../../contracts/element-block.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import type { ReducerState } from '../runtime/progress-reducer.ts';
-import type { Fields } from './transcript/store/messages.ts';
+import type { Fields, UserMessage } from './transcript/store/messages.ts';
 import { TranscriptStore } from './transcript/store/transcript-store.ts';
 
 export interface PageConfig {
@@ -50,6 +50,10 @@ export interface Run {
 export interface Job {
   prompt: string;
   localPaths: string[];
+  /** The user's messages that it answers. */
+  messages?: UserMessage[];
+  /** The user asks only to go on with what an earlier run has left unfinished. */
+  isContinuation?: boolean;
   /** Makes it a planned run, which executes or revises this plan. */
   plan?: Pick<
     PlannedRunRequest,
@@ -81,8 +85,6 @@ export interface PageState {
   run: Run | null;
   /** A run that has delivered its app, until the host has been told. */
   closingRun: Run | null;
-  /** A new app was delivered, but its `done` was put off for a follow-up. */
-  owesDone: boolean;
   lastRunId: string | null;
   endedRunIds: string[];
   followUps: FollowUp[];
@@ -117,7 +119,6 @@ export const usePageState = create<PageState>(() => ({
   revision: 0,
   run: null,
   closingRun: null,
-  owesDone: false,
   lastRunId: null,
   endedRunIds: [],
   followUps: [],
@@ -144,13 +145,14 @@ export function editsExistingApp(): boolean {
   return existingApp || aliasAppId !== '';
 }
 
-/** Shows the typing indicator until the work has ended. */
+/** Shows the typing indicator until the work has ended, or nobody waits for it any more. */
 export async function whileWaiting<Result>(work: Promise<Result>): Promise<Result> {
+  const isCurrent = watchConversation();
   setState(({ pendingRequests }) => ({ pendingRequests: pendingRequests + 1 }));
   try {
     return await work;
   } finally {
-    setState(({ pendingRequests }) => ({ pendingRequests: pendingRequests - 1 }));
+    if (isCurrent()) setState(({ pendingRequests }) => ({ pendingRequests: pendingRequests - 1 }));
   }
 }
 
@@ -159,3 +161,7 @@ export function watchConversation(): () => boolean {
   const { conversation } = getState();
   return () => getState().conversation === conversation;
 }
+
+/** Outdates the answers to every request that is under way. */
+export const abandonRequests = () =>
+  setState(({ conversation }) => ({ conversation: conversation + 1, pendingRequests: 0 }));

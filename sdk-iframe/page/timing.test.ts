@@ -27,6 +27,8 @@ const pass = (ms = 200) => vi.advanceTimersByTimeAsync(ms);
 function fakeServer() {
   const server = {
     isDown: false,
+    /** It takes requests, and never answers. */
+    isSilent: false,
     takesInput: false,
     starts: [] as { runId: string; prompt: string; localPaths?: string[] }[],
     inputs: [] as string[],
@@ -44,6 +46,7 @@ function fakeServer() {
   let seq = 0;
   vi.stubGlobal('fetch', async (path: string, { body = '{}' } = {}) => {
     if (server.isDown) throw new TypeError('Failed to fetch');
+    if (server.isSilent) return new Promise(() => {});
     const request = JSON.parse(body);
     server.paths.push(path);
     if (path.startsWith('/api/authoring-plans/')) {
@@ -66,6 +69,7 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
   vi.useFakeTimers();
   vi.resetModules();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'info').mockImplementation(() => {});
   const server = fakeServer();
   const received: SdkIframeMessage[] = [];
   const parent = {
@@ -116,6 +120,7 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
     post,
     init,
     transcript,
+    owed: () => received.findLast((one) => one.type === 'owed_work')?.work.join(),
     ends: () => received.map(({ type }) => type).filter((type) => ends.includes(type)),
     /** The text of each item, or the type of a card. */
     items: () =>
@@ -174,7 +179,7 @@ test('quick messages make one run; those that it refuses run after it, also afte
   expect([page.items().at(-1), page.ends().at(-1)]).toEqual(['The branch is locked.', 'chat_done']);
 });
 
-test('a creation starts by itself with its attachments, and is done only after a late remark', async () => {
+test('a creation starts by itself with its attachments, and is owed until a late remark is done', async () => {
   const page = await openPage({ existingApp: false });
   page.post({ type: 'send', prompt: '做一个记账应用', localPaths: ['/sketch.png'] });
   await pass(59_000);
@@ -187,10 +192,48 @@ test('a creation starts by itself with its attachments, and is done only after a
   page.post({ type: 'host_app_ready' });
   await page.server.emit(delivered);
   await pass(5000);
-  expect([page.server.starts.length, page.ends()]).toEqual([2, ['chat_done']]);
+  expect([page.server.starts.length, page.ends(), page.owed()]).toEqual([2, ['done'], 'run']);
   await page.server.emit({ event: 'cli_done', data: { isError: false, resultText: '没有改动' } });
   await pass(1200);
-  expect([page.items().at(-1), page.ends()]).toEqual(['没有改动', ['chat_done', 'done']]);
+  expect([page.items().at(-1), page.ends()]).toEqual(['没有改动', ['done', 'chat_done']]);
+  expect(page.owed()).toBe('');
+});
+
+test('the page owes a creation through a question, and a stop ends even an unanswered one', async () => {
+  const page = await openPage({ existingApp: false });
+  expect(page.owed()).toBe('');
+  await page.send('做一个记账应用');
+  await page.send('谢谢');
+  expect([page.items().at(-1), page.owed()]).toEqual(['chat', 'confirmation']);
+  await pass(60_000);
+  expect([page.server.starts.length, page.owed()]).toEqual([1, 'run']);
+
+  const other = await openPage();
+  other.server.isSilent = true;
+  await other.send('这个怎么样');
+  expect(other.owed()).toBe('message');
+  other.post({ type: 'abort' });
+  await pass();
+  expect([other.items().at(-1), other.owed()]).toEqual([expect.stringMatching('^已停止'), '']);
+});
+
+test('after a reload, the queue follows the resumed run; without one, its messages are reported', async () => {
+  const first = await openPage();
+  await first.send('把标题改成红色', '再大一点');
+  const snapshot = first.received.findLast((one) => one.type === 'transcript_snapshot');
+  expect(first.owed()).toBe('run,queue');
+
+  const resumed = await openPage({
+    transcriptSnapshot: snapshot?.messages,
+    resumeRunId: snapshot?.runId,
+  });
+  await resumed.server.emit(delivered);
+  await pass(2000);
+  expect(resumed.server.starts).toMatchObject([{ prompt: '再大一点' }]);
+
+  const later = await openPage({ transcriptSnapshot: snapshot?.messages });
+  expect(later.items().at(-1)).toMatch(/关闭了.*“再大一点”$/);
+  expect([later.server.starts, later.owed()]).toEqual([[], '']);
 });
 
 test('a request from a control skips the routing, and a stop holds it back until it has started', async () => {

@@ -6,6 +6,7 @@ import { isOneOf, isText, trimmed } from '../../../contracts/records.ts';
 import { normalizeAppTitle } from '../cards/done-payload.ts';
 import { setReadOnly } from '../composer/input.ts';
 import { openConversation } from '../conversation.ts';
+import { queueOwedMessages, reportLostMessages } from '../owed-messages.ts';
 import { readStoredSeq } from '../persistence/page-copy.ts';
 import { resumeRun } from '../run/driver.ts';
 import { settleOpenWork } from '../run/end-run.ts';
@@ -13,6 +14,7 @@ import { getState, type PageConfig, setState } from '../state.ts';
 import { setLocale } from '../texts/catalog.ts';
 import { applyTheme } from '../theme.ts';
 import { postToHost } from './channel.ts';
+import { startReportingWork } from './report-work.ts';
 import { storeRuntimeMode } from './runtime-mode.ts';
 
 const routeFields = ['cliId', 'model', 'apiKey', 'baseUrl', 'endpointPath', 'protocol'] as const;
@@ -27,20 +29,24 @@ export function applyInit(init: PageInitConfig): void {
   }
   setReadOnly(init.readOnly === true);
   storeRuntimeMode();
-  if (isText(init.appId) && init.appId !== getState().config.appId) openConversation(init);
+  const isNew = isText(init.appId) && init.appId !== getState().config.appId;
+  if (isNew) openConversation(init);
   setState(({ config }) => ({ config: mergeConfig(config, init) }));
 
   const { run, endedRunIds, pendingCreate } = getState();
   const { resumeRunId } = init;
   if (!run && isSafeId(resumeRunId) && !endedRunIds.includes(resumeRunId)) {
+    if (isNew) queueOwedMessages();
     // The page's own copy of the transcript can be ahead of the host's.
     const hostSeq = Math.floor(Number(init.resumeAfterSeq));
     const storedSeq = readStoredSeq(init.appId, resumeRunId);
     resumeRun(resumeRunId, Math.max(Number.isFinite(hostSeq) ? hostSeq : 0, storedSeq));
   } else if (!run && !pendingCreate) {
     settleOpenWork('canceled');
+    if (isNew) reportLostMessages();
   }
   postToHost({ type: 'ready' });
+  startReportingWork();
 }
 
 function mergeConfig(config: PageConfig, init: PageInitConfig): PageConfig {

@@ -4,6 +4,7 @@ import {
   stripUserChoiceWaitWrapper,
 } from '../../../contracts/authoring/request-text.ts';
 import { addChatReply, addNotice, cardsOf, replaceItem } from '../items.ts';
+import { owedMessages, settleMessages } from '../owed-messages.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import { callRouting } from '../server-api.ts';
 import {
@@ -53,12 +54,13 @@ export function requestConfirmation(request: Job): void {
   });
 }
 
-export function addSupplement({ prompt: text, localPaths }: Job): void {
+export function addSupplement({ prompt: text, localPaths, messages = [] }: Job): void {
   const pending = getState().pendingCreate;
   if (!pending) return;
   requestConfirmation({
     prompt: t('prompts.supplement', { prompt: pending.prompt, text }),
     localPaths: [...pending.localPaths, ...localPaths],
+    messages: [...(pending.messages ?? []), ...messages],
   });
 }
 
@@ -76,10 +78,10 @@ export function startConfirmedCreate(): void {
     const pending = getState().pendingCreate;
     if (!pending) return;
     cancelConfirmation();
-    const { prompt, localPaths, understanding } = pending;
+    const { understanding, ...job } = pending;
     if (understanding)
       transcript.addAssistantMessage(understanding, { source: understandingSource });
-    await submitJob({ prompt: withChoiceConstraint(prompt), localPaths });
+    await submitJob({ ...job, prompt: withChoiceConstraint(job.prompt) });
   });
 }
 
@@ -92,6 +94,7 @@ export function cancelConfirmation(): void {
 export function dropStaleConfirmation(): void {
   if (getState().pendingCreate || !findCard()) return;
   stopCountdown();
+  settleMessages(owedMessages());
   addNotice(t('chat.confirmInterrupted'));
 }
 

@@ -5,8 +5,9 @@ import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import { postToHost } from '../host/channel.ts';
 import { addChatReply, addNotice } from '../items.ts';
+import { settleMessages } from '../owed-messages.ts';
 import { callRouting } from '../server-api.ts';
-import { editsExistingApp, getState, watchConversation, whileWaiting } from '../state.ts';
+import { editsExistingApp, getState, type Job, watchConversation, whileWaiting } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { classifyLocalPromptRoute, type Intent, localChatOnlyReply } from './local-route.ts';
 
@@ -44,11 +45,16 @@ export async function resolveRoute(
   }
 }
 
-export async function answerAsChat(prompt: string, selection: DescribedElement[], route: Route) {
+export async function answerAsChat(
+  { prompt, messages }: Job,
+  selection: DescribedElement[],
+  route: Route,
+): Promise<void> {
   const isCurrent = watchConversation();
   const canned = localChatOnlyReply(prompt);
   const { answer, error } = canned ? { answer: canned } : await fetchAnswer(prompt, selection);
   if (isCurrent()) {
+    settleMessages(messages);
     addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY[getState().locale]);
     // Trying again does not help with a refused key, so the user must see why it failed.
     if (error) addNotice(t('chat.reason', { reason: error }), 'error');

@@ -5,7 +5,8 @@ import {
 } from '../../../contracts/authoring/request-text.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { takeOpenQuestion } from '../cards/ask-decision.ts';
-import { userTexts } from '../items.ts';
+import { userMessages } from '../items.ts';
+import { settleMessages } from '../owed-messages.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import {
   editsExistingApp,
@@ -16,6 +17,7 @@ import {
   watchConversation,
 } from '../state.ts';
 import { t } from '../texts/catalog.ts';
+import type { UserMessage } from '../transcript/store/messages.ts';
 import {
   addSupplement,
   requestConfirmation,
@@ -42,9 +44,21 @@ export function sendMessage(prompt: string, options: MessageOptions = {}): void 
     label: selectedElementLabel(element),
     selector: element.selector,
   }));
-  transcript.addUserMessage(prompt, { selectedElements, attachedFiles });
+  const message = transcript.addUserMessage(prompt, {
+    selectedElements,
+    attachedFiles,
+    localPaths,
+    pendingPrompt: prompt,
+  });
   markChanged();
-  inTurn(() => handleMessage({ prompt, localPaths }, selection, isBuildRequest));
+  inTurn(async () => {
+    try {
+      await handleMessage({ prompt, localPaths, messages: [message] }, selection, isBuildRequest);
+    } catch (error) {
+      settleMessages([message]);
+      throw error;
+    }
+  });
 }
 
 async function handleMessage(
@@ -52,18 +66,23 @@ async function handleMessage(
   selection: DescribedElement[],
   isBuildRequest = false,
 ): Promise<void> {
-  const { prompt, localPaths } = message;
-  const submit = (text: string) =>
-    submitJob({ prompt: buildPromptWithSelection(text, selection), localPaths });
+  const { prompt, messages } = message;
+  const submit = (text: string, more: Partial<Job> = {}) =>
+    submitJob({ ...message, prompt: buildPromptWithSelection(text, selection), ...more });
 
   if (getState().runtimeMode === 'cli') return submit(prompt);
   const isRunning = getState().run !== null;
-  if (!isRunning && (await handlePlanTextReply(prompt))) return;
+  if (!isRunning && (await handlePlanTextReply(prompt))) return settleMessages(messages);
   const mayAnswer = isRunning || !localChatOnlyReply(prompt);
   if (mayAnswer && takeOpenQuestion()) return submit(t('prompts.typedAnswer', { prompt }));
   if (isRunning) return submit(withChoiceConstraint(prompt));
-  const seed = findUnfinishedCreation(prompt);
-  if (seed) return submit(t('prompts.resumeCreate', { seed, prompt: foldWhitespace(prompt) }));
+  if (isContinuationOnlyPrompt(prompt) && !getState().pendingCreate) {
+    const earlier = editsExistingApp() ? findRequests().slice(-1) : findRequests();
+    const resumed = editsExistingApp() ? prompt : resumeCreation(prompt, earlier);
+    // The earlier run was given the attachments, this one was not.
+    const localPaths = [...earlier, message].flatMap((one) => one.localPaths ?? []);
+    if (resumed) return submit(resumed, { localPaths, isContinuation: true });
+  }
 
   const isCurrent = watchConversation();
   const route = await resolveRoute(prompt, selection, isBuildRequest);
@@ -72,7 +91,7 @@ async function handleMessage(
   // implied, and the confirmation asks anyway.
   const mayBeCreation = route.intent === 'clarify' && !editsExistingApp();
   if (route.intent === 'chat_only' || (route.intent === 'clarify' && !mayBeCreation)) {
-    return void answerAsChat(prompt, selection, route);
+    return void answerAsChat(message, selection, route);
   }
   if (getState().pendingCreate) return addSupplement(message);
   if (mayBeCreation || shouldAskBeforeCreate()) return requestConfirmation(message);
@@ -80,9 +99,12 @@ async function handleMessage(
   return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt);
 }
 
-/** The first request for an app that does not exist yet, if the user only says "go on". */
-function findUnfinishedCreation(prompt: string): string | undefined {
-  const isResumable = !editsExistingApp() && !getState().pendingCreate;
-  if (!isResumable || !isContinuationOnlyPrompt(prompt)) return undefined;
-  return userTexts().find((text) => !localChatOnlyReply(text) && !isContinuationOnlyPrompt(text));
+/** The user's messages that said more than "hello" or "go on". */
+const findRequests = () =>
+  userMessages().filter(({ text }) => !localChatOnlyReply(text) && !isContinuationOnlyPrompt(text));
+
+/** The agent gets the first request again, as no run may have started for it yet. */
+function resumeCreation(prompt: string, [first]: UserMessage[]): string | undefined {
+  if (!first) return undefined;
+  return t('prompts.resumeCreate', { seed: first.text.trim(), prompt: foldWhitespace(prompt) });
 }

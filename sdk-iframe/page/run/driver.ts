@@ -4,6 +4,7 @@ import { createInitialState } from '../../runtime/progress-reducer.ts';
 import { foldEarlierCards } from '../cards/lifecycle.ts';
 import { askHost, createId, postToHost } from '../host/channel.ts';
 import { addNotice, getRecentConversationContext, upsertNotice } from '../items.ts';
+import { keepForLater, settleMessages } from '../owed-messages.ts';
 import { saveNow } from '../persistence/save.ts';
 import { buildCliAuthoringPrompt } from '../prompt/cli-prompt.ts';
 import { DIRECT_RUN_PREFIX, requestAbort, sendLiveInput } from '../server-api.ts';
@@ -25,6 +26,8 @@ const prepareTimeoutMs = 120_000;
 const repeatAbortMs = 1000;
 
 let lastTurn: Promise<unknown> = Promise.resolve();
+/** The conversation that the last turn belongs to. */
+let turnConversation = 0;
 
 /**
  * Tasks that may start a run take turns, so that a second one finds the run and joins it. A task
@@ -32,7 +35,11 @@ let lastTurn: Promise<unknown> = Promise.resolve();
  */
 export function inTurn(task: () => Promise<void>): void {
   const isCurrent = watchConversation();
-  const turn = lastTurn.then(() => (isCurrent() ? task() : undefined));
+  const { conversation } = getState();
+  // A task that was given up may still wait for its answer, and holds nobody back.
+  const previous = conversation === turnConversation ? lastTurn : Promise.resolve();
+  turnConversation = conversation;
+  const turn = previous.then(() => (isCurrent() ? task() : undefined));
   lastTurn = whileWaiting(turn).catch((error) => {
     console.error('[sdk-iframe] a message could not be handled', error);
     addNotice(t('chat.failed'), 'error');
@@ -42,16 +49,20 @@ export function inTurn(task: () => Promise<void>): void {
 /** Gives the job to the active run, or starts one. Resolves as soon as a run has it. */
 export async function submitJob(job: Job): Promise<void> {
   const { run, isEmbedded, runtimeMode } = getState();
-  if (run?.isDirect) return addNotice(t('chat.directRunBusy'));
+  if (run?.isDirect) {
+    settleMessages(job.messages);
+    return addNotice(t('chat.directRunBusy'));
+  }
   if (run) return void joinRun(run, job);
   if (runtimeMode === 'cli' && !job.plan) return runCliPrompt(job);
-  closeDeliveredRun({ hasSuccessor: true });
+  closeDeliveredRun();
   const isCurrent = watchConversation();
   const prepared = isEmbedded && editsExistingApp() ? await prepareInHost(job) : job;
   if (!prepared || !isCurrent()) return postToHost({ type: 'chat_done' });
   // An `init` may have resumed a run meanwhile.
   if (getState().run) return submitJob(job);
   foldEarlierCards();
+  settleMessages(job.messages);
   // The prefix tells the main process not to merge what the run installs.
   const started = beginRun(createId('create-run'), { isResumed: false, lastSeq: 0 });
   void finishRun(started, followNewRun(started, buildRunRequest(started, prepared)));
@@ -59,6 +70,7 @@ export async function submitJob(job: Job): Promise<void> {
 
 function runCliPrompt(job: Job): void {
   const prompt = buildCliAuthoringPrompt(job.prompt, [], getState().config);
+  settleMessages(job.messages);
   const run = beginRun(createId(DIRECT_RUN_PREFIX), { isResumed: false, lastSeq: 0 });
   void finishRun(run, followNewRun(run, buildRunRequest(run, { ...job, prompt })));
 }
@@ -91,6 +103,7 @@ async function prepareInHost(job: Job): Promise<Job | undefined> {
     const localPaths = [...(answer.localPaths ?? []), ...job.localPaths];
     return { ...job, prompt: answer.prompt || job.prompt, localPaths };
   }
+  settleMessages(job.messages);
   addNotice(answer?.error ?? t('chat.prepareTimedOut'), 'error');
   return undefined;
 }
@@ -117,7 +130,8 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
   return run;
 }
 
-function buildRunRequest({ id, appId }: Run, { prompt, localPaths, plan }: Job): PlannedRunRequest {
+function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
+  const { prompt, localPaths, plan, isContinuation } = job;
   const { config, locale } = getState();
   const { route, upstreamModel, existingApp, aliasAppId } = config;
   return {
@@ -132,6 +146,7 @@ function buildRunRequest({ id, appId }: Run, { prompt, localPaths, plan }: Job):
     supersedesAppId: aliasAppId,
     prompt,
     ...(localPaths.length > 0 && { localPaths }),
+    ...(isContinuation && { isContinuation }),
     transcriptContext: getRecentConversationContext(),
   };
 }
@@ -150,7 +165,9 @@ function endAndGoOn(run: Run, end: RunEnd): void {
 }
 
 async function joinRun(run: Run, job: Job): Promise<void> {
-  const id = createId('follow-up');
+  // After a reload, the agent's receipt must still match the message.
+  const id = job.messages?.[0]?.id ?? createId('follow-up');
+  keepForLater(job);
   setState(({ followUps }) => ({ followUps: [...followUps, { ...job, id }] }));
   // Live input is text only, so attachments wait for the next run.
   const isAccepted =

@@ -6,14 +6,7 @@ import { removePlanStreamMessage } from '../cards/plans.ts';
 import { postToHost } from '../host/channel.ts';
 import { cardsOf, replaceItem, upsertNotice } from '../items.ts';
 import { saveNow } from '../persistence/save.ts';
-import {
-  editsExistingApp,
-  getState,
-  markChanged,
-  type Run,
-  setState,
-  transcript,
-} from '../state.ts';
+import { getState, markChanged, type Run, setState, transcript } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { closeOpenText } from './cli-events.ts';
 
@@ -43,17 +36,13 @@ let isReleased = false;
 
 export function endRun(run: Run, end: RunEnd): void {
   run.controller.abort();
-  const { owesDone, endedRunIds } = getState();
-  setState({ run: null, endedRunIds: [...endedRunIds, run.id] });
+  setState(({ endedRunIds }) => ({ run: null, endedRunIds: [...endedRunIds, run.id] }));
   replaceItem(queueNoticeId(run));
   replaceItem(reconnectNoticeId(run));
   removePlanStreamMessage(run.id);
   settleOpenWork(workStatusOf(end));
   holdDoneCards(run);
   if (end.kind === 'delivered') {
-    awaitHost(run);
-  } else if (end.kind === 'unchanged' && owesDone && !hasOpenQuestion(run)) {
-    run.hostSignal = 'ready';
     awaitHost(run);
   } else {
     const message = showEnd(run.id, end);
@@ -106,14 +95,12 @@ export function noteHostSignal(signal: 'ready' | 'timeout', runId?: string): voi
 }
 
 /** Reports the delivered run at once, without waiting any longer for the host. */
-export function closeDeliveredRun({ hasSuccessor = false } = {}): void {
+export function closeDeliveredRun(): void {
   const { closingRun: run } = getState();
   if (!run) return;
   clearTimeout(closingTimer);
-  // On `done` the host replaces the creation screen, and with it this page and its next run.
-  const owesDone = hasSuccessor && !editsExistingApp();
-  setState({ closingRun: null, owesDone });
-  report({ type: owesDone ? 'chat_done' : 'done', runId: run.id });
+  setState({ closingRun: null });
+  report({ type: 'done', runId: run.id });
 }
 
 function awaitHost(run: Run): void {
@@ -150,9 +137,6 @@ function workStatusOf({ kind }: RunEnd) {
   if (kind === 'stopped' || kind === 'unreachable') return 'canceled';
   return kind === 'failed' || kind === 'stuck' ? 'error' : 'success';
 }
-
-const hasOpenQuestion = (run: Run) =>
-  cardsOf('ask').some(({ runId, payload }) => runId === run.id && !payload.resolved);
 
 function showStuckCard(runId: string): void {
   const cardKey = `stuck-${runId}`;

@@ -10,7 +10,8 @@ import {
 } from '../cards/plans.ts';
 import { postToHost } from '../host/channel.ts';
 import { upsertNotice } from '../items.ts';
-import { type Run, setState, transcript } from '../state.ts';
+import { settleMessages } from '../owed-messages.ts';
+import { getState, type Run, setState, transcript } from '../state.ts';
 import { getLocale, t } from '../texts/catalog.ts';
 import { addCliText, addResultText, finishCliToolUse, upsertCliToolUse } from './cli-events.ts';
 import type { RunEnd } from './end-run.ts';
@@ -43,11 +44,12 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       run.isOrchestrator = false;
       transcript.ingest(data);
       break;
-    case 'live_input_consumed':
-      setState(({ followUps }) => ({
-        followUps: followUps.filter(({ id }) => id !== data.clientInputId),
-      }));
+    case 'live_input_consumed': {
+      const { followUps } = getState();
+      settleMessages(followUps.find(({ id }) => id === data.clientInputId)?.messages);
+      setState({ followUps: followUps.filter(({ id }) => id !== data.clientInputId) });
       break;
+    }
     case 'app_preview_ready':
       run.hasAnnouncedPreview = true;
       postToHost({ type: 'app_preview_ready', appId: data.appId, entry: data.entry });

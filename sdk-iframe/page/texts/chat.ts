@@ -63,6 +63,10 @@ export const chatTexts = defineTexts({
     en: 'The creation has not started yet. Send “continue” to start it.',
     zh: '创建还没有开始。发送“继续”就会开始。',
   },
+  messageLost: {
+    en: 'The app builder was closed before it got to this message. Send it again if you still want it: “{text}”',
+    zh: '创建助手在处理这条消息之前就关闭了，还需要的话请再发一次：“{text}”',
+  },
   understandingMissing: {
     en: 'The model has not summed up your request. It will still get it in full: {summary}',
     zh: '模型理解暂时没有返回。你的原始需求仍会完整交给创建模型：{summary}',

@@ -8,7 +8,7 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { autoConnect, sanitizeBlocks } from './canvas/sketch-layout.ts';
 import { composeMainChatCreateHandoffPrompt } from './create-handoff-prompt.ts';
 import { draftCheckpointName } from './draft/draft-name.ts';
-import { PageHost } from './host/page-host.ts';
+import { type ChatOutcome, PageHost } from './host/page-host.ts';
 import { ensureClaudeCodeCliAvailable } from './runner/agent-availability.ts';
 import { resolveCreateRunnerConfig, toCreateRoute } from './runner/create-cli-routing.ts';
 import { loadCreateRoute } from './runner/load-create-route.ts';
@@ -36,7 +36,9 @@ function openEditHost() {
   useUIStore.setState({ selectedKivoId: appId });
   const sent: (AuthoringPageMessage & { nonce: string })[] = [];
   const page = { postMessage: (message: never) => sent.push(message) };
-  const host = new PageHost({ appId, existingApp: true });
+  const outcomes: string[] = [];
+  const onSettled = ({ kind }: ChatOutcome) => void outcomes.push(kind);
+  const host = new PageHost({ appId, existingApp: true, onSettled });
   host.connect(page as unknown as Window, origin);
   host.configure({ ...resolveCreateRunnerConfig(toCreateRoute({}, ''), 'own'), themeMode: 'dark' });
   host.greetPage();
@@ -50,6 +52,7 @@ function openEditHost() {
   return {
     say,
     sent,
+    outcomes,
     isBusy: () => host.state.getState().isBusy,
     install: (runId: string) => notify({ appId, op: 'update', action: 'none', runId }),
     sentOf: (prefix: string) =>
@@ -68,17 +71,27 @@ test('the host hears only its own page', () => {
   expect(isBusy()).toBe(true);
 });
 
-test('a follow-up waits for the end of the current run, and no other end counts', () => {
-  const { say, sent, sentOf } = openEditHost();
+test('the chat is busy until the page owes nothing, and a delivery outlasts what follows it', () => {
+  const { say, sent, sentOf, isBusy, outcomes } = openEditHost();
+  const owe = (...work: string[]) => say({ type: 'owed_work', work });
+  owe('message');
+  expect(isBusy()).toBe(true);
   say({ type: 'run_started', runId: 'r2' });
   queueSdkAuthoringFollowup(appId, 'Add tags', { isBuildRequest: true });
-  say({ type: 'chat_done' });
+  owe('run', 'queue');
   say({ type: 'done', runId: 'r1' });
-  expect(sentOf('send')).toEqual([]);
   say({ type: 'done', runId: 'r2' });
-  say({ type: 'chat_done' });
+  say({ type: 'run_started', runId: 'r3' });
+  owe('run');
+  say({ type: 'aborted', runId: 'r3' });
+  expect([sentOf('send'), outcomes]).toEqual([[], []]);
+  owe();
+  expect(outcomes).toEqual(['delivered']);
   expect(sentOf('send')).toEqual(['send']);
   expect(sent.at(-1)).toMatchObject({ prompt: 'Add tags', isBuildRequest: true });
+  say({ type: 'chat_done' });
+  owe();
+  expect(outcomes).toEqual(['delivered', 'answered']);
 });
 
 test('an edit is ready at the first paint after its own install, or times out', () => {

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { useStore } from 'zustand';
 import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -28,17 +28,25 @@ const AppAgentPanel = lazy(async () => ({
 interface AppHtmlViewProps {
   app: KivoAppEntry;
   isVisible: boolean;
+  isClosed: boolean;
   onClose(): void;
+  /** The app is closed, and its edit chat owes the user nothing any more. */
+  onUnneeded(): void;
 }
 
 /** One opened app: its toolbar, its editor and its view. */
-export function AppHtmlView({ app, isVisible, onClose }: AppHtmlViewProps) {
+export function AppHtmlView(props: AppHtmlViewProps) {
+  const { app, isVisible, isClosed, onClose } = props;
   const appId = appIdOf(app);
   const t = useT();
   const editor = useEditor(appId);
   const agent = useAgentPanel(app.package.manifest, editor.state === 'shown');
   const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
   const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
+  const remove = useEffectEvent(props.onUnneeded);
+  useEffect(() => {
+    if (isClosed && !isAuthoring) remove();
+  }, [isClosed, isAuthoring]);
   const canPick = isVisible && editor.state === 'shown' && !isOnMain;
   const isReadOnly = editor.state === 'shown' && isOnMain;
   const [isPicking, setIsPicking] = useState(false);

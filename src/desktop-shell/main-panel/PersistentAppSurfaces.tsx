@@ -10,16 +10,27 @@ import { showChat } from '../sessions/change-session.ts';
 import { AppHtmlView } from './AppHtmlView.tsx';
 import { useMountedApps } from './mounted-apps.ts';
 
-/** Every app that was opened stays mounted until it is closed, so that returning costs no reload. */
+/**
+ * Every app that was opened stays mounted until it is closed, so that returning costs no reload.
+ * A closed one goes once its edit chat has finished what it was asked.
+ */
 export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string | null }) {
-  const [mountedAppIds, setMountedAppIds] = useState<readonly string[]>([]);
-  if (visibleAppId && !mountedAppIds.includes(visibleAppId)) {
-    setMountedAppIds([...mountedAppIds, visibleAppId]);
+  // One list, because a chat's frame reloads when its element is moved.
+  const [surfaceIds, setSurfaceIds] = useState<readonly string[]>([]);
+  const [closedIds, setClosedIds] = useState<readonly string[]>([]);
+  if (visibleAppId && !surfaceIds.includes(visibleAppId)) {
+    setSurfaceIds([...surfaceIds, visibleAppId]);
   }
-  useEffect(() => useMountedApps.setState({ mountedAppIds }), [mountedAppIds]);
+  if (visibleAppId && closedIds.includes(visibleAppId)) {
+    setClosedIds(closedIds.filter((id) => id !== visibleAppId));
+  }
+  useEffect(() => {
+    const mountedAppIds = surfaceIds.filter((id) => !closedIds.includes(id));
+    useMountedApps.setState({ mountedAppIds });
+  }, [surfaceIds, closedIds]);
   const apps = useAppStore(
     useShallow((state) =>
-      mountedAppIds.flatMap((appId) => state.getApp(appId) ?? []).filter((app) => app.package.html),
+      surfaceIds.flatMap((appId) => state.getApp(appId) ?? []).filter((app) => app.package.html),
     ),
   );
 
@@ -31,7 +42,7 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
       const { selectedKivoId, editingAppId, setEditingAppId } = useUIStore.getState();
       if (editingAppId === appId) setEditingAppId(null);
       if (selectedKivoId === appId) showChat();
-      setMountedAppIds((ids) => ids.filter((id) => id !== appId));
+      setClosedIds((ids) => [...ids, appId]);
       setTimeout(focusComposer);
     }
   };
@@ -44,7 +55,16 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
         return (
           <div key={appId} hidden={!isVisible} className="flex min-h-0 flex-1 flex-col">
             <ErrorBoundary label={appId}>
-              <AppHtmlView app={app} isVisible={isVisible} onClose={() => closeToMainChat(appId)} />
+              <AppHtmlView
+                app={app}
+                isVisible={isVisible}
+                isClosed={closedIds.includes(appId)}
+                onClose={() => closeToMainChat(appId)}
+                onUnneeded={() => {
+                  setSurfaceIds((ids) => ids.filter((id) => id !== appId));
+                  setClosedIds((ids) => ids.filter((id) => id !== appId));
+                }}
+              />
             </ErrorBoundary>
           </div>
         );

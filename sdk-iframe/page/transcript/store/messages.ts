@@ -26,6 +26,10 @@ export interface UserMessage {
   text: string;
   selectedElements: SelectedElement[];
   attachedFiles: string[];
+  /** The files and folders that came with it. */
+  localPaths?: string[];
+  /** What the agent is to be asked, until a run has taken it or the user has got an answer. */
+  pendingPrompt?: string;
 }
 
 interface SystemMessage {

@@ -87,16 +87,18 @@ export class TranscriptStore {
 
   addUserMessage(
     text: string,
-    options: Partial<Pick<UserMessage, 'selectedElements' | 'attachedFiles'>> = {},
-  ): void {
-    const { selectedElements = [], attachedFiles = [] } = options;
-    this.add({
+    options: Partial<Omit<UserMessage, 'type' | 'id' | 'text'>> = {},
+  ): UserMessage {
+    const message: UserMessage = {
+      selectedElements: [],
+      attachedFiles: [],
+      ...options,
       type: 'user_message',
       id: messageId('user'),
       text,
-      selectedElements,
-      attachedFiles,
-    });
+    };
+    this.add(message);
+    return message;
   }
 
   addSystemMessage(text: string, severity: SystemSeverity = 'info'): void {

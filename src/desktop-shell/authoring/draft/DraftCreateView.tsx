@@ -3,9 +3,7 @@ import { ClipboardCheck, Square, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { previewUrl } from '../../../../contracts/authoring/preview-address.ts';
-import { loadSdkActiveRun } from '../../../store/authoring/active-run.ts';
-import { loadSdkCreateSessionForApp } from '../../../store/authoring/create-session.ts';
-import { loadSdkTranscriptSnapshot } from '../../../store/authoring/transcript-snapshots.ts';
+import { hasDraftStarted } from '../../../store/authoring/draft-progress.ts';
 import { useT } from '../../../store/translate.ts';
 import { PaneMessage } from '../../PaneMessage.tsx';
 import { AuthoringChat } from '../AuthoringChat.tsx';
@@ -16,19 +14,12 @@ import { DraftWelcome } from './DraftWelcome.tsx';
 
 /** The screen of an app that is being created: first its input, then chat and preview. */
 export function DraftCreateView({ appId }: { appId: string }) {
-  const [hasStarted, setHasStarted] = useState(() => hasHistory(appId));
+  const [hasStarted, setHasStarted] = useState(() => hasDraftStarted(appId));
   // The server starts while the user types.
   useEffect(() => void ensureAuthoringServer(), []);
   if (hasStarted) return <DraftWorkspace appId={appId} />;
   return <DraftWelcome appId={appId} onStart={() => setHasStarted(true)} />;
 }
-
-const hasHistory = (appId: string) =>
-  Boolean(
-    loadSdkCreateSessionForApp(appId) ||
-      loadSdkActiveRun(appId) ||
-      loadSdkTranscriptSnapshot(appId)?.length,
-  );
 
 function DraftWorkspace({ appId }: { appId: string }) {
   const t = useT();
@@ -40,7 +31,7 @@ function DraftWorkspace({ appId }: { appId: string }) {
         existingApp: false,
         onBusy: () => beginCreation(appId),
         onSettled(ended) {
-          setOutcome(ended);
+          if (ended.kind !== 'answered') setOutcome(ended);
           void endCreation(appId, ended);
         },
       }),

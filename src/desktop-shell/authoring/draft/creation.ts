@@ -15,12 +15,7 @@ import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import type { ChatOutcome } from '../host/page-host.ts';
 
-/** A queued message starts its run right after the last one has ended, and needs the same page. */
-const NEXT_RUN_GRACE_MS = 500;
-const releaseTimers = new Map<string, ReturnType<typeof setTimeout>>();
-
 export function beginCreation(appId: string): void {
-  clearTimeout(releaseTimers.get(appId));
   setBeingCreated(appId, true);
   const { sessions, startSession, updatePhase } = useBuildProgress.getState();
   // There is one build session, and the main chat's agent may hold it.
@@ -36,13 +31,10 @@ export async function endCreation(appId: string, outcome: ChatOutcome): Promise<
   endBuild(appId, outcome);
   if (outcome.kind === 'delivered') {
     await openCreatedApp(appId, normalizeInstalledDraftAppId(outcome.installedAppId));
-    setBeingCreated(appId, false);
-    return;
-  }
-  if (outcome.kind === 'failed' && loadSdkCreateSessionForApp(appId)?.status === 'running') {
+  } else if (outcome.kind === 'failed' && loadSdkCreateSessionForApp(appId)?.status === 'running') {
     clearSdkCreateSession(appId);
   }
-  releaseTimers.set(appId, setTimeout(setBeingCreated, NEXT_RUN_GRACE_MS, appId, false));
+  setBeingCreated(appId, false);
 }
 
 function endBuild(appId: string, outcome: ChatOutcome): void {

@@ -36,11 +36,14 @@ import { ReadyWatch } from './ready-watch.ts';
 
 type PageSettings = Pick<PageInitConfig, 'appName' | 'themeMode' | 'locale'> & CreateRunnerConfig;
 
-/** How the work on a message ended. `idle`: it was answered, stopped, or waits for the user. */
+/** How the chat's work ended. */
 export type ChatOutcome =
   | { kind: 'delivered'; installedAppId: string }
   | { kind: 'failed'; message: string }
-  | { kind: 'idle' | 'plan-waiting' };
+  /** The last run changed nothing, was stopped, or waits for the user. */
+  | { kind: 'idle' | 'plan-waiting' }
+  /** There was no run. */
+  | { kind: 'answered' };
 
 interface PageHostOptions {
   appId: string;
@@ -48,8 +51,8 @@ interface PageHostOptions {
   existingApp: boolean;
   /** Runs before each run on an installed app, and may extend the prompt. Throws to refuse. */
   preparePrompt?(prompt: string): Promise<PreparedPrompt>;
+  /** From here to `onSettled` the chat owes the user something, and must stay mounted. */
   onBusy?(): void;
-  /** Follows every `onBusy`. */
   onSettled?(outcome: ChatOutcome): void;
 }
 
@@ -73,6 +76,8 @@ export class PageHost {
   #page: { window: Window; origin: string } | undefined;
   #settings: PageSettings | undefined;
   #watch: ReadyWatch | undefined;
+  /** Of the runs since the chat became busy. */
+  #outcome: ChatOutcome = { kind: 'answered' };
 
   constructor(options: PageHostOptions) {
     this.appId = options.appId;
@@ -95,7 +100,7 @@ export class PageHost {
       window.removeEventListener('message', receive);
       window.removeEventListener(SDK_CREATE_SESSION_EVENT, sendWaitingPrompt);
       stopSelection();
-      this.#abortRunOfDeletedApp();
+      if (!useAppStore.getState().getApp(this.appId)) this.#abandonDeletedApp();
       this.#losePage();
       this.#page = undefined;
     };
@@ -112,10 +117,8 @@ export class PageHost {
     if (this.state.getState().status === 'ready') this.#sendInit();
   }
 
-  /** A run ends when the page says so; a message that has not become a run ends at once. */
   abort(): void {
     this.#post({ type: 'abort' });
-    if (!this.#watch) this.#settle({ kind: 'idle' });
   }
 
   #losePage(): void {
@@ -150,6 +153,10 @@ export class PageHost {
       case 'ready':
         this.#becomeReady();
         break;
+      case 'owed_work':
+        if (message.work.length > 0) this.#becomeBusy();
+        else this.#settle();
+        break;
       case 'run_started':
         this.#startRun(message.runId);
         break;
@@ -165,7 +172,7 @@ export class PageHost {
         break;
       case 'plan_waiting':
         this.#stopWatching();
-        this.#settle({ kind: 'plan-waiting' });
+        this.#note({ kind: 'plan-waiting' });
         break;
       case 'done':
       case 'chat_done':
@@ -199,9 +206,6 @@ export class PageHost {
     // The settings may have changed while the page was loading.
     this.#sendInit();
     this.#sendSelection();
-    if (loadSdkActiveRun(this.appId)) return;
-    // Whatever the lost page was working on had not become a run, so nothing will end it.
-    this.#settle({ kind: 'idle' });
   }
 
   #startRun(runId: string): void {
@@ -214,27 +218,34 @@ export class PageHost {
   }
 
   #endRun(end: RunEndMessage): void {
-    if (this.#watch && end.runId !== this.#watch.run.runId) return;
+    if (!end.runId || (this.#watch && end.runId !== this.#watch.run.runId)) return;
     const installedAppId = this.#watch?.installedAppId ?? this.appId;
     this.#stopWatching();
     clearSdkActiveRun(this.appId);
     if (end.type === 'error') {
-      this.#settle({ kind: 'failed', message: end.message || t('authoring.couldNotContinue') });
+      this.#note({ kind: 'failed', message: end.message || t('authoring.couldNotContinue') });
     } else if (end.type === 'done') {
       markSdkCreateSessionDelivered(this.appId, installedAppId, end.runId);
-      this.#settle({ kind: 'delivered', installedAppId });
+      this.#note({ kind: 'delivered', installedAppId });
     } else {
-      this.#settle({ kind: 'idle' });
+      this.#note({ kind: 'idle' });
     }
+  }
+
+  /** A delivery counts, whatever becomes of the messages after it. */
+  #note(outcome: ChatOutcome): void {
+    if (this.#outcome.kind !== 'delivered') this.#outcome = outcome;
   }
 
   #becomeBusy(): void {
     if (this.state.getState().isBusy) return;
+    this.#outcome = { kind: 'answered' };
     this.state.setState({ isBusy: true });
     this.#options.onBusy?.();
   }
 
-  #settle(outcome: ChatOutcome): void {
+  #settle(): void {
+    const outcome = this.#outcome;
     if (this.state.getState().isBusy) {
       this.state.setState({ isBusy: false });
       this.#options.onSettled?.(outcome);
@@ -278,15 +289,14 @@ export class PageHost {
   }
 
   /** A run outlives its page, and would install the app again. */
-  #abortRunOfDeletedApp(): void {
-    if (!this.#watch || useAppStore.getState().getApp(this.appId)) return;
+  #abandonDeletedApp(): void {
     const { server } = useAuthoringServer.getState();
-    if (server) {
+    if (server && this.#watch) {
       const address = `${server.url}/api/chat/${this.#watch.run.runId}/abort`;
       fetch(address, { method: 'POST', headers: bearerHeader(server.token) }).catch(() => {});
     }
     clearSdkActiveRun(this.appId);
-    this.#settle({ kind: 'idle' });
+    this.#settle();
   }
 
   #stopWatching(): void {
