@@ -122,14 +122,22 @@ test('a created app takes the place of the viewed draft, and deleting it deletes
   install(TIMER);
   const { state, ids, ui, notify } = await start();
   const draftId = state().createDraftApp();
-  storage.set(`kivostrell_sdk_transcript:${draftId}`, '[{"id":"1"}]');
   ui().selectKivo(draftId);
   install(NOTES);
   await notify({ appId: NOTES, op: 'create', action: 'focus', runId: 'run-1' });
   expect([ids(), ui().selectedKivoId]).toEqual([[draftId, TIMER, NOTES], draftId]);
-  await notify({ appId: NOTES, op: 'create', action: 'focus' });
-  expect([ids(), ui().selectedKivoId]).toEqual([[NOTES, TIMER], NOTES]);
-  expect(main.appViewOpenInNewWindow).not.toHaveBeenCalled();
+
+  // A draft that the user has begun makes way for nothing but its own app.
+  const { changeDraftInput } = await import('../authoring/draft-inputs.ts');
+  const typed = [{ text: 'A timer' }, { text: '' }];
+  for (const input of typed) {
+    changeDraftInput(draftId, () => input);
+    await notify({ appId: NOTES, op: 'create', action: 'focus' });
+    expect([ids().includes(draftId), ui().selectedKivoId]).toEqual([input.text !== '', NOTES]);
+    if (input.text) ui().selectKivo(draftId);
+  }
+  expect(ids()).toEqual([NOTES, TIMER]);
+  expect(main.appViewOpenInNewWindow).toHaveBeenCalledTimes(1);
 
   const again = await start();
   expect(again.ids()).toEqual([NOTES, TIMER]);

@@ -1,6 +1,7 @@
 // Deleting an app. Its key-value entries, database, files and secrets stay for a reinstall.
 import type { StateCreator } from 'zustand';
 import { desktopAPI } from '../../desktop-api.ts';
+import { forgetDraftInput } from '../authoring/draft-inputs.ts';
 import { MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { appIdOf, appNameOf } from './app-entry.ts';
@@ -47,6 +48,7 @@ export const createDeletionSlice: StateCreator<AppStoreState, [], [], DeletionSl
       tombstones.set(id, new Date().toISOString());
       customNames.delete(id);
       forgetSdkDraftRecoveryState(id);
+      forgetDraftInput(id);
       clearBadge(id);
     }
     set({

@@ -4,6 +4,7 @@ import { createLocalAppId } from '../../../contracts/package/draft-app-id.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import { THEME_ACCENT } from '../../../contracts/theme/colors.ts';
 import { translators } from '../../texts/catalog.ts';
+import { forgetDraftInput } from '../authoring/draft-inputs.ts';
 import { appIdOf, emptyPrompt, type KivoAppEntry } from './app-entry.ts';
 import { trackEvent } from './app-files.ts';
 import { tombstones } from './app-storage.ts';
@@ -53,6 +54,7 @@ export const createDraftSlice: StateCreator<AppStoreState, [], [], DraftSlice> =
     if (draft && draft.status !== 'draft') return;
     tombstones.set(appId, new Date().toISOString());
     forgetSdkDraftRecoveryState(appId);
+    forgetDraftInput(appId);
     if (!draft) return;
     set({
       apps: apps.filter((app) => app !== draft),

@@ -8,6 +8,7 @@ import {
   loadActiveSdkCreateSession,
   markSdkCreateSessionDelivered,
 } from '../authoring/create-session.ts';
+import { isDraftUntouched } from '../authoring/draft-progress.ts';
 import { useBuildProgress } from '../build-progress.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { upsertApp } from './app-entry.ts';
@@ -51,11 +52,12 @@ export async function handleInstallNotice(notice: AppInstalledNotice): Promise<v
   const { isDraftApp, replaceDraftWithInstalled } = useAppStore.getState();
   const viewedId = useUIStore.getState().selectedKivoId;
   // The user is on a draft's creation page. An authoring run's host handles its own draft instead.
-  const draftId = op === 'create' && !runId && viewedId && isDraftApp(viewedId) ? viewedId : null;
+  const isOnDraft = op === 'create' && !runId && viewedId && isDraftApp(viewedId);
 
   const scanned = (await listAppsOnDisk()).find((one) => one.appId === appId);
   if (!scanned) return console.warn(`[app-store] ${appId} was not found in the disk scan`);
   const app = await loadScannedApp(scanned);
+  const draftId = isOnDraft && makesWayFor(viewedId, appId) ? viewedId : null;
   tombstones.delete(appId);
   useAppStore.setState(({ apps, pendingApps }) => ({
     apps: upsertApp(apps, app),
@@ -69,6 +71,9 @@ export async function handleInstallNotice(notice: AppInstalledNotice): Promise<v
   useUIStore.getState().selectKivo(appId);
   if (op === 'create' && !draftId) void openInAppWindow(appId, appWindowRetryMs);
 }
+
+const makesWayFor = (draftId: string, appId: string) =>
+  normalizeInstalledDraftAppId(draftId) === appId || isDraftUntouched(draftId);
 
 /** A created app has its main copy. Ends the user's creation only if it is the one of this app. */
 function completeCreation({ appId, runId }: AppInstalledNotice, draftId: string | null): void {

@@ -7,6 +7,11 @@ import {
   type PromptAttachment,
   saveDraftInitialPrompt,
 } from '../../../store/authoring/create-session.ts';
+import {
+  changeDraftInput,
+  forgetDraftInput,
+  useDraftInput,
+} from '../../../store/authoring/draft-inputs.ts';
 import { useT } from '../../../store/translate.ts';
 import { readAsBase64 } from '../../data-url.ts';
 import { pickFolder } from '../host/pick-folder.ts';
@@ -26,15 +31,25 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
   const input = useRef<HTMLTextAreaElement>(null);
   const filePicker = useRef<HTMLInputElement>(null);
   const [composition] = useState(() => new Composition());
-  const [text, setText] = useState('');
-  const { attachments, failedNames, isUploading, addFiles, addFolder, remove } = useAttachments();
+  const { text, attachments, failedNames, uploadCount } = useDraftInput(appId);
+  const isUploading = uploadCount > 0;
+  const setText = (text: string) => changeDraftInput(appId, () => ({ text }));
+  const focusInput = () => input.current?.focus();
   const canStart = !isUploading && (text.trim() !== '' || attachments.length > 0);
-  useEffect(() => input.current?.focus(), []);
+  useEffect(() => {
+    input.current?.focus();
+    // Otherwise the button keeps the focus, and the next space opens the dialog again.
+    const refocus = () => input.current?.focus();
+    const picker = filePicker.current;
+    picker?.addEventListener('cancel', refocus);
+    return () => picker?.removeEventListener('cancel', refocus);
+  }, []);
 
   const start = () => {
     if (!canStart) return;
     const prompt = text.trim() || t('authoring.fromFiles');
-    saveDraftInitialPrompt(appId, prompt, attachments);
+    saveDraftInitialPrompt(appId, prompt, [...attachments]);
+    forgetDraftInput(appId);
     nameDraft(appId, prompt);
     onStart();
   };
@@ -70,7 +85,10 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
                   size="sm"
                   icon={X}
                   label={t('authoring.removeAttachment', { name })}
-                  onClick={() => remove(path)}
+                  onClick={() => {
+                    detach(appId, path);
+                    focusInput();
+                  }}
                 />
               </span>
             ))}
@@ -81,7 +99,11 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
               label={t('authoring.addFiles')}
               onClick={() => filePicker.current?.click()}
             />
-            <IconButton icon={FolderPlus} label={t('authoring.addFolder')} onClick={addFolder} />
+            <IconButton
+              icon={FolderPlus}
+              label={t('authoring.addFolder')}
+              onClick={() => addFolder(appId).then(focusInput)}
+            />
             <Button
               tone="primary"
               isBusy={isUploading}
@@ -98,8 +120,9 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
             multiple
             hidden
             onChange={({ target }) => {
-              void addFiles([...(target.files ?? [])]);
+              void addFiles(appId, [...(target.files ?? [])]);
               target.value = '';
+              focusInput();
             }}
           />
         </div>
@@ -116,7 +139,7 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
               className="rounded-full"
               onClick={() => {
                 setText(t(`authoring.${prompt}`));
-                input.current?.focus();
+                focusInput();
               }}
             >
               {t(`authoring.${label}`)}
@@ -130,34 +153,34 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
 }
 
 /** Files are uploaded when they are picked, so that only those that arrived show as attached. */
-function useAttachments() {
-  const [attachments, setAttachments] = useState<PromptAttachment[]>([]);
-  const [failedNames, setFailedNames] = useState<string[]>([]);
-  const [uploadCount, setUploadCount] = useState(0);
-  const without = (list: PromptAttachment[], path: string) =>
-    list.filter((one) => one.path !== path);
-  const add = (added: PromptAttachment) =>
-    setAttachments((list) => [...without(list, added.path), added]);
-  return {
-    attachments,
-    failedNames,
-    isUploading: uploadCount > 0,
-    remove: (path: string) => setAttachments((list) => without(list, path)),
-    async addFolder() {
-      const folder = await pickFolder();
-      if (folder) add(folder);
-    },
-    async addFiles(files: File[]) {
-      setFailedNames([]);
-      setUploadCount((count) => count + 1);
-      for (const file of files) {
-        const reply = await readAsBase64(file)
-          .then((content) => desktopAPI()?.kivoagentUploadFile?.(file.name, content))
-          .catch(() => undefined);
-        if (reply?.ok) add({ path: reply.filePath, name: file.name });
-        else setFailedNames((names) => [...names, file.name]);
-      }
-      setUploadCount((count) => count - 1);
-    },
-  };
+async function addFiles(appId: string, files: File[]): Promise<void> {
+  changeDraftInput(appId, ({ uploadCount }) => ({
+    failedNames: [],
+    uploadCount: uploadCount + 1,
+  }));
+  for (const file of files) {
+    const reply = await readAsBase64(file)
+      .then((content) => desktopAPI()?.kivoagentUploadFile?.(file.name, content))
+      .catch(() => undefined);
+    if (reply?.ok) attach(appId, { path: reply.filePath, name: file.name });
+    else {
+      changeDraftInput(appId, ({ failedNames }) => ({ failedNames: [...failedNames, file.name] }));
+    }
+  }
+  changeDraftInput(appId, ({ uploadCount }) => ({ uploadCount: uploadCount - 1 }));
 }
+
+async function addFolder(appId: string): Promise<void> {
+  const folder = await pickFolder();
+  if (folder) attach(appId, folder);
+}
+
+const attach = (appId: string, added: PromptAttachment) =>
+  changeDraftInput(appId, ({ attachments }) => ({
+    attachments: [...attachments.filter(({ path }) => path !== added.path), added],
+  }));
+
+const detach = (appId: string, path: string) =>
+  changeDraftInput(appId, ({ attachments }) => ({
+    attachments: attachments.filter((one) => one.path !== path),
+  }));
