@@ -12,6 +12,11 @@ export const authoringTexts = defineTexts({
     en: 'The app builder is unavailable. Restart KivoStrell or check the SDK iframe service.',
     zh: '创建助手未启用，请重启应用或检查 SDK iframe 服务。',
   },
+  needsModel: { en: 'Set up an AI model first', zh: '请先配置 AI 模型' },
+  needsModelHint: {
+    en: 'The app builder needs one. Your request is kept and goes on once the model is there.',
+    zh: '创建助手需要模型才能工作。你的需求已经保留，配置好之后会继续。',
+  },
   retry: { en: 'Try again', zh: '重试' },
   couldNotContinue: { en: 'The app builder could not continue.', zh: '创建助手暂时没能继续。' },
   modelRefused: {

@@ -1,8 +1,9 @@
 import { Button } from '@kivostrell/ui';
-import { TriangleAlert } from 'lucide-react';
+import { KeyRound, TriangleAlert } from 'lucide-react';
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { PaneMessage } from '../PaneMessage.tsx';
 import {
   ensureAuthoringServer,
@@ -38,7 +39,20 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
           <Button onClick={ensureAuthoringServer}>{t('authoring.retry')}</Button>
         </PaneMessage>
       )}
-      {!error && !runner.error && !(server && runner.config) && <ChatWaiting />}
+      {!error && runner.needsModel && (
+        <PaneMessage
+          icon={KeyRound}
+          title={t('authoring.needsModel')}
+          description={t('authoring.needsModelHint')}
+        >
+          <Button tone="primary" onClick={() => useUIStore.getState().openKivoAgentSettings()}>
+            {t('welcome.configure')}
+          </Button>
+        </PaneMessage>
+      )}
+      {!error && !runner.error && !runner.needsModel && !(server && runner.config) && (
+        <ChatWaiting />
+      )}
     </div>
   );
 }

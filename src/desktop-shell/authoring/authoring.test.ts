@@ -111,7 +111,8 @@ test('an edit is ready at the first paint after its own install, or times out', 
   expect(sentOf('host_')).toEqual(['host_app_ready', 'host_app_ready_timeout']);
 });
 
-test('a route takes its key and its address from one source', async () => {
+test('a route takes its key and its address from one source, and without any there is none', async () => {
+  expect(await loadCreateRoute('own')).toBeNull();
   vi.stubGlobal('desktopAPI', {
     safeDecryptLoad: async (scope: string) => ({ value: `${scope}-key` }),
   });
@@ -173,6 +174,8 @@ test('an outside agent is installed only after the user has agreed', async () =>
 
 test('a brief always ends with the whole list of requirements, and keeps the request', async () => {
   vi.stubGlobal('desktopAPI', { ensureSdkIframeServer: async () => ({ ok: true, url: origin }) });
+  localStorage.setItem('kivoagent-provider', 'anthropic');
+  localStorage.setItem('kivoagent-model', 'm');
   vi.stubGlobal('fetch', async () => Response.json({ ok: true, prompt: 'x'.repeat(9000) }));
   const cut = await composeMainChatCreateHandoffPrompt('A timer', []);
   expect([cut.length, cut.endsWith('应用视为未完成。')]).toEqual([6500, true]);

@@ -38,6 +38,7 @@ async function requestPrompt(prompt: string, transcriptContext: TranscriptTurn[]
   const server = await ensureAuthoringServer();
   if (!server) return undefined;
   const route = await loadCreateRoute(server.agent);
+  if (!route) return undefined;
   const response = await fetch(server.url + PATH, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...bearerHeader(server.token) },

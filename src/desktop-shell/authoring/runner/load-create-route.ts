@@ -8,8 +8,11 @@ import { unwrapDecrypted } from '../../../model-config/safe-storage.ts';
 import { loadCreateCliConfigMeta } from '../../../store/ui/create-cli-config.ts';
 import { type CreateRoute, findAnthropicEndpoint, toCreateRoute } from './create-cli-routing.ts';
 
-/** The environment's route, else the main chat's, else the stored choice. Never rejects. */
-export async function loadCreateRoute(agent: AgentKind): Promise<CreateRoute> {
+/**
+ * The environment's route, else the main chat's, else the stored choice. Null if the user has not
+ * set up a model. Never rejects.
+ */
+export async function loadCreateRoute(agent: AgentKind): Promise<CreateRoute | null> {
   const environment = await desktopAPI()
     ?.kivoagentGetEnvModelConfig?.()
     .catch(() => null);
@@ -23,7 +26,9 @@ export async function loadCreateRoute(agent: AgentKind): Promise<CreateRoute> {
   const key = await desktopAPI()
     ?.safeDecryptLoad?.('create-cli', 'api-key')
     .catch(() => null);
-  return toCreateRoute({ model: modelId, baseUrl }, unwrapDecrypted(key) ?? '');
+  const storedKey = unwrapDecrypted(key) ?? '';
+  // Without either, the choice holds only defaults.
+  return storedKey || baseUrl ? toCreateRoute({ model: modelId, baseUrl }, storedKey) : null;
 }
 
 /** The shell never sees the environment's key, so it cannot start a sidecar for that route. */

@@ -20,6 +20,7 @@ import { loadCreateRoute } from './load-create-route.ts';
 interface Runner {
   config?: CreateRunnerConfig;
   error?: string;
+  needsModel?: boolean;
   sidecarId?: string;
 }
 
@@ -28,7 +29,8 @@ export function useRunnerConfig(agent: AgentKind | undefined, isBusy: boolean): 
   const route = useCreateRoute(agent, isBusy);
   const [runner, setRunner] = useState<Runner>({});
   useEffect(() => {
-    if (!route || !agent) return;
+    if (route === undefined || !agent) return;
+    if (!route) return setRunner({ needsModel: true });
     let isWanted = true;
     const opening = openRunner(route, agent);
     void opening.then((opened) => isWanted && setRunner(opened));
@@ -54,8 +56,9 @@ function useRefusal(sidecarId: string | undefined, isBusy: boolean): string | un
   return sidecarId && refusal;
 }
 
-function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean): CreateRoute | undefined {
-  const [route, setRoute] = useState<CreateRoute>();
+/** Undefined until it has been read. */
+function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean) {
+  const [route, setRoute] = useState<CreateRoute | null>();
   // The model is chosen in the main chat or in the settings, so it is read again on coming back.
   const place = useUIStore((state) => `${state.selectedKivoId} ${state.kivoAgentSettingsOpen}`);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `place` only triggers the read
