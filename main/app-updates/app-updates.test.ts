@@ -23,9 +23,12 @@ import {
   zipOf,
 } from '../../testing/sample-package.ts';
 import { shellFrame } from '../../testing/shell-caller.ts';
+import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
+import { executeMerge } from '../app-branch/ops.ts';
 import { getActiveAppMode, resolveAppDir } from '../app-home/app-paths.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
+import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { dispatchCall } from '../ipc/registry.ts';
@@ -54,6 +57,12 @@ const call = (name: string, request?: unknown) =>
 const poll = async () => ((await call('check-now')) as { updates: CheckResult[] }).updates;
 const pageOf = (mode: 'main' | 'branch', id = appId) =>
   readFiles(resolveAppDir(id, mode))['index.html'];
+const readLineageFields = () => {
+  const { meta, package_meta } = JSON.parse(
+    readFiles(resolveAppDir(appId))['manifest.json'] ?? '{}',
+  );
+  return { meta, package_meta };
+};
 const packageOf = (version: string, manifest = {}) => zipOf(sampleFiles({ version, ...manifest }));
 
 async function importApp(manifest: { id?: string; update_source?: UpdateSource }) {
@@ -170,6 +179,36 @@ test.each(Object.entries(sources))('an app follows %s and keeps its edits', asyn
   });
   expect(await openApp('更新')).toEqual([]);
   expect(Object.keys(readFiles(join(userData, '.kivostrell/update-staging')))).toEqual([]);
+});
+
+test('a merge or an import that changes the release corrects which updates are new', async () => {
+  const release = await sources['the marketplace']();
+  await release('1.1.0', '');
+  const merge = () => executeMerge(buildAppLayoutForBranchOps(appId), buildMergeOpsDeps(appId));
+  const [update] = await poll();
+  writeFiles(resolveAppDir(appId), { 'index.html': 'my edit' });
+  const { update_source: sourceBefore } = subscriptions.read(appId) ?? {};
+  await call('install', { update });
+  expect(await poll()).toEqual([]);
+
+  // The edits are based on version 1.0.0.
+  await merge();
+  expect(await poll()).toMatchObject([{ installed_version: '1.0.0', remote_version: '1.1.0' }]);
+  expect(subscriptions.read(appId)?.update_source).toEqual(sourceBefore);
+
+  const hooks = { ...buildInstallHooks(), confirmReplacement: () => true };
+  const newer = packageOf('2.0.0', readLineageFields());
+  expect(await installService.installArtifact(requestFor(newer, { hooks }))).toMatchObject({
+    app_id: appId,
+  });
+  const [older] = await poll();
+  // The native question about the downgrade is answered with its last button.
+  const message = async ({ buttons = [] }: MessageBoxOptions) => ({ button: buttons.length - 1 });
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  await call('install', { update: older });
+  expect([pageOf('main'), pageOf('branch')]).toEqual(['v1.1.0', 'v2.0.0']);
+  await merge();
+  expect([await poll(), subscriptions.read(appId)?.installed_version]).toEqual([[], '2.0.0']);
 });
 
 test('an app in a relocated apps folder is subscribed too', async () => {

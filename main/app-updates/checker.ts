@@ -13,6 +13,7 @@ import { textOrUndefined } from '../../contracts/records.ts';
 import { artifactUrlOf } from '../marketplace/artifact-download.ts';
 import { checkDirectoryForUpdate } from './directory-source.ts';
 import { checkGitHubForUpdate, githubPackageUrl } from './github-source.ts';
+import { readCurrentUpdateState } from './installed-release.ts';
 import { checkMarketplaceForUpdate } from './marketplace-source.ts';
 import {
   loadStore,
@@ -30,7 +31,7 @@ export async function pollAllSubscribedApps(userDataDir: string): Promise<CheckR
 
 /** Null for an app without a subscription, and after a failure, which its record then names. */
 async function checkAppForUpdate(userDataDir: string, appId: string): Promise<CheckResult | null> {
-  const state = readAppUpdateState(userDataDir, appId);
+  const state = readCurrentUpdateState(userDataDir, appId);
   if (!state) return null;
   const checkedAt = new Date().toISOString();
   const warn = (error: unknown) => console.warn(`[update-checker] ${appId}: ${messageOf(error)}`);

@@ -7,12 +7,12 @@ import { getUserDataDir } from '../core/paths.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handle } from '../ipc/registry.ts';
+import { readCurrentUpdateState } from './installed-release.ts';
 import { maybePromptUpdateForApp } from './launch-prompt.ts';
 import { checkNow, startUpdateScheduler, stopUpdateScheduler } from './scheduler.ts';
 import {
   deleteAppUpdateState,
   loadStore,
-  readAppUpdateState,
   recordInstall,
   recordInstallFromDir,
   recordSkip,
@@ -67,7 +67,7 @@ function handleUpdatesAvailable(updates: CheckResult[]): void {
 /** This profile's update subscriptions, for main/wiring.ts. */
 export const subscriptions = {
   list: () => loadStore(getUserDataDir()).apps,
-  read: (appId: string) => readAppUpdateState(getUserDataDir(), appId),
+  read: (appId: string) => readCurrentUpdateState(getUserDataDir(), appId),
   recordInstall: (appId: string, version: string, source: UpdateSource) =>
     recordInstall(getUserDataDir(), appId, version, source),
   recordInstallFromDir: (appId: string, folder: string) =>

@@ -8,7 +8,7 @@ import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { readAppUpdateState } from './update-store.ts';
+import { readCurrentUpdateState } from './installed-release.ts';
 
 /** The apps whose offer is on the screen or being installed. */
 const offering = new Set<string>();
@@ -19,7 +19,7 @@ export async function maybePromptUpdateForApp(
 ): Promise<UpdatePromptReply> {
   const notPrompted = { ok: true, prompted: false } as const;
   if (!parent || parent.isDestroyed || offering.has(appId)) return notPrompted;
-  const state = readAppUpdateState(getUserDataDir(), appId);
+  const state = readCurrentUpdateState(getUserDataDir(), appId);
   const version = state?.latest_known_version;
   if (!version || version === state.skipped_version) return notPrompted;
   if (!looseVersionGt(version, state.installed_version)) return notPrompted;

@@ -68,6 +68,15 @@ export function recordInstall(
   });
 }
 
+/** Corrects which release is installed. What the last check found stays valid. */
+export function recordRelease(
+  userDataDir: string,
+  appId: string,
+  release: Pick<AppUpdateState, 'installed_version' | 'update_source'>,
+): void {
+  patchRecord(userDataDir, appId, release);
+}
+
 /** Subscribes the app to the source that the folder's manifest declares. False if there is none. */
 export function recordInstallFromDir(userDataDir: string, appId: string, appDir: string): boolean {
   const record = recordOfManifest(appId, readManifests(appDir)[0]);

@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { StagedPackage } from '../../contracts/install/records.ts';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
+import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { isForkOfMain } from '../app-branch/freshness.ts';
 import { hashAuthoredFiles, hashComparableAppFiles } from '../app-branch/hash.ts';
@@ -12,6 +13,7 @@ import {
   continueRelease,
   holdsOwnWork,
   type Release,
+  readRelease,
   writeRelease,
 } from '../app-branch/release-record.ts';
 import { META_FILENAME, resolveInside } from '../app-home/app-paths.ts';
@@ -66,7 +68,12 @@ export async function planPlacement(
     return { mode, branchFrom: 'package', release, loses };
   }
   const hasMainWork = hasMain && (await holdsOwnWork(appId, 'main'));
-  if (!hasBranchWork) {
+  const branch = readRelease(branchPath);
+  const isNewerImport =
+    branch?.source === 'import' &&
+    branchHash !== mainHash &&
+    looseVersionGt(branch.version, release.version);
+  if (!hasBranchWork && !isNewerImport) {
     if (isInBranch) return { mode: 'branch', branchFrom: 'package', release };
     return { mode: 'main', branchFrom: hasMainWork ? 'main' : 'package', release };
   }

@@ -14,7 +14,8 @@ import {
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { executeDiscard, executeMerge } from '../app-branch/ops.ts';
 import { writeRelease } from '../app-branch/release-record.ts';
-import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { runTrashGCForAllApps } from '../app-branch/trash-gc.ts';
+import { getAppContainerDir, getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
 import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import {
@@ -135,3 +136,16 @@ test.each(
     expect(pages).not.toContain('half done');
   },
 );
+
+test('"Continue" finds the work of a broken run after the trash was collected and a merge', async () => {
+  await install(fromMarket, '1.0.0');
+  edit('mine');
+  await snapshotBegin(appId, 'broken-run');
+  edit('half done');
+  await setAsideInterruptedWork(appId, 'broken-run');
+  await runTrashGCForAllApps(getAppsRoot());
+  await merge();
+  expect(readFiles(resolveAppDir(appId))['index.html']).toBe('mine');
+  await restoreInterruptedWork(appId);
+  expect(readFiles(resolveAppDir(appId))['index.html']).toBe('half done');
+});

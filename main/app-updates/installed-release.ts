@@ -1,0 +1,21 @@
+// A merge or an import can bring another release into an app's main copy than the one on record.
+import type { AppUpdateState } from '../../contracts/install/update-state.ts';
+import { readRelease } from '../app-branch/release-record.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { readAppUpdateState, recordRelease } from './update-store.ts';
+
+/** The app's record, corrected to the release that its main copy really began as. */
+export function readCurrentUpdateState(userDataDir: string, appId: string): AppUpdateState | null {
+  const state = readAppUpdateState(userDataDir, appId);
+  const folder = state && resolveAppRuntimeDirPath(appId, 'main');
+  const release = folder && readRelease(folder);
+  if (!release) return state;
+  const { version: installed_version, releaseId } = release;
+  const source = state.update_source;
+  const isOtherRelease =
+    source.type === 'marketplace' && releaseId !== undefined && releaseId !== source.release_id;
+  if (installed_version === state.installed_version && !isOtherRelease) return state;
+  const update_source = isOtherRelease ? { ...source, release_id: releaseId } : source;
+  recordRelease(userDataDir, appId, { installed_version, update_source });
+  return { ...state, installed_version, update_source };
+}
