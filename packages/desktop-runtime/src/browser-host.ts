@@ -56,6 +56,10 @@ export class BrowserHost {
     return this.#browser.connection;
   }
 
+  get isHeadless(): boolean {
+    return this.#launch.options.headless ?? false;
+  }
+
   get userAgent(): string {
     return this.#browser?.userAgent ?? '';
   }

@@ -259,7 +259,8 @@ class RunningDesktop
         window.bounds,
         window.awaitsFirstShow,
       );
-      await window.opened(this.#browserHost.connection.browser, targetId);
+      const { connection, isHeadless } = this.#browserHost;
+      await window.opened(connection.browser, targetId, !isHeadless);
     } catch (error) {
       // A start failure has already been reported through `ready`.
       if (!(error instanceof StartFailure) && !window.isClosing) {

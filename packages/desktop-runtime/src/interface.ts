@@ -1,4 +1,7 @@
 // The public interface of the runtime. Nothing here depends on the browser behind it.
+import type { PageState } from './page-state.ts';
+
+export type { PageState };
 
 export type Remove = () => void;
 
@@ -448,6 +451,10 @@ export interface Page extends Listens<PageEvents> {
   /** Loads this HTML as a data URL. */
   loadHtml(html: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
+  /** What the user has typed and scrolled to; undefined if the page doesn't answer. */
+  readState(): Promise<PageState | undefined>;
+  /** The next load brings this state back, if it has the same address. */
+  restoreState(state: PageState): void;
   stop(): void;
   goBack(): void;
   goForward(): void;

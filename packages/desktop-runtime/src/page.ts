@@ -105,7 +105,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #current: ProtocolSession | undefined;
   /** What the page's next element loads first. */
   #requestedUrl = 'about:blank';
-  /** State from the previous window, until the page has loaded with it. */
+  /** State from an earlier document, until the page has loaded with it. */
   #unrestoredState: PageState | undefined;
   #dialogs = new PageDialogs();
   #processId = Promise.resolve<number | undefined>(undefined);
@@ -167,7 +167,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       offRenewed();
       offClosed();
     };
-    this.#unrestoredState = state;
+    this.#unrestoredState = state ?? this.#unrestoredState;
     const expected = this.#protocol;
     const started = Promise.withResolvers<void>();
     this.#onStarted = started.resolve;
@@ -189,7 +189,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
         compositor.run({ do: 'remove-view', id: this.id });
         return;
       }
-      if (state) this.#restore(protocol, state);
+      if (this.#unrestoredState) this.#restore(protocol, this.#unrestoredState);
       this.#dialogs.watch(protocol, compositor, () => getPlacement().state === 'shown');
       this.#install(protocol, popup !== undefined);
       if (popup) {
@@ -228,16 +228,21 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   moveTo(compositor: Compositor, getPlacement: () => Placement): void {
     this.#leaveWindow?.();
     this.moved = this.moved.then(async () => {
-      const state = await this.#readState();
+      const state = await this.readState();
       if (!this.isDestroyed) this.#restart(compositor, getPlacement, state);
     });
   }
 
-  async #readState(): Promise<PageState | undefined> {
+  async readState(): Promise<PageState | undefined> {
     if (this.#unrestoredState || !this.#current) return this.#unrestoredState;
     const state = this.run<PageState>(callSource(readPageState));
     // A hung or crashed page moves without its state.
     return waitForAnswer(state);
+  }
+
+  restoreState(state: PageState): void {
+    this.#unrestoredState = state;
+    if (this.#current) this.#restore(this.#current, state);
   }
 
   #restore(protocol: ProtocolSession, state: PageState): void {

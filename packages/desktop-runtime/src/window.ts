@@ -3,6 +3,7 @@ import { capturePage } from './capture.ts';
 import type { Notice, Placement } from './compositor/commands.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import { textsFor } from './compositor/texts.ts';
+import { fitToScreens } from './fit-to-screens.ts';
 import type {
   CaptureOptions,
   DesktopWindow,
@@ -135,10 +136,11 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   /** Called when the window is on the screen. */
-  async opened(browser: ProtocolSession, targetId: string): Promise<void> {
+  async opened(browser: ProtocolSession, targetId: string, hasScreens: boolean): Promise<void> {
     this.#browser = browser;
     const mustMaximize = this.isMaximized && !this.awaitsFirstShow;
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    if (hasScreens) await this.#fitToScreens();
     this.#windowId.resolve(windowId);
     if (mustMaximize) await this.maximize();
   }
@@ -312,6 +314,24 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   async #setWindow(bounds: Params): Promise<void> {
     const windowId = await this.#windowId.promise;
     await this.#browser?.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  /** The bounds may be those of an earlier run, with other monitors. */
+  async #fitToScreens(): Promise<void> {
+    const { screenInfos = [] } = await this.compositor
+      .command('Emulation.getScreenInfos')
+      .catch(() => ({}) as Params);
+    const screens = screenInfos.map((screen: Params) => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    }));
+    const bounds = fitToScreens(this.bounds, screens);
+    if (bounds === this.bounds) return;
+    this.bounds = bounds;
+    // The page can also move a minimised window, which the protocol cannot.
+    this.compositor.run({ do: 'move-window', bounds });
   }
 
   async #readBounds(): Promise<void> {

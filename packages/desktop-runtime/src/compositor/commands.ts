@@ -93,7 +93,8 @@ export type Command =
   | { do: 'file-dialog'; request: number; options: FileDialogOptions }
   | { do: 'notify'; request: number; title: string; body?: string }
   | { do: 'show-folder'; reading: number; listing: FolderListing }
-  | { do: 'drag-areas'; areas: readonly Rectangle[] };
+  | { do: 'drag-areas'; areas: readonly Rectangle[] }
+  | { do: 'move-window'; bounds: Rectangle };
 
 export type Notice =
   | { type: 'focus'; isFocused: boolean }

@@ -300,6 +300,11 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         return folderReadings[command.reading]?.(command.listing);
       case 'drag-areas':
         return setDragAreas(command.areas);
+      case 'move-window': {
+        const { x, y, width, height } = command.bounds;
+        window.moveTo(x, y);
+        return window.resizeTo(width, height);
+      }
     }
     const view = views.get(command.id);
     if (!view) return;
