@@ -2,11 +2,19 @@
 import type { Locale } from '../texts/translator.ts';
 import type { RouteIntentResult } from './run-request.ts';
 
-const forbidChangeWords =
-  /不要改|别改|暂时不改|不用改|不修改|不动代码|不改代码|只定位|只分析|只诊断|只排查|只看一下|先给方案|给方案不改|先别动|先不动|只是想问|只问问|只想了解/;
+/** Nothing at all may be changed. */
+const forbidAllWords =
+  /暂时不改|不动代码|不改代码|只定位|只分析|只诊断|只排查|只看一下|先给方案|给方案不改|先别动|先不动|只是想问|只问问|只想了解|只告诉我/;
+/** Nothing may be changed either, unless the object is one part of the app: "别改字体". */
+const forbidWords =
+  /(?:不要|别|不用|不必|先不)(?:帮我|给我)?(?:修改|修复|改动|改|修)(?:正|好|掉|一下)?(?:任何|代码|东西|它|这个|那个)?/g;
+const endOfClause = /^(?:$|[\s，,。.；;！!？?了啊哦吧呢])/;
+/** A change that the user does ask for, beside what is to stay as it is. */
+const changeWords =
+  /(?:改成|改为|换成|换个|调成|调整|变成|设为|设成|删掉|去掉|加上|加一个|加个|添加|[大小高低粗细深浅亮暗快慢宽窄]一?点)/;
 /** "Don't fix it yet" is no request for a fix; the model decides what it is. */
 const fixWords =
-  /修复|修一下|修好|修掉|改一下|改改|改正|帮我改|给我改|处理一下|解决一下|解决掉|搞定|[修改]\s*bug|(?<!\b(?:don['’]?t|do not|no need to) )\bfix\b/i;
+  /(?<!(?:不要|别|不用|不必|先不)(?:帮我|给我)?)(?:修复|修一下|修好|修掉|改一下|改改|改正|帮我改|给我改|处理一下|解决一下|解决掉|搞定|[修改]\s*bug)|(?<!\b(?:don['’]?t|do not|no need to) )\bfix\b/i;
 const malfunctionWords =
   /报错|出错|错误|失败|异常|崩溃|闪退|卡住|白屏|没反应|不生效|打不开|不了|不能用|有问题|\b(?:bug|error|crash(?:es|ed)?|broken)\b/i;
 
@@ -24,10 +32,22 @@ export function bugfixIntentGuard(
   locale: Locale = 'zh',
 ): RouteIntentResult | undefined {
   const asksForFix = fixWords.test(text);
-  if (forbidChangeWords.test(text) && (existingApp || asksForFix || malfunctionWords.test(text))) {
+  if (forbidsChanges(text) && (existingApp || asksForFix || malfunctionWords.test(text))) {
     return { intent: 'chat_only', confidence: 0.85, reply: diagnosisReply[locale] };
   }
   return existingApp && asksForFix ? { intent: 'edit_app', confidence: 0.9, reply: '' } : undefined;
+}
+
+function forbidsChanges(text: string): boolean {
+  if (forbidAllWords.test(text)) return true;
+  const prohibitions = [...text.matchAll(forbidWords)];
+  const isGeneral = prohibitions.some(
+    (found) =>
+      /(?:任何|代码)$/.test(found[0]) ||
+      endOfClause.test(text.slice(found.index + found[0].length)),
+  );
+  const asksForChange = changeWords.test(text) || fixWords.test(text);
+  return isGeneral || (prohibitions.length > 0 && !asksForChange);
 }
 
 /** The user's own words, without the instruction that the page puts before a request for choices. */
@@ -42,4 +62,6 @@ export function userAskedToChooseBeforeActing(prompt: string): boolean {
 }
 
 export const isContinuationOnlyPrompt = (prompt: string): boolean =>
-  /^(?:继续吧?|接着做?|再试一次|重试|resume|continue|retry)$/i.test(prompt.trim());
+  /^(?:请?(?:继续|接着)(?:做|改|来)?吧?|再试一次|重试|(?:please )?(?:resume|continue|retry|go on|carry on|try again)(?:,? please)?)[\s。.!！]*$/i.test(
+    prompt.trim(),
+  );

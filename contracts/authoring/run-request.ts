@@ -17,6 +17,9 @@ export interface RoutingCallConfig {
   endpointPath?: string;
 }
 
+/** More than these files and folders are not passed on: they go through command lines. */
+export const MAX_ATTACHMENTS = 64;
+
 export interface TranscriptTurn {
   role: 'user' | 'assistant';
   text: string;

@@ -4,8 +4,8 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
+import { MAX_ATTACHMENTS } from '../../contracts/authoring/run-request.ts';
 import { isText } from '../../contracts/records.ts';
-import { MAX_LOCAL_REFERENCES } from './source-references.ts';
 
 export interface LocalReference {
   /** Absolute, with links resolved. */
@@ -31,7 +31,7 @@ export function collectLocalReferences(request: { prompt: string; localPaths?: u
   const attached = Array.isArray(request.localPaths) ? request.localPaths.filter(isText) : [];
   const references = new Map<string, LocalReference>();
   for (const raw of [...attached, ...extractLocalPathCandidates(request.prompt)]) {
-    if (references.size === MAX_LOCAL_REFERENCES) break;
+    if (references.size === MAX_ATTACHMENTS) break;
     // A name may really end in a bracket, as in "photos (2)".
     const reference = resolveReference(raw) ?? resolveReference(raw.replace(surroundingMarks, ''));
     if (reference) references.set(reference.path, reference);

@@ -1,5 +1,5 @@
 // The web addresses and repositories that a request points at.
-export const MAX_LOCAL_REFERENCES = 12;
+import { MAX_ATTACHMENTS } from '../../contracts/authoring/run-request.ts';
 
 const webAddress = /\bhttps?:\/\/[^\s<>"'`，。；、\u4e00-\u9fff]+/gi;
 const trailingMarks = /[)\]}】.,;:!?！？]+$/;
@@ -34,5 +34,5 @@ export function extractSourceReferenceHints(
   references: readonly { path: string }[],
 ): string[] {
   const mentioned = distinct([...findUrls(prompt), ...findRepositories(prompt)]);
-  return [...mentioned, ...references.map(({ path }) => path)].slice(0, MAX_LOCAL_REFERENCES);
+  return [...mentioned, ...references.map(({ path }) => path)].slice(0, MAX_ATTACHMENTS);
 }

@@ -3,9 +3,10 @@ import {
   foldWhitespace,
   isContinuationOnlyPrompt,
 } from '../../../contracts/authoring/request-text.ts';
+import { MAX_ATTACHMENTS } from '../../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { takeOpenQuestion } from '../cards/ask-decision.ts';
-import { userMessages } from '../items.ts';
+import { addNotice, userMessages } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import {
@@ -50,6 +51,9 @@ export function sendMessage(prompt: string, options: MessageOptions = {}): void 
     localPaths,
     pendingPrompt: prompt,
   });
+  if (localPaths.length > MAX_ATTACHMENTS) {
+    addNotice(t('chat.tooManyAttachments', { max: MAX_ATTACHMENTS }), 'warning');
+  }
   markChanged();
   inTurn(async () => {
     try {

@@ -22,6 +22,10 @@ export const chatTexts = defineTexts({
     en: '{name} was not added: it is empty or larger than 2 GB.',
     zh: '没有添加 {name}：文件是空的，或超过了 2 GB。',
   },
+  tooManyAttachments: {
+    en: 'Only the first {max} attachments are passed on. Put the files into one folder and attach that instead.',
+    zh: '只会带上前 {max} 个附件。可以把文件放进一个文件夹，再附上这个文件夹。',
+  },
   uploadFailed: { en: '{name} could not be uploaded: {reason}', zh: '{name} 没能上传：{reason}' },
 
   selectedOne: { en: 'You selected {label}', zh: '你选中了 {label}' },
