@@ -131,7 +131,7 @@ async function serveLibrary(path: string[], request: Request): Promise<Response>
   return file ? serveFile(file, request, libraryHeaders) : refuse(404);
 }
 
-function answerBlankPage(): Response {
+export function answerBlankPage(): Response {
   const headers = {
     'content-type': 'text/html; charset=utf-8',
     'content-security-policy': "default-src 'none'",

@@ -14,8 +14,10 @@ export interface TrialCopyData {
   readonly folder: string;
   /** Web storage in memory, apart from that of the app's own view. */
   readonly session: Session;
-  /** Fills the web storage, from within the first page. Absent once that is done. */
-  fillWebStorage?: ((page: Page) => Promise<void>) | undefined;
+  /** Gets each new page of the copy, which then loads the app. */
+  preparePage?: (page: Page) => void;
+  /** Called after each load. True if the page must load again, now that its databases are there. */
+  fillDatabases?: (page: Page) => Promise<boolean>;
   /** The key-value storage, as JSON text. */
   readonly values: Map<string, string>;
   readonly secrets: Map<string, string>;

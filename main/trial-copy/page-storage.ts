@@ -190,13 +190,16 @@ export async function readWebStorage(
   return storage;
 }
 
-export async function fillWebStorage(
-  decode: typeof decodeValue,
-  { local, cookies, databases }: WebStorage,
-): Promise<void> {
+export function fillStorage(local: WebStorage['local'], cookies: WebStorage['cookies']): void {
   for (const [key, value] of local) localStorage.setItem(key, value);
   // biome-ignore lint/suspicious/noDocumentCookie: the cookies of an app's page have only names and values
   for (const cookie of cookies) document.cookie = `${cookie}; path=/`;
+}
+
+export async function fillDatabases(
+  decode: typeof decodeValue,
+  databases: StoredDatabase[],
+): Promise<void> {
   for (const { name, version, stores } of databases) {
     await new Promise<void>((resolve, reject) => {
       const opening = indexedDB.open(name, version);

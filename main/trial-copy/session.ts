@@ -1,12 +1,13 @@
 // The sessions in which trial copies run: in memory, and nothing leaves them that changes anything.
 import type { Session } from '@kivostrell/desktop-runtime/interface';
-import { handleAppContentRequest } from '../app-content/app-content.ts';
+import { answerBlankPage, handleAppContentRequest } from '../app-content/app-content.ts';
 import { APP_CONTENT_SCHEMES } from '../app-content/schemes.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
 import type { TrialCopyData } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { mayChangeServer } from './held-back.ts';
+import type { WebStorageCopy } from './web-storage.ts';
 
 /** Reused, because the browser drops open connections while it sets up a new session. */
 const idle: Session[] = [];
@@ -20,12 +21,22 @@ export async function returnSession(session: Session): Promise<void> {
   idle.push(session);
 }
 
-export function confineSession(copy: TrialCopyData): void {
+export function confineSession(copy: TrialCopyData, webStorage: WebStorageCopy): void {
   const { id, appId, session, newAppRequest, heldBack } = copy;
+  const answer = async (request: Request) => {
+    const isDocument = /document|frame/.test(request.headers.get('sec-fetch-dest') ?? '');
+    const next = isDocument ? await webStorage.nextDocument() : undefined;
+    if (next?.isBlank) return answerBlankPage();
+    const hostElements = next?.elements;
+    return handleAppContentRequest(request, {
+      resolveFolder,
+      ...(hostElements && { hostElements }),
+    });
+  };
   const resolveFolder = (asked: string) => resolveServedFolder(asked === appId ? id : asked);
   for (const { name } of APP_CONTENT_SCHEMES) {
     session.handleScheme(name, async (request) => {
-      const response = await handleAppContentRequest(request, { resolveFolder });
+      const response = await answer(request);
       // The request filter sees no WebSockets.
       const sources = "'self' kivostrell: http: https: blob: data:";
       if (newAppRequest === undefined)

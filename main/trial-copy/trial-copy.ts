@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { backup, DatabaseSync } from 'node:sqlite';
+import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../contracts/message-of.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
@@ -9,9 +10,10 @@ import { addTrialCopy, removeTrialCopy, type TrialCopyData } from '../app-home/t
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
+import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { removeTrialFolders } from './entry.ts';
 import { confineSession, returnSession, takeSession } from './session.ts';
-import { copyWebStorage } from './web-storage.ts';
+import { WebStorageCopy } from './web-storage.ts';
 
 export interface TrialCopy {
   /** The temporary app id. The page routes of the CLI bridge, app views and host services take it. */
@@ -56,8 +58,10 @@ export async function openTrialCopy(
   const abort = () => void copy.close();
   signal?.addEventListener('abort', abort);
   try {
-    confineSession(data);
-    data.fillWebStorage = copyWebStorage(appId, newAppRequest !== undefined);
+    const webStorage = new WebStorageCopy(appId, newAppRequest !== undefined);
+    data.fillDatabases = (page) => webStorage.fillDatabases(page);
+    confineSession(data, webStorage);
+    data.preparePage = (page) => void emulateFocus(page).catch(() => {});
     await Promise.all([copyValues(data), copyDatabase(data)]);
     signal?.throwIfAborted();
     await manager.ensureAppLoaded(data.id);
@@ -68,6 +72,12 @@ export async function openTrialCopy(
   } finally {
     signal?.removeEventListener('abort', abort);
   }
+}
+
+/** Without it, a page that never gets the keyboard fires no focus, blur or change events. */
+async function emulateFocus(page: Page): Promise<void> {
+  await acquireDebugger(page);
+  await page.debugger.send('Emulation.setFocusEmulationEnabled', { enabled: true });
 }
 
 async function copyValues({ appId, values }: TrialCopyData): Promise<void> {

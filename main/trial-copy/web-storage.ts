@@ -1,15 +1,18 @@
-// Copies the web storage of an app's own page to the first page of its trial copy.
+// Copies the web storage of an app's own page to that of its trial copy.
+import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { messageOf } from '../../contracts/message-of.ts';
 import { appAddress, isAddressOfApp } from '../app-content/address.ts';
 import { BLANK_PAGE } from '../app-content/app-content.ts';
+import type { HostElements } from '../app-content/app-page.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getDesktop } from '../core/desktop.ts';
 import {
   decodeValue,
   encodeValue,
-  fillWebStorage,
+  fillDatabases,
+  fillStorage,
   readWebStorage,
   type WebStorage,
 } from './page-storage.ts';
@@ -19,40 +22,55 @@ const MAX_CHARS = 64_000_000;
 const TIMEOUT_MS = 20_000;
 const LIVE_PAGE_TIMEOUT_MS = 1_500;
 
-/** For `TrialCopyData.fillWebStorage`. An app that is new and not open has nothing to copy. */
-export function copyWebStorage(appId: string, isNewApp: boolean) {
-  const livePage = findLivePage(appId);
-  if (!livePage && isNewApp) return undefined;
-  const reading = (livePage ? readLivePage(appId, livePage) : readClosedApp(appId)).catch(
-    (error) => {
+/** Reads while the copy's view is being made. */
+export class WebStorageCopy {
+  readonly #reading: Promise<WebStorage | undefined>;
+  #isFilled = false;
+
+  constructor(appId: string, isNewApp: boolean) {
+    this.#reading = readStorageOf(appId, isNewApp).catch((error) => {
       console.warn(`[trial-copy] the web storage of ${appId} was not copied:`, messageOf(error));
       return undefined;
-    },
-  );
-  return async (page: Page): Promise<void> => {
-    // To read a closed app takes a page too, which starts at the same time.
-    if (livePage && isEmpty(await reading)) return;
-    await page.load(appAddress(appId, BLANK_PAGE));
-    const storage = await reading;
-    if (storage && !isEmpty(storage))
-      await page.run(`(${fillWebStorage})(${decodeValue}, ${JSON.stringify(storage)})`);
-  };
+    });
+  }
+
+  /**
+   * What the copy's next document begins with. The first one fills the local storage and the cookies.
+   * It is blank if there are databases, which take longer than the app's scripts would wait.
+   */
+  async nextDocument(): Promise<{ isBlank: boolean; elements?: HostElements }> {
+    if (this.#isFilled) return { isBlank: false };
+    const storage = await this.#reading;
+    if (storage && storage.databases.length > 0) return { isBlank: true };
+    this.#isFilled = true;
+    if (!storage) return { isBlank: false };
+    const script = callSource(fillStorage, storage.local, storage.cookies);
+    // Stored texts must not end the script.
+    const safeScript = script.replace(/<(?=[/!]|script)/gi, '\\x3c');
+    const elements = { first: `<script>${safeScript}</script>`, last: '' };
+    return { isBlank: false, elements };
+  }
+
+  /** For the blank document. False if there was none. */
+  async fillDatabases(page: Page): Promise<boolean> {
+    if (this.#isFilled) return false;
+    this.#isFilled = true;
+    const { local = [], cookies = [], databases = [] } = (await this.#reading) ?? {};
+    await page.run(callSource(fillStorage, local, cookies));
+    await page.run(`(${fillDatabases})(${decodeValue}, ${JSON.stringify(databases)})`);
+    return true;
+  }
 }
 
-const isEmpty = (storage: WebStorage | undefined) =>
-  !storage || storage.local.length + storage.cookies.length + storage.databases.length === 0;
-
-function findLivePage(appId: string): Page | undefined {
+async function readStorageOf(appId: string, isNewApp: boolean): Promise<WebStorage | undefined> {
   const page = getAppViewManager()?.getViewEntry(appId)?.page;
-  return page && !page.isLoading && isAddressOfApp(appId, page.url) ? page : undefined;
+  if (page && !page.isLoading && isAddressOfApp(appId, page.url)) {
+    // It may hang, or reload at this moment.
+    const reading = withTimeout(read(page), LIVE_PAGE_TIMEOUT_MS, 'no answer');
+    return reading.catch(() => readClosedApp(appId));
+  }
+  return isNewApp ? undefined : readClosedApp(appId);
 }
-
-const read = (page: Page) =>
-  page.run<WebStorage>(`(${readWebStorage})(${encodeValue}, ${MAX_CHARS})`);
-
-/** The page may hang, or reload at this moment. */
-const readLivePage = (appId: string, page: Page): Promise<WebStorage> =>
-  withTimeout(read(page), LIVE_PAGE_TIMEOUT_MS, 'no answer').catch(() => readClosedApp(appId));
 
 async function readClosedApp(appId: string): Promise<WebStorage> {
   const session = getAppViewManager()?.loader.sessionOf(appId);
@@ -64,3 +82,6 @@ async function readClosedApp(appId: string): Promise<WebStorage> {
     page.destroy();
   }
 }
+
+const read = (page: Page) =>
+  page.run<WebStorage>(`(${readWebStorage})(${encodeValue}, ${MAX_CHARS})`);

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
-import { findAppPage, openApp, writeApp } from '../app-views.ts';
+import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
 
 const appId = 'app.local.diary';
@@ -64,8 +64,8 @@ const call: typeof callBridge = async (route, options) => {
   expect(reply).toMatchObject({ ok: true });
   return reply;
 };
-async function openTrial(input = {}) {
-  const reply = await call('openTrial', { appId, input });
+async function openTrial(input = {}, id = appId) {
+  const reply = await call('openTrial', { appId: id, input });
   if (!reply.ok) throw new Error(reply.error);
   return reply.json;
 }
@@ -80,14 +80,49 @@ test('a copy has all of the data, and clearing it leaves the app alone', async (
   const before = await page.evaluate('dump()');
   expect(before).toMatchObject({ file: 'mine', pages: [[1, 0, 'image/png', 'png', ['a']]] });
 
-  const startedAt = performance.now();
   const { trialId } = await openTrial();
-  console.log('opened in', performance.now() - startedAt);
   expect(await evaluate(trialId, 'dump()')).toEqual(before);
   await call('closeTrial', { appId: trialId });
-  const again = performance.now();
+  await desktop.call('appViewDestroy', appId);
   const second = await openTrial();
-  console.log('second opened in', performance.now() - again);
   await call('closeTrial', { appId: second.trialId });
-  expect(await (await findAppPage(desktop, appId)).evaluate('dump()')).toEqual(before);
+  expect(await (await openApp(desktop, appId)).evaluate('dump()')).toEqual(before);
+});
+
+test('a copy never gets the keyboard, wherever the user types meanwhile', async () => {
+  const typist = 'app.local.typist';
+  const script = `window.keys = [];
+    const field = document.querySelector('input');
+    addEventListener('keydown', (event) => event.isTrusted && keys.push(event.key), true);
+    document.querySelector('button').onclick = () => field.focus();
+    setInterval(() => field.focus(), 20);`;
+  const body = `<input autofocus><button>Save</button><script>${script}</script>`;
+  writeApp(desktop, typist, { 'index.html': `<!doctype html>${body}` });
+  const { trialId } = await openTrial({}, typist);
+  const search = desktop.shell.getByPlaceholder('Search apps');
+  await search.click();
+  const steps = ['a', 'b', 'c'].flatMap((text) => [
+    { type: 'input' as const, selector: 'input', text },
+    { type: 'click' as const, selector: 'button' },
+    { type: 'key' as const, key: 'Tab' },
+    { type: 'key' as const, key: 'Enter' },
+  ]);
+  let isRunning = true;
+  const interaction = call('interact', { appId: trialId, input: { steps } }).finally(() => {
+    isRunning = false;
+  });
+  let typed = '';
+  for (; isRunning; typed += 'x') await desktop.frame.keyboard.press('x');
+  expect(await interaction).toMatchObject({ json: { results: steps.map(() => ({ ok: true })) } });
+  await expect.poll(() => search.inputValue()).toBe(typed);
+  await search.fill('');
+  await search.blur();
+
+  // Outside of a text field, too.
+  for (const key of ['Tab', 'Tab', 'Space', 'Shift+Tab']) await desktop.frame.keyboard.press(key);
+  expect(await evaluate(trialId, '({ keys, value: field.value })')).toEqual({
+    keys: [],
+    value: 'c',
+  });
+  await call('closeTrial', { appId: trialId });
 });

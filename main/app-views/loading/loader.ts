@@ -180,7 +180,8 @@ export class AppLoader {
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
     const target = resolveLoadTarget(appId, manifest);
     try {
-      await fillTrialCopy(appId, entry);
+      const copy = findTrialCopy(appId);
+      if (entry !== plan.reusable) copy?.preparePage?.(entry.page);
       await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
     } catch (error) {
       signal.throwIfAborted();
@@ -193,6 +194,8 @@ export class AppLoader {
         if (isGone && revealDuringLoad && !isRepeated) return this.#run(request, signal, true);
         throw error;
       }
+      if (await copy?.fillDatabases?.(entry.page))
+        await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
       return { entry: await this.#showErrorPage(appId, target, error, signal), error };
     }
     await entry.contextDelivered;
@@ -285,14 +288,6 @@ export class AppLoader {
       throw failure;
     }
   }
-}
-
-async function fillTrialCopy(appId: string, { page }: AppViewEntry): Promise<void> {
-  const copy = findTrialCopy(appId);
-  const fill = copy?.fillWebStorage;
-  if (!copy || !fill) return;
-  copy.fillWebStorage = undefined;
-  await withTimeout(fill(page), PAGE_TIMEOUT_MS, 'web storage');
 }
 
 /** In memory, so that a preview cannot reach the web storage of the app that it stands in for. */
