@@ -18,7 +18,9 @@ import { type ModelTurn, startModelServer } from '../model-server.ts';
 
 const stall: ModelTurn = { end: 'stall' };
 const outsideAgent = { KIVO_AGENT: 'outside', KIVO_CLAUDE_CODE_EXECUTABLE: builtInProgram };
-const throwsOnClick = counterPage('renderList();');
+/** Fails only when it runs: nothing can tell beforehand what `window` has. */
+const brokenCall = 'window.renderList();';
+const throwsOnClick = counterPage(brokenCall);
 
 let desktop: OpenDesktop;
 beforeAll(async () => {
@@ -172,25 +174,22 @@ test('an outside agent creates an app through the proxy', async () => {
 });
 
 test.each([
-  ['while loading', counterPage().replace('let clicks', 'renderList(); let clicks'), {}],
+  ['while loading', counterPage().replace('let clicks', `${brokenCall} let clicks`), {}],
   ['on a click', throwsOnClick, {}],
   ['on a click, without Git', throwsOnClick, { PATH: '' }],
 ])('a page that throws %s is repaired in the same run', async (name, page, env) => {
   const appId = `app.local.throws-${name.length}`;
   const server = await startServer(env);
-  const repaired = await run(server, { appId }, [
-    ...writePage(page),
-    ...editPage('renderList();', ''),
-  ]);
+  const repaired = await run(server, { appId }, [...writePage(page), ...editPage(brokenCall, '')]);
   expect(repaired.done, repaired.text).toMatchObject({ outcome: 'delivered' });
-  expect(repaired.sentText(2)).toContain('renderList is not defined');
-  expect(installedPage(appId, 'main')).toBe(page.replace('renderList();', ''));
+  expect(repaired.sentText(2)).toContain('renderList is not a function');
+  expect(installedPage(appId, 'main')).toBe(page.replace(brokenCall, ''));
   expect(existsSync(join(server.config.draftsRoot, appId, '.git'))).toBe(!('PATH' in env));
 });
 
 test('a repair that makes the app worse is reverted, and the app is not promoted', async () => {
   const appId = 'app.local.worse';
-  const worse = editPage('renderList();', "count.textContent = '操作失败'; renderList();");
+  const worse = editPage(brokenCall, `count.textContent = '操作失败'; ${brokenCall}`);
   const turns = [...writePage(throwsOnClick), ...worse, { text: 'I cannot find it.' }];
   const { done, text } = await run(await startServer(), { appId }, turns);
   expect(done, text).toMatchObject({ isError: true, outcome: 'unverified', installedAppId: appId });

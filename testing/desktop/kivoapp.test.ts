@@ -100,9 +100,14 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   const asServer = (args: string[]) => runKivoapp(desktop.home, args, branchFirst);
   const prepared = await asServer(prepareArguments('create', ids));
 
-  writePage(ids.dir, 'Broken', 'renderList()');
+  writePage(ids.dir, 'Misspelt', 'renderList()');
+  const misspelt = await asServer(deliverArguments('create', ids));
+  expect(misspelt.stderr).toMatch(/renderList is not defined at index\.html:\d+\. Declare it/);
+  writePage(ids.dir, 'Broken', 'window.renderList()');
   const refused = await asServer(deliverArguments('create', ids));
-  expect(refused.stderr).toMatch(/pre-install runtime_probe failed: .*renderList is not defined/);
+  expect(refused.stderr).toMatch(
+    /pre-install runtime_probe failed: .*renderList is not a function/,
+  );
   expect(parseEventJsonl(refused.stdout).at(-1)).toMatchObject({ type: 'terminate', ok: false });
   writePage(ids.dir, 'First');
   const checked = await asServer(deliverArguments('create', ids, true));
@@ -116,7 +121,7 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   expect(gates.map(({ gate, state }) => [gate, state])).toEqual(
     LEDGER_GATES.map((gate) => [gate, 'passed']),
   );
-  const events = [prepared, refused, checked, delivered].flatMap(({ stdout }) =>
+  const events = [prepared, misspelt, refused, checked, delivered].flatMap(({ stdout }) =>
     parseEventJsonl(stdout),
   );
   expect(events.map(({ seq }) => seq)).toEqual(events.map((_, index) => index + 1));

@@ -17,7 +17,7 @@ import {
 
 const milestones =
   /^(auto_repair_start|host_auto_deliver_(start|failed)|gates_complete|create_branch|visual.*blocked|capability_plan|evidence_capsule|app_preview)/;
-const throwsOnClick = counterPage('renderList();');
+const throwsOnClick = counterPage('window.renderList();');
 
 let desktop: OpenDesktop;
 beforeAll(async () => {
@@ -190,7 +190,7 @@ test('a repair after the gates reaches main, also when it overflows the context'
     ...writePage(throwsOnClick),
     overflow,
     overflow,
-    ...editPage('renderList();', 'count.textContent = ++clicks;'),
+    ...editPage('window.renderList();', 'count.textContent = ++clicks;'),
   ]);
   expect(repaired.end, server.output()).toMatchObject({ event: 'done', appId });
   expect(repaired.course(/proxy_enabled|promote_completed|blocked|^recoverable/)).toEqual([
@@ -200,7 +200,7 @@ test('a repair after the gates reaches main, also when it overflows the context'
     'recoverable_context_overflow',
     'create_branch_promote_completed',
   ]);
-  expect(lastRequest()).toMatch(/latestUserGoal: Make a counter.*renderList is not defined/);
+  expect(lastRequest()).toMatch(/latestUserGoal: Make a counter.*renderList is not a function/);
   expect(installed(appId, 'main/index.html')).toBe(counterPage());
 
   // An edit that stays broken gets two repairs, and no "done".

@@ -10,6 +10,10 @@ import { readAppFolder } from '../../../../contracts/package/read-app-folder.ts'
 import { isRecord } from '../../../../contracts/records.ts';
 import { type ComplianceError, validateKivoHtml } from '../../../../contracts/review/compliance.ts';
 import { isOwnScript, withScripts } from '../../../../contracts/review/with-scripts.ts';
+import {
+  describeStaticBug,
+  findStaticBugs,
+} from '../../../../contracts/static-checks/find-bugs.ts';
 
 /** A message about the manifest starts with the field, which is how the coercion finds it. */
 export function validateApp(dir: string): GateFinding[] {
@@ -21,6 +25,7 @@ export function validateApp(dir: string): GateFinding[] {
     ...findCompanionProblems(app).map(({ path, message }) =>
       finding('package', 'error', `${path}: ${message}`),
     ),
+    ...findStaticBugs(app, manifest).map((bug) => finding('code', 'error', describeStaticBug(bug))),
     ...findGaps(app, manifest).map(({ message }) => finding('package', 'warning', message)),
     ...review.map(({ rule, severity, line, message, match, suggestion }) => {
       const place = line ? `R${rule} ${manifest.entry}:${line}` : `R${rule}`;
