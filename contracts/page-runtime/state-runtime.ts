@@ -1,14 +1,20 @@
 // The app state runtime: one object that a page renders and updates, persisted across restarts.
+import { mergeStates } from './merge-states.ts';
 
 /** Serialized and run in the page, so it must not reference anything outside itself. */
-function installStateRuntime(): void {
+function installStateRuntime(merge: typeof mergeStates): void {
   const page = window as unknown as Record<string, unknown>;
   if (page.QV) return;
   type State = Record<string, unknown>;
-  type Storage = {
-    get(key: string): Promise<unknown>;
-    set(key: string, value: unknown): Promise<unknown>;
+  type Bridge = {
+    storage: {
+      get(key: string): Promise<unknown>;
+      set(key: string, value: unknown): Promise<unknown>;
+    };
+    invoke?(action: string, payload: object): Promise<unknown>;
   };
+  /** The last known saved state of a shared page, whose visitors have one state in common. */
+  type Snapshot = { revision: string; value: State | null };
   const KEY = '__appState';
   const lock = (name: string, value: unknown) => Object.defineProperty(page, name, { value });
 
@@ -22,12 +28,15 @@ function installStateRuntime(): void {
     };
     lock('kivostrell', { storage });
   }
-  const { storage } = page.kivostrell as { storage: Storage };
+  const bridge = page.kivostrell as Bridge;
+  const { storage } = bridge;
 
   let state: State | undefined;
   /** Changes that the page made before the saved state was loaded. */
   let changedEarly: State = {};
-  let ready: Promise<unknown> = Promise.resolve();
+  let ready: Promise<unknown> | undefined;
+  let known: Snapshot | undefined;
+  let initial: State | null = null;
   let saved: Promise<unknown> = Promise.resolve();
   const listeners = new Set<(state: State | undefined) => void>();
 
@@ -44,21 +53,61 @@ function installStateRuntime(): void {
     throw new Error(String(reply.message));
   };
 
+  const copy = (value: State | null): State | null => JSON.parse(JSON.stringify(value ?? null));
+
+  const load = async (): Promise<{ value: State | null; revision?: unknown }> => {
+    const reply = check((await storage.get(KEY)) as State | null);
+    // The desktop bridge wraps the value in a reply object; other pages may return it directly.
+    const isReply = typeof reply?.ok === 'boolean';
+    const value = ((isReply ? reply.value : reply) as State | null) ?? null;
+    return isReply ? { value, revision: reply.revision } : { value };
+  };
+
+  /** The page's changes are told from those of others by comparison with this state. */
+  const remember = ({ value, revision }: { value: State | null; revision?: unknown }) => {
+    known = typeof revision === 'string' ? { revision, value: copy(value) } : undefined;
+  };
+
   /** The saved state, or null. */
   const loadData = async (): Promise<State | null> => {
-    const reply = check((await storage.get(KEY)) as State | null);
-    // The desktop bridge wraps the value in a reply object; a shared page returns it directly.
-    const isReply = typeof reply?.ok === 'boolean';
-    return ((isReply ? reply.value : reply) as State | null) ?? null;
+    const found = await load();
+    // A page that uses `initState` may ignore this result, and its state is then older.
+    if (!ready) remember(found);
+    return found.value;
+  };
+
+  const save = async (): Promise<void> => {
+    while (known && bridge.invoke) {
+      const value = copy(state ?? null);
+      const payload = { key: KEY, value, revision: known.revision };
+      const reply = (await bridge.invoke('storage.set', payload)) as State | undefined;
+      if (reply?.__error !== 'STALE_STATE') {
+        check(reply);
+        if (!reply?.__error) remember({ value, revision: reply?.revision });
+        return;
+      }
+      // Another visitor has saved since.
+      const found = await load();
+      const merged = merge(known.value, state, { ...initial, ...found.value }) as State;
+      state ??= {};
+      for (const name of Object.keys(state)) if (!(name in merged)) delete state[name];
+      Object.assign(state, merged);
+      remember(found);
+      show();
+    }
+    check((await storage.set(KEY, state)) as State | undefined);
   };
 
   const initState = (defaults: State = {}): Promise<State> => {
     const own = { ...defaults };
     state = own;
     changedEarly = {};
-    const loaded = loadData().then((found) => {
-      Object.assign(own, found, changedEarly);
-      if (found) show();
+    initial = copy(defaults);
+    const loaded = load().then((found) => {
+      const start = { ...initial, ...found.value };
+      remember({ ...found, value: start });
+      Object.assign(own, known ? merge(initial, own, start) : { ...found.value, ...changedEarly });
+      if (found.value) show();
       return own;
     });
     // If loading fails, so does saving: it would replace the stored state with the defaults.
@@ -74,7 +123,6 @@ function installStateRuntime(): void {
     show();
     await ready;
     // Serialize the saves, so that the latest state wins.
-    const save = async () => check((await storage.set(KEY, state)) as State | undefined);
     saved = saved.catch(() => {}).then(save);
     await saved;
     return state;
@@ -103,6 +151,6 @@ function installStateRuntime(): void {
   });
 }
 
-const block = `<script>(${installStateRuntime})();</script>`;
+const block = `<script>(${installStateRuntime})(${mergeStates});</script>`;
 
 export const generateRuntimeScriptBlock = () => block;

@@ -26,6 +26,7 @@ const SHARE_ERROR_CODES = [
   'PIN_REQUIRED',
   'PIN_INVALID',
   'PIN_RATE_LIMITED',
+  'STALE_STATE',
 ] as const;
 export type ShareErrorCode = (typeof SHARE_ERROR_CODES)[number];
 

@@ -169,6 +169,14 @@ test('visitors have their own keys and one common state, and calls are audited',
     expect(error?.message).toMatch(/_id mismatch/);
   }
   expect((await bob.call('loadData')).result).toEqual({ count: 7 });
+  const loaded = await bob.call('loadData', { withRevision: true });
+  const { revision } = loaded.result as { revision: string };
+  const [saved, stale] = [
+    await bob.call('mutateState', { value: { count: 8 }, revision }),
+    await ann.call('mutateState', { value: { count: 9 }, revision }),
+  ];
+  expect([saved.error, stale.error?.code]).toEqual([null, 'STALE_STATE']);
+  await ann.call('mutateState', { value: { count: 7 } });
   expect((await (await visit(otherShare, 'ann-12345')).call('loadData')).result).toBe(null);
   await expect(visit({ ...otherShare, shareToken: share.shareToken })).rejects.toThrow('401');
 

@@ -120,6 +120,15 @@ test('visitors have the app state in common, and deleting the app ends its share
   expect(socketCount).toBe(1);
   await other.goto(link.wan);
   expect(await other.evaluate('ready')).toEqual({ count: 3 });
+  // Each adds to the list that they loaded, in which the other's entry is missing.
+  const add = (entry: string) =>
+    `mutateState({ notes: [...(state.notes ?? []), '${entry}'], count: state.count + 1 })`;
+  await one.evaluate(add('milk'));
+  const both = { count: 5, notes: ['tea', 'milk'] };
+  expect(await other.evaluate(add('tea'))).toEqual(both);
+  expect(await one.evaluate('loadData()')).toEqual(both);
+  await one.evaluate('mutateState({ notes: [] })');
+  expect(await one.evaluate('state')).toEqual({ count: 5, notes: ['tea'] });
   const refusals = `Promise.all([
     kivostrell.fs.appRead('a').then((reply) => reply.__error),
     KivoAgent.create().catch((error) => error.code),

@@ -17,13 +17,13 @@ export function exposeVisitorBridge(
 
   // The state runtime's key names the one snapshot that all visitors have in common.
   const actions: Record<string, (payload: Payload) => unknown> = {
-    'storage.get': async ({ key }) => ({
-      ...ok,
-      value: await (key === stateKey ? invokeHost('loadData') : invokeHost('storage.get', { key })),
-    }),
-    'storage.set': ({ key, value }) =>
+    'storage.get': async ({ key }) =>
       key === stateKey
-        ? invokeHost('mutateState', { value })
+        ? { ...ok, ...((await invokeHost('loadData', { withRevision: true })) as Payload) }
+        : { ...ok, value: await invokeHost('storage.get', { key }) },
+    'storage.set': ({ key, value, revision }) =>
+      key === stateKey
+        ? invokeHost('mutateState', { value, revision })
         : invokeHost('storage.set', { key, value }),
     'storage.remove': ({ key }) =>
       key === stateKey ? invokeHost('mutateState') : invokeHost('storage.remove', { key }),

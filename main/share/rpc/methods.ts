@@ -1,8 +1,23 @@
 // What a visitor's call does once it is admitted.
-import { APP_STATE_KEY, type ShareMethod } from '../../../contracts/share/rpc.ts';
+import { hash } from 'node:crypto';
+import {
+  APP_STATE_KEY,
+  type ShareErrorCode,
+  type ShareMethod,
+} from '../../../contracts/share/rpc.ts';
 import type { VisitorStorage } from '../databases.ts';
 
 const done = { ok: true };
+
+/** A refusal that a visitor's page can act on. */
+export class ShareCallError extends Error {
+  readonly code: ShareErrorCode;
+
+  constructor(code: ShareErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
 
 /** The state snapshot is common to all visitors; every other key belongs to one session. */
 export function invokeMethod(
@@ -17,11 +32,18 @@ export function invokeMethod(
     return namespace + key;
   };
   switch (method) {
-    case 'loadData':
-      return storage.get(appId, APP_STATE_KEY);
-    case 'mutateState':
-      storage.set(appId, APP_STATE_KEY, args.value);
-      return done;
+    case 'loadData': {
+      const value = storage.get(appId, APP_STATE_KEY);
+      return args.withRevision === true ? { value, revision: revisionOf(value) } : value;
+    }
+    case 'mutateState': {
+      const { value = null, revision } = args;
+      const isStale =
+        typeof revision === 'string' && revision !== revisionOf(storage.get(appId, APP_STATE_KEY));
+      if (isStale) throw new ShareCallError('STALE_STATE', 'another visitor has saved since');
+      storage.set(appId, APP_STATE_KEY, value);
+      return typeof revision === 'string' ? { ...done, revision: revisionOf(value) } : done;
+    }
     case 'storage.get':
       return storage.get(appId, storedKey());
     case 'storage.set':
@@ -36,3 +58,5 @@ export function invokeMethod(
     }
   }
 }
+
+const revisionOf = (state: unknown) => hash('sha1', JSON.stringify(state ?? null));

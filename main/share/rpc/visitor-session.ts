@@ -15,7 +15,7 @@ import {
 } from '../../../contracts/share/rpc.ts';
 import type { ActiveShare } from '../active-share.ts';
 import type { ShareAudit, VisitorStorage } from '../databases.ts';
-import { invokeMethod } from './methods.ts';
+import { invokeMethod, ShareCallError } from './methods.ts';
 
 /** A read-only visitor must not be able to fill the disk through the audit trail's keys. */
 const MAX_AUDITED_KEY_LENGTH = 1024;
@@ -126,7 +126,8 @@ export class VisitorSession {
       // The message of a file system error names folders of this computer.
       const isFileError = error instanceof Error && 'path' in error;
       const message = isFileError ? 'the storage cannot be opened' : messageOf(error);
-      this.#refuse(request, 'MALFORMED_RESPONSE', message);
+      const code = error instanceof ShareCallError ? error.code : 'MALFORMED_RESPONSE';
+      this.#refuse(request, code, message);
       this.#recordAudit(request, messageOf(error));
     }
   }

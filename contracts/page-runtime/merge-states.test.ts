@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { mergeStates } from './merge-states.ts';
+
+test("one visitor's changes are applied to what others have saved", () => {
+  const todo = (id: number, text: string) => ({ id, text });
+  const cases: [base: unknown, mine: unknown, theirs: unknown, merged: unknown][] = [
+    // New entries, at either end
+    [['a'], ['a', 'b'], ['a', 'c'], ['a', 'b', 'c']],
+    [['a'], ['b', 'a'], ['a', 'c'], ['b', 'a', 'c']],
+    [undefined, ['b'], ['a'], ['b', 'a']],
+    // One is removed, one is added; one is removed here and changed there
+    [['a', 'b'], ['b'], ['a', 'b', 'c'], ['b', 'c']],
+    [[todo(1, 'x')], [], [todo(1, 'y')], []],
+    [
+      [todo(1, 'x'), todo(2, 'x')],
+      [todo(1, 'x'), todo(2, 'mine')],
+      [todo(1, 'theirs'), todo(2, 'x'), todo(3, 'x')],
+      [todo(1, 'theirs'), todo(2, 'mine'), todo(3, 'x')],
+    ],
+    [
+      ['ok', 'ok'],
+      ['ok', 'ok', 'ok'],
+      ['ok', 'ok', 'no'],
+      ['ok', 'ok', 'ok', 'no'],
+    ],
+    // A board, and coordinates
+    [
+      ['', '', ''],
+      ['X', '', ''],
+      ['', '', 'O'],
+      ['X', '', 'O'],
+    ],
+    [
+      [1, 20],
+      [5, 20],
+      [1, 30],
+      [5, 30],
+    ],
+    // Votes, and a setting
+    [{ votes: 4 }, { votes: 5 }, { votes: 6 }, { votes: 7 }],
+    [{ size: 20 }, { size: 25 }, { size: 22 }, { size: 25 }],
+    [{ a: 1, b: 1 }, { b: 1 }, { a: 1, b: 2, c: 3 }, { b: 2, c: 3 }],
+  ];
+  for (const [base, mine, theirs, merged] of cases) {
+    expect(mergeStates(base, mine, theirs), JSON.stringify([base, mine, theirs])).toEqual(merged);
+  }
+});
