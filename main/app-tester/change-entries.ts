@@ -1,0 +1,151 @@
+// Does to the test's own entries what the app offers: a second one, ticking, deleting, editing, searching.
+import { ENTRY, findForm, isSearch, RENAMED_ENTRY, SECOND_ENTRY, says } from './choose-controls.ts';
+import { type Entry, enter } from './enter.ts';
+import type { Item } from './page-kit.ts';
+import { contains, hasEffect, type TestRun } from './test-run.ts';
+
+export async function changeEntries(run: TestRun, first: Entry): Promise<void> {
+  if (first.isNumeric || !first.isShown) return;
+  const hasSecond = await addSecond(run, first);
+  const steps = hasSecond ? [search, tick, remove, rename] : [tick, rename];
+  for (const step of steps) {
+    const count = run.findings.length;
+    await step(run);
+    // What follows a failure says little.
+    if (run.findings.length > count) return;
+  }
+}
+
+async function addSecond(run: TestRun, first: Entry): Promise<boolean> {
+  const { page } = run;
+  const controls = await page.do('controls');
+  const opener = controls.find((one) => one.label === run.way.at(-1));
+  let form = first.isTaken ? findForm(controls) : undefined;
+  if (!form && opener) {
+    await run.press(opener);
+    form = findForm(await page.do('controls'));
+  }
+  // An editor may still hold the first one.
+  if (!form || form.fields.some(({ value }) => contains(value, ENTRY))) return false;
+  const count = run.findings.length;
+  const second = await enter(run, form, SECOND_ENTRY);
+  const [refusal] = run.findings.splice(count);
+  if (refusal) run.findings.push({ ...refusal, kind: 'second-refused' });
+  return second?.isShown === true && contains((await page.look()).text, ENTRY);
+}
+
+function itemOf({ page }: TestRun, name: string): Promise<Item | null> {
+  const others = [ENTRY, SECOND_ENTRY, RENAMED_ENTRY].filter((one) => one !== name);
+  return page.do('item', name, others);
+}
+
+async function search(run: TestRun): Promise<void> {
+  const { page } = run;
+  const controls = await page.do('controls');
+  const field = controls.find((one) => isSearch(one) && !one.coveredBy);
+  if (!field) return;
+  const before = await page.look();
+  await page.do('fill', field.id, 'Second');
+  await page.rest();
+  let after = await page.look();
+  if (!hasEffect(before, after)) {
+    await page.do('pressEnter', field.id);
+    const button = controls.find((one) => one.kind === 'button' && says('search', one));
+    if (button) await page.do('press', button.id);
+    await page.rest();
+    after = await run.waitForEffect(before, await page.look());
+  }
+  run.note(`search for "Second"`, after);
+  if (!hasEffect(before, after)) run.find('no-effect', field.label, field);
+  await page.do('fill', field.id, '');
+  await page.do('pressEnter', field.id);
+  await page.rest();
+}
+
+async function tick(run: TestRun): Promise<void> {
+  const item = await itemOf(run, ENTRY);
+  const control = item?.controls.find(
+    (one) => one.kind === 'toggle' || /^[○◯☐✓✔]$|^(?:done|complete|完成|打卡)$/i.test(one.label),
+  );
+  if (!item || !control) return;
+  const { writes } = await run.page.look();
+  const after = await run.press(control);
+  const changed = await itemOf(run, ENTRY);
+  // A finished entry may move elsewhere.
+  if (!changed || changed.state === item.state) return;
+  const place = run.sources.placeOfControl(control);
+  await run.expectToLast(after.writes > writes, {
+    finding: { kind: 'change-not-kept', subject: ENTRY, action: `press "${control.label}"`, place },
+    holds: async () => (await itemOf(run, ENTRY))?.state !== item.state,
+  });
+}
+
+async function remove(run: TestRun): Promise<void> {
+  const { page } = run;
+  const control = (await itemOf(run, SECOND_ENTRY))?.controls.find(
+    (one) => one.kind === 'button' && says('remove', one),
+  );
+  if (!control) return;
+  const before = await page.look();
+  const { openDialog } = await run.press(control);
+  if (openDialog !== before.openDialog && openDialog >= 0) {
+    const confirm = (await page.do('controls')).find(
+      (one) =>
+        one.kind === 'button' &&
+        (says('remove', one) || /^(?:ok|yes|确定|确认|是)/i.test(one.label)),
+    );
+    if (!confirm) return;
+    await run.press(confirm);
+  }
+  const after = await page.look();
+  // An offer to undo may still name it, but has no button to delete it.
+  const rest = await itemOf(run, SECOND_ENTRY);
+  if (rest?.controls.some((one) => says('remove', one))) {
+    const isOther = !contains(after.text, ENTRY);
+    run.find(isOther ? 'wrong-deleted' : 'delete-without-effect', SECOND_ENTRY, control);
+    return;
+  }
+  run.checks.add('deleted');
+  const place = run.sources.placeOfControl(control);
+  await run.expectToLast(after.writes > before.writes, {
+    finding: { kind: 'delete-not-kept', subject: SECOND_ENTRY, place },
+    holds: async () => !contains((await page.look()).text, SECOND_ENTRY),
+  });
+}
+
+async function rename(run: TestRun): Promise<void> {
+  const { page } = run;
+  const control = (await itemOf(run, ENTRY))?.controls.find(
+    (one) => one.kind === 'button' && says('edit', one),
+  );
+  if (!control) return;
+  const before = await page.look();
+  await page.answerPrompts(RENAMED_ENTRY);
+  await run.press(control);
+  await page.answerPrompts('');
+  const controls = await page.do('controls');
+  const field = controls.find((one) => one.kind === 'text' && contains(one.value, ENTRY));
+  if (field) {
+    await page.do('fill', field.id, RENAMED_ENTRY);
+    const inScope = controls.filter(({ scope }) => scope === field.scope);
+    const submit = findForm(inScope)?.submit;
+    if (submit) await page.do('press', submit.id);
+    else await page.do('pressEnter', field.id);
+    await page.do('leave', field.id);
+    await page.rest();
+    run.note(`rename "${ENTRY}"`, await page.look());
+  }
+  const after = await page.look();
+  const hasAsked = field !== undefined || after.dialogs.length > before.dialogs.length;
+  if (!hasAsked) return;
+  if (!contains(after.text, RENAMED_ENTRY)) {
+    run.find('edit-without-effect', ENTRY, control);
+    return;
+  }
+  run.checks.add('changed');
+  const place = run.sources.placeOfControl(control);
+  await run.expectToLast(after.writes > before.writes, {
+    finding: { kind: 'change-not-kept', subject: ENTRY, action: `press "${control.label}"`, place },
+    holds: () => run.shows(RENAMED_ENTRY),
+  });
+}

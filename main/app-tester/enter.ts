@@ -1,0 +1,82 @@
+// Fills a form as a user would, sends it, and sees whether the app has taken it.
+import { ENTRY_NUMBER, type Form, findForm, says, valueFor } from './choose-controls.ts';
+import type { Control } from './page-kit.ts';
+import { contains, hasEffect, type TestRun } from './test-run.ts';
+
+export interface Entry {
+  /** What identifies it: its text, or a number. */
+  name: string;
+  isNumeric: boolean;
+  /** The page shows it outside of the field. */
+  isShown: boolean;
+  isStored: boolean;
+  /** The form took it: the field is empty again, or gone. */
+  isTaken: boolean;
+  hasEffect: boolean;
+  sentBy: Control | undefined;
+}
+
+/** Undefined when the form has no field to fill. */
+export async function enter(run: TestRun, form: Form, text: string): Promise<Entry | undefined> {
+  const { page } = run;
+  const before = await page.look();
+  const callCount = page.calls.length;
+  const filled = await fill(run, form, text);
+  if (!filled) return undefined;
+  const { field, name } = filled;
+  const isRefused = await page.do('isRefused', field.id);
+  const ready = await page.look();
+  // Many buttons are disabled until the form is filled.
+  const sentBy = form.submit ?? findForm(await page.do('controls'), run.url !== '')?.submit;
+  if (sentBy) await page.do('press', sentBy.id);
+  else await page.do('pressEnter', field.id);
+  await page.rest();
+  const isLive = before.text !== ready.text || before.writes !== ready.writes;
+  const first = await page.look();
+  const after = isLive ? first : await run.waitForEffect(ready, first);
+  run.note(`enter "${name}" and press "${sentBy?.label ?? 'Enter'}"`, after);
+
+  const own = (await page.do('controls')).find(({ id }) => id === field.id);
+  const hadEffect = isLive || hasEffect(ready, after);
+  if (hadEffect) run.checks.add('used');
+  else if (!isRefused) run.find('no-effect', sentBy?.label ?? field.label, sentBy ?? field);
+  return {
+    name,
+    isNumeric: name === ENTRY_NUMBER,
+    isShown: contains(after.text, name) && !contains(before.text, name),
+    isStored: page.hasStored(name, after, callCount),
+    isTaken: !own?.value,
+    hasEffect: hadEffect,
+    sentBy,
+  };
+}
+
+/** Returns the field by which the entry can be recognised. */
+async function fill(
+  { page, url }: TestRun,
+  { fields }: Form,
+  entry: string,
+): Promise<{ field: Control; name: string } | undefined> {
+  let first: Control | undefined;
+  let named: Control | undefined;
+  let name = ENTRY_NUMBER;
+  for (const field of fields) {
+    if (field.kind === 'choice') await page.do('choose', field.id);
+    if (field.kind === 'toggle' && field.isRequired) await page.do('press', field.id);
+    if (field.kind !== 'text') continue;
+    const isFigure = field.type === 'number' && field.value !== '';
+    if (field.value && !isFigure && !says('url', field)) continue;
+    // Another figure than before, so that a result has to change.
+    const value = isFigure
+      ? `${Number(field.value) + 1}`
+      : valueFor(field, { entry, isFirstText: !named, url });
+    if (!value) continue;
+    const typed = await page.do('fill', field.id, value);
+    first ??= field;
+    if (value !== entry) continue;
+    named = field;
+    name = typed;
+  }
+  const field = named ?? first;
+  return field && { field, name };
+}

@@ -1,0 +1,254 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
+// What can be seen to be wrong without using the page: buttons that nothing listens to, text in the
+// colour of what lies behind it, and a page that is wider than a phone.
+import { callSource } from '@kivostrell/desktop-runtime';
+import type { Finding } from '../../contracts/self-test/report.ts';
+import type { TestedPage } from './tested-page.ts';
+
+interface RemoteObject {
+  objectId?: string;
+}
+
+interface Listener {
+  type: string;
+  scriptId: string;
+  handler?: { objectId?: string };
+}
+
+interface ButtonPaths {
+  /** From the button up to the window. */
+  [label: string]: EventTarget[];
+}
+
+const GROUP = 'kivostrell-test';
+/** More of them have one cause. */
+const MAX_DEAD = 3;
+const PHONE_WIDTH = 360;
+const MAX_RESIZE_MS = 2_000;
+const press = /^(?:click|dblclick|pointer|mouse|touch|keydown|keyup|submit|focus|change|input)/;
+
+export async function findDeadButtons(page: TestedPage): Promise<Finding[]> {
+  const { result } = await page.send<{ result: RemoteObject }>('Runtime.evaluate', {
+    expression: callSource(listButtonPaths),
+    objectGroup: GROUP,
+  });
+  // Few targets are shared by all buttons, such as the window.
+  const known = new Map<string, Promise<boolean>>();
+  const paths = await readMembers(page, result);
+  const dead = await Promise.all(
+    paths.map(async ([label, path]) => {
+      const targets = await readMembers(page, path);
+      const answers = targets.map(([name, { objectId }]) => {
+        const isShared = /^(?:window|document|html|body)$/.test(name.replace(/^\d+ /, ''));
+        const key = isShared ? name.replace(/^\d+ /, '') : '';
+        const answer = known.get(key) ?? hasHandler(page, objectId, isShared);
+        if (isShared) known.set(key, answer);
+        return answer;
+      });
+      return (await Promise.all(answers)).includes(true) ? [] : [label.replace(/^\d+ /, '')];
+    }),
+  );
+  await page.send('Runtime.releaseObjectGroup', { objectGroup: GROUP });
+  const labels = [...new Set(dead.flat())];
+  return labels.slice(0, MAX_DEAD).map((subject) => ({ kind: 'dead-button', subject }));
+}
+
+/** Whether the app lets the user draw on the page's first canvas. */
+export async function takesStrokes(page: TestedPage): Promise<boolean> {
+  const { result } = await page.send<{ result: RemoteObject }>('Runtime.evaluate', {
+    expression: "document.querySelector('canvas')",
+    objectGroup: GROUP,
+  });
+  if (!result.objectId) return false;
+  const { listeners } = await page.send<{ listeners: Listener[] }>(
+    'DOMDebugger.getEventListeners',
+    { objectId: result.objectId },
+  );
+  const isHeard = (pattern: RegExp) =>
+    listeners.some(({ type, scriptId }) => pattern.test(type) && page.thrown.isOwn(scriptId));
+  return isHeard(/^(?:pointer|mouse|touch)(?:down|start)$/) && isHeard(/move$/);
+}
+
+/** A handler of the whole page that takes no event cannot tell which button was pressed. */
+async function hasHandler(
+  page: TestedPage,
+  objectId: string | undefined,
+  isShared: boolean,
+): Promise<boolean> {
+  if (!objectId) return false;
+  const reply = await page.send<{ listeners: Listener[] }>('DOMDebugger.getEventListeners', {
+    objectId,
+  });
+  const fromApp = reply.listeners.filter(
+    ({ type, scriptId }) => press.test(type) && page.thrown.scripts.get(scriptId),
+  );
+  if (!isShared) return fromApp.length > 0;
+  const takeEvent = await Promise.all(
+    fromApp.map(async ({ handler }) => {
+      if (!handler?.objectId) return true;
+      const { result } = await page.send<{ result: { value?: unknown } }>(
+        'Runtime.callFunctionOn',
+        {
+          objectId: handler.objectId,
+          functionDeclaration:
+            'function () { return typeof this !== "function" || this.length > 0 || /\\bevent\\b|arguments|native code/.test(String(this)); }',
+          returnByValue: true,
+        },
+      );
+      return result.value !== false;
+    }),
+  );
+  return takeEvent.includes(true);
+}
+
+async function readMembers(
+  page: TestedPage,
+  { objectId }: RemoteObject,
+): Promise<[string, RemoteObject][]> {
+  if (!objectId) return [];
+  const { result } = await page.send<{
+    result: { name: string; enumerable: boolean; value?: RemoteObject }[];
+  }>('Runtime.getProperties', { objectId, ownProperties: true });
+  return result.flatMap(({ name, enumerable, value }) =>
+    enumerable && value ? [[name, value]] : [],
+  );
+}
+
+/** Each visible button that works only by a listener, with all that its clicks reach. */
+function listButtonPaths(): ButtonPaths {
+  const paths: Record<string, Record<string, EventTarget>> = {};
+  const hasOwnAction = (button: HTMLButtonElement) =>
+    (button.form && button.type !== 'button') ||
+    button.closest('a[href], label, summary, [popovertarget], [commandfor]') !== null;
+  /** React listens at the root of its tree only, and keeps the handlers in a member of each element. */
+  const reactHandler = (node: Node) => {
+    const key = Object.keys(node).find((name) => name.startsWith('__reactProps$'));
+    if (!key) return undefined;
+    return Object.keys(Reflect.get(node, key) as object).some((name) => /^on[A-Z]/.test(name));
+  };
+  for (const button of document.querySelectorAll<HTMLButtonElement>('button, input[type=button]')) {
+    if (hasOwnAction(button) || button.matches(':disabled, [aria-disabled=true]')) continue;
+    const { width, height } = button.getBoundingClientRect();
+    if (!width || !height || !button.checkVisibility({ visibilityProperty: true })) continue;
+    const label = (button.innerText || button.ariaLabel || button.title || button.id).trim();
+    const path: Record<string, EventTarget> = {};
+    let isInReact = false;
+    let isHandled = false;
+    for (let node: Node | null = button; node; node = node.parentNode) {
+      const answer = reactHandler(node);
+      isInReact ||= answer !== undefined;
+      isHandled ||= answer === true;
+      const name = /^(?:html|body)$/i.test(node.nodeName) ? node.nodeName.toLowerCase() : 'node';
+      path[`${Object.keys(path).length} ${node === document ? 'document' : name}`] = node;
+    }
+    path[`${Object.keys(path).length} window`] = window;
+    if (isHandled) continue;
+    paths[`${Object.keys(paths).length} ${label.slice(0, 60)}`] = isInReact ? {} : path;
+    if (Object.keys(paths).length === 30) break;
+  }
+  return paths as unknown as ButtonPaths;
+}
+
+export async function findIllegibleTexts(page: TestedPage): Promise<Finding[]> {
+  const texts = await page.runtime.page.run<string[]>(callSource(listIllegibleTexts));
+  return texts.map((subject) => ({ kind: 'illegible', subject }));
+}
+
+/** Only texts that nobody can read; a weak contrast is a matter of taste. */
+function listIllegibleTexts(): string[] {
+  const pen = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
+  const lightOf = (layers: string[]) => {
+    if (!pen) return 0;
+    pen.clearRect(0, 0, 1, 1);
+    for (const layer of layers) {
+      pen.fillStyle = layer;
+      pen.fillRect(0, 0, 1, 1);
+    }
+    const [red = 0, green = 0, blue = 0] = [...pen.getImageData(0, 0, 1, 1).data].map(
+      (value) => (value / 255) ** 2.2,
+    );
+    return 0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05;
+  };
+  const found = new Set<string>();
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  for (let count = 0; walker.nextNode() && count < 300; count++) {
+    const text = walker.currentNode.textContent?.trim() ?? '';
+    const element = walker.currentNode.parentElement;
+    const isSeen = element?.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+    if (text.length < 2 || !element || !isSeen || element.closest(':disabled, [aria-hidden=true]'))
+      continue;
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const stack = document.elementsFromPoint(left + width / 2, top + height / 2);
+    const at = stack.indexOf(element);
+    // Out of view, covered, or in front of something that paints more than a colour.
+    if (at < 0 || width < 4 || height < 4) continue;
+    const behind = stack.slice(at);
+    const styles = behind.map((one) => getComputedStyle(one));
+    const isPainted = behind.some((one) =>
+      one.matches('img, canvas, video, svg, iframe, option, picture'),
+    );
+    const hasEffect = styles.some(
+      ({ backgroundImage, filter, backdropFilter, mixBlendMode }) =>
+        backgroundImage !== 'none' ||
+        filter !== 'none' ||
+        (backdropFilter && backdropFilter !== 'none') ||
+        mixBlendMode !== 'normal',
+    );
+    const [own] = styles;
+    if (isPainted || hasEffect || !own || own.textShadow !== 'none') continue;
+    // A colour that is on its way says nothing yet.
+    if (element.getAnimations({ subtree: false }).length > 0) continue;
+    const { webkitTextFillColor: fill } = own;
+    const layers = styles.map(({ backgroundColor }) => backgroundColor).toReversed();
+    // What a page without a colour of its own lies on depends on the theme.
+    const isIllegible = ['#ffffff', '#000000'].every((base) => {
+      const lights = [lightOf([base, ...layers]), lightOf([base, ...layers, fill || own.color])];
+      return Math.max(...lights) / Math.min(...lights) < 1.25;
+    });
+    if (isIllegible) found.add(text.slice(0, 60));
+  }
+  return [...found].slice(0, 5);
+}
+
+/** Takes the view to the width of a phone and back. */
+export async function findOverflow(page: TestedPage): Promise<Finding[]> {
+  const metrics = { width: PHONE_WIDTH, height: 720, deviceScaleFactor: 0, mobile: false };
+  await page.send('Emulation.setDeviceMetricsOverride', metrics);
+  try {
+    const measure = () => page.runtime.page.run<string | null>(callSource(findWidest, PHONE_WIDTH));
+    // Charts follow the width of the page a little later.
+    const end = Date.now() + MAX_RESIZE_MS;
+    let widest = await measure();
+    while (widest !== null && Date.now() < end) {
+      await page.do('sleep', 100);
+      widest = await measure();
+    }
+    return widest === null ? [] : [{ kind: 'scrolls-sideways', subject: widest }];
+  } finally {
+    await page.send('Emulation.clearDeviceMetricsOverride');
+  }
+}
+
+/** The innermost element that reaches beyond the page; null if the page does not scroll. */
+function findWidest(width: number): string | null {
+  const root = document.scrollingElement ?? document.documentElement;
+  if (innerWidth > width + 1) return null;
+  const [before] = [root.scrollLeft];
+  root.scrollLeft = 1_000;
+  const moved = root.scrollLeft;
+  root.scrollLeft = before;
+  // A few pixels are a shadow or a rounded border.
+  if (moved < 8) return null;
+  const reachesOut = (element: Element) => {
+    const { right, width: own } = element.getBoundingClientRect();
+    return own > 0 && right > width + 4;
+  };
+  const widest = [...document.body.querySelectorAll('*')].findLast(
+    (one) => reachesOut(one) && !one.matches('script, style'),
+  );
+  if (!widest) return 'body';
+  return (
+    widest.localName +
+    (widest.id ? `#${widest.id}` : [...widest.classList].map((one) => `.${one}`).join(''))
+  );
+}

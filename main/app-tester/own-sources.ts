@@ -1,0 +1,79 @@
+// The files of an app under test: they tell where a defect lies, and whether entries are meant to last.
+import { readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
+import { isOwnScript } from '../../contracts/review/with-scripts.ts';
+import type { Control } from './page-kit.ts';
+
+/** Single values, such as a best score or a theme. Whatever else an app stores is the user's. */
+const setting =
+  /best|high.?score|^score|theme|dark|mode$|lang|locale|sound|volume|mute|setting|pref|^ui\.|tab$|view$|sort|filter|zoom|tutorial|onboard|seen|unit|level|speed|difficulty/i;
+
+export class OwnSources {
+  readonly #files: { name: string; text: string }[];
+
+  constructor(folder: string) {
+    this.#files = listAppFiles(folder)
+      .filter((path) => path.endsWith('.html') || isOwnScript(path))
+      .map((path) => ({ name: path, text: readFileSync(join(folder, path), 'utf8') }));
+  }
+
+  /** The first place with one of these texts, such as `app.js:12`. */
+  find(...texts: (string | undefined)[]): string | undefined {
+    for (const text of texts) {
+      if (!text || text.length < 2) continue;
+      for (const file of this.#files) {
+        const at = file.text.indexOf(text);
+        if (at >= 0) return `${file.name}:${lineAt(file.text, at)}`;
+      }
+    }
+    return undefined;
+  }
+
+  /** The served page has other line numbers than the file, so its lines are found by their text. */
+  placeOf({ url, line, source }: { url: string; line: number; source: string }): string {
+    const { pathname } = new URL(url);
+    const script = this.#files.find(
+      ({ name }) => name.endsWith('js') && pathname.endsWith(`/${name}`),
+    );
+    return script ? `${script.name}:${line}` : (this.find(source) ?? basename(pathname));
+  }
+
+  /** Where a button or form gets its behaviour: its id in a script, else its markup. */
+  placeOfControl({ names, label }: Pick<Control, 'names' | 'label'>): string | undefined {
+    const scripts = this.#files.filter(({ name }) => !name.endsWith('.html'));
+    for (const id of names) {
+      const use = new RegExp(
+        `['"\`#]${RegExp.escape(id)}['"\`]\\)?\\??\\.(?:on|addEventListener)|['"\`#]${RegExp.escape(id)}['"\`]`,
+      );
+      for (const { name, text } of scripts) {
+        const at = text.search(use);
+        if (at >= 0) return `${name}:${lineAt(text, at)}`;
+      }
+    }
+    return this.find(...names.map((id) => `id="${id}"`), `>${label}<`, label);
+  }
+
+  /** Whether the app has code that stores more than settings. */
+  storesEntries(): boolean {
+    return this.#files.some(({ text }) => {
+      if (
+        /\b(?:INSERT\s+(?:OR\s+\w+\s+)?INTO|REPLACE\s+INTO)\b|indexedDB\.open|fs\.appWrite/i.test(
+          text,
+        )
+      )
+        return true;
+      const keys = [...text.matchAll(/(?:[gs]etItem|(?:storage|db)\.[gs]et)\(\s*([^,)]+)/g)].map(
+        ([, key = '']) => key.trim(),
+      );
+      return keys.some((key) => {
+        const [, literal] = /^['"`](.*)['"`]$/.exec(key) ?? [];
+        const [, constant] =
+          new RegExp(`\\b${RegExp.escape(key)}\\s*[=:]\\s*['"\`]([^'"\`]+)`).exec(text) ?? [];
+        return !setting.test(literal ?? constant ?? key) && !setting.test(key);
+      });
+    });
+  }
+}
+
+const lineAt = (text: string, at: number) => text.slice(0, at).split('\n').length;

@@ -1,0 +1,138 @@
+// The page of an app under test: loads it with the test's kit and a debugger, and waits until it rests.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { callSource } from '@kivostrell/desktop-runtime';
+import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import { type WatchedCall, watchCalls } from '../app-bridge/call-watch.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+import type { RuntimePage } from '../app-views/runtime-page.ts';
+import { ThrownErrors } from '../page-debugger/thrown-errors.ts';
+import { installPageKit, type PageKit, type PageLook } from './page-kit.ts';
+
+const KIT = '__kivostrellTest';
+/** The longest wait for one reaction of the app. Most take a fraction of it. */
+const MAX_REST_MS = 2_500;
+const ANSWER_TIMEOUT_MS = 5_000;
+const LOAD_TIMEOUT_MS = 20_000;
+const POLL_MS = 20;
+
+/** A statement that only prepares the database stores nothing of the user's. */
+function isWrite({ action, payload, error }: WatchedCall): boolean {
+  if (error) return false;
+  if (action !== 'db.exec') return /(?:storage|db)\.(?:set|remove)$|\.(?:appW|w)rite$/.test(action);
+  const { sql } = payload as { sql?: unknown };
+  return /^\s*(?:insert|replace|update|delete|with)\b/i.test(String(sql));
+}
+
+export interface Moment extends PageLook {
+  /** Calls that reach further than the app's own data. */
+  outwardCalls: number;
+}
+
+const ownData = /^(?:host\.)?(?:db|storage)\./;
+
+type Kit = Omit<PageKit, 'element' | 'answer'>;
+
+export class PageHangs extends Error {}
+
+export class TestedPage {
+  readonly runtime: RuntimePage;
+  readonly thrown: ThrownErrors;
+  readonly consoleErrors: string[] = [];
+  readonly #signal: AbortSignal | undefined;
+  #stopListening = () => {};
+  /** The address of the app's own files, as the browser sees it. */
+  #folder = '';
+  readonly #calls: { calls: readonly WatchedCall[]; stop(): void };
+
+  constructor(runtime: RuntimePage, signal?: AbortSignal) {
+    this.runtime = runtime;
+    this.#signal = signal;
+    this.#calls = watchCalls(runtime.dataId);
+    this.thrown = new ThrownErrors(runtime.page, (url) => url.startsWith(this.#folder));
+  }
+
+  get calls(): readonly WatchedCall[] {
+    return this.#calls.calls;
+  }
+
+  async start(): Promise<void> {
+    this.#folder = await this.runtime.page.run<string>("new URL('.', location.href).href");
+    this.#stopListening = this.runtime.page.on('console', ({ level, text }) => {
+      if (level === 'error' || level === 'warn') this.consoleErrors.push(text.slice(0, 500));
+    });
+    await this.thrown.start();
+    const source = callSource(installPageKit, KIT, 1_500);
+    const script = `if (window === top && !('${KIT}' in window)) ${source}`;
+    await this.send('Page.enable');
+    await this.send('Page.addScriptToEvaluateOnNewDocument', { source: script });
+  }
+
+  async stop(): Promise<void> {
+    this.#calls.stop();
+    this.#stopListening();
+    await this.thrown.stop();
+  }
+
+  send<T>(method: string, params?: object): Promise<T> {
+    return this.runtime.page.debugger.send<T>(method, params);
+  }
+
+  async load(): Promise<void> {
+    this.#signal?.throwIfAborted();
+    const loaded = getAppViewManager()?.reloadAppToEntry(this.runtime.appId);
+    await withTimeout(Promise.resolve(loaded), LOAD_TIMEOUT_MS, 'the page did not load');
+    await this.rest();
+  }
+
+  /** Waits until no request or call is under way and the text has stopped changing. */
+  async rest(limitMs = MAX_REST_MS): Promise<void> {
+    const end = Date.now() + limitMs;
+    for (;;) {
+      this.#signal?.throwIfAborted();
+      while (this.calls.some(({ isDone }) => !isDone) && Date.now() < end) await sleep(POLL_MS);
+      const count = this.calls.length;
+      await this.do('rest', Math.max(end - Date.now(), 1));
+      if (this.calls.length === count || Date.now() >= end) return;
+    }
+  }
+
+  async look(): Promise<Moment> {
+    const look = await this.do('look');
+    return {
+      ...look,
+      writes: look.writes + this.calls.filter(isWrite).length,
+      outwardCalls: this.calls.filter(({ action }) => !ownData.test(action)).length,
+    };
+  }
+
+  /** Calls a function of the kit in the page. */
+  async do<Name extends keyof Kit>(
+    name: Name,
+    ...args: Parameters<Kit[Name]>
+  ): Promise<Awaited<ReturnType<Kit[Name]>>> {
+    const list = args.map((one) => JSON.stringify(one)).join(', ');
+    const limitMs = ANSWER_TIMEOUT_MS + (name === 'rest' ? MAX_REST_MS : 0);
+    const work = this.runtime.page.run<Awaited<ReturnType<Kit[Name]>>>(
+      `window.${KIT}.${name}(${list})`,
+      { asUser: true },
+    );
+    return withTimeout(work, limitMs, 'the page does not respond').catch((error) => {
+      if (/does not respond/.test(String(error))) throw new PageHangs(String(error));
+      throw error;
+    });
+  }
+
+  answerPrompts(text: string): Promise<unknown> {
+    return this.runtime.page.run(`window.${KIT}.answer = ${JSON.stringify(text)}`);
+  }
+
+  /** Whether the app has stored this text somewhere. */
+  hasStored(text: string, { written }: PageLook, sinceCall = 0): boolean {
+    return (
+      written.includes(text) ||
+      this.calls
+        .slice(sinceCall)
+        .some((call) => isWrite(call) && JSON.stringify(call.payload).includes(text))
+    );
+  }
+}
