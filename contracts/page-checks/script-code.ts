@@ -28,7 +28,7 @@ interface ScriptContent {
   isExecutable: boolean;
 }
 
-function* findScripts(html: string): Generator<ScriptContent> {
+export function* findScripts(html: string): Generator<ScriptContent> {
   const tags = new TagReader(html, { skipsComments: true });
   for (let tag = tags.next(); tag; tag = tags.next()) {
     if (tag.isClosing || (tag.name !== 'script' && tag.name !== 'style')) continue;

@@ -5,6 +5,7 @@ import { MAX_PAGE_BYTES } from '../limits.ts';
 import { autoDetectSetup } from '../page-checks/detect-setup.ts';
 import { type CodeRegion, findScriptCodeRegions } from '../page-checks/script-code.ts';
 import { findRawTextEnd, readAttribute, type Tag, TagReader } from '../page-checks/tags.ts';
+import { type BlockedCall, findBlockedCalls } from '../static-checks/blocked-calls.ts';
 
 export interface ComplianceInput {
   /** The app's accent colour. */
@@ -139,6 +140,8 @@ function* checkLayout({ styles, tags }: Page): Findings {
 
 const findStyleRules = (styles: string) => styles.matchAll(/(?<=^|[{}])([^{}]*)\{([^{}]*)\}/g);
 
+/** Except for links that do nothing, such as `javascript:void(0)`. */
+const scriptAddress = /^\s*javascript:(?!\s*(?:void\s*(?:0|\(\s*0\s*\)))?[\s;]*$)/i;
 const remoteAddress = /^\s*(?:https?:)?\/\//i;
 
 function* checkElements({ html, styles, tags }: Page): Findings {
@@ -153,7 +156,7 @@ function* checkElements({ html, styles, tags }: Page): Findings {
     if (tag.name === 'iframe' && read('sandbox')?.includes('allow-same-origin')) {
       yield { ...warning(4, 'allow-same-origin lets a frame lift its own sandbox'), ...at };
     }
-    if (['href', 'src', 'action'].some((name) => /^\s*javascript:/i.test(read(name) ?? ''))) {
+    if (['href', 'src', 'action'].some((name) => scriptAddress.test(read(name) ?? ''))) {
       yield { ...critical(11, 'A javascript: URL', 'a button with an event listener'), ...at };
     }
     if (tag.name === 'img' && read('alt') === undefined) {
@@ -208,20 +211,18 @@ function* checkSize({ html, input: { maxHtmlSize = MAX_PAGE_BYTES } }: Page): Fi
 
 export const byteLength = (text: string) => new TextEncoder().encode(text).length;
 
-const blockedCalls: [pattern: RegExp, instead: string][] = [
-  [/(?<![\w$.])(?:window\.)?eval\s*\(|\bnew\s+Function\s*\(/g, 'a table of functions or a parser'],
-  [/\bwindow\.open\s*\(/g, 'a dialog or a view inside the app'],
-  [
-    /\b(?:window\.location\s*=(?!=)|location\.(?:href\s*=(?!=)|(?:assign|replace)\s*\())/g,
-    'showing and hiding views',
-  ],
-];
-
-function* checkBlockedCalls({ code }: Page): Findings {
-  for (const [pattern, instead] of blockedCalls) {
-    yield* findEach(code, pattern, critical(12, 'This call is not allowed in an app', instead));
+function* checkBlockedCalls({ html }: Page): Findings {
+  for (const { name, position, match } of findBlockedCalls(html)) {
+    const instead = REPLACEMENTS[name] ?? 'showing and hiding views';
+    yield { ...critical(12, 'This call is not allowed in an app', instead), position, match };
   }
 }
+
+const REPLACEMENTS: Partial<Record<BlockedCall['name'], string>> = {
+  'eval()': 'a table of functions or a parser',
+  'new Function()': 'a table of functions or a parser',
+  'window.open()': 'a dialog or a view inside the app',
+};
 
 function* checkCredentials({ html }: Page): Findings {
   yield* findEach(

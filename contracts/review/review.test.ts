@@ -29,9 +29,18 @@ test('each rule finds its mistake and passes what only resembles it', () => {
     [style('@media (prefers-color-scheme: dark) {}'), '8 warning'],
     [`${style('p { margin: 0 }')}<button></button>`, '9 warning'],
     ['x'.repeat(1001), '10 critical'],
-    ['<a href=" JavaScript:go()"></a>', '11 critical'],
+    ['<a href=" JavaScript:go()"></a><a href="javascript:void(0);"></a>', '11 critical'],
     [script('eval("1"); location.href = "x"'), '12 critical,12 critical'],
     [`<p>eval(1)</p>${script('math.eval("eval(1)"); location.href === x // window.open()')}`, ''],
+    [
+      script(`const box = { eval() {} }; box.eval(); trip.location.replace(/,.*/, '');
+        function show({ location, open }) { location.href = location.replace('a', 'b'); open(); }`),
+      '',
+    ],
+    [
+      script("import './a.js'; const { location: place } = window; window.location.replace(place)"),
+      '12 critical',
+    ],
     ['<img src="a.png"><img alt="" src="b.png">', '13 warning'],
     [script('kivostrell.storage.set("apiKey", key)'), '14 critical'],
     [script('kivostrell.auth.getSecret("key")'), '15 critical'],

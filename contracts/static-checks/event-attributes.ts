@@ -2,7 +2,7 @@
 import type { AnyNode } from 'acorn';
 import globals from 'globals';
 import { TagReader } from '../page-checks/tags.ts';
-import type { LoadedPage } from './load-page.ts';
+import { type LoadedPage, lineOf } from './load-page.ts';
 import { listTexts, parseScript, UNKNOWN_PART } from './parse-script.ts';
 
 export interface EventAttribute {
@@ -19,9 +19,10 @@ export function listEventAttributes({ file, markup, scripts }: LoadedPage): Even
     .filter(({ isOwn }) => isOwn)
     .flatMap((script) =>
       listTexts(script)
+        .filter(({ text }) => /<.*\son/s.test(text))
         // Whole pages are samples or frames with scripts of their own.
         .filter(({ text }) => !/<(?:script|html|body|!doctype)\b/i.test(text))
-        .map(({ text, line }) => ({ file: script.file, text, offset: script.lineOffset + line })),
+        .map(({ text, node }) => ({ file: script.file, text, offset: lineOf(script, node) })),
     );
   return [{ file, text: markup, offset: 1 }, ...texts].flatMap(({ text, offset, ...place }) =>
     [...readEventAttributes(text)].map(({ event, code, position }) => {

@@ -49,6 +49,10 @@ const COMPILED_TYPES = /babel|jsx|tsx|typescript|coffee|python|^text\/py/;
 /** Larger files are libraries, which would take seconds to analyse. */
 const MAX_SCRIPT_LENGTH = 300_000;
 
+/** The line of the script's file. */
+export const lineOf = ({ code, lineOffset }: PageScript, node: AnyNode): number =>
+  lineOffset + countBreaks(code.slice(0, node.start)) + 1;
+
 export function loadPage(files: PackageFileMap, { entry, shared_libs }: PageManifest): LoadedPage {
   const html = textOfFile(files, entry) ?? '';
   const { markup, elements } = splitPage(html);

@@ -1,9 +1,8 @@
 // Elements that scripts look up and use, although nothing creates them.
 import type { AnyNode } from 'acorn';
 import { type ElementIds, matcherFor } from './element-ids.ts';
-import type { LoadedPage, PageScript, StaticFinding } from './load-page.ts';
+import { type LoadedPage, lineOf, type PageScript, type StaticFinding } from './load-page.ts';
 import {
-  lineOf,
   listTexts,
   memberName,
   type ParsedScript,
@@ -31,7 +30,7 @@ export function findMissingElements(page: LoadedPage, ids: ElementIds): StaticFi
       .filter(
         ({ node, text }) =>
           !calls.has(parents.get(node) as AnyNode) &&
-          /^\S*[a-z]\S*$/i.test(text.replaceAll(UNKNOWN_PART, '')),
+          /^(?=.*[a-z])\S{1,80}$/i.test(text.replaceAll(UNKNOWN_PART, '')),
       )
       .map(({ text }) => text),
     ...(ids.areSomeUnknown ? listKeys(nodes, calls) : []),
@@ -44,7 +43,7 @@ export function findMissingElements(page: LoadedPage, ids: ElementIds): StaticFi
     .filter((one) => !optional.has(one.id) && !isUnused(one.script, one.call) && isNeeded(one))
     .map(({ script, call, id }) => ({
       file: script.file,
-      line: script.lineOffset + lineOf(call),
+      line: lineOf(script, call),
       message: `No element has the id "${id}", which is looked up`,
     }));
 }

@@ -1,7 +1,13 @@
 // Imports of names that the app's own modules don't export.
 import type { AnyNode } from 'acorn';
-import { type LoadedPage, type PageScript, resolvePath, type StaticFinding } from './load-page.ts';
-import { lineOf, readText } from './parse-script.ts';
+import {
+  type LoadedPage,
+  lineOf,
+  type PageScript,
+  resolvePath,
+  type StaticFinding,
+} from './load-page.ts';
+import { readText } from './parse-script.ts';
 
 /** An import that its module doesn't export keeps the whole page from starting. */
 export const findMissingExports = ({ scripts }: LoadedPage): StaticFinding[] =>
@@ -18,7 +24,7 @@ export const findMissingExports = ({ scripts }: LoadedPage): StaticFinding[] =>
           specifier.type === 'ImportDefaultSpecifier' ? 'default' : nameOf(specifier.imported);
         if (names.has(name)) return [];
         const message = `${path} doesn't export ${name}, which is imported`;
-        return [{ file: script.file, line: script.lineOffset + lineOf(specifier), message }];
+        return [{ file: script.file, line: lineOf(script, specifier), message }];
       });
     }),
   );

@@ -4,6 +4,7 @@ import { type AnyNode, type Options, type Program, parse } from 'acorn';
 import { analyze, type Reference, type Variable } from 'eslint-scope';
 
 export interface ParsedScript {
+  code: string;
   isModule: boolean;
   /** Every node, parents before their children. */
   nodes: AnyNode[];
@@ -20,24 +21,21 @@ export interface ParsedScript {
 
 export type SourceType = 'script' | 'module';
 
-/** Undefined if the code has a syntax error. */
+/** Undefined if the code has a syntax error, or is nested too deeply. */
 export function parseScript(
   code: string,
   sourceType: SourceType,
   options: Partial<Options> = {},
 ): ParsedScript | undefined {
-  let root: Program;
+  const syntax = { ecmaVersion: 'latest', sourceType, ranges: true } as const;
   try {
-    root = parse(code, {
-      ...options,
-      ecmaVersion: 'latest',
-      sourceType,
-      locations: true,
-      ranges: true,
-    });
+    return { code, ...resolveNames(parse(code, { ...options, ...syntax }), sourceType) };
   } catch {
     return undefined;
   }
+}
+
+function resolveNames(root: Program, sourceType: SourceType): Omit<ParsedScript, 'code'> {
   // Both libraries follow the ESTree format, but their types differ.
   const tree = root as unknown as Parameters<typeof analyze>[0];
   const scopes = analyze(tree, { ecmaVersion: 2024, sourceType, ignoreEval: true });
@@ -68,13 +66,16 @@ function listNodes(root: AnyNode): Pick<ParsedScript, 'nodes' | 'parents'> {
   const nodes: AnyNode[] = [root];
   const parents = new Map<AnyNode, AnyNode>();
   for (const node of nodes) {
-    for (const value of Object.values(node)) {
-      if (typeof value !== 'object') continue;
-      for (const child of Array.isArray(value) ? value : [value]) {
-        if (typeof child?.type !== 'string') continue;
-        parents.set(child, node);
-        nodes.push(child);
-      }
+    const add = (child: AnyNode | null) => {
+      if (typeof child?.type !== 'string') return;
+      parents.set(child, node);
+      nodes.push(child);
+    };
+    for (const key in node) {
+      const value = node[key as keyof AnyNode] as unknown;
+      if (typeof value !== 'object' || key === 'range') continue;
+      if (Array.isArray(value)) value.forEach(add);
+      else add(value as AnyNode | null);
     }
   }
   return { nodes, parents };
@@ -95,17 +96,16 @@ export function readText(node: AnyNode): string | undefined {
   return (left ?? UNKNOWN_PART) + (right ?? UNKNOWN_PART);
 }
 
-/** The texts of a script with the line where each begins. Only the whole of a joined text counts. */
-export function listTexts({ nodes, parents }: ParsedScript) {
+/** The texts of a script. Only the whole of a joined text counts. */
+export function listTexts(script: ParsedScript) {
+  const { nodes, parents } = script;
   return nodes.flatMap((node) => {
     const parent = parents.get(node);
-    const isPart = parent?.type === 'BinaryExpression' && readText(parent) !== undefined;
+    const isPart = parent?.type === 'BinaryExpression' && parent.operator === '+';
     const text = isPart ? undefined : readText(node);
-    return text === undefined ? [] : [{ node, text, line: lineOf(node) }];
+    return text === undefined ? [] : [{ node, text }];
   });
 }
-
-export const lineOf = (node: AnyNode): number => node.loc?.start.line ?? 1;
 
 /** The name of the member that an expression accesses, if the code says it. */
 export function memberName(node: AnyNode): string | undefined {

@@ -6,8 +6,8 @@ import { SHARED_LIBRARY_REGISTRY } from '../shared-libs/registry.ts';
 import { validateSharedLibs } from '../shared-libs/validate-shared-libs.ts';
 import type { ElementIds } from './element-ids.ts';
 import { listEventAttributes } from './event-attributes.ts';
-import type { LoadedPage, PageScript, StaticFinding } from './load-page.ts';
-import { isWindow, lineOf, memberName, readText } from './parse-script.ts';
+import { type LoadedPage, lineOf, type PageScript, type StaticFinding } from './load-page.ts';
+import { isWindow, memberName, readText } from './parse-script.ts';
 import { findUnusedFunctions } from './unused-functions.ts';
 
 /** What the desktop adds to every app page. */
@@ -60,7 +60,7 @@ export function findUndefinedNames(
           const { name } = reference.identifier;
           return {
             file: script.file,
-            line: script.lineOffset + lineOf(nodeOf(reference)),
+            line: lineOf(script, nodeOf(reference)),
             message: `${name} is not defined`,
             advice: adviseOn(name, page),
           };

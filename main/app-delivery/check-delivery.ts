@@ -18,6 +18,10 @@ import { buildValidationFeedback } from '../../contracts/review/review-texts.ts'
 import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
 import { breaksLoad, describeLoadError } from '../../contracts/review/trial-errors.ts';
 import { isOwnScript, withScripts } from '../../contracts/review/with-scripts.ts';
+import {
+  BLOCKED_CALL_NAMES,
+  findBlockedCalls,
+} from '../../contracts/static-checks/blocked-calls.ts';
 import { describeStaticBug, findStaticBugs } from '../../contracts/static-checks/find-bugs.ts';
 import type { PageManifest } from '../../contracts/static-checks/load-page.ts';
 import { type AppManifest, readServedManifest } from '../app-content/served-folder.ts';
@@ -41,7 +45,7 @@ export async function checkDelivery(appId: string, round: number): Promise<Deliv
     return { contentHash, violations: [], defects };
   }
   const source = withScripts(page, await readScripts(folder));
-  const violations = scanViolations(source);
+  const violations = withoutLookalikes(scanViolations(source), source);
   const defects =
     (await findBreakage(appId, manifest, source, round)) ??
     describeViolations(appId, violations) ??
@@ -50,6 +54,13 @@ export async function checkDelivery(appId: string, round: number): Promise<Deliv
     (entry === 'index.html' ? await findLoadErrors(appId, round) : undefined) ??
     findCodeBugs(appId, { ...manifest, entry }, round);
   return { contentHash, violations, defects };
+}
+
+/** The scan reads text: it takes `trip.location.replace()` for a navigation. */
+function withoutLookalikes(violations: Violation[], source: string): Violation[] {
+  const calls = new Set<string>(findBlockedCalls(source).map(({ name }) => name));
+  const areCalls = new Set<string>(BLOCKED_CALL_NAMES);
+  return violations.filter(({ label }) => !areCalls.has(label) || calls.has(label));
 }
 
 function readScripts(folder: string): Promise<string[]> {
