@@ -11,7 +11,7 @@ import type { Page } from 'playwright-core';
 import { previewUrl } from '../contracts/authoring/preview-address.ts';
 import { readRunEvents } from '../contracts/authoring/run-events.ts';
 import { bearerHeader, type ServerAccess } from '../contracts/authoring/server-routes.ts';
-import { renderAppGuides } from '../packages/kivostrell-cli/src/guides.ts';
+import { renderRunGuides } from '../packages/kivostrell-cli/src/guides.ts';
 import { openApp } from '../testing/app-views.ts';
 import { counterPage, editPage, runRequest, writePage } from '../testing/authoring-script.ts';
 import { type OpenDesktop, openDesktop } from '../testing/desktop-driver.ts';
@@ -155,7 +155,7 @@ async function measureEdit(bench: Bench, appId: string) {
   return {
     calls: requests.length,
     sentBytes: Buffer.byteLength(requests.map(({ body }) => JSON.stringify(body)).join('')),
-    contextBytes: Buffer.byteLength(renderAppGuides() + files.join('')),
+    contextBytes: Buffer.byteLength(renderRunGuides() + files.join('')),
   };
 }
 

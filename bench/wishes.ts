@@ -1,5 +1,6 @@
-// Five apps through the whole desktop, by the app builder and by the main chat, each once clean and
-// with six faults in the model's first answer. `WISHES=chat/table` picks trials by a pattern.
+// Requests through the whole desktop, by the app builder and by the main chat: five apps with the
+// faults that break a load, and more with quiet ones that only show in use. Then edits of apps that
+// hold data. `WISHES=chat/table` picks trials by a pattern.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -7,21 +8,26 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { messageOf } from '../contracts/message-of.ts';
 import { findAppPage } from '../testing/app-views.ts';
-import type { OpenDesktop } from '../testing/desktop-driver.ts';
+import { type OpenDesktop, openDesktop } from '../testing/desktop-driver.ts';
 import { startModelServer } from '../testing/model-server.ts';
 import { openScriptedChat } from '../testing/scripted-chat.ts';
 import type { BenchmarkResult } from './compare.ts';
-import { faults } from './wishes/faults.ts';
+import { type EditOutcome, editableWishes, runEdit } from './wishes/edits.ts';
+import { faults, quietFaultsOf } from './wishes/faults.ts';
+import { quietWishes } from './wishes/quiet-wishes.ts';
 import { roads } from './wishes/roads.ts';
 import { ScriptedAuthor, type Trial } from './wishes/scripted-author.ts';
-import { HUB_ADDRESS, until, wishes } from './wishes/wishes.ts';
+import { until } from './wishes/use-page.ts';
+import { HUB_ADDRESS, wishes } from './wishes/wishes.ts';
 
 interface Outcome {
   name: string;
   saidDone: boolean;
   /** Why the user has no working app. */
   problem: string | undefined;
-  falseAlarms: string[];
+  isFaulty: boolean;
+  /** What the desktop sent back although nothing was wrong, or without naming the fault. */
+  falseAlarm: string | undefined;
 }
 
 const DESKTOPS = 4;
@@ -29,28 +35,54 @@ const DESKTOPS = 4;
 const nameOf = ({ road, wish, fault }: Trial) => `${road.key}/${wish.key}/${fault.key}`;
 
 export default async function measureWishes(): Promise<BenchmarkResult> {
-  process.env.KIVOSTRELL_SELF_TEST_WAIT_MS ??= '100';
   const wanted = new RegExp(process.env.WISHES ?? '');
   const queue = roads
-    .flatMap((road) => wishes.flatMap((wish) => faults.map((fault) => ({ road, wish, fault }))))
+    .flatMap((road) => [
+      ...wishes.flatMap((wish) => faults.map((fault) => ({ road, wish, fault }))),
+      ...quietWishes.flatMap((wish) => quietFaultsOf(wish).map((fault) => ({ road, wish, fault }))),
+    ])
     .filter((trial) => wanted.test(nameOf(trial)));
   const workers = Array.from({ length: Math.min(DESKTOPS, queue.length) }, () => work(queue));
-  return report((await Promise.all(workers)).flat());
+  const outcomes = (await Promise.all(workers)).flat();
+  return report(outcomes, await runEdits(wanted));
 }
 
-function report(outcomes: Outcome[]): BenchmarkResult {
+async function runEdits(wanted: RegExp): Promise<EditOutcome[]> {
+  const queue = editableWishes.filter(({ key }) => wanted.test(`edit/${key}`));
+  if (queue.length === 0) return [];
+  const desktop = await openDesktop();
+  const outcomes: EditOutcome[] = [];
+  try {
+    for (const wish of queue) outcomes.push(await runEdit(desktop, wish));
+    return outcomes;
+  } finally {
+    await desktop.close();
+  }
+}
+
+function report(outcomes: Outcome[], edits: EditOutcome[]): BenchmarkResult {
+  const faulty = outcomes.filter(({ isFaulty }) => isFaulty);
   const broken = outcomes.filter(({ problem }) => problem);
-  const alarmed = outcomes.filter(({ falseAlarms }) => falseAlarms.length > 0);
+  const alarms = [...outcomes, ...edits].flatMap(({ name, falseAlarm }) =>
+    falseAlarm ? [`${name} was told: ${falseAlarm.slice(0, 500)}`] : [],
+  );
+  const changes = edits.flatMap(({ name, changedData }) =>
+    changedData ? [`${name} changed the user's data: ${changedData.slice(0, 500)}`] : [],
+  );
+  const calledDone = broken.filter(({ saidDone }) => saidDone).length;
   const details = [
     ...broken.map(
       ({ name, saidDone, problem }) => `${name}${saidDone ? ' (done)' : ''}: ${problem}`,
     ),
-    ...alarmed.map(({ name, falseAlarms }) => `${name} was told: ${falseAlarms[0]?.slice(0, 500)}`),
+    ...alarms,
+    ...changes,
     `painted and working: ${outcomes.length - broken.length} of ${outcomes.length}`,
-    `said "done" over a broken app: ${broken.filter(({ saidDone }) => saidDone).length} (goal 0)`,
-    `sent back for no fault of the app: ${alarmed.length}`,
+    `broken apps called done: ${calledDone} of ${faulty.length} (goal: at most 1 in 10)`,
+    `working apps sent back: ${alarms.length} of ${outcomes.length - faulty.length + edits.length} (goal 0)`,
+    `edits that changed the user's data: ${changes.length} of ${edits.length} (goal 0)`,
   ];
-  return { ratio: 1 - broken.length / outcomes.length, goal: 1, details };
+  const failures = broken.length + alarms.length + changes.length;
+  return { ratio: 1 - failures / (outcomes.length + edits.length), goal: 1, details };
 }
 
 /** Takes trials until none is left. Each gets a new desktop, so that none depends on another. */
@@ -95,7 +127,8 @@ async function runTrial(
   }
   const screenshots = process.env.KIVOSTRELL_SCREENSHOTS;
   if (screenshots) await desktop.screenshot(join(screenshots, `${name.replaceAll('/', '-')}.png`));
-  return { name, saidDone, problem, falseAlarms: author.falseAlarms };
+  const isFaulty = fault.key !== 'clean';
+  return { name, saidDone, problem, isFaulty, falseAlarm: author.falseAlarms[0] };
 }
 
 /** The shell replaces the self-test's headless page with one of its own, which has a revision. */

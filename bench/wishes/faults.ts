@@ -1,4 +1,5 @@
 // What can be wrong with a model's first answer.
+import { type QuietWish, spoilWith } from './quiet-wishes.ts';
 import type { AppFiles, Wish } from './wishes.ts';
 
 export interface Fault {
@@ -8,6 +9,8 @@ export interface Fault {
   isCutOff?: boolean;
   /** The model repairs the app only after it has been told this. */
   clue?: RegExp;
+  /** Found only by using the app; any report of the desktop's makes the model look again. */
+  isQuiet?: boolean;
 }
 
 const editScript = (edit: (code: string) => string) => (files: AppFiles) => ({
@@ -15,8 +18,19 @@ const editScript = (edit: (code: string) => string) => (files: AppFiles) => ({
   'code/app.js': edit(files['code/app.js']),
 });
 
+const clean: Fault = { key: 'clean', spoil: (files) => files };
+
+export const quietFaultsOf = ({ bugs }: QuietWish): Fault[] => [
+  clean,
+  ...Object.entries(bugs).map(([key, bug]) => ({
+    key,
+    spoil: (files: AppFiles) => spoilWith(bug, files),
+    isQuiet: true,
+  })),
+];
+
 export const faults: Fault[] = [
-  { key: 'clean', spoil: (files) => files },
+  clean,
   {
     key: 'syntax',
     spoil: editScript((code) => code.replace(/\);\n$/, ';\n')),

@@ -33,17 +33,17 @@ export class ScriptedAuthor {
     const isFirst = this.appId === '';
     this.appId ||= road.chooseAppId(news, `${wish.key}-${fault.key}`);
     const files = filesOf(wish, this.appId, this.#hubAddress);
-    const hasClue = fault.clue?.test(news);
+    const isReport = !news.includes('"tool_result"');
+    const hasClue = fault.isQuiet ? isReport : fault.clue?.test(news);
     if (isFirst) {
-      if (hasClue) throw new Error(`the clue to ${fault.key} is in every prompt`);
+      if (fault.clue?.test(news)) throw new Error(`the clue to ${fault.key} is in every prompt`);
       return { ...this.#write(fault.spoil(files, wish)), truncated: fault.isCutOff };
     }
     if (hasClue && !this.isRepaired) {
       this.isRepaired = true;
       return this.#write(files);
     }
-    if (!news.includes('"tool_result"'))
-      this.falseAlarms.push(news.split('<request>').at(-1) ?? '');
+    if (isReport) this.falseAlarms.push(news.split('<request>').at(-1) ?? '');
     return this.#write({});
   }
 

@@ -1,10 +1,9 @@
 // Five requests, the app that a model writes for each, and how a user would tell that it works.
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { type OpenDesktop, waitFor } from '../../testing/desktop-driver.ts';
-import { WAIT_TIMEOUT_MS } from '../../testing/timeouts.ts';
+import { enter, press, until, untilInked } from './use-page.ts';
 
 export interface Wish {
   /** Its folder in `apps/`. */
@@ -20,39 +19,6 @@ export interface Wish {
 
 /** Stands for the address of the local API, in the request and in the app. */
 export const HUB_ADDRESS = 'HUB_ADDRESS';
-
-/** Playwright's own polling needs `eval`, which app pages forbid. */
-export async function until(page: Page, condition: string): Promise<void> {
-  const deadline = Date.now() + WAIT_TIMEOUT_MS;
-  while (!(await page.evaluate(condition))) {
-    if (Date.now() > deadline) throw new Error(`never true: ${condition}`);
-    await sleep(50);
-  }
-}
-
-/** Keys go to the view that has the keyboard. A real click moves it there; a debugger's may not. */
-async function enter(page: Page, label: string, text: string): Promise<void> {
-  const field = page.getByLabel(label, { exact: true });
-  const pages = page.context().pages();
-  const frame = pages.find((one) => one.url().startsWith('isolated-app:'));
-  const view = frame?.locator('controlledframe[data-state=shown]').last();
-  const deadline = Date.now() + WAIT_TIMEOUT_MS;
-  do {
-    if (Date.now() > deadline) throw new Error(`"${label}" takes no text`);
-    await view?.blur();
-    await view?.focus();
-    await field.click();
-    await field.fill(text);
-  } while ((await field.inputValue()) !== text);
-}
-
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-const untilInked = (page: Page, id: string) =>
-  until(
-    page,
-    `(({ width, height }) => ${id}.getContext('2d')
-    .getImageData(0, 0, width, height).data.some((value) => value === 0x76))(${id})`,
-  );
 
 export const wishes: Wish[] = [
   {
