@@ -77,6 +77,8 @@ export type AuthoringPageMessage =
   /** These two may come before the run's end; the page remembers them until then. */
   | { type: 'host_app_ready'; runId?: string; appId?: string }
   | { type: 'host_app_ready_timeout'; runId?: string; appId?: string }
+  /** The user has thrown away the changes that the conversation speaks of. */
+  | { type: 'changes_discarded' }
   | { type: 'set_dev_mode'; on: boolean };
 
 /** Every `run_started` is answered by exactly one of these, after an inactive snapshot. */

@@ -3,11 +3,12 @@ import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
 import { textOf } from '../../contracts/records.ts';
 import { markChanged, transcript } from './state.ts';
 import { t } from './texts/catalog.ts';
-import type {
-  Card,
-  SystemSeverity,
-  TranscriptMessage,
-  UserMessage,
+import {
+  type Card,
+  messageId,
+  type SystemSeverity,
+  type TranscriptMessage,
+  type UserMessage,
 } from './transcript/store/messages.ts';
 
 const maxContextTurns = 12;
@@ -53,6 +54,12 @@ export function upsertNotice(id: string, text: string, severity: SystemSeverity 
   addItem({ type: 'system', id, text, severity, defaultVisible: true });
 }
 
+export function addDiscardNotice(): void {
+  const text = t('chat.discarded');
+  const id = messageId('discarded');
+  addItem({ type: 'system', id, text, severity: 'info', defaultVisible: true, isForAgent: true });
+}
+
 export function addChatReply(text: string, cardKey = `local-chat-${Date.now()}`): void {
   transcript.addCard('chat', { text }, { source: 'client_decision', cardKey });
   markChanged();
@@ -70,6 +77,8 @@ function turnsOf(item: TranscriptMessage): TranscriptTurn[] {
   switch (item.type) {
     case 'user_message':
       return [{ role: 'user', text: text.slice(0, 2000) }];
+    case 'system':
+      return item.isForAgent ? [{ role: 'user', text }] : [];
     case 'choice_tag': {
       const label = item.label.trim() || t('transcript.chosen');
       return [{ role: 'user', text: `${label}：${text}`.slice(0, 1000) }];

@@ -19,6 +19,11 @@ export const branchTexts = defineTexts({
   publishTooltip: { en: 'Publish: publish Main to KivoHub', zh: '发布：发布主应用到Kivo集市' },
   ignoreTooltip: { en: 'Ignore this branch', zh: '忽略该分支' },
   aiMergeTooltip: { en: 'Ask AI to merge into the local Branch', zh: '让 AI 合并到本地分支应用' },
+  changeWaiting: { en: 'A change is waiting', zh: '有改动待合并' },
+  changeWaitingHint: {
+    en: 'You see the app without its latest change. Open the editor to try the change, and merge it if you like it.',
+    zh: '现在显示的应用还不包含最新的改动。打开修改面板可以试用，满意就合并。',
+  },
   nothingToPublish: { en: 'No changes since last publish', zh: '无改动，无需重复发布' },
   firstMerge: { en: 'Publish current branch as Main', zh: '发布当前分支为主应用' },
   identical: { en: 'Main and branch are identical', zh: '主应用和分支应用没有差异' },

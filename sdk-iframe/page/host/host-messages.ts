@@ -2,6 +2,7 @@ import type { AuthoringPageMessage } from '../../../contracts/authoring/page-mes
 import { isRecord, textsOf } from '../../../contracts/records.ts';
 import { setReadOnly } from '../composer/input.ts';
 import { clearConversation, stopWork } from '../conversation.ts';
+import { addDiscardNotice } from '../items.ts';
 import { setSelection } from '../prompt/selection.ts';
 import { sendMessage } from '../prompt/send-message.ts';
 import { noteHostSignal } from '../run/end-run.ts';
@@ -62,6 +63,9 @@ function dispatch(message: AuthoringPageMessage): void {
       break;
     case 'host_app_ready_timeout':
       noteHostSignal('timeout', message.runId);
+      break;
+    case 'changes_discarded':
+      addDiscardNotice();
       break;
     case 'set_dev_mode':
       transcript.setDevMode(Boolean(message.on));

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { APP_CONTENT_UPDATED_EVENT, onAppEvent } from '../../store/apps/app-events.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { editChatAgentId } from '../../store/chat/message.ts';
 import type { BranchSession } from '../branch/branch-session.ts';
@@ -23,6 +24,13 @@ export function AppEditChat({ appId, branch, hidden }: AppEditChatProps) {
         onBusy: () => branch.beginRun(),
         onSettled: ({ kind }) => branch.endRun(kind === 'delivered'),
       }),
+  );
+  useEffect(
+    () =>
+      onAppEvent(APP_CONTENT_UPDATED_EVENT, appId, ({ op }) => {
+        if (op === 'discard') host.reportDiscard();
+      }),
+    [appId, host],
   );
   useEffect(() => {
     const { markUnread, clearUnread } = useChatStore.getState();

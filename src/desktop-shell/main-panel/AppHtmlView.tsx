@@ -9,6 +9,7 @@ import { useAgentPanel } from '../app-agent/use-agent-panel.ts';
 import { WcvAppView } from '../app-surface/WcvAppView.tsx';
 import { BranchSession } from '../branch/branch-session.ts';
 import { MainAppReadOnlyOverlay } from '../branch/MainAppReadOnlyOverlay.tsx';
+import { WaitingChangeButton } from '../branch/WaitingChangeButton.tsx';
 import { ElementPicker } from '../element-edit/ElementPicker.tsx';
 import { useSharing } from '../share/use-sharing.tsx';
 import { AppToolbar, EditButton, PickElementButton } from './AppToolbar.tsx';
@@ -61,6 +62,9 @@ export function AppHtmlView(props: AppHtmlViewProps) {
       <AppToolbar app={app} isPageCovered={isReadOnly} onClose={onClose}>
         {canPick && (
           <PickElementButton isPicking={isPicking} onClick={() => setIsPicking(!isPicking)} />
+        )}
+        {isVisible && editor.state === 'closed' && !isAuthoring && (
+          <WaitingChangeButton appId={appId} onClick={editor.toggle} />
         )}
         <EditButton appId={appId} state={editor.state} onClick={editor.toggle} />
         {agent && <AgentButton ref={agent.button} isOpen={agent.isOpen} onClick={agent.toggle} />}

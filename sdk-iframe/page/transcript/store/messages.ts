@@ -38,6 +38,8 @@ interface SystemMessage {
   text: string;
   severity: SystemSeverity;
   defaultVisible: boolean;
+  /** Also tells the agent, whose earlier answers it corrects. */
+  isForAgent?: true;
 }
 
 export interface AssistantText {

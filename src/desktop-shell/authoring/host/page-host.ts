@@ -76,6 +76,7 @@ export class PageHost {
   #page: { window: Window; origin: string } | undefined;
   #settings: PageSettings | undefined;
   #watch: ReadyWatch | undefined;
+  #hasDiscarded = false;
   /** Of the runs since the chat became busy. */
   #outcome: ChatOutcome = { kind: 'answered' };
 
@@ -119,6 +120,12 @@ export class PageHost {
 
   abort(): void {
     this.#post({ type: 'abort' });
+  }
+
+  /** A page that is still loading is told later. */
+  reportDiscard(): void {
+    if (this.state.getState().status === 'ready') this.#post({ type: 'changes_discarded' });
+    else this.#hasDiscarded = true;
   }
 
   #losePage(): void {
@@ -206,6 +213,9 @@ export class PageHost {
     // The settings may have changed while the page was loading.
     this.#sendInit();
     this.#sendSelection();
+    if (!this.#hasDiscarded) return;
+    this.#hasDiscarded = false;
+    this.#post({ type: 'changes_discarded' });
   }
 
   #startRun(runId: string): void {
