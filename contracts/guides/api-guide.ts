@@ -4,13 +4,53 @@ import { isRecord } from '../records.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from '../shared-libs/registry.ts';
 import { type BridgeCall, capabilityFor, listBridgeCalls } from './bridge-calls.ts';
 
-export function renderApiGuide(): string {
+/** Calls that few apps need, which are two thirds of all. */
+const rareCalls: Readonly<Record<string, { about: string; members: RegExp }>> = {
+  agent: {
+    about: "the user's agent: its memory and schedules, tasks for several agents, messages",
+    members: /^(agent|a2a)\.|^system\.getAgentSnapshot$/,
+  },
+  devices: { about: 'USB, HID, serial ports, Bluetooth and phones', members: /^device\./ },
+  feishu: { about: 'the Feishu/Lark bot, its chats and people', members: /^connectors\./ },
+  files: {
+    about: "folders outside the app's own, which its manifest declares",
+    members: /^fs\.(pickBookmark|read|write|remove|stat|list)$/,
+  },
+  network: { about: 'WebSockets, discovery, sockets and WebRTC', members: /^(ws|net|rtc)\./ },
+  office: { about: 'editing Office documents, speech recognition', members: /^(office|media)\./ },
+  programs: {
+    about: "programs on the user's computer",
+    members: /^(ensureRuntime$|processStream\.)/,
+  },
+};
+
+export const callGroups = Object.keys(rareCalls);
+
+const groupOf = ({ member }: BridgeCall) =>
+  callGroups.find((group) => rareCalls[group]?.members.test(member));
+
+/** The calls of one group. */
+export const renderCallGroup = (group: string): string =>
+  listBridgeCalls()
+    .filter(isLastAlias)
+    .filter((call) => groupOf(call) === group)
+    .map(describeCall)
+    .join('\n');
+
+/**
+ * The whole reference. With `howToRead`, which says how an agent gets a group, the rare calls are
+ * only named.
+ */
+export function renderApiGuide(howToRead?: (group: string) => string): string {
+  const calls = listBridgeCalls().filter(isLastAlias);
+  const shown = howToRead ? calls.filter(isCommon).map(describeCall) : calls.map(describeCall);
+  const named = callGroups.map((group) => `- ${howToRead?.(group)}: ${rareCalls[group]?.about}`);
   return `# What an app's page can call
 
 Every call returns a promise. A refused or failed call does not throw: it resolves with \`{ __error, message }\`. The capability in brackets must stand in the manifest. \`?\` marks what may be left out.
 
-${listBridgeCalls().filter(isLastAlias).map(describeCall).join('\n')}
-
+${shown.join('\n')}
+${howToRead ? `\nThere are more calls, which few apps need. Before you use one, read its group:\n\n${named.join('\n')}\n` : ''}
 # Ready-made libraries
 
 Name them in the manifest, as in \`"shared_libs": ["dayjs"]\`. Their globals are there before the app's code runs: write no script element and no import for them.
@@ -24,6 +64,12 @@ ${Object.values(SHARED_LIBRARY_REGISTRY).map(describeLibrary).join('\n')}
 /** Most members of a connector have a flat and a grouped name; the guide needs only one. */
 function isLastAlias({ member, definition }: BridgeCall, index: number, calls: BridgeCall[]) {
   return !member.startsWith('connectors.') || calls[index + 1]?.definition !== definition;
+}
+
+/** `db.get` is `storage.get` under another name, for example. */
+function isCommon(call: BridgeCall, index: number, calls: BridgeCall[]) {
+  const isAlias = calls.slice(0, index).some(({ definition }) => definition === call.definition);
+  return !isAlias && groupOf(call) === undefined;
 }
 
 function describeCall(call: BridgeCall): string {

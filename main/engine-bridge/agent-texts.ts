@@ -12,6 +12,8 @@ const textsDir = fileURLToPath(new URL('../../resources/agent/', import.meta.url
 /** Where the engine's `read_docs` finds a guide by its file name. */
 const guidesDir = 'bundles/stable/devedide-guides';
 
+const callGuideOf = (group: string) => `CALLS_${group.toUpperCase()}`;
+
 const designDirs = [
   'bundles/stable/prompts',
   'bundles/experimental/prompts',
@@ -38,12 +40,19 @@ export async function syncAgentTexts(workspaceDir: string): Promise<void> {
   };
   const shipped = (file: string) => () => readFile(join(textsDir, file), 'utf8');
   // Not imported at start-up: it brings all the schemas of the app bridge with it.
-  const { renderApiGuide } = await import('../../contracts/guides/api-guide.ts');
+  const { callGroups, renderApiGuide, renderCallGroup } = await import(
+    '../../contracts/guides/api-guide.ts'
+  );
   const files = globSync('{skills,patterns}/**/*.md', { cwd: textsDir });
   await Promise.all([
     ...files.map((file) => sync(file, shipped(file))),
     sync(`${guidesDir}/APP_RULES.md`, shipped('guides/APP_RULES.md')),
-    sync(`${guidesDir}/SANDBOX_CAPABILITIES.md`, renderApiGuide),
+    sync(`${guidesDir}/SANDBOX_CAPABILITIES.md`, () =>
+      renderApiGuide((group) => `\`read_docs\` with \`${callGuideOf(group)}\``),
+    ),
+    ...callGroups.map((group) =>
+      sync(`${guidesDir}/${callGuideOf(group)}.md`, () => renderCallGroup(group)),
+    ),
   ]);
 }
 

@@ -30,9 +30,14 @@ export interface ToolResultBlock {
 
 // ---------------------------------------------------------------- input
 
+export interface InputTextBlock extends TextBlock {
+  /** Many conversations begin like this. Only for the built-in agent, which has it cached. */
+  isShared?: true;
+}
+
 export interface UserInput {
   type: 'user';
-  message: { role: 'user'; content: string | (TextBlock | ImageBlock)[] };
+  message: { role: 'user'; content: string | (InputTextBlock | ImageBlock)[] };
 }
 
 /** Ends the current turn with a `result`. The agent stays alive for the next one. */

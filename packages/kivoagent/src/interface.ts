@@ -6,8 +6,15 @@ import type { KivoAgentEvent, PermissionGrant } from './events.ts';
 
 export type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp';
 
+export interface LLMTextBlock {
+  type: 'text';
+  text: string;
+  /** Many conversations begin like this, up to the end of this block, so that caching it pays. */
+  isShared?: true;
+}
+
 export type LLMContentBlock =
-  | { type: 'text'; text: string }
+  | LLMTextBlock
   | { type: 'image'; source: { type: 'base64'; mediaType: ImageMediaType; data: string } };
 
 export interface LLMToolDefinition {
@@ -209,7 +216,14 @@ export interface DebugProvider extends HostProvider {
 }
 
 export interface AppProbeProvider extends HostProvider {
-  probeApp(appId: string, request: { action: string } & Record<string, unknown>): Promise<unknown>;
+  /** `run` is the same object in all calls of one run. */
+  probeApp(
+    appId: string,
+    request: { action: string } & Record<string, unknown>,
+    run: object,
+  ): Promise<unknown>;
+  /** Called for every run, whether it has probed or not. */
+  runEnded?(run: object): void;
 }
 
 // ---------------------------------------------------------------- tools of installed apps

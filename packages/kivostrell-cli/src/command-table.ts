@@ -49,7 +49,11 @@ export const commands: Readonly<Record<string, Command>> = {
   },
   'edit prepare': {
     summary: 'Fill a folder with the files of an installed app; a new --run-id fills it afresh',
-    options: { ...workflowOptions, ...sourceOption },
+    options: {
+      ...workflowOptions,
+      ...sourceOption,
+      '--keep-unfinished': "go on with the last run's undelivered changes, if the app is unchanged",
+    },
     example: '--app-id app.local.timer --dir timer',
     load: async () => (await prepare()).editPrepare,
   },
@@ -139,6 +143,9 @@ export const commands: Readonly<Record<string, Command>> = {
   },
   rules: {
     summary: 'Print the rules, design guide and API reference for apps',
+    options: {
+      '--calls GROUP': 'only calls for agent, devices, feishu, files, network, office or programs',
+    },
     example: '> RULES.md',
     load: async () => (await guides()).rules,
   },

@@ -5,8 +5,16 @@ const readGuide = (path: string) =>
   readFileSync(new URL(`../../../resources/agent/${path}`, import.meta.url), 'utf8');
 
 /** What every author of an app has to know. The main chat's agent reads the same guides. */
-export function renderAppGuides(): string {
-  return [readGuide('guides/APP_RULES.md'), readGuide('DESIGN.md'), renderApiGuide()]
+export const renderAppGuides = () => joinGuides(renderApiGuide());
+
+/** For the first message of a run: every request of the run carries it. */
+export const renderRunGuides = () =>
+  joinGuides(
+    renderApiGuide((group) => `\`"$KIVOSTRELL_NODE" "$KIVOSTRELL_CLI" rules --calls ${group}\``),
+  );
+
+function joinGuides(apiGuide: string): string {
+  return [readGuide('guides/APP_RULES.md'), readGuide('DESIGN.md'), apiGuide]
     .map((guide) => guide.trim())
     .join('\n\n');
 }

@@ -31,8 +31,10 @@ async function open(defaultTarget: ConcreteProtocol, turns: ModelTurn[]) {
 
 const imageUrl = 'data:image/png;base64,AAAA';
 const weatherCall = { name: 'weather', arguments: '{"city":"北京 🙂"}' };
+const cached = { type: 'ephemeral' as const };
+const system = [{ type: 'text' as const, text: 'Be brief', cache_control: cached }];
 const secondRequests = {
-  anthropic: { max_tokens: 4000, system: 'Be brief', tool_choice: { type: 'any' } },
+  anthropic: { max_tokens: 4000, system, tool_choice: { type: 'any' } },
   'openai-chat': {
     max_tokens: 4000,
     tool_choice: 'required',
@@ -84,7 +86,7 @@ test.each(concreteProtocols)(
     ]);
     const request = {
       ...question,
-      system: 'Be brief',
+      system,
       tools: [{ name: 'weather', input_schema: { type: 'object' as const } }],
       tool_choice: { type: 'any' as const },
     };

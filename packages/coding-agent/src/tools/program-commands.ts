@@ -66,7 +66,7 @@ const kivoappOptions = new Map<string, Record<string, typeof text | typeof flag>
   ['create prepare', prepareOptions],
   ['edit prepare', prepareOptions],
   ['skill', { installable: flag }],
-  ['rules', {}],
+  ['rules', { calls: text }],
   ['capabilities', {}],
   ['check', { body: text }],
   ['inspect', { body: text, dom: flag }],

@@ -204,10 +204,20 @@ export class RunLoop<Call extends BaseCall> {
       Boolean,
     );
     const content: Extract<Message, { role: 'user' }>['content'] = [];
-    if (notes.length > 0) content.push({ type: 'text', text: systemNote(notes.join('\n\n')) });
+    let sharedCount = 0;
     for (const block of blocks) {
-      if (block.type === 'text') content.push(block);
-      else if (!omitsImages) content.push(await imagePart(block.source));
+      if (block.type !== 'text') {
+        if (!omitsImages) content.push(await imagePart(block.source));
+      } else {
+        const { text, isShared } = block;
+        content.push({ type: 'text', text, ...(isShared && { providerOptions: cached }) });
+        if (isShared) sharedCount = content.length;
+      }
+    }
+    // Notes differ in each conversation, so they follow what many have in common.
+    if (notes.length > 0) {
+      const text = systemNote(notes.join('\n\n'));
+      content.splice(sharedCount, 0, { type: 'text', text });
     }
     return content;
   }

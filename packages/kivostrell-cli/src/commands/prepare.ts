@@ -11,7 +11,7 @@ export const editPrepare: Run = (args) => prepare(args, 'update');
 async function prepare(args: Arguments, op: AuthoringOp) {
   const run = new WorkflowRun(args);
   const data = await withDirectorLock(run, () =>
-    prepareWorkspace(run, op, args.list('--source-ref')),
+    prepareWorkspace(run, op, args.list('--source-ref'), args.has('--keep-unfinished')),
   );
   const text = `Prepared ${data.dir} for ${run.installId}. Edit its files, then run \`kivoapp deliver\` there.`;
   return { data, text };

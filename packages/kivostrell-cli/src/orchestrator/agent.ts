@@ -90,10 +90,18 @@ async function startOutside(cwd: string, env: NodeJS.ProcessEnv, additionalDirec
     messages: messages(),
     countsInputs: false,
     // A write fails only when the process is gone, which the messages then report.
-    send: (content: Content) => void agent.send(content).catch(() => {}),
+    send: (content: Content) => void agent.send(withoutHints(content)).catch(() => {}),
     stop() {
       agent.stop();
       return agent.exited;
     },
   };
 }
+
+/** An outside agent may pass unknown fields on to its provider, which refuses them. */
+const withoutHints = (content: Content): Content =>
+  typeof content === 'string'
+    ? content
+    : content.map((block) =>
+        block.type === 'text' ? { type: block.type, text: block.text } : block,
+      );

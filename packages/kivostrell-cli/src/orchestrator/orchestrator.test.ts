@@ -19,6 +19,7 @@ import {
 } from '../../../../testing/kivoapp.ts';
 import type { ModelTurn } from '../../../../testing/model-protocols/turn.ts';
 import { startModelServer } from '../../../../testing/model-server.ts';
+import { PromptCache } from '../../../../testing/prompt-cache.ts';
 
 const apiKey = 'sk-test-0123456789abcdef';
 const appId = 'app.local.timer';
@@ -132,6 +133,23 @@ describe.each([
     await model.requests[0]?.closed;
     await expect.poll(() => existsSync(lock)).toBe(false);
   });
+});
+
+test('an edit finds the guides in the cache of the creation, whatever else it may read', async () => {
+  const cache = new PromptCache();
+  const shares: number[] = [];
+  const source = mkdtempSync(join(tmpdir(), 'source-'));
+  for (const request of [{}, { mode: 'edit', sourceRefs: [source] }] as const) {
+    const { args, route, model } = await setUp([{ text: 'Nothing to do.' }], request);
+    const anthropic = route.KIVO_AGENT_ROUTE.replace('openai-chat', 'anthropic');
+    await runKivoapp(home, args, { KIVO_AGENT_ROUTE: anthropic });
+    const { sentTokens, billedTokens } = cache;
+    cache.take(model.requests[0]?.body);
+    shares.push((cache.billedTokens - billedTokens) / (cache.sentTokens - sentTokens));
+    expect(JSON.stringify(model.requests[0]?.body)).toContain('rules --calls devices');
+  }
+  expect(shares[0]).toBe(1);
+  expect(shares[1]).toBeLessThan(0.2);
 });
 
 test('syntax and manifest errors go back to the model, twice at most', async () => {

@@ -11,6 +11,7 @@ import {
   defineTexts,
   type Locale,
 } from '../../../../contracts/texts/translator.ts';
+import { type FileHashes, hashFiles } from '../workflow/file-hashes.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
 import { startAgent } from './agent.ts';
 import { Conversation } from './conversation.ts';
@@ -21,7 +22,7 @@ import {
   buildProblemsMessage,
   type Task,
 } from './prompts.ts';
-import { type FileHashes, findProblems, hashFiles, listChanges } from './workspace-files.ts';
+import { findProblems, listChanges } from './workspace-files.ts';
 
 interface Orchestration {
   run: WorkflowRun;

@@ -1,6 +1,6 @@
-import type { TextBlock } from '@kivostrell/coding-agent/messages';
+import type { InputTextBlock } from '@kivostrell/coding-agent/messages';
 import type { Locale } from '../../../../contracts/texts/translator.ts';
-import { renderAppGuides } from '../guides.ts';
+import { renderRunGuides } from '../guides.ts';
 import type { SourceReference } from '../workflow/context-files.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
 import { describeFiles } from './workspace-files.ts';
@@ -52,7 +52,7 @@ export function buildFirstMessage(
   task: Task,
   writesSpec: boolean,
   locale: Locale,
-): TextBlock[] {
+): InputTextBlock[] {
   const references = task.sources.map(
     (source) => `- ${'path' in source ? source.path : source.ref}`,
   );
@@ -66,7 +66,7 @@ export function buildFirstMessage(
     `# Files\n\n${describeFiles(run.dir)}`,
   ];
   return [
-    { type: 'text', text: `${renderAppGuides()}\n\n${workingRules}\n\n` },
+    { type: 'text', text: `${renderRunGuides()}\n\n${workingRules}\n\n`, isShared: true },
     { type: 'text', text: request.filter(Boolean).join('\n\n') },
   ];
 }

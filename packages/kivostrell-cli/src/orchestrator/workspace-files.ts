@@ -1,20 +1,15 @@
 // What the workspace holds, what the agent changed in it, and what is broken.
 import { isUtf8 } from 'node:buffer';
-import { hash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findSyntaxErrors } from '@kivostrell/kivoagent/files/syntax-errors';
 import { listAppFiles } from '../../../../contracts/package/read-app-folder.ts';
+import { type FileHashes, hashFiles } from '../workflow/file-hashes.ts';
 import { isBlocking, validateApp } from '../workflow/validate.ts';
 
 const MAX_QUOTED_CHARACTERS = 40_000;
 const MAX_LISTED_FILES = 300;
 const firstFiles = ['manifest.json', 'index.html'];
-
-export type FileHashes = Map<string, string>;
-
-export const hashFiles = (dir: string): FileHashes =>
-  new Map(listAppFiles(dir).map((path) => [path, hash('sha256', readFileSync(join(dir, path)))]));
 
 export function listChanges(before: FileHashes, dir: string): string[] {
   const after = hashFiles(dir);

@@ -1,15 +1,37 @@
 // Which state of the installed app a run works from, so that it never overwrites newer work.
+import { hash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { hashFiles } from './file-hashes.ts';
 import type { WorkflowRun } from './run.ts';
+
+interface Baseline {
+  /** Of the installed copy, at the run's edit prepare or its last delivery. */
+  contentHash: string;
+  /** Of the workspace at that moment. Runs of older versions have none. */
+  filesHash: string | undefined;
+}
 
 /** Outside the workspace, where neither an agent nor a Git reset can change it. */
 const pathOf = ({ paths }: WorkflowRun, runId: string) => join(paths.folder, `${runId}.baseline`);
 
-/** The content hash that the run saw at its edit prepare or its last delivery. */
-export const readBaseline = (run: WorkflowRun, runId = run.runId) =>
-  readFile(pathOf(run, runId), 'utf8').catch(() => undefined);
+export async function readBaseline(run: WorkflowRun, runId = run.runId) {
+  const text = await readFile(pathOf(run, runId), 'utf8').catch(() => undefined);
+  if (text === undefined) return undefined;
+  const [contentHash = '', filesHash] = text.split('\n');
+  return { contentHash, filesHash } satisfies Baseline;
+}
 
-export const writeBaseline = (run: WorkflowRun, contentHash: string | null) =>
-  atomicWrite(pathOf(run, run.runId), contentHash ?? '');
+export const writeBaseline = (
+  run: WorkflowRun,
+  contentHash: string | null,
+  filesHash = hashWorkspace(run),
+) => atomicWrite(pathOf(run, run.runId), `${contentHash ?? ''}\n${filesHash}`);
+
+/** Whether the workspace holds changes that were never delivered. */
+export const hasUnfinishedWork = (run: WorkflowRun, { filesHash }: Baseline): boolean =>
+  filesHash !== undefined && filesHash !== hashWorkspace(run);
+
+const hashWorkspace = ({ dir }: WorkflowRun) =>
+  hash('sha256', JSON.stringify([...hashFiles(dir)].sort()));

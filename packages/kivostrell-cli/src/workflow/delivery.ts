@@ -6,6 +6,7 @@ import type {
   GateFinding,
   WorkflowEvent,
 } from '../../../../contracts/authoring/workflow-events.ts';
+import { WORKSPACE_FILES } from '../../../../contracts/authoring/workspace.ts';
 import type { PackageFile } from '../../../../contracts/cli-bridge/messages.ts';
 import type { SilentRenderResult } from '../../../../contracts/ipc/silent-render.ts';
 import { packAppDir } from '../../../../contracts/package/zip/pack.ts';
@@ -42,7 +43,8 @@ export async function deliverWorkspace(
   options: DeliveryOptions,
 ): Promise<DeliverResult> {
   const lock = run.requireLock();
-  const baseline = (await readBaseline(run)) ?? (await readBaseline(run, lock.runId));
+  const { contentHash: baseline } =
+    (await readBaseline(run)) ?? (await readBaseline(run, lock.runId)) ?? {};
   const op = options.op ?? (baseline === undefined ? lock.op : 'update');
   await run.enter('Delivering');
   run.emitStage('deliver', 'started');
@@ -127,7 +129,7 @@ class Delivery {
     if (this.#baseline && this.#baseline !== app.contentHash) {
       throw new CliError(
         'E_REV_MISMATCH',
-        `${appId} was changed after this workspace was prepared. Run \`kivoapp edit prepare\` in an empty folder and apply your changes there.`,
+        `${appId} was changed after this workspace was prepared. Run \`kivoapp edit prepare\` again: it brings the current files and moves yours to ${WORKSPACE_FILES.toolFolder}/replaced, from where you can apply your changes.`,
       );
     }
     return callDesktop('update', { appId, input, ifMatch: app.rev });

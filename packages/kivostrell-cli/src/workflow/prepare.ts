@@ -10,10 +10,15 @@ import {
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { CliError } from '../cli-error.ts';
 import { NO_DESKTOP_CODE, notInstalled } from '../desktop.ts';
-import { readBaseline, writeBaseline } from './baseline.ts';
+import { hasUnfinishedWork, readBaseline, writeBaseline } from './baseline.ts';
 import { describeContext, describeSource } from './context-files.ts';
 import type { WorkflowRun } from './run.ts';
-import { copyInstalledApp, toJsonFile, writeStartingFiles } from './starting-files.ts';
+import {
+  copyInstalledApp,
+  repairManifest,
+  toJsonFile,
+  writeStartingFiles,
+} from './starting-files.ts';
 
 const KEPT_REPLACEMENTS = 3;
 
@@ -22,6 +27,7 @@ export async function prepareWorkspace(
   run: WorkflowRun,
   op: AuthoringOp,
   sourceRefs: string[],
+  keepsUnfinishedWork = false,
 ): Promise<PrepareResult> {
   const { appId, dir, runId } = run;
   run.emitStage('prepare', 'started');
@@ -30,7 +36,7 @@ export async function prepareWorkspace(
     if (!run.readLock() && listVisible(dir).length > 0) {
       throw new CliError('E_WORKSPACE', `workspace is not empty: ${dir}. Choose an empty folder.`);
     }
-    await (op === 'create' ? prepareCreate(run) : prepareEdit(run));
+    await (op === 'create' ? prepareCreate(run) : prepareEdit(run, keepsUnfinishedWork));
     await writeRecord(run, WORKSPACE_FILES.context, describeContext(run, op));
     if (sourceRefs.length > 0) {
       const references = sourceRefs.map(describeSource);
@@ -56,25 +62,36 @@ async function prepareCreate(run: WorkflowRun): Promise<void> {
     throw new CliError('E_CONFLICT', `appId already installed: ${app.appId}. ${advice}`);
   }
   await writeLock(run, 'create');
+  repairManifest(run.dir, run.installId);
   writeStartingFiles(run.dir, run.installId);
 }
 
-async function prepareEdit(run: WorkflowRun): Promise<void> {
+async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Promise<void> {
   const { appId, editDir, contentHash } = await run.findApp();
   if (!editDir) throw notInstalled(appId);
-  const isUnderWay = run.readLock()?.runId === run.runId && (await readBaseline(run)) !== undefined;
+  const lastRunId = run.readLock()?.runId;
+  const last = lastRunId ? await readBaseline(run, lastRunId) : undefined;
+  // Otherwise somebody else has changed the app since, and what is here could not be delivered.
+  const isCurrent = last?.contentHash === (contentHash ?? '');
+  const isUnfinished = last !== undefined && hasUnfinishedWork(run, last);
   await writeLock(run, 'update');
-  if (isUnderWay) return;
-  setFilesAside(run);
+  if (isCurrent && lastRunId === run.runId) return;
+  if (isCurrent && isUnfinished && keepsUnfinishedWork) {
+    await writeBaseline(run, contentHash, last.filesHash);
+    return run.emit({ type: 'audit', kind: 'unfinished_work', action: 'kept' });
+  }
+  const replacedDir = setFilesAside(run);
   copyInstalledApp(editDir, run.dir, appId);
   // Last, so that a copy that broke off is repeated.
   await writeBaseline(run, contentHash);
+  if (!isUnfinished) return;
+  run.emit({ type: 'audit', kind: 'unfinished_work', action: 'replaced', replacedDir });
 }
 
-/** The files of an earlier run may be somebody's only copy of undelivered work. */
-function setFilesAside({ dir, runId }: WorkflowRun): void {
+/** Returns their new folder. They may be somebody's only copy of undelivered work. */
+function setFilesAside({ dir, runId }: WorkflowRun): string | undefined {
   const names = listVisible(dir);
-  if (names.length === 0) return;
+  if (names.length === 0) return undefined;
   const history = join(dir, WORKSPACE_FILES.toolFolder, 'replaced');
   mkdirSync(history, { recursive: true });
   const target = mkdtempSync(join(history, `${Date.now()}-${runId}-`));
@@ -82,6 +99,7 @@ function setFilesAside({ dir, runId }: WorkflowRun): void {
   for (const old of listVisible(history).sort().slice(0, -KEPT_REPLACEMENTS)) {
     rmSync(join(history, old), { recursive: true, force: true });
   }
+  return target;
 }
 
 function writeLock(run: WorkflowRun, op: AuthoringOp): Promise<void> {

@@ -1,14 +1,25 @@
 // What a workspace holds before anybody has written to it.
-import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
-import { PLACEHOLDER_PAGE_TEXT } from '../../../../contracts/authoring/workspace.ts';
+import {
+  PLACEHOLDER_PAGE_TEXT,
+  WORKSPACE_FILES,
+} from '../../../../contracts/authoring/workspace.ts';
+import { parseJson } from '../../../../contracts/markers/grammar.ts';
 import {
   readKivoJson,
   readNormalizedManifest,
   readV2Manifest,
 } from '../../../../contracts/package/app-dir-reader.ts';
 import { listAppFiles } from '../../../../contracts/package/read-app-folder.ts';
-import { isText } from '../../../../contracts/records.ts';
+import { isRecord, isText } from '../../../../contracts/records.ts';
 
 export const toJsonFile = (value: object) => `${JSON.stringify(value, null, 2)}\n`;
 
@@ -58,6 +69,18 @@ export function writeStartingFiles(dir: string, appId: string): void {
   };
   for (const [path, content] of Object.entries(files)) {
     if (!existsSync(join(dir, path))) writeFileSync(withFolder(join(dir, path)), content);
+  }
+}
+
+/** A stopped agent can leave a manifest that is cut off, or that names another app. */
+export function repairManifest(dir: string, appId: string): void {
+  const path = join(dir, 'manifest.json');
+  if (!existsSync(path)) return;
+  const manifest = parseJson(readFileSync(path, 'utf8'));
+  if (!isRecord(manifest)) {
+    renameSync(path, withFolder(join(dir, WORKSPACE_FILES.toolFolder, 'broken-manifest.json')));
+  } else if (manifest.id !== appId) {
+    writeFileSync(path, toJsonFile({ ...manifest, id: appId }));
   }
 }
 
