@@ -9,6 +9,7 @@ import { buildRuntimeBindings } from '../../contracts/shared-libs/runtime-bindin
 import { normalizeCapabilities } from '../app-views/app-manifest.ts';
 import { isPermitted } from '../app-views/permissions.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { leadToEntryPage } from '../install/staging.ts';
 import { handleAppContentRequest, serveAppContent } from './app-content.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 
@@ -75,6 +76,18 @@ test('libraries find the files that they load themselves', async () => {
   })()`);
   expect(await text).toBe('hello');
   expect(await page.run('loadPyodide().then((python) => python.runPython("2 ** 5"))')).toBe(32);
+});
+
+test("an entry page with another name is complete too, and the app's index leads there", async () => {
+  const appId = 'app.local.elsewhere';
+  const manifest = { schema_version: 2, id: appId, entry: 'pages/my app.html', entries: [] };
+  write(appId, 'manifest.json', JSON.stringify(manifest));
+  write(appId, manifest.entry, '<title>Mine</title><script>initState({ count: 2 })</script>');
+  await leadToEntryPage(join(getUserDataDir(), 'apps', appId, 'branch'));
+  const window = desktop.createWindow({});
+  await window.page.load(`kivostrell://apps/${appId}/index.html`);
+  const read = () => window.page.run('document.title + state.count').catch(() => '');
+  await expect.poll(read).toBe('Mine2');
 });
 
 test("a page cannot access another app's files", async () => {

@@ -17,6 +17,7 @@ import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { closeAppIndex, loadAllAppIndex } from '../app-index/index-database.ts';
+import { scanAppsIndex } from '../app-index/scanner.ts';
 import { getShadowEntry, removeShadowEntry } from '../app-index/shadow-registry.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readRuntimeState, writeRuntimeState } from '../runtime/runtime-state-store.ts';
@@ -219,6 +220,29 @@ test('an app whose id a package shares is replaced only if it is the same app', 
   await importWeather('4.0.0', sampleFiles({ name: 'my diary ', version: '4.0.0' }));
   await importWeather('5.0.0', sampleFiles({ name: 'Journal', version: '5.0.0' }));
   expect([page(appId), page(weatherId)]).toEqual(['v5.0.0', 'v3.0.0']);
+});
+
+test('a package whose entry page has another name is listed, and one without its page refused', async () => {
+  await useInstallFolders();
+  const entry = 'pages/app.html';
+  const files = sampleFiles({ entry }, { [entry]: 'page' });
+  const { 'index.html': _, ...withoutIndex } = files;
+  const manifest = JSON.parse(`${files['manifest.json']}`);
+  const entries = manifest.entries.filter(({ path }: { path: string }) => path === entry);
+  const importFiles = (extra: object) =>
+    installService.installArtifact(
+      requestFor(
+        zipOf({
+          ...withoutIndex,
+          'manifest.json': JSON.stringify({ ...manifest, entries, ...extra }),
+        }),
+      ),
+    );
+  expect(await importFiles({ entry: 'missing.html' })).toMatchObject({
+    error: { message: expect.stringContaining('missing.html') },
+  });
+  expect(await importFiles({})).toMatchObject({ ok: true });
+  expect((await scanAppsIndex()).map((app) => app.appId)).toEqual([appId]);
 });
 
 test('only the files of a flat legacy app move into the main copy', async () => {

@@ -1,9 +1,10 @@
 // Everything a package goes through before it is trusted happens in a private staging folder.
+import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ArtifactReadyInput } from '../../contracts/install/records.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { readAppV2Manifest, readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { hexDigest } from '../../contracts/package/zip/digest.ts';
 import { checkFilePaths, isV2ZipHeader, KivoZipError } from '../../contracts/package/zip/rules.ts';
@@ -91,6 +92,16 @@ export async function renameStagedApp(
   const manifest = readJsonRecord(stagingDir, 'manifest.json') ?? {};
   const renamed = { ...manifest, [idFieldOf(manifest)]: id, ...(name && { name }) };
   await writeFile(join(stagingDir, 'manifest.json'), JSON.stringify(renamed, null, 2));
+}
+
+/** Every part of the program finds an app by its `index.html`, so one with another entry page gets one. */
+export async function leadToEntryPage(stagingDir: string): Promise<void> {
+  const entry = readAppV2Manifest(stagingDir)?.entry;
+  const indexPage = join(stagingDir, 'index.html');
+  if (!entry || existsSync(indexPage)) return;
+  const url = entry.split('/').map(encodeURIComponent).join('/');
+  const refresh = `<meta http-equiv="refresh" content="0; url=${url}">`;
+  await writeFile(indexPage, `<!doctype html><meta charset="utf-8">${refresh}\n`);
 }
 
 function idFieldOf({ schema_version, format_version }: Record<string, unknown>): string {

@@ -28,6 +28,7 @@ import { findInstalledApp, idBeside, lineageOfInstalled, relateToInstalled } fro
 import {
   enforceTargetManifestId,
   extractArtifact,
+  leadToEntryPage,
   readVerifiedArtifact,
   renameStagedApp,
 } from './staging.ts';
@@ -59,6 +60,7 @@ export async function installFromArtifact(
     await extractArtifact(bytes, stagingDir);
     await enforceTargetManifestId(stagingDir, input.targetAppId);
     const validated = await validateKivoPackage(stagingDir);
+    await leadToEntryPage(stagingDir);
     appId = validated.app_id;
 
     const { pkg, decision } = await resolveIdentity(validated, policy, hooks);

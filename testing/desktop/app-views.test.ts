@@ -210,6 +210,10 @@ test('discarding edits reloads the open app from its stable copy', async () => {
   await loadHtml(appId, 'Edited');
   expect(await run('discardBranch')).toMatchObject({ ok: true, reloadedWebContents: 1 });
   expect(await evaluate(appId, 'document.body.innerText')).toBe('Stable');
+  // The shell still holds the page of the copy that was shown before.
+  await desktop.call('appViewDestroy', appId);
+  await loadHtml(appId, 'Edited');
+  expect(await evaluate(appId, 'document.body.innerText')).toBe('Stable');
 });
 
 test('200 rapid switches end with the right app in the right place', async () => {
