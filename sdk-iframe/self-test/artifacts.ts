@@ -12,6 +12,8 @@ export interface ArtifactPolicy {
   kind: 'media' | 'audio' | 'image' | 'document' | 'generic';
   /** For files whose extension has no minimum of its own. */
   defaultMinBytes: number;
+  /** The app is meant to write a text file, such as a table of videos. */
+  acceptsText?: boolean;
   label: string;
 }
 
@@ -39,6 +41,8 @@ const policies: [RegExp, ArtifactLimits][] = [
   [/压缩包|文档|\b(?:pdf|zip|archive)\b/i, { kind: 'document', defaultMinBytes: KIB }],
 ];
 
+const textFormats =
+  /\b(?:csv|tsv|json|txt|md|markdown|xml|html|srt|vtt|(?:text|log) files?|spreadsheet|subtitles)\b|文本|表格|字幕|日志文件/i;
 const textExtensions = /^\.(?:txt|md|json|csv|tsv|xml|html|srt|vtt|log)$/;
 const unfinishedExtensions = /^\.(?:tmp|lock|part|crdownload)$/;
 const minBytesByExtension: [RegExp, number][] = [
@@ -49,14 +53,18 @@ const minBytesByExtension: [RegExp, number][] = [
   [textExtensions, 1],
 ];
 
-export function appExpectsFileOutput(workspace: string): boolean {
-  const [manifest, handlers] = ['manifest.json', 'handlers.json'].map((name) => {
+/** The manifest and the handlers file, if they can be read. */
+const readDeclarations = (workspace: string) =>
+  ['manifest.json', 'handlers.json'].map((name) => {
     try {
       return readJsonRecord(workspace, name);
     } catch {
       return undefined;
     }
   });
+
+export function appExpectsFileOutput(workspace: string): boolean {
+  const [manifest, handlers] = readDeclarations(workspace);
   const capabilities = Array.isArray(manifest?.capabilities) ? manifest.capabilities : [];
   const writesFiles = /(?:^|[.:])filesystem$|host\.fs|appwrite|filewrite/i;
   const hasMembers = (value: unknown) =>
@@ -75,6 +83,14 @@ export function appWorksOnUserFiles(workspace: string): boolean {
     .some((path) => reachesFiles.test(readFileSync(join(workspace, path), 'utf8')));
 }
 
+/** What the app is about, in its own words. Page code such as `JSON.parse` says nothing about that. */
+function describesTextFile(workspace: string, goal: string): boolean {
+  const [manifest, handlers] = readDeclarations(workspace);
+  const { name, description, outputContract } = manifest ?? {};
+  const purpose = [goal, name, description, outputContract, handlers?.outputContract];
+  return textFormats.test(JSON.stringify(purpose));
+}
+
 export async function inferArtifactPolicy(
   workspace: string,
   goal: string,
@@ -85,7 +101,9 @@ export async function inferArtifactPolicy(
   const files = await Promise.all(['manifest.json', 'handlers.json', 'index.html'].map(readStart));
   const text = [goal, ...files].join('\n');
   const policy = policies.find(([pattern]) => pattern.test(text))?.[1] ?? genericPolicy;
-  return { ...policy, label: t(`artifact.${policy.kind}`) };
+  const acceptsText = describesTextFile(workspace, goal);
+  const label = t(`artifact.${acceptsText ? 'generic' : policy.kind}`);
+  return { ...policy, acceptsText, label };
 }
 
 export const appArtifactDir = (appsRoot: string, appId: string) =>
@@ -139,9 +157,9 @@ function minBytesForArtifact(path: string, policy: ArtifactPolicy): number {
   return rule?.[1] ?? policy.defaultMinBytes;
 }
 
-function isArtifactCandidate(path: string, { kind }: ArtifactPolicy): boolean {
+function isArtifactCandidate(path: string, { kind, acceptsText }: ArtifactPolicy): boolean {
   const extension = extensionOf(path);
-  const wantsBinary = kind === 'media' || kind === 'audio';
+  const wantsBinary = (kind === 'media' || kind === 'audio') && !acceptsText;
   return !unfinishedExtensions.test(extension) && !(wantsBinary && textExtensions.test(extension));
 }
 

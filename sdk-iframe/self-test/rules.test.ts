@@ -1,9 +1,13 @@
-import { expect, test } from 'vitest';
-import { newArtifactInfo } from './artifacts.ts';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { inferArtifactPolicy, newArtifactInfo } from './artifacts.ts';
 import { contrastRatio } from './contrast.ts';
 import { DebugSandboxGates } from './debug-sandbox-gates.ts';
 import { missingCapabilityBlockers } from './log-blockers.ts';
 import { collectMatchingStrings, collectPendingStatusStrings } from './text-blockers.ts';
+import { createSelfTestTranslator } from './texts.ts';
 
 test('contrast is computed for the colour forms that it knows, and for no others', () => {
   const cases = [
@@ -106,6 +110,24 @@ test('a media app has produced nothing until it writes a finished file of a plau
   expect(newArtifactInfo(snapshot(old), snapshot({ ...litter, 'd.png': 600 }), policy)?.path).toBe(
     'd.png',
   );
+});
+
+test('a text file counts as output when the request or the manifest is about one', async () => {
+  const workspace = mkdtempSync(join(tmpdir(), 'kivo-artifacts-'));
+  onTestFinished(() => rmSync(workspace, { recursive: true }));
+  writeFileSync(join(workspace, 'index.html'), '<script>JSON.parse("<video>")</script>');
+  const cases: [goal: string, manifest: object, counts: boolean][] = [
+    ['Export my list of videos as CSV', {}, true],
+    ['把视频列表导出为表格', {}, true],
+    ['Cut my videos', { outputContract: [{ type: 'fs.write', path: 'cuts.srt' }] }, true],
+    ['Cut my videos', { entry: 'index.html', description: 'Cuts videos' }, false],
+  ];
+  for (const [goal, manifest, counts] of cases) {
+    writeFileSync(join(workspace, 'manifest.json'), JSON.stringify(manifest));
+    const policy = await inferArtifactPolicy(workspace, goal, createSelfTestTranslator('en'));
+    const written = new Map([['list.csv', { size: 90, mtimeMs: 1 }]]);
+    expect(newArtifactInfo(new Map(), written, policy) !== null, goal).toBe(counts);
+  }
 });
 
 test('without a desktop the app neither passes nor takes the blame', async () => {
