@@ -73,8 +73,12 @@ export function prepareArguments(
   op: AuthoringOp,
   ids: WorkflowIds,
   sourceRefs: readonly string[] = [],
+  keepsUnfinishedWork = false,
 ): string[] {
-  if (op === 'update') return ['edit', 'prepare', ...idArguments(ids)];
+  if (op === 'update') {
+    const keep = keepsUnfinishedWork ? ['--keep-unfinished'] : [];
+    return ['edit', 'prepare', ...idArguments(ids), ...keep];
+  }
   return ['create', 'prepare', ...idArguments(ids), ...sourceArguments(sourceRefs)];
 }
 
@@ -115,6 +119,9 @@ const sourceArguments = (refs: readonly string[]) => refs.flatMap((ref) => ['--s
 /** Another run is working on the app; the same call may succeed later. */
 export const reportsDirectorLock = (output: string) =>
   /\[E_LOCKED\]: app \S+ already has a running director session/.test(output);
+
+/** Somebody has changed the app since the run's prepare, so its files would undo that. */
+export const reportsChangedApp = (output: string) => /Error \[E_REV_MISMATCH\]/.test(output);
 
 /** A create was refused because the app exists; it has to be an edit. */
 export const reportsInstalledApp = (output: string) =>

@@ -33,8 +33,13 @@ export interface WorkflowEvent {
 
   gate?: LedgerGate;
   state?: 'passed' | 'failed';
-  /** "install" or "update" for the install gate; the next step for "next_action". */
+  /**
+   * "install" or "update" for the install gate; the next step for "next_action"; "kept" or
+   * "replaced" for the audit "unfinished_work", which concerns changes that were never delivered.
+   */
   action?: string;
+  /** Where replaced changes are now. */
+  replacedDir?: string | undefined;
   errorCount?: number;
   warningCount?: number;
   criticalCount?: number;

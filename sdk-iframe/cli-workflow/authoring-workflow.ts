@@ -19,6 +19,8 @@ export interface WorkflowStep
   op?: string;
   /** For the prepare of a create. */
   sourceRefs?: readonly string[];
+  /** For the prepare of an edit. */
+  keepsUnfinishedWork?: boolean | undefined;
   dryRun?: boolean;
 }
 
@@ -31,7 +33,9 @@ export class KivoappAuthoringWorkflow {
   }
 
   prepare(step: WorkflowStep): Promise<LockRetryResult> {
-    return this.#runKivoapp(prepareArguments(opOf(step), step, step.sourceRefs), step);
+    const { sourceRefs, keepsUnfinishedWork } = step;
+    const args = prepareArguments(opOf(step), step, sourceRefs, keepsUnfinishedWork);
+    return this.#runKivoapp(args, step);
   }
 
   /** Always to the branch copy: the main copy changes only by a promotion or the user's merge. */

@@ -62,3 +62,14 @@ export function buildInstallRepairGoal(failure: string): string {
     '改完后宿主会重新打包、安装，并用真实的示例输入再跑一遍核心流程。这一次必须产生可见的结果（应用本该产出文件时，它的存储里要有真实的文件）。',
   ].join('\n');
 }
+
+/** For what a test cannot judge, such as a field that silently refuses the test's own text. */
+export function buildQuestionGoal(question: string): string {
+  return [
+    '应用已安装，自测没有发现确定的错误，但有一处不能判断对错：',
+    '"""',
+    question.slice(-1500),
+    '"""',
+    '请对照代码判断：如果这是应用本来的设计，不要修改任何文件，直接结束；如果是错误，只修复这一处，其他保持不变。',
+  ].join('\n');
+}

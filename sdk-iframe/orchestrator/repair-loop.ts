@@ -3,7 +3,11 @@ import { installWorkspace } from '../delivery/install.ts';
 import { selfTestInstalledApp } from '../delivery/self-test.ts';
 import { funcGateScore, type Verdict } from '../delivery/verdict.ts';
 import { ensureWorkspaceGit, gitCheckpoint, gitRevertHard } from '../workspace/checkpoints.ts';
-import { buildInstallRepairGoal, summarizeInstallFailure } from './repair-goal.ts';
+import {
+  buildInstallRepairGoal,
+  buildQuestionGoal,
+  summarizeInstallFailure,
+} from './repair-goal.ts';
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
@@ -36,7 +40,26 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
     const isReverted = isWorse && checkpoint && (await gitRevertHard(run.cwd, checkpoint));
     current = isReverted ? await restore(run, current) : next;
   }
-  return current;
+  return current.failure || !current.question ? current : askAuthor(run, current, current.question);
+}
+
+/** The app may be right. Its author either changes it or leaves it as it is. */
+async function askAuthor(
+  run: OrchestratorRun,
+  current: Attempt,
+  question: string,
+): Promise<Attempt> {
+  run.say(run.t('run.asking', { reason: summarizeInstallFailure(question, run.t) }));
+  const checkpoint = await ensureWorkspaceGit(run.cwd);
+  const goal = buildQuestionGoal(question);
+  const answer = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
+  if (!answer.ok || answer.result.outcome !== 'changed') {
+    if (checkpoint) await gitRevertHard(run.cwd, checkpoint);
+    return current;
+  }
+  const next = await installAndTest(run);
+  const isReverted = next.failure && checkpoint && (await gitRevertHard(run.cwd, checkpoint));
+  return isReverted ? restore(run, current) : next;
 }
 
 async function installAndTest(run: OrchestratorRun): Promise<Attempt> {

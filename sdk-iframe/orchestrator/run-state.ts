@@ -3,6 +3,7 @@ import type { Locale } from '../../contracts/texts/translator.ts';
 import type { DeliveryTarget } from '../delivery/delivery-target.ts';
 import type { RequestRoute } from '../model-proxy/request-route.ts';
 import type { LocalReference } from '../prompts/local-references.ts';
+import type { UnfinishedWork } from '../workspace/prepare.ts';
 import type { RunTranslator } from './texts.ts';
 import type { Timeline } from './timeline.ts';
 
@@ -13,6 +14,8 @@ export interface RunOrder {
   supersedesAppId: string | undefined;
   cwd: string;
   prompt: string;
+  /** The user asks only to go on with what an earlier run has left unfinished. */
+  isContinuation: boolean;
   references: LocalReference[];
   transcript: TranscriptTurn[];
   route: RequestRoute;
@@ -23,6 +26,7 @@ export interface RunOrder {
 export interface OrchestratorRun extends RunOrder, DeliveryTarget {
   timeline: Timeline;
   t: RunTranslator;
+  unfinishedWork: UnfinishedWork | undefined;
   /** From the first `deliver` on, the branch copy may hold this run's work. */
   hasBegunInstall: boolean;
 }

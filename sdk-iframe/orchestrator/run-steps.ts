@@ -1,11 +1,16 @@
 // The course of a create or edit run, from an unprepared workspace to its result.
+import { reportsChangedApp } from '../../contracts/authoring/commands.ts';
 import type { RunOutcome } from '../../contracts/authoring/run-request.ts';
+import { type Check, provesMainAction } from '../../contracts/self-test/report.ts';
+import { describeChecks } from '../../contracts/self-test/texts.ts';
 import { writeStagingRunMeta } from '../delivery/install.ts';
 import { promoteCreatedBranchToMain, sealAuthoringRunState } from '../delivery/promotion.ts';
 import { extractSourceReferenceHints } from '../prompts/source-references.ts';
-import { prepareWorkspace } from '../workspace/prepare.ts';
+import { buildReapplyGoal } from '../prompts/unfinished-work.ts';
+import { prepareWorkspace, type UnfinishedWork } from '../workspace/prepare.ts';
 import { summarizeInstallFailure } from './repair-goal.ts';
 import { deliverAndRepair } from './repair-loop.ts';
+import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
 import { writeApp } from './write-app.ts';
 
@@ -32,6 +37,7 @@ export async function performRun(run: OrchestratorRun): Promise<RunEnd> {
   if (!workspace.ok) return failed(t('run.notPrepared', { reason: workspace.error }));
 
   const isEdit = workspace.existingApp;
+  noteUnfinishedWork(run, workspace.unfinishedWork);
   const written = await writeApp(run, isEdit);
   switch (written.outcome) {
     case 'failed':
@@ -50,7 +56,12 @@ export async function performRun(run: OrchestratorRun): Promise<RunEnd> {
 
 async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   const { t } = run;
-  const { failure, isInstalled } = await deliverAndRepair(run);
+  let attempt = await deliverAndRepair(run);
+  if (reportsChangedApp(attempt.failure ?? '') && (await reapplyWork(run))) {
+    attempt = await deliverAndRepair(run);
+  }
+  const { failure, isInstalled } = attempt;
+  if (reportsChangedApp(failure ?? '')) return failed(t('run.appChanged'), failure);
   if (failure) {
     const reason = summarizeInstallFailure(failure, t);
     return isInstalled
@@ -62,8 +73,34 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
     return unverified(t('run.promotionFailed', { reason: promotion.error }));
   }
   await sealAuthoringRunState(run.installedAppId, run.runId, isEdit ? 'update' : 'create');
-  const text = t(promotion.isPromoted ? 'run.created' : 'run.edited');
+  const { checks = [] } = attempt;
+  const text = describeDelivery(run, promotion.isPromoted, checks);
   return { outcome: 'delivered', isError: false, text };
+}
+
+/** "Passed" is said only of an app whose main action was tried and did something. */
+function describeDelivery({ t, locale }: OrchestratorRun, isPromoted: boolean, checks: Check[]) {
+  if (provesMainAction({ checks })) return t(isPromoted ? 'run.created' : 'run.edited');
+  const listed = describeChecks(checks, locale);
+  return t(isPromoted ? 'run.createdUnproven' : 'run.editedUnproven', { checks: listed });
+}
+
+function noteUnfinishedWork(run: OrchestratorRun, work: UnfinishedWork | undefined): void {
+  run.unfinishedWork = work;
+  if (work) run.say(run.t(work.action === 'kept' ? 'run.workKept' : 'run.workReplaced'));
+}
+
+/** Somebody changed the app during the run. Has the agent make its change in the new version. */
+async function reapplyWork(run: OrchestratorRun): Promise<boolean> {
+  run.say(run.t('run.reapplying'));
+  const workspace = await prepareWorkspace(run.server, { ...run, existingApp: true });
+  run.signal.throwIfAborted();
+  if (!workspace.ok || workspace.unfinishedWork?.action !== 'replaced') return false;
+  const { dir } = workspace.unfinishedWork;
+  const goal = buildReapplyGoal(run.prompt, dir);
+  const references = [...run.references, { path: dir, type: 'directory' as const, size: null }];
+  const applied = await runAgent({ ...run, references }, { mode: 'edit', kind: 'fix', goal });
+  return applied.ok && applied.result.outcome === 'changed';
 }
 
 export function failed(text: string, detail = text): RunEnd {

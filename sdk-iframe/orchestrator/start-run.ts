@@ -71,6 +71,7 @@ async function superviseRun(
     timeline,
     t,
     say: (line) => timeline.say(line),
+    unfinishedWork: undefined,
     hasBegunInstall: false,
   };
 

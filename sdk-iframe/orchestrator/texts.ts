@@ -1,7 +1,9 @@
 // What a run itself tells the user, beside the agent's narration.
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
+import { unfinishedWorkTexts } from '../workspace/texts.ts';
 
 const run = defineTexts({
+  ...unfinishedWorkTexts,
   installing: { en: '· Installing and testing…', zh: '· 安装更新并自测…' },
   testing: {
     en: '· Trying the main interaction in the KivoStrell sandbox…',
@@ -15,6 +17,10 @@ const run = defineTexts({
     en: '· That repair made the app worse, so it was reverted',
     zh: '· 这轮修复让应用变得更糟，已回退到修复前的版本',
   },
+  reapplying: {
+    en: '· The app was changed in the meantime. Applying this change to its new version…',
+    zh: '· 应用在这期间被改过了，正在把这次的改动应用到新的版本上…',
+  },
   inputWithoutEffect: {
     en: '⚠️ This follow-up led to no change: {text}',
     zh: '⚠️ 这条补充要求没有带来改动：{text}',
@@ -26,6 +32,18 @@ const run = defineTexts({
   edited: {
     en: 'The change is on the branch copy and has passed its test. Merge it if you like it.',
     zh: '改动已装到分支副本，并通过了自测。满意的话可以合并到主版本。',
+  },
+  createdUnproven: {
+    en: 'The app is installed. The test could not try what it is for; checked so far: {checks}.',
+    zh: '应用已安装。自测没能试用它的主要功能；目前已检查：{checks}。',
+  },
+  editedUnproven: {
+    en: 'The change is on the branch copy. The test could not try what the app is for; checked so far: {checks}. Merge it if you like it.',
+    zh: '改动已装到分支副本。自测没能试用应用的主要功能；目前已检查：{checks}。满意的话可以合并到主版本。',
+  },
+  asking: {
+    en: '· The test saw something that may be intended: {reason}. Asking the author…',
+    zh: '· 自测发现一处可能是有意为之的地方：{reason}，正在向作者确认…',
   },
   notEdited: {
     en: 'No file was changed; the app is as it was.',

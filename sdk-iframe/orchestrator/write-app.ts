@@ -2,6 +2,7 @@
 import type { AuthoringRunResult } from '../../contracts/authoring/commands.ts';
 import { buildAttachmentNote } from '../prompts/local-references.ts';
 import { formatTranscriptContext } from '../prompts/prompt-sections.ts';
+import { describeUnfinishedWork } from '../prompts/unfinished-work.ts';
 import { hasPlaceholderPage } from '../workspace/entry-page.ts';
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
@@ -18,7 +19,8 @@ export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<W
   const first = await runAgent(run, { mode, goal, kind: run.wantsSpec ? 'spec' : 'goal' });
   if (!first.ok) return { outcome: 'failed', error: first.error };
 
-  const judge = (result: AuthoringRunResult) => (isEdit ? result : judgeCreation(result, run.cwd));
+  const judge = (result: AuthoringRunResult) =>
+    isEdit ? judgeEdit(result, run) : judgeCreation(result, run.cwd);
   const { missedInputs } = first;
   const result = judge(first.result);
   const isEmptyCreation = !isEdit && result.outcome === 'unchanged';
@@ -36,14 +38,22 @@ export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<W
   return second.ok ? judge(second.result) : { outcome: 'failed', error: second.error };
 }
 
+/** The last run's changes may be complete already. */
+function judgeEdit(result: AuthoringRunResult, { unfinishedWork }: OrchestratorRun): WriteOutcome {
+  const hasWork = result.outcome === 'unchanged' && unfinishedWork?.action === 'kept';
+  return hasWork ? { ...result, outcome: 'changed' } : result;
+}
+
 /** A creation has something to install once its page is written, even if an earlier run wrote it. */
 function judgeCreation({ outcome, report }: AuthoringRunResult, cwd: string): WriteOutcome {
   if (outcome === 'asked') return { outcome, report };
   return { outcome: hasPlaceholderPage(cwd) ? 'unchanged' : 'changed', report };
 }
 
-function buildGoal({ prompt, references, cwd, transcript }: OrchestratorRun): string {
-  const request = prompt + buildAttachmentNote(references, cwd);
+function buildGoal(run: OrchestratorRun): string {
+  const { prompt, references, cwd, transcript, unfinishedWork } = run;
+  const notes = buildAttachmentNote(references, cwd) + describeUnfinishedWork(unfinishedWork);
+  const request = prompt + notes;
   // The page's transcript may already end with the request itself.
   const earlier = transcript.at(-1)?.text === prompt.trim() ? transcript.slice(0, -1) : transcript;
   return [request, ...formatTranscriptContext(earlier)].join('\n');

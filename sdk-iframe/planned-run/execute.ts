@@ -92,8 +92,9 @@ async function prepare(execution: Execution): Promise<void> {
   const { server, order, installedAppId, signal, send } = run;
   const { appId, runId, cwd: dir } = order;
   writeStagingRunMeta({ server, runId, appId, installedAppId }, order.supersedesAppId);
-  await runHostPreflightPrepare({
+  const { unfinishedWork } = await runHostPreflightPrepare({
     server,
+    isContinuation: order.isContinuation,
     appId,
     runId,
     dir,
@@ -110,6 +111,11 @@ async function prepare(execution: Execution): Promise<void> {
     onExistingAppRecovered: () => run.patchRecord({ op: 'update' }),
   });
   signal.throwIfAborted();
+  execution.noteUnfinishedWork(unfinishedWork);
+  if (unfinishedWork) {
+    const isKept = unfinishedWork.action === 'kept';
+    send('cli_text', { text: `${run.t(isKept ? 'run.workKept' : 'run.workReplaced')}\n` });
+  }
   // A new app has no earlier conversation that would be of use.
   if (!execution.existingApp) return;
   execution.sessionId = server.sessions.readSdkSessionIdWithResumeBudget(

@@ -12,6 +12,7 @@ import { uploadAuthoringDiagnostic } from '../server/diagnostics.ts';
 import type { InstalledAppReference } from '../server/installed-apps.ts';
 import { fingerprintAppFiles } from '../supervision/authored-files.ts';
 import { getEntryFingerprint, hasPlaceholderPage } from '../workspace/entry-page.ts';
+import type { UnfinishedWork } from '../workspace/prepare.ts';
 import type { PlannedRun } from './run.ts';
 import { PlanTodos } from './todos.ts';
 
@@ -38,6 +39,7 @@ export class Execution {
   /** The latest failure of the agent or the host, for the next repair prompt. */
   lastSdkError: string | null = null;
   preparedEntryFingerprint: EntryFingerprint = null;
+  unfinishedWork: UnfinishedWork | undefined;
   #preparedFiles: string | undefined;
 
   constructor(run: PlannedRun, plan: AuthoringPlan | null) {
@@ -81,6 +83,12 @@ export class Execution {
     const files = fingerprintAppFiles(cwd);
     return files !== '' && files !== this.#preparedFiles && !hasPlaceholderPage(cwd);
   };
+
+  noteUnfinishedWork(work: UnfinishedWork | undefined): void {
+    this.unfinishedWork = work;
+    // It has never been delivered, so it counts as this run's work.
+    if (work?.action === 'kept') this.#preparedFiles = '';
+  }
 
   /** Neither this run nor a later one resumes the conversation. */
   forgetSession(): void {

@@ -1,4 +1,5 @@
 // The agent only writes files. Installing them is the host's job, and this decides when it does.
+import { reportsChangedApp } from '../../contracts/authoring/commands.ts';
 import { alignManifestIdentityForInstall } from '../../contracts/authoring/manifest-coercion.ts';
 import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
 import { KivoappAuthoringWorkflow, type WorkflowStep } from '../cli-workflow/authoring-workflow.ts';
@@ -114,7 +115,10 @@ export class HostDelivery {
     const reason = 'host_delivery_failed';
     const evidenceRef = this.#execution.recordFailedEnd(reason);
     const [cause = detail] = /Error \[E_.*/.exec(detail) ?? [];
-    run.fail(run.t('run.notInstalled', { reason: cause }), { reason, detail, evidenceRef });
+    const text = reportsChangedApp(detail)
+      ? run.t('run.appChanged')
+      : run.t('run.notInstalled', { reason: cause });
+    run.fail(text, { reason, detail, evidenceRef });
   }
 
   get #hasInstalled(): boolean {

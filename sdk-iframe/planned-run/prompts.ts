@@ -10,6 +10,7 @@ import {
   type PromptOptions,
   type RepairPromptOptions,
 } from '../prompts/create-app-standard.ts';
+import { describeUnfinishedWork } from '../prompts/unfinished-work.ts';
 import type { Execution } from './execution.ts';
 import { agentTexts } from './texts.ts';
 
@@ -22,7 +23,8 @@ type Evidence = Pick<PromptOptions, 'debugEvidence' | 'sandboxStateCapsule'>;
 
 export function createFirstPrompt(execution: Execution, evidence: Evidence): AgentPrompt {
   const { debugEvidence, sandboxStateCapsule } = evidence;
-  const prompt = executionPromptOf(execution);
+  // The conversation that is resumed may say that replaced files were written.
+  const prompt = executionPromptOf(execution) + describeUnfinishedWork(execution.unfinishedWork);
   const transcriptContext = execution.run.order.transcript;
   if (execution.isChoiceOnly) {
     return compose(execution, buildClientChoicePrompt, { prompt, transcriptContext });

@@ -2,8 +2,10 @@
 import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { TOOL_REMINDER_HEADING } from '../supervision/texts.ts';
+import { unfinishedWorkTexts } from '../workspace/texts.ts';
 
 const run = defineTexts({
+  ...unfinishedWorkTexts,
   planNotFound: {
     en: 'The plan to change was not found. Please create a new plan.',
     zh: '找不到要修改的方案，请重新生成方案。',

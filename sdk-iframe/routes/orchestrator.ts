@@ -45,6 +45,7 @@ function readRunOrder(config: ServerConfig, body: Record<string, unknown>): RunO
     supersedesAppId: isSafeId(supersedesAppId) ? supersedesAppId : undefined,
     cwd,
     prompt,
+    isContinuation: body.isContinuation === true,
     references: collectLocalReferences({ prompt, localPaths }),
     transcript: sanitizeTranscriptContext(body.transcriptContext),
     route,

@@ -17,6 +17,7 @@ interface PreflightInput<Fingerprint> extends RunReporting {
   existingApp: boolean;
   /** Only a create takes them. */
   sourceRefs?: readonly string[] | undefined;
+  isContinuation?: boolean;
   ledger?: DeliveryLedger | null | undefined;
   signal?: AbortSignal | undefined;
   locale?: Locale;
@@ -29,8 +30,8 @@ interface PreflightInput<Fingerprint> extends RunReporting {
 
 /** Throws the failure text, after it has been recorded and sent. */
 export async function runHostPreflightPrepare<Fingerprint>(input: PreflightInput<Fingerprint>) {
-  const { server, appId, runId, dir: cwd, existingApp, sourceRefs, signal, locale } = input;
-  const request = { cwd, appId, runId, existingApp, sourceRefs: sourceRefs ?? [], signal, locale };
+  const { server, dir: cwd, sourceRefs = [] } = input;
+  const request = { ...input, cwd, sourceRefs };
   const outcome = await inWorkspaceTurn(cwd, () =>
     prepareWorkspace(server, { ...request, observer: observe(input) }),
   );
@@ -46,7 +47,8 @@ export async function runHostPreflightPrepare<Fingerprint>(input: PreflightInput
   }
   const preparedEntryFingerprint = input.onPreparedFingerprint?.();
   reportHealth(input, 'host_preflight_prepare_done', { existingApp: outcome.existingApp });
-  return { ok: true, existingApp: outcome.existingApp, preparedEntryFingerprint };
+  const { existingApp, unfinishedWork } = outcome;
+  return { ok: true, existingApp, unfinishedWork, preparedEntryFingerprint };
 }
 
 function observe(input: PreflightInput<unknown>): PrepareObserver {

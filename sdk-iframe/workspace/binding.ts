@@ -16,6 +16,8 @@ export interface WorkspaceRequest {
 
 interface WorkspaceBindingState {
   lockExists: boolean;
+  /** The lock alone says whose folder it is: a stopped agent can leave any manifest. */
+  hasOwnLock: boolean;
   lockAppId: string | null;
   lockOp: string | null;
   lockRunId: string | null;
@@ -42,6 +44,7 @@ export function getWorkspaceBindingState(cwd: string, appId: string): WorkspaceB
   ].filter(isText);
   return {
     lockExists: lock.exists,
+    hasOwnLock: namesApp(lockAppId),
     lockAppId,
     lockOp: lock.text('op'),
     lockRunId: lock.text('runId'),
@@ -69,6 +72,7 @@ export const isAutoSdkWorkspace = (draftsRoot: string, { cwd, appId }: Workspace
 export function shouldResetAutoSdkWorkspace(draftsRoot: string, request: WorkspaceRequest) {
   if (!isAutoSdkWorkspace(draftsRoot, request) || !hasWorkspaceContent(request.cwd)) return false;
   const state = getWorkspaceBindingState(request.cwd, request.appId);
+  if (state.hasOwnLock) return false;
   if (state.mismatches.length > 0) return true;
   // An edit prepare adopts an unlocked folder that holds the app's own files.
   return !state.lockExists && !(request.existingApp && state.manifestAppId);

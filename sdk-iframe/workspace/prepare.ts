@@ -2,6 +2,7 @@
 import { cpSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AuthoringOp, reportsInstalledApp } from '../../contracts/authoring/commands.ts';
+import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
 import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
@@ -32,14 +33,24 @@ export interface PrepareObserver extends Pick<LockRetryOptions, 'onLockWait'> {
 interface PrepareRequest extends WorkspaceRequest {
   runId: string;
   sourceRefs?: readonly string[];
+  /** The user asks to go on, so an edit keeps what an earlier run has left undelivered. */
+  isContinuation?: boolean | undefined;
   signal?: AbortSignal | undefined;
   observer?: PrepareObserver;
   /** The language of the error. */
   locale?: Locale | undefined;
 }
 
+/** What an edit has done with changes that an earlier run had left undelivered. */
+export type UnfinishedWork = { action: 'kept' } | { action: 'replaced'; dir: string };
+
 type WorkspacePreflightResult =
-  | { ok: true; prepared: true; existingApp: boolean }
+  | {
+      ok: true;
+      prepared: true;
+      existingApp: boolean;
+      unfinishedWork: UnfinishedWork | undefined;
+    }
   | { ok: true; prepared: false; reason: 'not_auto_workspace' | 'lock_matches' }
   | { ok: false; status: 409 | 500; error: string; lockTimedOut: boolean; lockWaitMs: number };
 
@@ -80,7 +91,10 @@ export async function prepareWorkspace(
   request.observer?.onStart(request.existingApp);
   const result = await runPrepare(host, request.existingApp ? 'update' : 'create', request);
   request.observer?.onResult(result);
-  if (result.code === 0) return { ok: true, prepared: true, existingApp: request.existingApp };
+  if (result.code === 0) {
+    const { existingApp } = request;
+    return { ok: true, prepared: true, existingApp, unfinishedWork: readUnfinishedWork(result) };
+  }
 
   const output = commandOutputText(result);
   if (!request.existingApp && reportsInstalledApp(output)) {
@@ -95,8 +109,14 @@ export async function prepareWorkspace(
   return { ok: false, status: lockTimedOut ? 409 : 500, error, lockTimedOut, lockWaitMs };
 }
 
+function readUnfinishedWork({ stdout }: LockRetryResult): UnfinishedWork | undefined {
+  const event = parseEventJsonl(stdout).find(({ kind }) => kind === 'unfinished_work');
+  if (event?.action === 'kept') return { action: 'kept' };
+  return event?.replacedDir ? { action: 'replaced', dir: event.replacedDir } : undefined;
+}
+
 function runPrepare({ config }: PrepareHost, op: AuthoringOp, request: PrepareRequest) {
-  const { cwd, appId, runId, sourceRefs, signal } = request;
+  const { cwd, appId, runId, sourceRefs, isContinuation, signal } = request;
   const verb = op === 'update' ? 'edit' : 'create';
   const ids = idsOf(request);
   console.log(`[cli-chat] host preflight prepare: ${ids} op=${verb} prepare cwd=${cwd}`);
@@ -106,6 +126,7 @@ function runPrepare({ config }: PrepareHost, op: AuthoringOp, request: PrepareRe
     dir: cwd,
     runId,
     sourceRefs,
+    keepsUnfinishedWork: isContinuation,
     signal,
     onLockWait: (wait) => {
       console.log(

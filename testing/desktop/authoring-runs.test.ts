@@ -319,6 +319,63 @@ test('a stop during the self-test leaves the app on its branch; the next run pro
   expect(installedPage(appId, 'main')).toBe(counterPage());
 });
 
+test('an edit that broke off goes on when asked to; any other request undoes it, and says so', async () => {
+  const appId = 'app.local.broken-off';
+  const server = await startServer();
+  const ask = (fields: Partial<RunRequest>, turns: ModelTurn[]) =>
+    run(server, { appId, locale: 'en', ...fields }, turns);
+  const breakOff = (from: string, to: string) =>
+    ask({}, editPage(from, to).with(1, { status: 401, error: 'invalid api key' }));
+  await ask({}, writePage(counterPage()));
+
+  expect((await breakOff('<h1>Counter', '<h1>Half')).done).toMatchObject({ outcome: 'failed' });
+  expect(installedPage(appId, 'branch')).toBe(counterPage());
+  const continued = await ask({ prompt: 'continue', isContinuation: true }, [
+    { text: 'Complete.' },
+  ]);
+  expect(continued.done, continued.text).toMatchObject({ outcome: 'delivered' });
+  expect(continued.text).toContain('Going on with the unfinished changes');
+  expect(continued.sentText(0)).toContain('也没有安装的改动');
+  expect(installedPage(appId, 'branch')).toContain('<h1>Half');
+
+  await breakOff('<h1>Half', '<h1>Lost');
+  const other = await ask({ prompt: 'Name it Other' }, editPage('<h1>Half', '<h1>Other'));
+  expect(other.done, other.text).toMatchObject({ outcome: 'delivered' });
+  expect(other.text).toContain('The unfinished changes of the last run were undone');
+  expect(other.sentText(0)).toContain('那些改动并不存在');
+});
+
+test('an edit that somebody else overtakes is made again in their version', async () => {
+  const appId = 'app.local.overtaken';
+  const server = await startServer();
+  await run(server, { appId }, writePage(counterPage()));
+  const [edit, end] = editPage('<h1>Counter', '<h1>Mine') as [ModelTurn, ModelTurn];
+  const byOther = counterPage().replace('Add one', 'Theirs');
+  const overtake = () => {
+    writeFileSync(join(desktop.userData, 'apps', appId, 'branch/index.html'), byOther);
+    return end;
+  };
+  const model = await startModelServer({
+    apiKey: MODEL_KEY,
+    turns({ body }, index) {
+      if (index === 0) return edit;
+      if (index === 1) return overtake();
+      if (index > 2) return index === 3 ? edit : end;
+      const [folder] = /\/[^\s"\\]*\/replaced\/[^\s"\\]+/.exec(JSON.stringify(body)) ?? [];
+      return { tools: [{ name: 'Read', input: { file_path: `${folder}/index.html` } }] };
+    },
+  });
+  onTestFinished(() => model.close());
+  const request = runRequest(model, { appId, locale: 'en' });
+  const { done, text } = summarize(
+    await collectRunEvents(await server.post('/api/orchestrator-create', request)),
+  );
+  expect(done, text).toMatchObject({ outcome: 'delivered' });
+  expect(text).toContain('The app was changed in the meantime');
+  expect(JSON.stringify(model.requests[3]?.body.messages)).toContain('<h1>Mine');
+  expect(installedPage(appId, 'branch')).toBe(byOther.replace('<h1>Counter', '<h1>Mine'));
+});
+
 test('a key that the provider quotes reaches no event, log or file', async () => {
   const server = await startServer();
   const refusal = { status: 401, error: `Incorrect API key provided: ${MODEL_KEY}` };

@@ -130,11 +130,18 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   expect(existsSync(join(`${editDir}`, '.uploads'))).toBe(false);
   expect((await asServer(prepareArguments('create', ids))).stderr).toContain('E_CONFLICT');
 
-  // A new run starts from the installed copy; the same run keeps what it has written.
+  // A new run starts from the installed copy, unless it is to go on with the last one's changes.
+  const unfinishedWork = ({ stdout }: { stdout: string }) =>
+    parseEventJsonl(stdout).find(({ kind }) => kind === 'unfinished_work');
   writePage(ids.dir, 'Leftover');
+  const continuation = prepareArguments('update', { ...ids, runId: 'edit-run-1' }, [], true);
+  expect(unfinishedWork(await asServer(continuation))).toMatchObject({ action: 'kept' });
+  expect(pageOf(ids.dir)).toContain('Leftover');
   const edit = { ...ids, runId: 'edit-run-2' };
-  await asServer(prepareArguments('update', edit));
+  const replaced = unfinishedWork(await asServer(prepareArguments('update', edit)));
+  expect(pageOf(`${replaced?.replacedDir}`)).toContain('Leftover');
   expect(pageOf(ids.dir)).toContain('First');
+  // The same run keeps what it has written.
   writePage(ids.dir, 'Edited');
   await asServer(prepareArguments('update', edit));
   expect((await asServer(deliverArguments('update', edit))).stderr).toBe('');
@@ -143,6 +150,10 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   writePage(`${editDir}`, 'By the main chat');
   expect((await asServer(deliverArguments('update', edit))).stderr).toContain('E_REV_MISMATCH');
   expect(pageOf(`${editDir}`)).toContain('By the main chat');
+  // What was delivered is not unfinished; only the app's newer files are missing.
+  expect(unfinishedWork(await asServer(prepareArguments('update', edit)))).toBeUndefined();
+  expect(pageOf(ids.dir)).toContain('By the main chat');
+  expect((await asServer(deliverArguments('update', edit))).stderr).toBe('');
 });
 
 test('a working page that misses the first time limit of the probe gets a second one', async () => {
