@@ -16,6 +16,26 @@ const feishu = (action: string, ...paths: string[]): PageMembers =>
     paths.map((path) => [`connectors.feishu.${path}`, [`connectors.feishu.${action}`]]),
   );
 
+/** Members of `kivostrell` with behaviour of their own. */
+export const SCRIPTED_MEMBERS = [
+  'invoke',
+  'getContext',
+  'reloadApp',
+  'getTools',
+  'callTool',
+  'onEvent',
+  'storage.getCached',
+  'a2a.onEvent',
+  'lifecycle.onWake',
+  'processStream.onEvent',
+  'ws.listen',
+  'browser.onAgentEvent',
+  'browser.onWcvEvent',
+  'connectors.feishu.onStatus',
+  'connectors.feishu.events.onEvent',
+  'connectors.feishu.events.subscribe',
+];
+
 /** Of `kivostrell`, which is also offered as `quarnstrell`. */
 export const PAGE_MEMBERS: PageMembers = {
   'system.getLocale': ['system.getLocale'],

@@ -64,6 +64,11 @@ test.each<[name: string, files: Files, found: RegExp]>([
     /^drop is called by onclick.* at index\.html:3/,
   ],
   [
+    'a call that the desktop does not offer',
+    page('kivostrell.storage.get("a");\nkivostrell.storage.getItem("a")'),
+    /^kivostrell\.storage\.getItem is not a function at index\.html:2\. There are storage\.get,/,
+  ],
+  [
     'an element that nothing creates',
     page(
       "const $ = (id) => document.getElementById(id);\n$('task-list').append('x');",
@@ -97,7 +102,9 @@ test.each<[name: string, files: Files]>([
   [
     'names that the code asks for first',
     page(`if (typeof module !== 'undefined') module.exports = 1;
-      if (window.plugin) plugin.start(); if ('gadget' in window) gadget();`),
+      if (window.plugin) plugin.start(); if ('gadget' in window) gadget();
+      if (kivostrell.radio) kivostrell.radio.play(); kivostrell.light?.on(); kivostrell.db.ask?.();
+      kivostrell.db.query.call(null, ''); const play = kivostrell.sound.play; play && kivostrell.sound.play();`),
   ],
   [
     'event handler attributes',

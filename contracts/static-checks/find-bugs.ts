@@ -6,6 +6,7 @@ import { loadPage, type PageManifest, type StaticFinding } from './load-page.ts'
 import { findMissingElements } from './missing-elements.ts';
 import { findMissingExports } from './missing-exports.ts';
 import { findUndefinedNames } from './undefined-names.ts';
+import { findUnknownMembers } from './unknown-members.ts';
 
 export function findStaticBugs(files: PackageFileMap, manifest: PageManifest): StaticFinding[] {
   const page = loadPage(files, manifest);
@@ -14,6 +15,7 @@ export function findStaticBugs(files: PackageFileMap, manifest: PageManifest): S
   const findings = [
     ...findUndefinedNames(page, manifest.shared_libs, ids),
     ...findMissingExports(page),
+    ...findUnknownMembers(page),
     ...findMissingElements(page, ids),
   ];
   return [...new Map(findings.map((one) => [`${one.file} ${one.message}`, one])).values()];

@@ -2,6 +2,7 @@
 import { runInNewContext } from 'node:vm';
 import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { expect, test, vi } from 'vitest';
+import { isBridgeMember } from '../../../contracts/static-checks/unknown-members.ts';
 import type { Untyped } from './calls.ts';
 import { buildAppBridge } from './script.ts';
 
@@ -31,6 +32,16 @@ function runScript(answer: (action: unknown) => unknown, address = 'kivostrell:/
     main.dispatchEvent(new CustomEvent(channel, { detail }));
   return { kivostrell: globals.kivostrell, window, sent, push };
 }
+
+test('the checks of apps know every member that the bridge has', () => {
+  const listPaths = (value: object, path = ''): string[] =>
+    Object.entries(value).flatMap(([name, member]) =>
+      typeof member === 'function' ? [path + name] : listPaths(member, `${path}${name}.`),
+    );
+  const members = listPaths(runScript(() => ({})).kivostrell);
+  expect(members).toContain('storage.get');
+  expect(members.filter((path) => !isBridgeMember(path))).toEqual([]);
+});
 
 test('a stream delivers each record once and in order, even if a live one beats the replay', async () => {
   const record = (seq: number) => ({ threadId: 't', seq });
