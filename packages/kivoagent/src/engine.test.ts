@@ -297,6 +297,14 @@ test.each([
   expect({ max_tokens, max_completion_tokens }).toEqual(limit);
 });
 
+test('an unknown model may write long answers, and keeps to the limit that its provider names', async () => {
+  const error = 'max_tokens: 64000 > 8192, which is the maximum allowed number of output tokens';
+  const { say, server } = await open([{ status: 400, error }, { text: 'Hi' }, { text: 'Bye' }]);
+  expect(answerOf(await say('Hi'))).toBe('Hi');
+  await say('Bye');
+  expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([64_000, 8192, 8192]);
+});
+
 test('a stream that ends in [DONE] is complete without a finish reason', async () => {
   const { say } = await open([{ events: [chatDelta({ content: '你好' }), '[DONE]'] }], {
     protocol: 'openai-chat',

@@ -118,6 +118,13 @@ test.each(concreteProtocols)(
   },
 );
 
+test('a request for too long an answer is repeated with the limit that the upstream names', async () => {
+  const error = 'max_tokens is too large: 4000. This model supports at most 2048 completion tokens';
+  const { client, upstream } = await open('openai-chat', [{ status: 400, error }, { text: 'Hi' }]);
+  expect(await client.messages.create(question)).toMatchObject({ content: [{ text: 'Hi' }] });
+  expect(upstream.requests.map(({ body }) => body.max_tokens)).toEqual([4000, 2048]);
+});
+
 test.each(concreteProtocols)(
   'failures of %s reach the client as errors, without the key',
   async (target) => {

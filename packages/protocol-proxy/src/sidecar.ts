@@ -8,6 +8,7 @@ import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { estimateInputTokens, isCountTokensPath } from './count-tokens.ts';
 import { endpointUrl } from './endpoint-url.ts';
 import { ProtocolProxyError } from './error.ts';
+import { readOutputLimit } from './output-limit.ts';
 import { type ConcreteProtocol, keyHeaders } from './protocols.ts';
 import { type Fetch, readErrorMessage } from './request.ts';
 import { chatTranslator } from './sidecar/chat-translator.ts';
@@ -122,7 +123,12 @@ async function forward(
     redirect: 'manual',
     signal: clientGone.signal,
   });
-  if (!upstream.ok) return relayError(response, upstream, upstreamApiKey);
+  if (!upstream.ok) {
+    const text = await upstream.text();
+    const limit = body.max_tokens && readOutputLimit(readErrorMessage(text), body.max_tokens);
+    if (limit) return forward({ ...body, max_tokens: limit }, request, response, options);
+    return relayError(response, upstream, text, upstreamApiKey);
+  }
 
   const id = `msg_${randomUUID().replaceAll('-', '')}`;
   const stopReason = translator
@@ -131,13 +137,13 @@ async function forward(
   if (stopReason === 'refusal') options.onRefusal?.({ reqId: id, model: body.model, stopReason });
 }
 
-async function relayError(response: ServerResponse, upstream: Response, apiKey: string) {
+function relayError(response: ServerResponse, upstream: Response, text: string, apiKey: string) {
   for (const name of ['retry-after', 'retry-after-ms']) {
     const value = upstream.headers.get(name);
     if (value) response.setHeader(name, value);
   }
   const { status } = upstream;
-  const message = readErrorMessage(await upstream.text()) || `The upstream answered ${status}`;
+  const message = readErrorMessage(text) || `The upstream answered ${status}`;
   // Mask before truncating, or part of the key could survive.
   sendError(response, status < 400 ? 502 : status, maskKeyInText(message, apiKey).slice(0, 2_000));
 }

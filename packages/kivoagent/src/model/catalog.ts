@@ -61,7 +61,8 @@ const models: [RegExp, ModelFacts][] = [
   [/minimax/, { context: 200_000, output: 65_536, seesImages: false }],
   [/doubao/, { context: 256_000, output: 32_768, seesImages: true }],
 ];
-const unknownModel: ModelFacts = { context: 128_000, output: 8_192 };
+/** New models are the rule, so this is what current ones can do. Providers name a lower limit. */
+const unknownModel: ModelFacts = { context: 128_000, output: 64_000 };
 
 const factsOf = (model: string): ModelFacts =>
   models.find(([pattern]) => pattern.test(model.toLowerCase()))?.[1] ?? unknownModel;

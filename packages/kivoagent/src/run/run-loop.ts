@@ -1,5 +1,6 @@
 // The agent loop: calls the model, runs its tools and sends back the results until it is done.
 import type { AnswerPiece } from '@kivostrell/protocol-proxy/content-blocks';
+import { readOutputLimit } from '@kivostrell/protocol-proxy/output-limit';
 import type {
   KivoAgentEvent,
   OpPhase,
@@ -280,7 +281,11 @@ export class RunLoop<Call extends BaseCall> {
     return third;
   }
 
-  async #call(prompt: Message[], isVisible: boolean): Promise<ModelStep> {
+  async #call(
+    prompt: Message[],
+    isVisible: boolean,
+    maxOutputTokens = outputLimitOf(this.#settings.route),
+  ): Promise<ModelStep> {
     const { run, route, model, tools, instructions } = this.#settings;
     const offer = [...tools.values()].map(({ definition }) => {
       return { type: 'function' as const, ...definition };
@@ -294,7 +299,7 @@ export class RunLoop<Call extends BaseCall> {
           ...prompt.slice(0, -1),
           ...prompt.slice(-1).map((last) => ({ ...last, providerOptions: cached })),
         ],
-        ...outputLimit(route),
+        ...(maxOutputTokens && { maxOutputTokens }),
         ...(isVisible && { tools: offer }),
         // Do not let the provider store the conversation.
         providerOptions: {
@@ -309,7 +314,12 @@ export class RunLoop<Call extends BaseCall> {
     );
     if (!run.signal.aborted) this.#settings.onAnswered?.(step.error);
     this.#count(step);
-    return step;
+    const { message = '' } = step.error ?? {};
+    const named = maxOutputTokens && readOutputLimit(message, maxOutputTokens);
+    if (!named) return step;
+    // What is left of the context differs from request to request.
+    if (!/context/i.test(message)) namedLimits.set(limitKeyOf(route), named);
+    return this.#call(prompt, isVisible, named);
   }
 
   /** Emits and accumulates the answer text. Text from a later model call starts a new paragraph. */
@@ -415,10 +425,14 @@ export class RunLoop<Call extends BaseCall> {
   }
 }
 
+/** The output limits that providers have named when they refused a request, by route. */
+const namedLimits = new Map<string, number>();
+const limitKeyOf = ({ baseUrl, model }: ModelRoute) => JSON.stringify([baseUrl, model]);
+
 /** For an unknown model use the provider's default limit, unless the protocol requires one. */
-function outputLimit(route: ModelRoute): { maxOutputTokens?: number } {
-  if (!isKnownModel(route.model) && protocolOf(route) !== 'anthropic') return {};
-  return { maxOutputTokens: getEffectiveMaxTokens(route.model, route.baseUrl) };
+function outputLimitOf(route: ModelRoute): number | undefined {
+  if (!isKnownModel(route.model) && protocolOf(route) !== 'anthropic') return undefined;
+  return namedLimits.get(limitKeyOf(route)) ?? getEffectiveMaxTokens(route.model, route.baseUrl);
 }
 
 /** Only Anthropic's protocol needs explicit prompt cache breakpoints. */
