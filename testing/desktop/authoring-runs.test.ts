@@ -174,16 +174,16 @@ test('an outside agent creates an app through the proxy', async () => {
 });
 
 test.each([
-  ['while loading', counterPage().replace('let clicks', `${brokenCall} let clicks`), {}],
-  ['on a click', throwsOnClick, {}],
-  ['on a click, without Git', throwsOnClick, { PATH: '' }],
-])('a page that throws %s is repaired in the same run', async (name, page, env) => {
+  ['while loading', counterPage().replace('let clicks', `${brokenCall} let clicks`), '', {}],
+  ['on a click', throwsOnClick, 'count.textContent = ++clicks;', {}],
+  ['on a click, without Git', throwsOnClick, 'count.textContent = ++clicks;', { PATH: '' }],
+])('a page that throws %s is repaired in the same run', async (name, page, repair, env) => {
   const appId = `app.local.throws-${name.length}`;
   const server = await startServer(env);
   const repaired = await run(server, { appId }, [...writePage(page), ...editPage(brokenCall, '')]);
   expect(repaired.done, repaired.text).toMatchObject({ outcome: 'delivered' });
   expect(repaired.sentText(2)).toContain('renderList is not a function');
-  expect(installedPage(appId, 'main')).toBe(page.replace(brokenCall, ''));
+  expect(installedPage(appId, 'main')).toBe(page.replace(brokenCall, repair));
   expect(existsSync(join(server.config.draftsRoot, appId, '.git'))).toBe(!('PATH' in env));
 });
 
