@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
@@ -156,4 +156,27 @@ test('a duplicate is marked and stays hidden, unless it is a marketplace install
     { appId: 'app.local.rallyroom' },
   ]);
   expect(existsSync(join(getAppContainerDir('a-copy'), ARCHIVED_APP_MARKER))).toBe(false);
+});
+
+test('an import hides no other app, and apps that were hidden by mistake come back', async () => {
+  const update_source = { type: 'github', repo: 'some/repo', app_path: 'hub' };
+  const app = (id: string, dna_id?: string, fields = {}) =>
+    writeApp(id, {
+      'index.html': '',
+      'manifest.json': v2({ id, update_source, ...(dna_id && { meta: { dna_id } }), ...fields }),
+    });
+  app('original', 'a');
+  app('remix', 'b');
+  app('own-remix', undefined, { name: 'Mine' });
+  app('edited');
+  writeApp('edited', { '.cli-rev': '1' });
+  app('stale');
+  app('stale-too', 'a');
+  const shown = ['edited', 'original', 'own-remix', 'remix'];
+  expect(await listIds()).toEqual(shown);
+
+  const marker = { archived: true, reason: 'duplicate_identity', canonical_app_id: 'original' };
+  for (const id of ['remix', 'edited']) writeApp(id, { [ARCHIVED_APP_MARKER]: marker });
+  rmSync(getAppContainerDir('original'), { recursive: true });
+  expect(await listIds()).toEqual(shown.filter((id) => id !== 'original'));
 });
