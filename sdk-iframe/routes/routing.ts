@@ -17,7 +17,10 @@ export function routingRoutes(context: ServerContext): Hono {
   const understandWithAgent = (input: RoutingInput) =>
     understand(input, (route, prompt) => askAgent(context, route, prompt));
   const answerWithEvidence = (input: RoutingInput) =>
-    answerChat(input, context.config.discoveryPath);
+    answerChat(input, {
+      discoveryPath: context.config.discoveryPath,
+      findAppDir: (appId) => context.installedApps.getInstalledAppReference(appId)?.appDir,
+    });
   return new Hono()
     .post('/api/understand', post(understandWithAgent))
     .post('/api/route-intent', post(routeIntent))

@@ -2,6 +2,7 @@
 import { maskUrl } from '@kivostrell/node-kit/mask-key';
 import { CHAT_ANSWER_APOLOGY, type RoutingCalls } from '../../contracts/authoring/run-request.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { describeFiles } from '../../contracts/package/describe-files.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { endpointOf, type RequestRoute } from '../model-proxy/request-route.ts';
 import { fetchAppRuntimeLogsForChat } from './app-evidence.ts';
@@ -20,19 +21,29 @@ const answerStyle = {
   zh: '请用简体中文自然地回答，2 到 6 句话；需要时给出 2 到 4 条具体建议。',
 };
 
+/** What the server knows about the app that the user talks about. */
+interface AppSource {
+  discoveryPath: string;
+  /** The folder of the copy that the user sees, if the app is installed. */
+  findAppDir(appId: string): string | undefined;
+}
+
+/** Small enough for an answer within seconds. Most apps fit. */
+const MAX_QUOTED_CHARACTERS = 24_000;
+
 export async function answerChat(
   input: RoutingInput,
-  discoveryPath: string,
+  source: AppSource,
 ): Promise<RoutingCalls['/api/chat-answer']['reply']> {
   const { route, existingApp, body } = input;
   const duration = startClock();
   const fields = `cliId=${route.cliId} model=${route.model || '-'}`;
-  const evidence =
-    existingApp && isText(body.appId)
-      ? await fetchAppRuntimeLogsForChat(body.appId, discoveryPath)
-      : '';
+  const appId = existingApp && isText(body.appId) ? body.appId : undefined;
+  const evidence = appId ? await fetchAppRuntimeLogsForChat(appId, source.discoveryPath) : '';
+  const appDir = appId && source.findAppDir(appId);
+  const files = appDir ? describeFiles(appDir, MAX_QUOTED_CHARACTERS) : '';
   try {
-    const text = await askModel(route, task, buildChatAnswerPrompt(input, evidence));
+    const text = await askModel(route, task, buildChatAnswerPrompt(input, evidence, files));
     console.log(`[chat-answer] end ${fields} ${duration()}`);
     return { ok: true, answer: cleanChatAnswer(text) };
   } catch (failure) {
@@ -55,7 +66,7 @@ function describeEndpoint(route: RequestRoute): string {
   }
 }
 
-function buildChatAnswerPrompt(input: RoutingInput, evidence: string): string {
+function buildChatAnswerPrompt(input: RoutingInput, evidence: string, files: string): string {
   return [
     '你是 KivoStrell 应用编辑侧边栏里的聊天助手。',
     '这是一次普通的聊天回答：不要创建或修改任何东西，不要声称已经改好，不要输出卡片协议或 JSON。关于建议、解释、配色、布局、含义和用法的问题，直接回答。',
@@ -68,6 +79,8 @@ function buildChatAnswerPrompt(input: RoutingInput, evidence: string): string {
     formatSelectedElements(input.body.selectedElements),
     evidence &&
       `\n以下是从沙箱实时取得的应用真实状态（可见内容、控件和运行时报错），是确凿的证据。请据此回答，不要说你看不到：\n${evidence}`,
+    files &&
+      `\n以下是应用的源文件。说明原因时以代码为准，不要猜测；代码里看不出原因，就直说看不出：\n${files}`,
     '',
     `用户最新输入：${input.prompt}`,
     '',

@@ -19,6 +19,9 @@ const strongEdit =
 /** Only as a command at the start, since most of these words also occur in questions. */
 const englishEdit =
   /^(?:(?:please|now|also|(?:can|could) you),? )*(?:add|change|make|remove|delete|replace|rename|move|set|update|adjust|improve|hide)\b/i;
+/** A user who says so wants it to work, even without asking for a repair. */
+const complaint =
+  /没反应|没有反应|不生效|打不开|不管用|用不了|不能用|不好使|不见了|丢了|算错|显示不出|坏了|\b(?:(?:doesn['’]?t|does not|don['’]?t|won['’]?t|isn['’]?t|not) (?:work|show|save|load|open|appear|respond|do anything)|nothing happens|not working|disappears?|(?:is|are) (?:broken|gone|wrong|missing))/i;
 const negated =
   /(?:不要|别|不用|不需要|先不|暂时不|not|don't).*(?:创建|新建|做|生成|开发|build|create|make|generate|develop)/;
 const appIdea = new RegExp(
@@ -74,6 +77,9 @@ export function fallbackRouteIntent(
   }
   const isEnglishEdit = existingApp && englishEdit.test(normalizeRouteIntentUserText(prompt));
   if (strongEdit.test(text) || isEnglishEdit) return result('edit_app', isQuestion ? 0.72 : 0.78);
+  if (existingApp && !isQuestion && complaint.test(normalizeRouteIntentUserText(prompt))) {
+    return result('edit_app', 0.72);
+  }
   if (!isQuestion) return result('clarify', 0.45);
   return result('chat_only', 0.7, replies.question[locale]);
 }

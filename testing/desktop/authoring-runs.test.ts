@@ -163,6 +163,7 @@ test('a chat answer is given what the app shows right now', async () => {
     runRequest(model, { appId: 'APP-ASKED', existingApp: true }),
   );
   expect(sentText(2)).toMatch(/应用当前页面可见内容.*Add one/);
+  expect(sentText(2)).toMatch(/<file path=.{1,4}index\.html/);
 });
 
 test('an outside agent creates an app through the proxy', async () => {
@@ -180,7 +181,10 @@ test.each([
 ])('a page that throws %s is repaired in the same run', async (name, page, repair, env) => {
   const appId = `app.local.throws-${name.length}`;
   const server = await startServer(env);
-  const repaired = await run(server, { appId }, [...writePage(page), ...editPage(brokenCall, '')]);
+  const repaired = await run(server, { appId }, [
+    ...writePage(page),
+    ...editPage(brokenCall, repair),
+  ]);
   expect(repaired.done, repaired.text).toMatchObject({ outcome: 'delivered' });
   expect(repaired.sentText(2)).toContain('renderList is not a function');
   expect(installedPage(appId, 'main')).toBe(page.replace(brokenCall, repair));

@@ -1,9 +1,9 @@
 import type { InputTextBlock } from '@kivostrell/coding-agent/messages';
+import { describeFiles } from '../../../../contracts/package/describe-files.ts';
 import type { Locale } from '../../../../contracts/texts/translator.ts';
 import { renderRunGuides } from '../guides.ts';
 import type { SourceReference } from '../workflow/context-files.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
-import { describeFiles } from './workspace-files.ts';
 
 export interface Task {
   kind: 'create' | 'edit' | 'fix';
