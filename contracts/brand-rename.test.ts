@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { brandRename } from './brand-rename.ts';
 
@@ -22,5 +23,16 @@ test.each([
   'QuarnStrell\0',
   'quarn is plim, VITE_QV_URL, aqv-x, a.quarn_b',
   'https://api.quarnstrell.ai/ github.com/quarnvelk/quarnagent quarn-files.s3.amazonaws.com',
+  'Petr Havelka, Žofie Pavelková',
+  `url(data:image/png;base64,AAvelk/VELK+Velk==) "data:image\\/png;base64,a\\/velk\\/Velk="`,
+  `{"photo":"${'Ab1/'.repeat(16)}Velk+velk/VELK"}`,
   'Velkommen! velkomstText, velký, Velká, velkou, velikost, velk\\xE1',
 ])('%j stays as it is', (text) => expect(brandRename(text)).toBe(text));
+
+test('a page with megabytes of data is renamed around them, and quickly', () => {
+  const data = randomBytes(3_000_000).toString('base64');
+  const page = (name: string) => `${name}<img src="data:image/png;base64,${data}">${data}`;
+  const startedAt = process.cpuUsage();
+  expect(brandRename(page('QuarnStrell')) === page('KivoStrell')).toBe(true);
+  expect(process.cpuUsage(startedAt).user / 1000).toBeLessThan(2000);
+});

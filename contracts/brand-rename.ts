@@ -1,8 +1,12 @@
 // Rewrites the names of earlier releases to the current ones. The main process and the shell both
 // derive app ids with it, so they must get the same result.
 
-/** Host names and words that merely contain a former brand. Applied in this order. */
+/** Data, host names and words that merely contain a former brand. Applied in this order. */
 const protectedPatterns: readonly RegExp[] = [
+  // In JSON and scripts a "/" may be escaped.
+  /data:[\w.+-]+\\?\/[\w.+-]+(?:;[\w.+=-]+)*,(?:[^\s"'`<>()\\]+|\\\/)*/g,
+  // Base64 without an address: a long run with letters of both cases and digits.
+  /(?<![\w+/-])(?=[\w+/-]*?[a-z])(?=[\w+/-]*?[A-Z])(?=[\w+/-]*?\d)[\w+/-]{64}[\w+/-]*/g,
   /github\.com\/[\w.-]+\/[\w.-]+/g,
   /quarnstrell\.ai\.evil\.com/g,
   /quarnstrell\.(?:ai|com|net|org|io|dev|co|cn|xyz)\b(?!\.[A-Za-z_])/g,
@@ -10,6 +14,8 @@ const protectedPatterns: readonly RegExp[] = [
   /quarnvelk\.[a-z]+/g,
   // The look-behind keeps a long run of word characters from being rescanned at every position.
   /(?<![\w.-])[\w.-]+\.(?:aliyuncs|amazonaws|myqcloud)\.com/g,
+  // Family names such as "Havelka".
+  /(?<=\p{Ll})(?<!quarn)velk/gu,
   // Danish and Norwegian "welcome" and "well-known", Czech and Slovak "big".
   /\b(?:velkom(?:men|ne|st)|velkjent|velkendt|velkoob|velkolep|velkom[eě]st)/gi,
   /\bvelk(?:[áéýíůě]|\\[xu]|(?:a|e|y|o|ou|em|eho|emu|ych|ym|ymi|ost)(?![a-z]))/gi,
