@@ -128,8 +128,6 @@ export interface InteractRequest {
   steps: InteractionStep[];
   /** Gives every field that was typed into its old value back at the end. */
   restoreValue?: boolean;
-  /** Takes back what the steps made the app store, unless the user can see the app. */
-  rollBackIfHidden?: boolean;
   /** Both are on by default. */
   includeSnapshot?: boolean;
   includeScreenshot?: boolean;

@@ -29,7 +29,7 @@ const snapshotSpec = z.object({
 
 export const interactionBatch = z.object({
   features: z.array(z.object({ name: z.string().default(''), steps: z.array(step) })).default([]),
-  /** What a transient batch stores is rolled back. */
+  /** A transient batch runs in a copy of the app, and changes nothing in the app itself. */
   isolationMode: z.enum(['transient', 'persistent']).catch('transient'),
   /** Goes with the last feature's result. */
   snapshotAfter: snapshotSpec.nullish(),

@@ -1,14 +1,17 @@
 import type { EngineOptions } from '@kivostrell/kivoagent';
 import type { ProbeRequest } from '../../contracts/probe/provider.ts';
+import { lazy } from '../core/lazy.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 
-const probeApp = async (appId: string, request: ProbeRequest) =>
-  (await import('./probe-app.ts')).probeApp(appId, request);
+const probes = lazy(() => import('./probe-app.ts'));
+const probeApp = async (appId: string, request: ProbeRequest, run?: object) =>
+  (await probes.load()).probeApp(appId, request, run);
 
 export function start(): void {
-  handleOrReject('app-probe:run', probeApp);
+  handleOrReject('app-probe:run', (appId, request) => probeApp(appId, request));
 }
 
 export function createAppProbeProvider(): Pick<EngineOptions, 'appProbeProvider'> {
-  return { appProbeProvider: { version: 1, capabilities: [], probeApp } };
+  const runEnded = (run: object) => void probes.current?.closeProbedCopies(run);
+  return { appProbeProvider: { version: 1, capabilities: [], probeApp, runEnded } };
 }

@@ -19,7 +19,6 @@ import {
 } from '../../contracts/probe/provider.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { evaluate, interruptIfHung } from './evaluate.ts';
-import { withIsolation } from './isolation.ts';
 import { captureConsole, performStep } from './page-scripts.ts';
 import { runQuery, runStorage } from './readers.ts';
 
@@ -27,25 +26,25 @@ const MAX_BUDGETED_FEATURES = 10;
 
 type Batch = z.output<typeof interactionBatch>;
 
-export function runInteractionBatch(
-  entry: AppViewEntry,
-  request: ProbeRequest,
-): Promise<ProbeFeatureResult[]> {
+export function parseBatch(request: ProbeRequest): Batch {
   const { data: batch, error } = interactionBatch.safeParse(request);
   if (!batch) throw new Error(`interaction-batch: ${z.prettifyError(error)}`);
-  const { features, isolationMode } = batch;
+  const { features } = batch;
   if (features.length === 0) throw new Error('interaction-batch: features required');
   if (features.length > MAX_FEATURES_PER_BATCH) {
     throw new Error(`interaction-batch: max ${MAX_FEATURES_PER_BATCH} features per batch`);
   }
-  const onlyReads = features.every(({ steps }) =>
-    steps.every(({ type }) => type === 'readText' || type === 'wait'),
-  );
-  const run = () => runFeatures(entry, batch);
-  return isolationMode === 'persistent' || onlyReads ? run() : withIsolation(entry, run);
+  return batch;
 }
 
-async function runFeatures(entry: AppViewEntry, batch: Batch): Promise<ProbeFeatureResult[]> {
+export const onlyReads = ({ features }: Batch): boolean =>
+  features.every(({ steps }) => steps.every(({ type }) => type === 'readText' || type === 'wait'));
+
+export async function runInteractionBatch(
+  entry: AppViewEntry,
+  request: ProbeRequest,
+): Promise<ProbeFeatureResult[]> {
+  const batch = parseBatch(request);
   const { features, snapshotAfter: spec, snapshotEachFeature } = batch;
   const drainConsole = spec?.consoleErrors ? await beginConsoleCapture(entry) : undefined;
   const deadline =

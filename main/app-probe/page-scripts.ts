@@ -60,15 +60,6 @@ export function readLocalStorage(maxKeys?: number, maxChars?: number): [string, 
     .map((key) => [key, (localStorage.getItem(key) ?? '').slice(0, maxChars)]);
 }
 
-/** For a document that is about to go. It must not save its state again while it unloads. */
-export function restoreLocalStorage(entries: [string, string][]): void {
-  const saved = new Map(entries);
-  for (const key of Object.keys(localStorage)) if (!saved.has(key)) localStorage.removeItem(key);
-  for (const [key, value] of saved) localStorage.setItem(key, value);
-  const ignore = () => {};
-  Object.assign(Storage.prototype, { setItem: ignore, removeItem: ignore, clear: ignore });
-}
-
 /** Leaves a function under the given global name that ends the capture and returns its entries. */
 export function captureConsole(name: string): void {
   const entries: NonNullable<ProbeSnapshot['errors']> = [];

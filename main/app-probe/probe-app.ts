@@ -1,13 +1,24 @@
-// Looks into an app's live page for the agent. An app that isn't open gets a headless view.
+// Looks into an app's page for the agent. An app that isn't open gets a headless view. Steps run in a
+// trial copy, which the run's later probes see too; only a persistent batch changes the app itself.
+
+import { messageOf } from '../../contracts/message-of.ts';
 import type { ProbeRequest, ProbeResult } from '../../contracts/probe/provider.ts';
 import { ownValue } from '../../contracts/records.ts';
 import { openRuntimePage } from '../app-views/runtime-page.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { withBrowserTabQueue } from '../page-debugger/tab-queue.ts';
 import { withInterruptiblePage } from './evaluate.ts';
-import { runInteractionBatch } from './interaction-batch.ts';
+import { onlyReads, parseBatch, runInteractionBatch } from './interaction-batch.ts';
+import {
+  closeProbedCopies,
+  closeProbedCopy,
+  findProbedCopy,
+  openProbedCopy,
+} from './probed-copies.ts';
 import { runQuery, runScript, runStorage } from './readers.ts';
 import { runScreenshot } from './screenshot.ts';
+
+export { closeProbedCopies };
 
 const actions: Record<
   ProbeResult['action'],
@@ -26,23 +37,44 @@ const actions: Record<
   screenshot: async (entry) => ({ base64Png: await runScreenshot(entry) }),
 };
 
-export async function probeApp(appId: string, request: ProbeRequest): Promise<ProbeResult> {
+/** `runOfAgent` stands for the agent's run. When it ends, pass it to `closeProbedCopies`. */
+export async function probeApp(
+  appId: string,
+  request: ProbeRequest,
+  runOfAgent?: object,
+): Promise<ProbeResult> {
   const { action } = request;
-  const run = ownValue<(typeof actions)['query']>(actions, action);
-  if (!run) throw new Error(`probe_app: unknown action "${action}"`);
+  const act = ownValue<(typeof actions)['query']>(actions, action);
+  if (!act) throw new Error(`probe_app: unknown action "${action}"`);
 
-  // One at a time: a second batch would save the first one's changes as the user's data.
   return withBrowserTabQueue(`probe:${appId}`, async () => {
-    const runtime = await openRuntimePage(appId);
+    const run = runOfAgent ?? {};
+    const probedId = await choosePage(appId, request, run);
+    const runtime = probedId && (await openRuntimePage(probedId));
     if (!runtime) {
       const message = `probe_app: app "${appId}" is not running in an app view, and could not be loaded`;
       throw Object.assign(new Error(message), { code: 'PROBE_ENV_UNAVAILABLE' });
     }
     try {
-      const result = await withInterruptiblePage(runtime, () => run(runtime, request));
+      const result = await withInterruptiblePage(runtime, () => act(runtime, request));
       return { action, ...result } as ProbeResult;
     } finally {
       runtime.release();
+      if (!runOfAgent) void closeProbedCopies(run);
     }
+  });
+}
+
+/** The id of the page to probe: the app's own, or that of a copy. */
+async function choosePage(appId: string, request: ProbeRequest, run: object) {
+  const batch = request.action === 'interaction-batch' ? parseBatch(request) : undefined;
+  if (batch?.isolationMode === 'persistent') {
+    await closeProbedCopy(appId, run);
+    return appId;
+  }
+  if (!batch || onlyReads(batch)) return (await findProbedCopy(appId, run)) ?? appId;
+  return openProbedCopy(appId, run).catch((error) => {
+    console.warn(`[probe-provider] no copy of ${appId} could be opened:`, messageOf(error));
+    return undefined;
   });
 }

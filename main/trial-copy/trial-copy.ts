@@ -64,6 +64,8 @@ export async function openTrialCopy(
     data.preparePage = (page) => void emulateFocus(page).catch(() => {});
     await Promise.all([copyValues(data), copyDatabase(data)]);
     signal?.throwIfAborted();
+    // Layouts and screenshots are to be those that the user has.
+    manager.surfaces.setBounds(data.id, manager.surfaces.boundsOf(appId));
     await manager.ensureAppLoaded(data.id);
     return copy;
   } catch (error) {

@@ -1,7 +1,7 @@
 // The agent's probe, on apps in a real desktop. Only the model is scripted.
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildColorSampleScript } from '../../contracts/probe/color-sample.ts';
-import { findAppPage, openApp, writeApp } from '../app-views.ts';
+import { openApp, writeApp } from '../app-views.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
@@ -68,27 +68,30 @@ const runSteps = async (steps: object[], options = {}) =>
     .features[0];
 const lastRequest = () => JSON.stringify(model.requests.at(-1));
 
-test('the agent operates an app that nobody has opened, by tool and by marker', async () => {
+test('the agent operates an app that nobody has opened, and then sees what its steps did', async () => {
   const features = [
     { name: 'typing', steps: [{ type: 'input', selector: '#name', value: 'Ada' }] },
   ];
-  const query = { selectors: [{ selector: 'button', attributes: ['id'] }] };
-  const marker = JSON.stringify({ action: 'query', requestId: 'r1', appId, payload: query });
-  const request = { features, snapshotAfter: { querySelectors: ['#log'] } };
-  turns.push(
-    {
-      tools: [
-        { name: 'probe_app', input: { app_id: appId, action: 'interaction-batch', request } },
-      ],
-    },
-    { text: `Looking. <!--KIVO_PROBE:${marker}-->` },
-    { text: 'All good.' },
-  );
+  const probeLog = { action: 'query', request: { selectors: ['#log'] } };
+  const use = (input: object) => ({
+    tools: [{ name: 'probe_app', input: { app_id: appId, ...input } }],
+  });
+  turns.push(use({ action: 'interaction-batch', request: { features } }), use(probeLog), {
+    text: 'All good.',
+  });
   await say(desktop.shell, 'Try the ledger');
   await desktop.shell.getByText('All good.').waitFor();
-  expect(JSON.stringify(model.requests)).toContain('>Ada</p>');
-  expect(lastRequest()).toContain('[Probe Result — probe:query] OK: 1 selector(s) queried');
-  expect(lastRequest()).toContain('\\"count\\":4');
+  expect(lastRequest()).toMatch(/#log.{1,30}found.{1,30}text.{1,9}Ada/);
+});
+
+test('screenshots are PNGs of at most 1280 × 960, also of a hidden app', async () => {
+  const measure = async () => {
+    const png = Buffer.from((await probe({ action: 'screenshot' })).base64Png, 'base64');
+    return [png.toString('latin1', 1, 4), png.readUInt32BE(16), png.readUInt32BE(20)];
+  };
+  expect(await measure()).toEqual(['PNG', 1024, 768]);
+  await openApp(desktop, appId, { x: 0, y: 0, width: 1600, height: 500 });
+  await expect.poll(measure).toEqual(['PNG', 1280, 400]);
 });
 
 test('steps report one by one; a dialog, an error and an endless loop stop none that follow', async () => {
@@ -142,24 +145,14 @@ test('scripts and queries report their problems in the result; bad requests fail
   );
 });
 
-test('screenshots are PNGs of at most 1280 × 960, also of a hidden app', async () => {
-  const measure = async () => {
-    const png = Buffer.from((await probe({ action: 'screenshot' })).base64Png, 'base64');
-    return [png.toString('latin1', 1, 4), png.readUInt32BE(16), png.readUInt32BE(20)];
-  };
-  expect(await measure()).toEqual(['PNG', 1024, 768]);
-  await openApp(desktop, appId, { x: 0, y: 0, width: 1600, height: 500 });
-  await expect.poll(measure).toEqual(['PNG', 1280, 400]);
-});
-
 test("a transient batch leaves all of the user's data as it was; a persistent one doesn't", async () => {
-  await evaluate('seed()');
-  const dump = async () => (await findAppPage(desktop, appId)).evaluate('dump()');
-  const before = await dump();
+  const page = await openApp(desktop, appId);
+  await page.evaluate('seed()');
+  const before = await page.evaluate('dump()');
   const wreck = [click('#wreck'), { type: 'wait', ms: 100 }];
   const { snapshot } = await runSteps(wreck, { snapshotAfter: { storage: true } });
   expect(snapshot.storage.localStorage).toEqual({ added: 'probe' });
-  expect(await dump()).toEqual(before);
+  expect(await page.evaluate('dump()')).toEqual(before);
 
   await runSteps(wreck, { isolationMode: 'persistent' });
   await expect

@@ -7,7 +7,6 @@ import {
 } from '../../../contracts/cli-bridge/interaction-budget.ts';
 import type { InteractResponse, StepResult } from '../../../contracts/cli-bridge/runtime.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { withIsolation } from '../../app-probe/isolation.ts';
 import type { RuntimePage } from '../../app-views/runtime-page.ts';
 import { BrowserCdpSession } from '../../page-debugger/cdp-session.ts';
 import { BridgeError, type BridgeRequest, invalid } from '../http.ts';
@@ -45,12 +44,8 @@ async function runSandboxInteract(
   signal: AbortSignal,
 ): Promise<InteractResponse> {
   const runtime = await requireRuntimePage(appId);
-  const run = () => runSteps(runtime, input, signal);
-  // A rollback would also take back what the user enters meanwhile.
-  const isShown = runtime.view.window && runtime.view.isVisible;
-  const rollsBack = input.rollBackIfHidden === true && !isShown;
   try {
-    return await (rollsBack ? withIsolation(runtime, run) : run());
+    return await runSteps(runtime, input, signal);
   } finally {
     runtime.release();
   }

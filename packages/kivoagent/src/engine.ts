@@ -158,7 +158,9 @@ class Engine implements KivoAgentEngine {
         createCall: (start) => this.#createCall(run, start),
         onAnswered: (error) => this.#noteHealth(error),
       });
-      const ended = await loop.run();
+      const ended = await loop
+        .run()
+        .finally(() => this.#host.appProbeProvider?.runEnded?.(request));
       if (sessionId) await this.#cleanUp(appId, sessionId, ended.reason);
       // Release the session first: the consumer may start the next run as soon as it sees
       // `run_ended`.

@@ -112,15 +112,15 @@ export const probeTools = [
   defineTool({
     name: 'probe_app',
     description:
-      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: what the steps store is rolled back and the page reloaded, unless isolationMode is "persistent"; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}; `storage`; `screenshot`.',
+      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: the steps run in a copy of the app with its present data, which your later probes see too, so deleting is safe. isolationMode "persistent" changes the app itself; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}; `storage`; `screenshot`.',
     phase: 'probing',
     input: z.object({
       app_id: appId,
       action: z.enum(['interaction-batch', 'query', 'script', 'storage', 'screenshot']),
       request: z.record(z.string(), z.unknown()).default({}).describe('The fields of the action.'),
     }),
-    async run({ app_id, action, request }, { host }) {
-      const result = await host.appProbeProvider?.probeApp(app_id, { ...request, action });
+    async run({ app_id, action, request }, { host, request: run }) {
+      const result = await host.appProbeProvider?.probeApp(app_id, { ...request, action }, run);
       const { base64Png, ...rest } = (result ?? {}) as { base64Png?: string };
       return base64Png
         ? { content: json(rest), images: [{ mediaType: 'image/png', data: base64Png }] }
