@@ -2,6 +2,7 @@
 import { cx, IconButton } from '@kivostrell/ui';
 import { Check, Copy, MousePointer2, Smartphone } from 'lucide-react';
 import { memo, Suspense, useState } from 'react';
+import { readElementTags } from '../../../contracts/element-tags.ts';
 import { type ChatMessage, creationTime } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
@@ -12,7 +13,6 @@ import { InlineFile } from './InlineFile.tsx';
 import type { MessageRow as Row } from './list/chat-rows.ts';
 import { ImageOmittedBadge, PartialBadge } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
-import { readElementTags } from './text/element-tags.ts';
 import { copiedText } from './text/message-text.ts';
 import { useCopy } from './use-copy.ts';
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { formatElementBlock } from '../../../../contracts/element-block.ts';
 import { streamedText, toolCall } from '../../../../testing/transcript/agent-messages.ts';
 import { TranscriptStore } from '../store/transcript-store.ts';
 import { buildRows } from './build-rows.ts';
@@ -22,6 +23,15 @@ const write = () => toolCall('Write', { file_path: 'a.js', content: '1\n2' }, 'c
 const edit = (result?: string) =>
   toolCall('Edit', { file_path: 'b.js', old_string: '1', new_string: '2' }, result);
 const step = (title: string, isError = false) => toolCall('worker_tool', { title }, 'ok', isError);
+
+test('elements described in a message show as tags', () => {
+  const store = new TranscriptStore();
+  const element = { selector: 'nav > b', tag: 'b', text: 'Save', html: '<b>Save</b>', styles: {} };
+  store.addUserMessage(`${formatElementBlock(element)}\n\nMake it blue`);
+  expect(buildRows(store.getMessages(), { devMode: false })).toMatchObject([
+    { text: 'Make it blue', selectedElements: [{ selector: 'nav > b', label: '“Save”' }] },
+  ]);
+});
 
 test('related tool calls share one row', () => {
   const list = () => toolCall('Bash', { command: 'ls' }, 'ok');

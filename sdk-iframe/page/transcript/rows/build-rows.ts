@@ -1,4 +1,6 @@
 // Decides which items are shown, and which are folded or dropped as noise.
+import { summarizeInline } from '../../../../contracts/authoring/redact.ts';
+import { readElementTags, removeElementTags } from '../../../../contracts/element-tags.ts';
 import type { TranscriptMessage } from '../store/messages.ts';
 import { shouldRenderAssistantText } from './assistant-text.ts';
 import type { Row, WorkRow } from './row.ts';
@@ -55,7 +57,18 @@ function rowOf(item: TranscriptMessage, devMode: boolean): Row | undefined {
   switch (item.type) {
     case 'user_message': {
       const { text, selectedElements, attachedFiles } = item;
-      return { kind: 'user', key, text, selectedElements, attachedFiles };
+      // A message from the main chat has its selection in the text.
+      const described = readElementTags(text).map((tag) => {
+        const [, selector, content] = /^<(.*?)>(?: "(.*)")?$/s.exec(tag) ?? [];
+        return { selector, label: content && `“${summarizeInline(content, 30)}”` };
+      });
+      return {
+        kind: 'user',
+        key,
+        text: removeElementTags(text).trim(),
+        selectedElements: [...selectedElements, ...described],
+        attachedFiles,
+      };
     }
     case 'choice_tag':
       return { kind: 'choice', key, label: item.label, text: item.text };

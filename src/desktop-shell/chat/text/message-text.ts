@@ -1,8 +1,9 @@
 // Turns a message's text into segments. Parsing is incremental while the text streams in.
+
+import { removeElementTags } from '../../../../contracts/element-tags.ts';
 import { withoutProseMark } from '../../../store/chat/hidden-markers.ts';
 import type { ChatMessage } from '../../../store/chat/message.ts';
 import { trimMarkdown, trimMarkdownStart } from '../../../store/chat/trim-markdown.ts';
-import { removeElementTags } from './element-tags.ts';
 import {
   mayContainMachineText,
   parseThinkingBlocks,

@@ -1,5 +1,5 @@
-// Selected page elements precede a user message as text for the agent. The chat shows them as
-// chips.
+// Selected page elements precede a user message as text for the agent (see `element-block.ts`). The
+// chats show them as chips.
 
 /**
  * Matches up to the bracket that ends the line; the element's text may contain quotes and brackets.
