@@ -9,7 +9,9 @@ const kivoJson = (id: string, name: string) =>
 export function writeOlderData(home: string): void {
   writeFiles(join(home, 'QuarnStrell'), {
     'apps/app.local.quarnpad/index.html':
-      '<h1>Notepad</h1><script src="code/quarnpad.js"></script>',
+      '<h1>Notepad</h1><script src="code/quarnpad.js"></script><script type=module src=./app.js></script>',
+    'apps/app.local.quarnpad/app.js': 'import "./js/quarn-util.js";',
+    'apps/app.local.quarnpad/js/quarn-util.js': '',
     'apps/app.local.quarnpad/code/quarnpad.js': 'document.title = typeof window.quarnstrell',
     'apps/app.local.quarnpad/kivo.json': kivoJson('app.local.quarnpad', 'Notepad'),
     'apps/app.local.quarnpad/session.json': '{"messages":[]}',

@@ -1,16 +1,17 @@
 // Older versions kept an app's files directly in its container. They become its main copy.
+import { existsSync } from 'node:fs';
 import { cp, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
-import { isFlatAppEntry } from '../app-home/flat-layout.ts';
+import { findFlatAppEntries } from '../app-home/flat-layout.ts';
 import { listNames } from './file-tree.ts';
 import { writeNewMeta } from './new-copies.ts';
 
 /** None unless the root holds the app's page. */
 export async function listLegacyRootEntries(appId: string): Promise<string[]> {
-  const names = await listNames(buildAppLayoutForBranchOps(appId).appPath);
-  return names.includes('index.html') ? names.filter(isFlatAppEntry) : [];
+  const { appPath } = buildAppLayoutForBranchOps(appId);
+  return existsSync(join(appPath, 'index.html')) ? findFlatAppEntries(appPath) : [];
 }
 
 /** Builds the container entries that replace the legacy root entries. */

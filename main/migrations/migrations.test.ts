@@ -65,7 +65,9 @@ test('every older layout migrates once, and the former folders stay as they were
   expect(outcome()).toEqual({
     ...former,
     ...inBothCopies('app.local.kivopad', {
-      'index.html': '<h1>Notepad</h1><script src="code/kivopad.js"></script>',
+      'index.html': expect.stringContaining('<script src="code/kivopad.js"></script>'),
+      'app.js': 'import "./js/kivo-util.js";',
+      'js/kivo-util.js': '',
       'code/kivopad.js': 'document.title = typeof window.kivostrell',
       'kivo.json': expect.stringContaining('app.local.kivopad'),
       'session.json': '{"messages":[]}',

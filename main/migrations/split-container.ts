@@ -1,7 +1,7 @@
 // Converts one container to the split layout. The page moves last and the record is written last,
 // so the layout always tells the next start what remains to be done.
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
+import { mkdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
@@ -9,7 +9,7 @@ import { loadMeta, META_SCHEMA_VERSION, writeMeta } from '../app-branch/meta.ts'
 import { inspectAppLayout } from '../app-home/app-layout.ts';
 import { META_FILENAME } from '../app-home/app-paths.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
-import { isFlatAppEntry } from '../app-home/flat-layout.ts';
+import { findFlatAppEntries } from '../app-home/flat-layout.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import { createAtomically } from './copy-missing.ts';
 
@@ -41,9 +41,8 @@ export async function splitContainer(appId: string): Promise<boolean> {
 }
 
 async function moveRootIntoMain(appPath: string, mainPath: string): Promise<void> {
-  const names = (await readdir(appPath))
-    .filter((name) => isFlatAppEntry(name) || name === 'session.json')
-    .sort((a, b) => Number(a === 'index.html') - Number(b === 'index.html'));
+  const hasSession = existsSync(join(appPath, 'session.json'));
+  const names = [...(hasSession ? ['session.json'] : []), ...(await findFlatAppEntries(appPath))];
   const taken = names.map((name) => join(mainPath, name)).find((path) => existsSync(path));
   if (taken) throw new Error(`destination already exists: ${taken} (refusing to overwrite)`);
   await mkdir(mainPath, { recursive: true });
