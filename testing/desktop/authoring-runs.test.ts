@@ -365,7 +365,7 @@ test('an edit that somebody else overtakes is made again in their version', asyn
       if (index === 0) return edit;
       if (index === 1) return overtake();
       if (index > 2) return index === 3 ? edit : end;
-      const [folder] = /\/[^\s"\\]*\/replaced\/[^\s"\\]+/.exec(JSON.stringify(body)) ?? [];
+      const [folder] = /[\w./-]+\/replaced\/[\w.-]+/.exec(JSON.stringify(body)) ?? [];
       return { tools: [{ name: 'Read', input: { file_path: `${folder}/index.html` } }] };
     },
   });
