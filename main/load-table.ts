@@ -45,6 +45,7 @@ import * as secrets from './secrets/entry.ts';
 import * as share from './share/entry.ts';
 import * as shellWindow from './shell-window/entry.ts';
 import * as silentRender from './silent-render/entry.ts';
+import * as trialCopy from './trial-copy/entry.ts';
 import * as updates from './updates/entry.ts';
 import * as wechat from './wechat/entry.ts';
 
@@ -155,6 +156,7 @@ export const readySteps: readonly Row[] = [
   { name: 'notify bridge', start: runtime.startNotifyBridge, inBackground: true },
   { name: 'orphan MCP servers', start: mcpProxy.continueOrphanedServers, inBackground: true },
   { name: 'orphan staging folders', start: ephemeral.removeOrphanSessions, inBackground: true },
+  { name: 'trial copies of apps', start: trialCopy.removeTrialFolders, inBackground: true },
   { name: 'expired debug runs', start: debug.removeExpiredRuns, inBackground: true },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
   {

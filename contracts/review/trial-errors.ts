@@ -5,6 +5,15 @@ import type { SilentRenderError, SilentRenderResult } from '../ipc/silent-render
 export const POP_UP_REFUSAL = 'Nothing may pop up while the app is being tested';
 /** Part of every error that a trial copy answers because nothing may leave it. */
 export const HELD_BACK = 'No connection while the app is being tested';
+/** Whether an error comes from the test itself: it refuses calls that the app may make otherwise. */
+export const isTestRefusal = (text: string) =>
+  text.includes(POP_UP_REFUSAL) || text.includes(HELD_BACK);
+/** For the text of a page, which may quote such errors. */
+export const withoutTestRefusals = (text: string) =>
+  text
+    .split('\n')
+    .filter((line) => !isTestRefusal(line))
+    .join('\n');
 export const TRIAL_REFUSAL = 'is not available before the app is installed';
 /** A trial has no access to local networks, whatever its manifest declares. */
 const localNetworkRefusal = /(?:local|lan)_network_capability_required/;

@@ -18,6 +18,10 @@ export class AppContexts {
     return { ...this.#latest, ...this.#contexts.get(appId) };
   }
 
+  forget(appId: string): void {
+    this.#contexts.delete(appId);
+  }
+
   /** Missing values keep what was recorded before. */
   update(appId: string, { manifest, locale, theme }: AppContext): void {
     const appearance = { ...(locale && { locale }), ...(theme && { theme }) };

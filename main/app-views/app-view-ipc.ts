@@ -1,6 +1,7 @@
 // The `app-view:*` channels. Without a manager, those that only act do nothing.
 import type { AppViewBounds, MainSurfaceSelectOptions } from '../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { handle, handleFrom, handleOrReject, receive } from '../ipc/registry.ts';
 import { accentOf, displayNameOf } from './app-manifest.ts';
@@ -56,9 +57,10 @@ function registerSurfaces(): void {
     'app-view:get-surface-state',
     (appId) => getAppViewManager()?.surfaces.getSurfaceState(appId) ?? null,
   );
-  handleOrReject(
-    'app-view:list-surface-states',
-    () => getAppViewManager()?.surfaces.listSurfaceStates() ?? [],
+  handleOrReject('app-view:list-surface-states', () =>
+    (getAppViewManager()?.surfaces.listSurfaceStates() ?? []).filter(
+      ({ appId }) => !isTrialCopyId(appId),
+    ),
   );
   handleOrReject('app-view:set-bounds', (appId, bounds) =>
     act(({ surfaces }) => surfaces.setBounds(appId, scaleBoundsForZoom(bounds, shellZoom()))),

@@ -197,6 +197,13 @@ export class Surfaces {
     if (entry) notifyCompanions(entry, (companion) => companion.onPlaced?.(location));
   }
 
+  /** For a temporary id, which never comes back. */
+  forget(appId: string): void {
+    this.#records.delete(appId);
+    this.#bounds.delete(appId);
+    this.#showFailureReasons.delete(appId);
+  }
+
   setRevision(appId: string, appRevision: string | null): void {
     const known = this.#records.get(appId);
     if (known) this.#publish(appId, { ...known, appRevision });

@@ -102,7 +102,12 @@ async function removeCopy({ id, folder, session }: TrialCopyData): Promise<void>
       console.warn(`[trial-copy] ${id} was not removed completely:`, messageOf(error));
     }
   };
-  await attempt(() => getAppViewManager()?.destroyView(id));
+  await attempt(() => {
+    const manager = getAppViewManager();
+    manager?.destroyView(id);
+    manager?.surfaces.forget(id);
+    manager?.contexts.forget(id);
+  });
   await attempt(() => getAppDatabases().close(id));
   removeTrialCopy(id);
   await attempt(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));

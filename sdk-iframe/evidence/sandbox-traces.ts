@@ -1,6 +1,6 @@
 // What the desktop recorded about an app's use of its sandbox, and which of it blocks a run.
 import { recordOf } from '../../contracts/records.ts';
-import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
+import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
 import { type Fields, textOf } from './values.ts';
 
 export interface SandboxTrace {
@@ -69,7 +69,7 @@ export function collectBlockersFromTraces(traces: SandboxTrace[]): string[] {
 
 function isBlocker({ status, detail }: SandboxTrace): boolean {
   // The self-test itself refuses dialogs, and a missing optional file is recorded as "ok".
-  if (textOf(detail.message).includes(POP_UP_REFUSAL)) return false;
+  if (isTestRefusal(textOf(detail.message))) return false;
   if (status === 'error' || Number(detail.exitCode)) return true;
   if (detail.errorCode === 'NOT_FOUND') return false;
   // Only values count: a clean probe has an empty list named `errors`.

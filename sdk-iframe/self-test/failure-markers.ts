@@ -1,4 +1,5 @@
 // Tells a page that reports its own failure from one that explains a limit or refuses bad input.
+import { withoutTestRefusals } from '../../contracts/review/trial-errors.ts';
 import { removeFailureLabels } from './failure-labels.ts';
 
 interface PageTexts {
@@ -15,7 +16,12 @@ export const CHINESE_FAILURES = /(?:操作|处理|执行|下载|加载|解析|�
 /** Hints and warnings use these words too: "删除后无法恢复". */
 const refusals = /暂?不支持|unsupported|not supported|链接格式|(?:未能|无法)[^，。\n]{0,18}/gi;
 
-export function findFailureMarker({ before, after, hadRealInput }: PageTexts): string | undefined {
+export function findFailureMarker({
+  before,
+  after: shown,
+  hadRealInput,
+}: PageTexts): string | undefined {
+  const after = withoutTestRefusals(shown);
   const failure =
     crashes.exec(after) ??
     CHINESE_FAILURES.exec(removeFailureLabels(hadRealInput ? after : before));

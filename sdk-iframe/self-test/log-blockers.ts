@@ -1,12 +1,12 @@
 // What the app's logs say went wrong since it was installed.
 import type { LogEntry } from '../../contracts/cli-bridge/messages.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
+import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
 
 const MAX_QUOTED = 3;
 
 export function runtimeErrorBlockers(log: LogEntry[]): string[] {
-  const errors = log.filter((entry) => !messageOfEntry(entry).includes(POP_UP_REFUSAL));
+  const errors = log.filter((entry) => !isTestRefusal(messageOfEntry(entry)));
   if (errors.length === 0) return [];
   const messages = [...new Set(errors.map(messageOfEntry))].slice(0, MAX_QUOTED);
   return [`runtime-errors: ${errors.length} error(s): ${messages.join(' | ')}`.slice(0, 500)];

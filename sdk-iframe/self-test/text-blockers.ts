@@ -1,5 +1,6 @@
 // Texts in an app's logs and on its page that report an error, or work that is still under way.
 import { isRecord } from '../../contracts/records.ts';
+import { withoutTestRefusals } from '../../contracts/review/trial-errors.ts';
 import { removeFailureLabels } from './failure-labels.ts';
 import { CHINESE_FAILURES } from './failure-markers.ts';
 
@@ -39,7 +40,7 @@ export function collectMatchingStrings(value: unknown): string[] {
   const texts = [...walkTexts(value)]
     .filter((found) => found.path[0] !== 'dom' || !isMarkupName(found))
     .filter((found) => {
-      const text = removeFailureLabels(found.text);
+      const text = removeFailureLabels(withoutTestRefusals(found.text));
       return matchesAny(BLOCKER_PATTERNS, withKey({ ...found, text }));
     })
     .map(withKey);
