@@ -50,8 +50,8 @@ function Glyph({ iconSvg, tileSize }: { iconSvg: string; tileSize: number }) {
   const element = useRef<SVGSVGElement>(null);
   const idPrefix = useId();
   useLayoutEffect(() => {
-    const { markup, side } = prepareGlyph(iconSvg);
-    element.current?.setAttribute('viewBox', `0 0 ${side} ${side}`);
+    const { markup, viewBox } = prepareGlyph(iconSvg);
+    element.current?.setAttribute('viewBox', viewBox);
     element.current?.replaceChildren(sanitizeSvg(markup, idPrefix));
   }, [iconSvg, idPrefix]);
   const size = Math.round(tileSize * 0.75);

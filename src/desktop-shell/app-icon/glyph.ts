@@ -10,34 +10,52 @@ const inheritedAttribute =
   /(?<=\s)(?:fill|stroke|stroke-(?:width|linecap|linejoin|miterlimit)|(?:fill|clip)-rule)\s*=\s*(?:"[^"]*"|'[^']*')/gi;
 const shapeTag = /<(path|circle|rect|ellipse|line|polyline|polygon)\b([^<>]*)>/gi;
 const unpainted = /^\s*(?:none|transparent|url\()/i;
-/** Digits that are no coordinates: colours, id references and namespace addresses. */
-const notGeometry =
-  /#[\w-]+|(?:rgb|hsl)a?\([^()]*\)|\s(?:id|class|xmlns[\w:]*)\s*=\s*(?:"[^"]*"|'[^']*')/gi;
+/** Rotations, dashes, opacities and colours hold numbers too, but say nothing about the size. */
+const geometry =
+  /\s(?:d|points|[xy][12]?|c[xy]|r[xy]?|width|height)\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
+/** The sizes that icons are usually drawn for. */
+const usualSides = [24, 32, 40, 48, 64, 100, 128, 200, 256, 512, 1024];
 
 interface Glyph {
   markup: string;
-  /** The side of the square view box. */
-  side: number;
+  viewBox: string;
 }
 
 export function prepareGlyph(iconSvg: string): Glyph {
-  const markup = iconSvg.length > MAX_MARKUP_LENGTH ? '' : unwrap(iconSvg);
-  return { markup: outlineUnpainted(recolor(markup)), side: measure(markup) };
+  const { markup, viewBox } = unwrap(iconSvg.length > MAX_MARKUP_LENGTH ? '' : iconSvg);
+  const side = viewBox ? 0 : measure(markup);
+  return { markup: outlineUnpainted(recolor(markup)), viewBox: viewBox ?? `0 0 ${side} ${side}` };
 }
 
-function unwrap(iconSvg: string): string {
+function unwrap(iconSvg: string): { markup: string; viewBox?: string | undefined } {
   // An icon file may start with an XML declaration or a comment.
   const markup = iconSvg.replace(/^(?:\s*(?:<\?[^>]*>|<!--[^>]*>|<!DOCTYPE[^>]*>))+/i, '').trim();
   const [, attributes = '', content] = outerSvg.exec(markup) ?? [];
-  if (content === undefined) return markup;
+  if (content === undefined) return { markup };
   const inherited = attributes.match(inheritedAttribute);
-  return inherited ? `<g ${inherited.join(' ')}>${content.trim()}</g>` : content.trim();
+  return {
+    markup: inherited ? `<g ${inherited.join(' ')}>${content.trim()}</g>` : content.trim(),
+    viewBox: readViewBox(attributes),
+  };
+}
+
+/** Undefined unless the outer element says for which area it was drawn. */
+function readViewBox(attributes: string): string | undefined {
+  const read = (name: string) =>
+    new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)`, 'i').exec(attributes)?.[1]?.trim() ?? '';
+  const sides = [read('width'), read('height')].map((side) => side.replace(/px$/, ''));
+  const given = read('viewBox') || `0 0 ${sides.join(' ')}`;
+  const numbers = given.split(/[\s,]+/).map((text) => (text === '' ? Number.NaN : Number(text)));
+  const [, , width = 0, height = 0] = numbers;
+  const isArea = numbers.length === 4 && numbers.every(Number.isFinite) && width > 0 && height > 0;
+  return isArea ? numbers.join(' ') : undefined;
 }
 
 function measure(markup: string): number {
-  const numbers = markup.replace(notGeometry, '').match(/\d*\.\d+|\d+/g) ?? [];
+  const values = [...markup.matchAll(geometry)].map(([, one, other]) => one ?? other);
+  const numbers = values.join(' ').match(/\d*\.\d+|\d+/g) ?? [];
   const largest = numbers.reduce((max, text) => Math.max(max, Number(text)), 0);
-  return [24, 32, 40, 64].find((side) => largest <= side) ?? Math.ceil(largest);
+  return usualSides.find((side) => largest <= side) ?? Math.ceil(largest);
 }
 
 function recolor(markup: string): string {
