@@ -39,6 +39,13 @@ export interface PackagePeek {
   sharesId?: { name: string; isUnclear: boolean };
 }
 
+/** What an export of an app holds. */
+export interface ExportContents {
+  version: string;
+  /** The version of the branch copy, if it has changes that the export lacks. */
+  unmergedVersion?: string;
+}
+
 export type InstallSource = 'file-import' | 'ai-generated' | 'preset' | 'unknown';
 
 export interface CapabilityGrantAuditEntry {
@@ -86,6 +93,7 @@ export const READ_TREE_TRUNCATED_KEY = '__meta__:truncated';
 export interface PackageTransferCalls {
   /** Packs the main copy, or the branch copy of an app that has none. */
   'kivo:export:v2': (appId: string) => Uint8Array;
+  'kivo:export:v2:describe': (appId: string) => ExportContents;
   /** Anything that is not a v2 package counts as `v1`. */
   'kivo:import:sniff': (
     bytes: Uint8Array,
@@ -124,6 +132,7 @@ declare module './index.ts' {
 
 export const packageTransferApi = {
   kivoExportV2: call('kivo:export:v2'),
+  kivoExportV2Describe: call('kivo:export:v2:describe'),
   kivoImportSniff: call('kivo:import:sniff'),
   kivoImportV2PeekCapabilities: call('kivo:import:v2:peek-capabilities'),
   kivoImportV2Install: call('kivo:import:v2:install'),

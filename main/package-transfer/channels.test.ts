@@ -78,6 +78,10 @@ test('the export packs the main copy in its v2 form, or says why it cannot', asy
     'uploads/2-payslip.pdf.upload.json': '{}',
     'uploads/data.csv': "the app's own",
   });
+  expect(await callAsShell('kivo:export:v2:describe', 'app')).toEqual({
+    version: '1.0.0',
+    unmergedVersion: '2.0.0',
+  });
   const packed = unzipSync(await exportApp());
   const textOf = (path: string) => new TextDecoder().decode(packed[path]);
   expect(textOf('index.html')).toBe('stable');

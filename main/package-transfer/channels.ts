@@ -1,13 +1,14 @@
 import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { answerConsent } from './consent.ts';
-import { exportPackage } from './export-package.ts';
+import { describeExport, exportPackage } from './export-package.ts';
 import { recordPublicExposure } from './expose-audit.ts';
 import { installPackage, peekPackage, sniffPackage, unpackPackage } from './import-package.ts';
 import { readTree } from './read-tree.ts';
 
 export function registerKivoIoIPC(): void {
   handleOrReject('kivo:export:v2', exportPackage);
+  handleOrReject('kivo:export:v2:describe', describeExport);
   handleOrReject('kivo:import:sniff', sniffPackage);
   handleOrReject('kivo:import:v2:peek-capabilities', peekPackage);
   handleOrReject('kivo:import:v2:install', installPackage);

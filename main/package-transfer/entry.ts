@@ -4,6 +4,7 @@ export function start(): void {
   registerOnFirstUse(
     [
       'kivo:export:v2',
+      'kivo:export:v2:describe',
       'kivo:import:sniff',
       'kivo:import:v2:peek-capabilities',
       'kivo:import:v2:install',

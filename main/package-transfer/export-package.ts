@@ -2,9 +2,12 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { ExportContents } from '../../contracts/ipc/package-transfer.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { readAppV2Manifest, readAppVersion } from '../../contracts/package/app-dir-reader.ts';
 import { type PackOptions, packAppDir } from '../../contracts/package/zip/pack.ts';
+import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
+import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { trackEvent } from '../logs/analytics.ts';
@@ -16,14 +19,31 @@ const retryDelayMs = 120;
 export async function exportPackage(appId: string): Promise<Buffer> {
   // The lock keeps a merge or an install from moving the copy while it is read.
   const bytes = await withContainerLock(appId, async () => {
-    const folders = [resolveAppDir(appId, 'main'), resolveAppDir(appId), getAppContainerDir(appId)];
-    const folder = folders.find((candidate) => existsSync(join(candidate, 'manifest.json')));
-    if (!folder) throw exportError('app has no manifest.json');
+    const folder = findExportedFolder(appId);
     await assertExportable(folder);
     return packAppDirStable(folder);
   });
   trackEvent('app_export', { app_id: sanitizeAppId(appId) });
   return bytes;
+}
+
+function findExportedFolder(appId: string): string {
+  const folders = [resolveAppDir(appId, 'main'), resolveAppDir(appId), getAppContainerDir(appId)];
+  const folder = folders.find((candidate) => existsSync(join(candidate, 'manifest.json')));
+  if (!folder) throw exportError('app has no manifest.json');
+  return folder;
+}
+
+export function describeExport(appId: string): Promise<ExportContents> {
+  return withContainerLock(appId, async () => {
+    const folder = findExportedFolder(appId);
+    const contents = { version: readAppVersion(folder) ?? '' };
+    if (folder !== resolveAppDir(appId, 'main')) return contents;
+    const meta = await readMeta(getAppContainerDir(appId));
+    const { hasBranchChanges } = await getAppBranchFreshnessState(appId, meta);
+    if (!hasBranchChanges) return contents;
+    return { ...contents, unmergedVersion: readAppVersion(resolveAppDir(appId)) ?? '' };
+  });
 }
 
 export async function assertExportable(folder: string): Promise<void> {

@@ -70,6 +70,15 @@ export const shareTexts = defineTexts({
   },
   includePromptHistory: { en: 'Include the prompt history', zh: '包含提示词历史' },
   includeConfig: { en: 'Include my configuration, secrets too', zh: '包含我的配置（含密钥）' },
+  exportsVersion: { en: 'The file holds version {version}.', zh: '文件包含 {version} 版。' },
+  exportedVersion: {
+    en: '“{name}” was exported at version {version}',
+    zh: '已导出「{name}」{version} 版',
+  },
+  exportUnmerged: {
+    en: 'The Branch has changes (version {version}) that aren’t merged yet and aren’t in the file.',
+    zh: '分支应用（{version} 版）中有尚未合并的修改，文件不包含这些修改。',
+  },
   exportFile: { en: 'Export .kivo file', zh: '导出 .kivo 文件' },
   exported: { en: '✓ Exported: {fileName}', zh: '✓ 导出成功：{fileName}' },
   exportFailed: { en: 'Export failed. Please try again.', zh: '导出失败，请稍后重试。' },

@@ -152,7 +152,7 @@ test('without a relay the dialog says how to set one, and files still travel', a
   await checkScreen('export');
   const exported = await savedBy(button('Export .kivo file'), 'timer.kivo');
   expect(Object.keys(unzipSync(exported))).toContain('index.html');
-  const suggested = { defaultPath: expect.stringContaining('Focus Timer.kivo') };
+  const suggested = { defaultPath: expect.stringMatching(/Focus Timer [\d.]+\.kivo$/) };
   expect((await desktop.asked()).at(-1)?.options).toMatchObject(suggested);
   await dialog(/^Share “/).waitFor({ state: 'detached' });
 

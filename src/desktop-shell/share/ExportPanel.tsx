@@ -1,13 +1,14 @@
 import { Button, Checkbox } from '@kivostrell/ui';
 import { Download } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
+import type { ExportContents } from '../../../contracts/ipc/package-transfer.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { detectAdapterKind } from '../../store/apps/app-adapter.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import type { ExportOpts } from '../../store/apps/legacy-export.ts';
 import { useT } from '../../store/translate.ts';
 import { ErrorNote } from './ErrorNote.tsx';
-import { exportKivoFile } from './export-package.ts';
+import { describeExport, exportKivoFile } from './export-package.ts';
 
 const SUCCESS_SHOWN_MS = 1_200;
 
@@ -18,6 +19,14 @@ export function ExportPanel({ app, onDone }: { app: KivoAppEntry; onDone(): void
     {},
   );
   const { isBusy, fileName, error } = progress;
+  const [contents, setContents] = useState<ExportContents>();
+  useEffect(() => {
+    let isCurrent = true;
+    describeExport(app).then((found) => isCurrent && setContents(found), console.warn);
+    return () => {
+      isCurrent = false;
+    };
+  }, [app]);
   const finish = useEffectEvent(onDone);
   useEffect(() => {
     if (!fileName) return;
@@ -39,6 +48,16 @@ export function ExportPanel({ app, onDone }: { app: KivoAppEntry; onDone(): void
   return (
     <>
       <p className="text-muted">{t('share.exportIntro')}</p>
+      {contents && (
+        <p>
+          {t('share.exportsVersion', { version: contents.version })}{' '}
+          {contents.unmergedVersion !== undefined && (
+            <span className="text-warn-text">
+              {t('share.exportUnmerged', { version: contents.unmergedVersion })}
+            </span>
+          )}
+        </p>
+      )}
       {detectAdapterKind(app) === 'legacy-json' &&
         (['includePromptHistory', 'includeConfig'] as const).map((option) => (
           <Checkbox

@@ -1,7 +1,13 @@
+import type { ExportContents } from '../../../contracts/ipc/package-transfer.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { createAdapter } from '../../store/apps/app-adapter.ts';
-import { appNameOf, type KivoAppEntry, toEngineLocale } from '../../store/apps/app-entry.ts';
+import { createAdapter, detectAdapterKind } from '../../store/apps/app-adapter.ts';
+import {
+  appIdOf,
+  appNameOf,
+  type KivoAppEntry,
+  toEngineLocale,
+} from '../../store/apps/app-entry.ts';
 import type { ExportOpts } from '../../store/apps/legacy-export.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -15,6 +21,12 @@ interface ExportKivoFileResult {
   fileName: string;
 }
 
+/** Undefined for an app in the older format, which has only one copy. */
+export async function describeExport(app: KivoAppEntry): Promise<ExportContents | undefined> {
+  if (detectAdapterKind(app) === 'legacy-json') return undefined;
+  return desktopAPI()?.kivoExportV2Describe?.(appIdOf(app));
+}
+
 /** Saves the app as a `.kivo` file where the user chooses. */
 export async function exportKivoFile(
   app: KivoAppEntry,
@@ -24,7 +36,9 @@ export async function exportKivoFile(
   // Pack first: an app that cannot be exported shouldn't ask for a file name.
   const blob = await adapter.export(options);
   const name = adapter.getDisplayName(toEngineLocale(useUIStore.getState().locale));
-  const fileName = `${name.replace(/[\\/:*?"<>|]/g, '_')}.kivo`;
+  const version = (await describeExport(app))?.version;
+  const title = version ? `${name} ${version}` : name;
+  const fileName = `${title.replace(/[\\/:*?"<>|]/g, '_')}.kivo`;
   const api = desktopAPI();
   if (!api?.dialogSave || !api.dialogWriteFile) {
     downloadBlob(blob, fileName);
@@ -38,11 +52,18 @@ export async function exportKivoFile(
   return { cancelled: false, filePath: place.filePath, fileName: place.name };
 }
 
-/** For a menu, which has no place for an error. History and configuration stay out. */
-export function exportOrShowFailure(app: KivoAppEntry): void {
-  exportKivoFile(app).catch((error) => {
-    const name = appNameOf(app, useUIStore.getState().locale);
+/** For a menu, which has no place for a message. History and configuration stay out. */
+export async function exportFromMenu(app: KivoAppEntry): Promise<void> {
+  const name = appNameOf(app, useUIStore.getState().locale);
+  try {
+    const { cancelled } = await exportKivoFile(app);
+    const { version = '', unmergedVersion } = (await describeExport(app)) ?? {};
+    if (cancelled || unmergedVersion === undefined) return;
+    const title = t('share.exportedVersion', { name, version });
+    const reason = t('share.exportUnmerged', { version: unmergedVersion });
+    void showInstallDialog('failure', { title, reason });
+  } catch (error) {
     const title = t('install.exportFailed', { name });
     void showInstallDialog('failure', { title, reason: messageOf(error) });
-  });
+  }
 }

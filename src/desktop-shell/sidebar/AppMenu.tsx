@@ -14,7 +14,7 @@ import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
 import { RowMenu } from '../list-rows/RowMenu.tsx';
 import type { RowMenuState } from '../list-rows/RowMenuButton.tsx';
-import { exportOrShowFailure } from '../share/export-package.ts';
+import { exportFromMenu } from '../share/export-package.ts';
 import type { AppRowProps } from './AppRow.tsx';
 import { closeApp, editApp, moveApp, moveAppToGroup, openAppInWindow } from './app-actions.ts';
 import { askToDeleteApp } from './DeleteAppDialog.tsx';
@@ -59,7 +59,7 @@ export function AppMenu({ app, appId, rank, previousId, nextId, menu, onRename }
       )}
       {rank === undefined && <GroupSubmenu appId={appId} />}
       {isActive && (
-        <MenuItem icon={Download} onClick={() => exportOrShowFailure(app)}>
+        <MenuItem icon={Download} onClick={() => void exportFromMenu(app)}>
           {t('sidebar.exportApp')}
         </MenuItem>
       )}
