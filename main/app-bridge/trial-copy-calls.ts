@@ -1,11 +1,13 @@
 // What the pages of trial copies may call. Calls on the copy's own data are served as usual. What
 // would reach the user, another program or a server is held back, and answered as without a network.
 import { randomUUID } from 'node:crypto';
+import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import type { TrialCopyData } from '../app-home/trial-copies.ts';
 import { mayChangeServer } from '../trial-copy/held-back.ts';
+import { copyFilesOnce, staysInCopy } from '../trial-copy/programs.ts';
 import type { BridgeCall, ServedAction } from './family.ts';
 
 interface TrialCall extends BridgeCall {
@@ -16,7 +18,7 @@ interface TrialCall extends BridgeCall {
 
 /** Served as usual: they only read, or they change only the copy's own data. */
 const harmlessActions =
-  /^(?:(?:host\.)?storage\.|db\.|fs\.app|system\.|host\.desktop\.|host\.fs\.(?:read|stat|list)$|broker\.ready$|stream\.(?:un)?subscribe$)/;
+  /^(?:(?:host\.)?storage\.|db\.|fs\.app|system\.|host\.desktop\.|host\.fs\.(?:read|stat|list)$|host\.process\.(?:runtime\.ensure|stream\.)|broker\.ready$|stream\.(?:un)?subscribe$)/;
 
 const readClipboard = ({ copy }: TrialCall) => ({ ok: true, text: copy.clipboardText });
 const writeClipboard = ({ copy, payload }: TrialCall) => {
@@ -33,6 +35,12 @@ const readFile = async (call: TrialCall) => {
     return call.serve(call.payload, { ...call, appId: call.copy.appId });
   }
 };
+const runProgram = async (call: TrialCall) => {
+  const request = call.payload as LaunchRequest;
+  if (!staysInCopy(call.copy, request)) throw holdBack(call.copy, request.command);
+  await copyFilesOnce(call.copy);
+  return call.serve(call.payload, call);
+};
 const fetchUnlessHeldBack = (call: TrialCall) => {
   const { url, method = 'GET' } = call.payload as { url: string; method?: string };
   if (!mayChangeServer(call.copy, method, url)) throw holdBack(call.copy, `${method} ${url}`);
@@ -41,6 +49,8 @@ const fetchUnlessHeldBack = (call: TrialCall) => {
 
 const answers: Record<string, (call: TrialCall) => unknown> = {
   'fs.appRead': readFile,
+  'host.process.spawn': runProgram,
+  'host.process.stream.spawn': runProgram,
   fetch: fetchUnlessHeldBack,
   'host.network.fetch': fetchUnlessHeldBack,
   'clipboard.read': readClipboard,

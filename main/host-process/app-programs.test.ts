@@ -27,7 +27,8 @@ function resolve(binary: object, range = '>=20', appId = 'a', options?: ResolveO
     binaries: [{ name: 'node', ...binary }],
     runtimes: [{ kind: 'node', version: range }],
   };
-  return resolveProgram({ appId, folder: join(userData, 'app'), manifest }, 'node', options).then(
+  const app = { appId, filesDir: userData, folder: join(userData, 'app'), manifest };
+  return resolveProgram(app, 'node', options).then(
     ({ command }) => command,
     ({ code, installHint, message }) => `${code} ${installHint}: ${message}`,
   );

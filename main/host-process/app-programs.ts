@@ -7,6 +7,8 @@ import type { ManifestBinary, ManifestRuntime } from '../../contracts/manifest/t
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, ownValue } from '../../contracts/records.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { originalIdOf } from '../app-home/trial-copies.ts';
 import { userToolFolders } from './environment.ts';
 import { findAppDownload, installAppDownload } from './managed/app-downloads.ts';
 import { executableName } from './managed/folders.ts';
@@ -30,6 +32,8 @@ export interface ResolveOptions {
 
 export interface DeclaringApp {
   appId: string;
+  /** Where its programs run. */
+  filesDir: string;
   folder: string;
   /** Unvalidated: the agent or the user may have edited it since the install. */
   manifest: Record<string, unknown>;
@@ -43,7 +47,9 @@ const installHints: Readonly<Record<string, (name: string) => string>> = {
 
 export function readDeclaringApp(appId: string): DeclaringApp {
   const folder = resolveServedFolder(appId);
-  return { appId, folder, manifest: readServedManifest(folder) ?? {} };
+  // A trial copy shares the downloads of its app, but not the files.
+  const app = { appId: originalIdOf(appId), filesDir: appFilesDir(appId) };
+  return { ...app, folder, manifest: readServedManifest(folder) ?? {} };
 }
 
 export const declaredBinaries = ({ manifest }: DeclaringApp) =>

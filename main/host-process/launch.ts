@@ -2,7 +2,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes.ts';
-import { appFilesDir } from '../app-home/app-files-dir.ts';
 import {
   type DeclaringApp,
   declaredBinaries,
@@ -36,7 +35,7 @@ export async function prepareLaunch(
       : resolveLegacyCommand(request.command);
   const own = { ...(await browserVariable(app)), ...request.env };
   const env = composeEnvironment({ manifest: app.manifest, profile, binDir, env: own });
-  const filesDir = appFilesDir(app.appId);
+  const { filesDir } = app;
   await mkdir(filesDir, { recursive: true });
   return { command, args, env, cwd: resolve(filesDir, request.cwd ?? '') };
 }

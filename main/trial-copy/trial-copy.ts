@@ -1,6 +1,6 @@
 // Opens a copy of an installed app with copies of its data, for tests and probes to operate.
 import { existsSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { backup, DatabaseSync } from 'node:sqlite';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -8,6 +8,7 @@ import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { addTrialCopy, removeTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { endAppProcesses } from '../host-process/entry.ts';
 import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
@@ -33,6 +34,8 @@ export interface TrialOptions {
   signal?: AbortSignal | undefined;
 }
 
+const SQLITE_BUSY = 5;
+const SQLITE_LOCKED = 6;
 /** Everything in one step; a write between two steps would start the copy over. */
 const inOneStep = { rate: 2 ** 30 };
 
@@ -90,8 +93,20 @@ async function copyDatabase({ id, appId, folder }: TrialCopyData): Promise<void>
   const path = getPersistentAppDbPath(appId);
   await mkdir(folder, { recursive: true });
   if (!existsSync(path)) return;
-  using source = new DatabaseSync(path, { timeout: 1_000, readOnly: true });
-  await backup(source, getPersistentAppDbPath(id), inOneStep);
+  const target = getPersistentAppDbPath(id);
+  try {
+    using source = new DatabaseSync(path, { timeout: 1_000, readOnly: true });
+    await backup(source, target, inOneStep);
+  } catch (error) {
+    console.warn(`[trial-copy] the database of ${appId} was not copied:`, messageOf(error));
+    // While it is locked, its files are still readable. A damaged one would be reported to the user.
+    const isLocked = [SQLITE_BUSY, SQLITE_LOCKED].includes((error as { errcode: number }).errcode);
+    await rm(target, { force: true });
+    if (isLocked)
+      await Promise.all(
+        ['', '-wal'].map((end) => copyFile(path + end, target + end).catch(() => {})),
+      );
+  }
 }
 
 async function removeCopy({ id, folder, session }: TrialCopyData): Promise<void> {
@@ -108,6 +123,7 @@ async function removeCopy({ id, folder, session }: TrialCopyData): Promise<void>
     manager?.surfaces.forget(id);
     manager?.contexts.forget(id);
   });
+  await attempt(() => endAppProcesses(id));
   await attempt(() => getAppDatabases().close(id));
   removeTrialCopy(id);
   await attempt(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
