@@ -16,7 +16,7 @@ test('a chat answer about an app is given the errors that its page threw', async
   getLogFacade().runtimeError(appId, { kind: 'js_error', message });
   // The first request loads the bridge's handlers, which can outlast the evidence's time limit.
   await callBridge('health');
-  expect(await fetchAppRuntimeLogsForChat(appId, findDiscoveryFile())).toContain(
+  expect(await fetchAppRuntimeLogsForChat(appId, findDiscoveryFile(), 'en')).toContain(
     `[runtime-errors] ${message}`,
   );
 });

@@ -1,4 +1,6 @@
 // The create request that is made from a conversation when no model can distil it.
+
+import type { Locale } from '../texts/translator.ts';
 import { foldWhitespace } from './request-text.ts';
 import type { TranscriptTurn } from './run-request.ts';
 
@@ -11,6 +13,7 @@ const confirmation =
 export function fallbackCreateHandoffPrompt(
   prompt: string,
   transcript: readonly TranscriptTurn[],
+  locale: Locale = 'zh',
 ): string {
   const requirements = [...transcript.map(({ text }) => text), prompt]
     .map(cleanLine)
@@ -21,9 +24,13 @@ export function fallbackCreateHandoffPrompt(
     const template = phoneTrainingPrompt(/ai|AI|角色|扮演|对练|陪练/.test(material));
     return `${template}\n用户的原始需求（与上文不一致时以此为准）：${lines.join('\n')}`;
   }
+  const wishes = lines.join('\n') || cleanLine(prompt);
+  if (locale === 'en') {
+    return `Create a Kivo app.\nWhat it should do: ${wishes}\nWork out from this what the app is for, who uses it and where, its core features, how it is operated, and which AI or data it needs. A confirmation at the end is no request, and does not make it a general admin page.`;
+  }
   return [
     '请创建一个 Kivo 应用。',
-    `应用需求：${lines.join('\n') || cleanLine(prompt)}`,
+    `应用需求：${wishes}`,
     '请把以上内容整理成明确的应用目标、目标用户或使用场景、核心功能、主要交互流程，以及所需的 AI 或数据能力。',
     '不要把最后一句确认语当成需求本身，也不要把它泛化成无关的管理后台。',
   ].join('\n');

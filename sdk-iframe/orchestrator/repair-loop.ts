@@ -27,7 +27,7 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
       ? ensureWorkspaceGit(run.cwd)
       : gitCheckpoint(run.cwd, `before repair ${round}`));
 
-    const goal = buildInstallRepairGoal(current.failure);
+    const goal = buildInstallRepairGoal(current.failure, run.locale);
     const repair = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
     if (!repair.ok) {
       if (checkpoint) await gitRevertHard(run.cwd, checkpoint);
@@ -51,7 +51,7 @@ async function askAuthor(
 ): Promise<Attempt> {
   run.say(run.t('run.asking', { reason: summarizeInstallFailure(question, run.t) }));
   const checkpoint = await ensureWorkspaceGit(run.cwd);
-  const goal = buildQuestionGoal(question);
+  const goal = buildQuestionGoal(question, run.locale);
   const answer = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
   if (!answer.ok || answer.result.outcome !== 'changed') {
     if (checkpoint) await gitRevertHard(run.cwd, checkpoint);

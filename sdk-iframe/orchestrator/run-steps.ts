@@ -97,7 +97,7 @@ async function reapplyWork(run: OrchestratorRun): Promise<boolean> {
   run.signal.throwIfAborted();
   if (!workspace.ok || workspace.unfinishedWork?.action !== 'replaced') return false;
   const { dir } = workspace.unfinishedWork;
-  const goal = buildReapplyGoal(run.prompt, dir);
+  const goal = buildReapplyGoal(run.prompt, dir, run.locale);
   const references = [...run.references, { path: dir, type: 'directory' as const, size: null }];
   const applied = await runAgent({ ...run, references }, { mode: 'edit', kind: 'fix', goal });
   return applied.ok && applied.result.outcome === 'changed';

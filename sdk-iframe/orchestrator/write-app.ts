@@ -1,5 +1,6 @@
 // The agent's part of a run: the user's goal, and one more turn for whatever that left open.
 import type { AuthoringRunResult } from '../../contracts/authoring/commands.ts';
+import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
 import { buildAttachmentNote } from '../prompts/local-references.ts';
 import { formatTranscriptContext } from '../prompts/prompt-sections.ts';
 import { describeUnfinishedWork } from '../prompts/unfinished-work.ts';
@@ -10,8 +11,17 @@ import type { OrchestratorRun } from './run-state.ts';
 type WriteOutcome =
   Pick<AuthoringRunResult, 'outcome' | 'report'> | { outcome: 'failed'; error: string };
 
-const nothingWritten =
-  '上一轮没有写出应用的页面。现在必须用写入工具把应用写出来（index.html、manifest.json），不要只描述。';
+const goalTexts = defineTexts({
+  nothingWritten: {
+    en: 'The last turn has not written the app’s page. Write the app with the writing tools now (index.html, manifest.json), and do not only describe it.',
+    zh: '上一轮没有写出应用的页面。现在必须用写入工具把应用写出来（index.html、manifest.json），不要只描述。',
+  },
+  missedInput: {
+    en: 'The user has since added a request that is still open: {text}',
+    zh: '用户随后补充了一条还没处理的要求：{text}',
+  },
+  firstRequest: { en: 'The user’s first request: {goal}', zh: '用户最初的请求：{goal}' },
+});
 
 export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<WriteOutcome> {
   const goal = buildGoal(run);
@@ -26,9 +36,10 @@ export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<W
   const isEmptyCreation = !isEdit && result.outcome === 'unchanged';
   if (!isEmptyCreation && missedInputs.length === 0) return result;
 
-  const remarks = missedInputs.map((text) => `用户随后补充了一条还没处理的要求：${text}`);
-  if (isEmptyCreation) remarks.push(nothingWritten);
-  const fixGoal = [...remarks, `用户最初的请求：${goal}`].join('\n\n');
+  const t = createTranslator({ goal: goalTexts }, () => run.locale);
+  const remarks = missedInputs.map((text) => t('goal.missedInput', { text }));
+  if (isEmptyCreation) remarks.push(t('goal.nothingWritten'));
+  const fixGoal = [...remarks, t('goal.firstRequest', { goal })].join('\n\n');
   const second = await runAgent(run, { mode: 'edit', kind: 'fix', goal: fixGoal });
   if (missedInputs.length > 0 && !(second.ok && second.result.outcome === 'changed')) {
     run.say(run.t('run.inputWithoutEffect', { text: missedInputs.join(' / ') }));
@@ -51,8 +62,9 @@ function judgeCreation({ outcome, report }: AuthoringRunResult, cwd: string): Wr
 }
 
 function buildGoal(run: OrchestratorRun): string {
-  const { prompt, references, cwd, transcript, unfinishedWork } = run;
-  const notes = buildAttachmentNote(references, cwd) + describeUnfinishedWork(unfinishedWork);
+  const { prompt, references, cwd, transcript, unfinishedWork, locale } = run;
+  const notes =
+    buildAttachmentNote(references, cwd, locale) + describeUnfinishedWork(unfinishedWork, locale);
   const request = prompt + notes;
   // The page's transcript may already end with the request itself.
   const earlier = transcript.at(-1)?.text === prompt.trim() ? transcript.slice(0, -1) : transcript;

@@ -24,7 +24,9 @@ type Evidence = Pick<PromptOptions, 'debugEvidence' | 'sandboxStateCapsule'>;
 export function createFirstPrompt(execution: Execution, evidence: Evidence): AgentPrompt {
   const { debugEvidence, sandboxStateCapsule } = evidence;
   // The conversation that is resumed may say that replaced files were written.
-  const prompt = executionPromptOf(execution) + describeUnfinishedWork(execution.unfinishedWork);
+  const { unfinishedWork, run } = execution;
+  const prompt =
+    executionPromptOf(execution) + describeUnfinishedWork(unfinishedWork, run.order.locale);
   const transcriptContext = execution.run.order.transcript;
   if (execution.isChoiceOnly) {
     return compose(execution, buildClientChoicePrompt, { prompt, transcriptContext });
@@ -92,7 +94,9 @@ export const isRuntimeIssuePrompt = (text: string): boolean =>
 function executionPromptOf({ plan, goal, run }: Execution): string {
   if (!plan) return goal;
   const requests = new Set([goal, run.order.prompt]);
-  return [formatApprovedPlanForPrompt(plan), ...requests].filter(Boolean).join('\n\n');
+  return [formatApprovedPlanForPrompt(plan, run.order.locale), ...requests]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 function compose(

@@ -44,6 +44,7 @@ test("a model's payload is reduced to texts within limits, and needs a step", ()
     },
   });
   expect(formatApprovedPlanForPrompt(plan)).toContain('5. e\ntodos:\n- todo-1: a\n');
+  expect(formatApprovedPlanForPrompt(plan, 'en')).not.toMatch(/\p{Script=Han}/u);
 });
 
 test('a token fits one binding and starts one run, however often the plan is approved', () => {

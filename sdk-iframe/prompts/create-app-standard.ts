@@ -4,7 +4,7 @@ import {
   stripUserChoiceWaitWrapper,
 } from '../../contracts/authoring/request-text.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import type { Locale } from '../../contracts/texts/translator.ts';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import * as blocks from './prompt-blocks.ts';
 import {
   formatDebugEvidenceBlock,
@@ -48,6 +48,48 @@ export interface RepairPromptOptions extends PromptOptions {
 
 const versionLine = `Prompt version: ${blocks.CREATE_APP_STANDARD_VERSION}`;
 const languageNames = { en: 'English', zh: 'Simplified Chinese' };
+
+const texts = defineTexts({
+  keepWorking: {
+    en: 'Keep working in this turn until the files are really changed. Do not stop at a plan.',
+    zh: '本轮必须持续工作，直到真正改完文件；不能只给出计划就停下。',
+  },
+  noDelivery: {
+    en: 'Do not run kivoapp deliver, dry-run, install or update. End the turn after the last edit: the host installs and tests the app, and marks it as ready.',
+    zh: '不要运行 kivoapp deliver、dry-run、install 或 update。改完文件就结束本轮，宿主会安装、自测并把应用置为就绪。',
+  },
+  choiceOnly: {
+    en: `In this turn the user wants to see a few options and choose, not to create, change or install anything.
+Output exactly one card:ask code block that can be rendered, then stop and wait for the choice.
+Call no tools at all, neither Read nor Write nor Bash, change no files, and do not deliver.
+Write no description such as “(card:ask shown...)”, and do not pretend that the user has chosen: the system adds no options for you.
+The JSON of card:ask holds title, rationale, mode and options, with at most 3 options.`,
+    zh: `这一轮用户想先看几个选项再自己选，不是创建、修改或安装。
+只输出一个可渲染的 card:ask 代码块，然后停止，等待用户选择。
+不要调用任何工具（Read、Write、Bash 都不行），不要修改文件，不要 deliver。
+不要写“(card:ask shown...)”之类的描述，也不要假装用户已经选了：系统不会替你补选项。
+card:ask 的 JSON 包含 title、rationale、mode 和 options，options 最多 3 个。`,
+  },
+  ownWords: { en: 'The user’s own words: {text}', zh: '用户原话：{text}' },
+  simulateClicks: {
+    en: 'Test the changed and the central controls with simulated clicks of Debug v3. Static checks alone are not enough.',
+    zh: '必须使用 Debug v3 模拟点击测试修改过或关键的交互控件；不要只依赖静态检查。',
+  },
+  continues: {
+    en: 'The user only asks to continue or to try again. These words are no request for an app, and no name for one. Take up the original request above and complete it.',
+    zh: '用户这次只是在要求继续/重试，这个词本身不是应用需求，也不能当作应用名。请恢复上文原始需求并完成它。',
+  },
+  sameSession: {
+    en: 'This message continues the same session of editing a KivoStrell app. It is no new conversation.',
+    zh: '这条消息延续同一个 KivoStrell 应用编辑会话，不是一次新的对话。',
+  },
+  autoRepair: {
+    en: 'This is an automatic repair within the same session. It is no new request, so do not wait for the user.',
+    zh: '这是同一个创建/编辑会话的自动修复续跑，不是新的请求，不要等待用户。',
+  },
+});
+const translatorFor = ({ locale = 'zh' }: PromptOptions) =>
+  createTranslator({ prompt: texts }, () => locale);
 const contractBlocks = [
   blocks.CREATE_APP_SELF_TEST_BLOCK,
   blocks.RESPONSIVE_ACCEPTANCE_BLOCK,
@@ -58,6 +100,7 @@ const contractBlocks = [
 
 export function buildClientCreatePrompt(options: PromptOptions): string {
   const { prompt = '' } = options;
+  const t = translatorFor(options);
   const target = targetOf(options);
   const discovery = referenceDiscoveryBlock(prompt, options.localReferences);
   const modeLines = target.isExistingApp
@@ -72,10 +115,10 @@ export function buildClientCreatePrompt(options: PromptOptions): string {
     languageLineOf(options),
     '',
     'NON-NEGOTIABLE DELIVERY GATE:',
-    '本轮必须持续工作，直到真正改完文件；不能只给出计划就停下。',
-    '不要运行 kivoapp deliver、dry-run、install 或 update。改完文件就结束本轮，宿主会安装、自测并把应用置为就绪。',
-    ...userChoiceWaitBlock(prompt),
-    ...['', blocks.CARD_PROTOCOL_BLOCK, ''],
+    t('prompt.keepWorking'),
+    t('prompt.noDelivery'),
+    ...userChoiceWaitBlock(prompt, options.locale),
+    ...['', cardProtocolOf(options), ''],
     ...discovery,
     ...directorWorkflowBlock(target, discovery.length > 0),
     ...spaced(blocks.appAuthoringConstraintsBlock(target.appId), ...contractBlocks),
@@ -98,19 +141,16 @@ export function buildClientCreatePrompt(options: PromptOptions): string {
 
 export function buildClientChoicePrompt(options: PromptOptions): string {
   const { appId, runId, isExistingApp } = targetOf(options);
+  const t = translatorFor(options);
   return [
     'CHOICE CARD ONLY - HARD CONTRACT:',
-    '这一轮用户想先看几个选项再自己选，不是创建、修改或安装。',
-    '只输出一个可渲染的 card:ask 代码块，然后停止，等待用户选择。',
-    '不要调用任何工具（Read、Write、Bash 都不行），不要修改文件，不要 deliver。',
-    '不要写“(card:ask shown...)”之类的描述，也不要假装用户已经选了：系统不会替你补选项。',
-    'card:ask 的 JSON 包含 title、rationale、mode 和 options，options 最多 3 个。',
+    t('prompt.choiceOnly'),
     `Target app id remains ${appId}.`,
     `Context: this is an ${isExistingApp ? 'existing app edit' : 'app creation'} session.`,
     runId && `Run id: ${runId}.`,
     ...formatTranscriptContext(options.transcriptContext),
     ...(options.locale === 'en' ? [languageLineOf(options)] : []),
-    `用户原话：${stripUserChoiceWaitWrapper(options.prompt ?? '')}`,
+    t('prompt.ownWords', { text: stripUserChoiceWaitWrapper(options.prompt ?? '') }),
   ]
     .filter(Boolean)
     .join('\n');
@@ -118,16 +158,17 @@ export function buildClientChoicePrompt(options: PromptOptions): string {
 
 export function buildClientFollowUpPrompt(options: PromptOptions): string {
   const { prompt = '' } = options;
+  const t = translatorFor(options);
   const target = targetOf(options);
   const evidenceHeading = [
     'Initial Debug v3 evidence (debug.check/debug.inspect):',
-    '必须使用 Debug v3 模拟点击测试修改过或关键的交互控件；不要只依赖静态检查。',
+    t('prompt.simulateClicks'),
   ];
   const request = isContinuationOnlyPrompt(prompt)
-    ? '用户这次只是在要求继续/重试，这个词本身不是应用需求，也不能当作应用名。请恢复上文原始需求并完成它。'
+    ? t('prompt.continues')
     : `User follow-up:\n${prompt}`;
   return [
-    '这条消息延续同一个 KivoStrell 应用编辑会话，不是一次新的对话。',
+    t('prompt.sameSession'),
     languageLineOf(options),
     `Target app id remains ${target.appId}.`,
     ...(target.runId ? [`Run id: ${target.runId}.`] : []),
@@ -154,9 +195,9 @@ export function buildClientRepairPrompt(options: RepairPromptOptions): string {
       ];
   return [
     versionLine,
-    '这是同一个创建/编辑会话的自动修复续跑，不是新的请求，不要等待用户。',
+    translatorFor(options)('prompt.autoRepair'),
     languageLineOf(options),
-    ...['', blocks.CARD_PROTOCOL_BLOCK, ''],
+    ...['', cardProtocolOf(options), ''],
     ...(isFinal ? finalRepairWorkflowBlock(target) : directorWorkflowBlock(target)),
     ...spaced(blocks.appAuthoringConstraintsBlock(target.appId)),
     ...spaced(...(isFinal ? [blocks.FINAL_RUNTIME_REPAIR_SAFETY_BLOCK] : []), ...contractBlocks),
@@ -188,9 +229,13 @@ function formatRepairState(options: RepairPromptOptions): string[] {
 }
 
 function targetOf(options: PromptOptions): WorkflowTarget {
-  const { appId = 'app', runId, existingAppOverride, installedAppReference } = options;
-  return { appId, runId, isExistingApp: existingAppOverride ?? Boolean(installedAppReference) };
+  const { appId = 'app', runId, existingAppOverride, installedAppReference, locale } = options;
+  const isExistingApp = existingAppOverride ?? Boolean(installedAppReference);
+  return { appId, runId, isExistingApp, locale };
 }
+
+const cardProtocolOf = ({ locale = 'zh' }: PromptOptions) =>
+  blocks.cardProtocolBlock(locale === 'en' ? 'English' : 'Chinese');
 
 const languageLineOf = ({ locale = 'zh' }: PromptOptions) =>
   `All user-visible assistant text MUST be written in ${languageNames[locale]}.`;

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
 import { MAX_ATTACHMENTS } from '../../contracts/authoring/run-request.ts';
 import { isText } from '../../contracts/records.ts';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 
 export interface LocalReference {
   /** Absolute, with links resolved. */
@@ -54,14 +55,28 @@ function resolveReference(text: string): LocalReference | undefined {
   }
 }
 
+const attachmentTexts = defineTexts({
+  instruction: {
+    en: 'The user has attached {count} files or folders, which you can read already. Read them before you start: text, code and images with Read, PDF, Word, Excel and PowerPoint files with read_pdf, read_docx, read_xlsx and read_pptx, folders with LS. An image usually shows how the app should look. If a format cannot be read, tell the user and do not guess:',
+    zh: '用户附带了 {count} 个文件或目录，你已经可以读取它们。动手之前先读：文本、代码和图片用 Read，PDF、Word、Excel 和 PowerPoint 文件用 read_pdf、read_docx、read_xlsx 和 read_pptx，目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：',
+  },
+  directory: { en: '{path} (folder)', zh: '{path}（目录）' },
+  file: { en: '{path} (file)', zh: '{path}（文件）' },
+});
+
 /** Appended to a goal, since the orchestrator gets nothing but that text. */
-export function buildAttachmentNote(references: readonly LocalReference[], base: string): string {
+export function buildAttachmentNote(
+  references: readonly LocalReference[],
+  base: string,
+  locale: Locale,
+): string {
   if (references.length === 0) return '';
+  const t = createTranslator({ note: attachmentTexts }, () => locale);
   const lines = references.map(({ path, type }) => {
     const shown = (isWithin(base, path) && relative(base, path)) || path;
-    return `- ${shown}（${type === 'directory' ? '目录' : '文件'}）`;
+    return `- ${t(`note.${type}`, { path: shown })}`;
   });
-  const instruction = `用户附带了 ${references.length} 个文件或目录，你已经可以读取它们。动手之前先读：文本、代码和图片用 Read，PDF、Word、Excel 和 PowerPoint 文件用 read_pdf、read_docx、read_xlsx 和 read_pptx，目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：`;
+  const instruction = t('note.instruction', { count: references.length });
   return ['\n', instruction, ...lines].join('\n');
 }
 

@@ -4,6 +4,7 @@ import {
   userAskedToChooseBeforeActing,
 } from '../../contracts/authoring/request-text.ts';
 import { sanitizeTranscriptContext } from '../../contracts/authoring/run-request.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { extractGitRepoHints, extractReferenceUrls } from './source-references.ts';
 
 export function formatTranscriptContext(transcript: unknown): string[] {
@@ -36,12 +37,17 @@ export function referenceDiscoveryBlock(
   ];
 }
 
-export function userChoiceWaitBlock(prompt: string): string[] {
+const choiceWaitRule: Record<Locale, string> = {
+  en: 'The user has asked to see a few options first and to choose: output a card:ask with 2 or 3 concrete options, then end the turn and wait for the choice.',
+  zh: '用户明确要求先看几个选项再自己选：必须先输出包含 2 到 3 个具体选项的 card:ask，然后结束本轮，等待用户选择。',
+};
+
+export function userChoiceWaitBlock(prompt: string, locale: Locale = 'zh'): string[] {
   if (!userAskedToChooseBeforeActing(prompt)) return [];
   return [
     '',
     'USER CHOICE WAIT OVERRIDE:',
-    '用户明确要求先看几个选项再自己选：必须先输出包含 2 到 3 个具体选项的 card:ask，然后结束本轮，等待用户选择。',
+    choiceWaitRule[locale],
     `用户原话：${stripUserChoiceWaitWrapper(prompt)}`,
   ];
 }

@@ -3,14 +3,20 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
+import { buildInstallRepairGoal } from '../orchestrator/repair-goal.ts';
 import {
   buildClientChoicePrompt,
   buildClientCreatePrompt,
   buildClientFollowUpPrompt,
   buildClientRepairPrompt,
 } from './create-app-standard.ts';
-import { collectLocalReferences, getAdditionalDirectories } from './local-references.ts';
+import {
+  buildAttachmentNote,
+  collectLocalReferences,
+  getAdditionalDirectories,
+} from './local-references.ts';
 import { extractSourceReferenceHints } from './source-references.ts';
+import { buildReapplyGoal } from './unfinished-work.ts';
 
 test('a create prompt names its target, its references and a safely quoted prepare command', () => {
   const prompt = '参考 https://github.com/acme/clock.git做一个时钟';
@@ -51,6 +57,22 @@ test('the other prompts follow the kind of turn', () => {
   });
   expect(repair).toMatch(/FINAL RUNTIME REPAIR WORKFLOW.*gates: host_ready\n.*\[\].*"ok": false/s);
   expect(repair).not.toContain('--events');
+});
+
+test('what an English user asks for is wrapped in English', () => {
+  const options = { prompt: 'A clock', locale: 'en', installedAppReference: {} } as const;
+  const goals = [
+    buildClientCreatePrompt(options),
+    buildClientChoicePrompt(options),
+    buildClientFollowUpPrompt({ ...options, prompt: 'continue' }),
+    buildClientRepairPrompt(options),
+    buildAttachmentNote([{ path: '/a.png', type: 'file', size: 1 }], '/', 'en'),
+    buildInstallRepairGoal('TypeError: x is null', 'en'),
+    buildReapplyGoal('Blue', '/old', 'en'),
+  ];
+  // The words that are never shown include some Chinese ones.
+  const texts = goals.map((goal) => goal.replace(/^6\. Never show the user these words:.*$/m, ''));
+  for (const text of texts) expect(text).not.toMatch(/\p{Script=Han}/u);
 });
 
 test('source hints end at Chinese text, and a pair of names needs a word for repository', () => {

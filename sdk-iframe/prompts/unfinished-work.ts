@@ -1,19 +1,36 @@
 // What an agent is told about changes that an earlier run, or this one, could not deliver.
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import type { UnfinishedWork } from '../workspace/prepare.ts';
 
-const notes: Record<UnfinishedWork['action'], string> = {
-  kept: '工作区里还有上一次没有完成、也没有安装的改动。先看清已经改了什么，再把它做完。',
-  replaced:
-    '上一次没有完成的改动已经撤销，工作区现在就是已安装的版本。对话里提到的那些改动并不存在，需要的话要重新写。',
-};
+const texts = defineTexts({
+  kept: {
+    en: 'The workspace still holds changes of the last run, which were neither finished nor installed. See what was changed first, then complete it.',
+    zh: '工作区里还有上一次没有完成、也没有安装的改动。先看清已经改了什么，再把它做完。',
+  },
+  replaced: {
+    en: 'The unfinished changes of the last run were undone, and the workspace now holds the installed version. Changes that the conversation mentions do not exist; write them again if they are needed.',
+    zh: '上一次没有完成的改动已经撤销，工作区现在就是已安装的版本。对话里提到的那些改动并不存在，需要的话要重新写。',
+  },
+  overtaken: {
+    en: 'The app was changed by somebody else while you worked. The workspace now holds the new version, without your changes.',
+    zh: '在你修改期间，应用被别人改过了。工作区现在是新的版本，里面还没有你的改动。',
+  },
+  reapply: {
+    en: 'Your own version as a whole is in {dir}, which you can only read. Apply the changes that you made for the user’s request to the files as they are in the workspace now. Keep all changes of others, and copy no whole files.',
+    zh: '你改过的整个版本在 {dir}，只能读取。把你为用户的请求所做的改动应用到工作区现在的文件上，别人的改动都要保留，不要整个文件照搬。',
+  },
+  request: { en: 'The user’s request: {request}', zh: '用户的请求：{request}' },
+});
 
-export const describeUnfinishedWork = (work: UnfinishedWork | undefined): string =>
-  work ? `\n\n${notes[work.action]}` : '';
+const translatorFor = (locale: Locale) => createTranslator({ work: texts }, () => locale);
+
+export const describeUnfinishedWork = (work: UnfinishedWork | undefined, locale: Locale): string =>
+  work ? `\n\n${translatorFor(locale)(`work.${work.action}`)}` : '';
 
 /** `dir` holds the agent's own version of the app. */
-export const buildReapplyGoal = (request: string, dir: string): string =>
-  [
-    '在你修改期间，应用被别人改过了。工作区现在是新的版本，里面还没有你的改动。',
-    `你改过的整个版本在 ${dir}，只能读取。把你为用户的请求所做的改动应用到工作区现在的文件上，别人的改动都要保留，不要整个文件照搬。`,
-    `用户的请求：${request}`,
-  ].join('\n\n');
+export function buildReapplyGoal(request: string, dir: string, locale: Locale): string {
+  const t = translatorFor(locale);
+  return [t('work.overtaken'), t('work.reapply', { dir }), t('work.request', { request })].join(
+    '\n\n',
+  );
+}

@@ -1,11 +1,19 @@
 // How a prompt tells the agent to work with `kivoapp`: it may prepare, and the host delivers.
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { EDIT_PATCH_CONTRACT_BLOCK } from './prompt-blocks.ts';
 
 export interface WorkflowTarget {
   appId: string;
   runId: string | undefined;
   isExistingApp: boolean;
+  /** The user's language. */
+  locale?: Locale | undefined;
 }
+
+const stopAfterEdits: Record<Locale, string> = {
+  en: 'Stop after the last edit: the host installs and tests the app.',
+  zh: '改完文件后停止，宿主负责安装和自测。',
+};
 
 export const CLI_PREFIX = '"$KIVOSTRELL_NODE" "$KIVOSTRELL_CLI"';
 const targetAppId = '"$KIVOSTRELL_TARGET_APP_ID"';
@@ -30,7 +38,7 @@ export function directorWorkflowBlock(target: WorkflowTarget, hasReferences = fa
   const discovery =
     '- After prepare, read .kivostrell-source-discovery.json if present, inspect focused source evidence, then author the app.';
   const existingApp = [
-    `- ${target.appId} is installed: edit prepare fills the workspace with its files. 改完文件后停止，宿主负责安装和自测。`,
+    `- ${target.appId} is installed: edit prepare fills the workspace with its files. ${stopAfterEdits[target.locale ?? 'zh']}`,
     '',
     EDIT_PATCH_CONTRACT_BLOCK,
   ];

@@ -2,11 +2,26 @@
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import { isRecord, isText, recordOf } from '../../contracts/records.ts';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 
 const readTimeoutMs = 5000;
 
+const texts = defineTexts({
+  page: {
+    en: '[What the app’s page shows now, its own console and error panels included]',
+    zh: '【应用当前页面可见内容（含它自己的控制台/报错面板）】',
+  },
+  errors: { en: '[Runtime errors]', zh: '【运行时报错】' },
+  logs: { en: '[Logs of the desktop]', zh: '【host 日志】' },
+});
+
 /** Empty if the desktop does not answer. */
-export async function fetchAppRuntimeLogsForChat(appId: string, discoveryPath: string) {
+export async function fetchAppRuntimeLogsForChat(
+  appId: string,
+  discoveryPath: string,
+  locale: Locale,
+) {
+  const t = createTranslator({ evidence: texts }, () => locale);
   const options = { appId, discoveryPath, signal: AbortSignal.timeout(readTimeoutMs) };
   const [snapshot, logs] = await Promise.all([
     callBridge('runtimeSnapshot', { ...options, input: { includeScreenshot: false, tail: 40 } }),
@@ -20,11 +35,9 @@ export async function fetchAppRuntimeLogsForChat(appId: string, discoveryPath: s
     return text && `[${entry.source || entry.type || 'log'}] ${text}`;
   });
   return [
-    section('【应用当前页面可见内容（含它自己的控制台/报错面板）】', [
-      pageText.trim().slice(0, 2600),
-    ]),
-    section('【运行时报错】', runtimeLines, 8),
-    section('【host 日志】', logLines, 10),
+    section(t('evidence.page'), [pageText.trim().slice(0, 2600)]),
+    section(t('evidence.errors'), runtimeLines, 8),
+    section(t('evidence.logs'), logLines, 10),
   ]
     .filter(Boolean)
     .join('\n\n');

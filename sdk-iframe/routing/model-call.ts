@@ -3,12 +3,14 @@ import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { type ConcreteProtocol, keyHeaders } from '@kivostrell/protocol-proxy/protocols';
 import { readErrorMessage, sendRequest } from '@kivostrell/protocol-proxy/request';
 import { isRecord, recordsOf, textOf } from '../../contracts/records.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { chooseApiKey, endpointOf, type RequestRoute } from '../model-proxy/request-route.ts';
 
 export interface RoutingTask {
   /** Ends the message about a missing key. */
   name: string;
-  instruction: string;
+  /** In the user's language: small models answer in the language of their prompt. */
+  instruction: Record<Locale, string>;
   maxTokens: Record<ConcreteProtocol, number>;
   timeoutMs: number;
 }
@@ -17,6 +19,7 @@ export async function askModel(
   route: RequestRoute,
   task: RoutingTask,
   prompt: string,
+  locale: Locale,
 ): Promise<string> {
   const { protocol } = route;
   const apiKey = chooseApiKey(route);
@@ -29,7 +32,7 @@ export async function askModel(
     {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) },
-      body: JSON.stringify(requestBody(route, task, prompt)),
+      body: JSON.stringify(requestBody(route, task, prompt, locale)),
     },
     { timeoutMs: task.timeoutMs },
   );
@@ -42,8 +45,13 @@ export async function askModel(
   return protocol === 'anthropic' ? extractAnthropicText(reply) : extractOpenAiText(reply);
 }
 
-function requestBody(route: RequestRoute, task: RoutingTask, prompt: string): object {
-  const { instruction } = task;
+function requestBody(
+  route: RequestRoute,
+  task: RoutingTask,
+  prompt: string,
+  locale: Locale,
+): object {
+  const instruction = task.instruction[locale];
   const maxTokens = task.maxTokens[route.protocol];
   const user = { role: 'user', content: prompt };
   if (route.protocol === 'anthropic') {

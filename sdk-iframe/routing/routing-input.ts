@@ -1,6 +1,13 @@
 import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
-import type { Locale } from '../../contracts/texts/translator.ts';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import type { RequestRoute } from '../model-proxy/request-route.ts';
+
+const texts = defineTexts({
+  conversation: { en: 'The last messages:', zh: '最近对话：' },
+  user: { en: 'User: {text}', zh: '用户：{text}' },
+  assistant: { en: 'Assistant: {text}', zh: '助手：{text}' },
+  flags: { en: 'Context: {flags}', zh: '上下文：{flags}' },
+});
 
 /** A validated routing request. */
 export interface RoutingInput {
@@ -15,13 +22,19 @@ export interface RoutingInput {
 }
 
 /** A prompt's section with the conversation; empty without one. */
-export function formatConversation(transcript: readonly TranscriptTurn[]): string {
-  const lines = transcript.map(({ role, text }) => `${role === 'user' ? '用户' : '助手'}：${text}`);
-  return lines.length > 0 ? ['', '最近对话：', ...lines].join('\n') : '';
+export function formatConversation(transcript: readonly TranscriptTurn[], locale: Locale): string {
+  if (transcript.length === 0) return '';
+  const t = createTranslator({ input: texts }, () => locale);
+  const lines = transcript.map(({ role, text }) =>
+    t(role === 'user' ? 'input.user' : 'input.assistant', { text }),
+  );
+  return ['', t('input.conversation'), ...lines].join('\n');
 }
 
-export const formatFlags = ({ existingApp, hasSelectedElements }: RoutingInput): string =>
-  `上下文：existingApp=${existingApp}, hasSelectedElements=${hasSelectedElements}`;
+export const formatFlags = ({ existingApp, hasSelectedElements, locale }: RoutingInput): string =>
+  createTranslator({ input: texts }, () => locale)('input.flags', {
+    flags: `existingApp=${existingApp}, hasSelectedElements=${hasSelectedElements}`,
+  });
 
 /** Returns a function that gives the time since now as a log field. */
 export function startClock(): () => string {

@@ -42,6 +42,18 @@ test.each([
   expect(JSON.stringify(model.requests[2]?.body)).toContain('1. selector=#go text=Go');
 });
 
+test('an English user’s messages reach the model in English prompts', async () => {
+  const { ask, model } = await setUp(Array(4).fill({ text: 'Hm' }));
+  const transcriptContext = [{ role: 'user', text: 'A clock' }];
+  const body = { locale: 'en', protocol: 'openai-chat', prompt: 'Make it blue', transcriptContext };
+  const selectedElements = [{ selector: '#go' }];
+  for (const task of ['understand', 'route-intent', 'chat-answer', 'create-handoff-prompt']) {
+    await ask(task, { ...body, selectedElements });
+  }
+  expect(model.requests).toHaveLength(4);
+  expect(JSON.stringify(model.requests.map((one) => one.body))).not.toMatch(/\p{Script=Han}/u);
+});
+
 test('every task has a fallback, which shows the key nowhere', async () => {
   const { ask, server } = await setUp(Array(5).fill({ status: 400, error: `bad ${MODEL_KEY}` }));
   const protocol = 'openai-responses';

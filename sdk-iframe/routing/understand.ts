@@ -6,7 +6,7 @@ import {
 import type { RoutingCalls } from '../../contracts/authoring/run-request.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
-import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import {
   chooseApiKey,
   hostnameOf,
@@ -21,7 +21,10 @@ type AskAgent = (route: RequestRoute, prompt: string) => Promise<string>;
 
 const task: Omit<RoutingTask, 'timeoutMs'> = {
   name: 'OpenAI-compatible understanding',
-  instruction: '你只负责理解用户的需求。不要调用工具，不要创建或修改任何文件。',
+  instruction: {
+    en: 'Your only task is to understand the user’s request. Call no tools, and create or change no files.',
+    zh: '你只负责理解用户的需求。不要调用工具，不要创建或修改任何文件。',
+  },
   maxTokens: { anthropic: 180, 'openai-responses': 2048, 'openai-chat': 2048 },
 };
 
@@ -35,6 +38,7 @@ const texts = defineTexts({
     zh: '以“你想”开头，不超过 80 个字。不要提问，不要添加用户没说的功能，不要使用 Markdown。',
   },
   fallback: { en: 'You asked for: {subject}', zh: '你想创建 {subject}' },
+  request: { en: 'The user’s request: {text}', zh: '用户的需求：{text}' },
   thisApp: { en: 'this app', zh: '这个应用' },
 });
 
@@ -48,9 +52,10 @@ export async function understand(
   console.log(`[understand] start ${fields}`);
   try {
     const prompt = buildUnderstandingPrompt(input);
+    const question = { prompt, locale: input.locale };
     const understanding = await (route.protocol === 'anthropic'
-      ? understandByMessages(route, prompt, askAgent)
-      : understandByOpenAi(route, prompt));
+      ? understandByMessages(route, question, askAgent)
+      : understandByOpenAi(route, question));
     console.log(`[understand] end ${fields} fallback=false ${duration()}`);
     return { ok: true, understanding };
   } catch (error) {
@@ -61,32 +66,37 @@ export async function understand(
   }
 }
 
-async function understandByMessages(route: RequestRoute, prompt: string, askAgent: AskAgent) {
+interface Question {
+  prompt: string;
+  locale: Locale;
+}
+
+async function understandByMessages(route: RequestRoute, question: Question, askAgent: AskAgent) {
   if (chooseApiKey(route)) {
     if (!isNativeAnthropicRoute(route)) {
-      return ask(route, prompt, 6000, 'Anthropic-compatible').catch((error) => {
+      return ask(route, question, 6000, 'Anthropic-compatible').catch((error) => {
         warn('anthropic-compatible direct failed, using local fallback', error);
         throw error;
       });
     }
     try {
-      return await ask(route, prompt, 20_000, 'Anthropic');
+      return await ask(route, question, 20_000, 'Anthropic');
     } catch (error) {
       warn('anthropic direct failed, falling back to CLI', error);
     }
   }
-  return requireUnderstanding(await askAgent(route, prompt), 'CLI');
+  return requireUnderstanding(await askAgent(route, question.prompt), 'CLI');
 }
 
-async function understandByOpenAi(route: RequestRoute, prompt: string) {
+async function understandByOpenAi(route: RequestRoute, question: Question) {
   if (route.protocol === 'openai-responses') {
     try {
-      return await ask(route, prompt, 90_000, 'OpenAI responses');
+      return await ask(route, question, 90_000, 'OpenAI responses');
     } catch (error) {
       warn('responses API failed, falling back to chat completions', error);
     }
   }
-  return ask({ ...route, protocol: 'openai-chat' }, prompt, 20_000, 'chat completions').catch(
+  return ask({ ...route, protocol: 'openai-chat' }, question, 20_000, 'chat completions').catch(
     (error) => {
       warn('chat completions failed', error);
       throw error;
@@ -94,8 +104,12 @@ async function understandByOpenAi(route: RequestRoute, prompt: string) {
   );
 }
 
-const ask = async (route: RequestRoute, prompt: string, timeoutMs: number, label: string) =>
-  requireUnderstanding(await askModel(route, { ...task, timeoutMs }, prompt), label);
+const ask = async (
+  route: RequestRoute,
+  { prompt, locale }: Question,
+  timeoutMs: number,
+  label: string,
+) => requireUnderstanding(await askModel(route, { ...task, timeoutMs }, prompt, locale), label);
 
 const warn = (what: string, error: unknown) =>
   console.warn(`[understand] ${what}: ${messageOf(error)}`);
@@ -116,8 +130,8 @@ function buildUnderstandingPrompt({ prompt, transcript, locale }: RoutingInput):
   return [
     t('texts.goal'),
     t('texts.form'),
-    formatConversation(transcript),
-    `用户的需求：${stripUserChoiceWaitWrapper(prompt)}`,
+    formatConversation(transcript, locale),
+    t('texts.request', { text: stripUserChoiceWaitWrapper(prompt) }),
   ].join('\n');
 }
 

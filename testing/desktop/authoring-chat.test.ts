@@ -214,7 +214,7 @@ test('/kivoapp creates behind another app, and a follow-up in the main chat edit
   await confirmCreation();
   const appId = await selectedAppId();
   await run.untilHeld();
-  expect(JSON.stringify(agentRequests().at(-1)?.body)).toContain('应用内 Agent / Skill 必填要求');
+  expect(JSON.stringify(agentRequests().at(-1)?.body)).toContain("app's own agent and its skill");
   await rowOf(counterId).click();
   await untilHeading(counterId, 'Second');
   run.finish();
@@ -251,8 +251,17 @@ test('a stop and a killed server each end the run, and the next message starts a
   await button('Stop').click();
   await shell.getByRole('heading', { name: 'The app was not finished' }).waitFor();
 
-  const killed = holdRun(writePage(counterPage()));
+  const question = {
+    title: '点名顺序？',
+    options: [{ id: 'a', label: '随机', prompt: '随机点名' }],
+  };
+  agentTurns = [{ text: `\`\`\`card:ask\n${JSON.stringify(question)}\n\`\`\`` }];
   await sendEdit('继续');
+  await shell.getByRole('heading', { name: 'A question is waiting for you' }).waitFor();
+  await checkStage('question');
+
+  const killed = holdRun(writePage(counterPage()));
+  await chat().getByRole('button', { name: '随机' }).click();
   await killed.untilHeld();
   process.kill(readPortFile(join(desktop.userData, PORT_FILENAME))?.pid ?? Number.NaN, 'SIGKILL');
   await shell.getByRole('main').getByRole('alert').waitFor();

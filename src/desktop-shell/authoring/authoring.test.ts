@@ -178,11 +178,11 @@ test('a brief always ends with the whole list of requirements, and keeps the req
   localStorage.setItem('kivoagent-model', 'm');
   vi.stubGlobal('fetch', async () => Response.json({ ok: true, prompt: 'x'.repeat(9000) }));
   const cut = await composeMainChatCreateHandoffPrompt('A timer', []);
-  expect([cut.length, cut.endsWith('应用视为未完成。')]).toEqual([6500, true]);
+  expect([cut.length, cut.endsWith('counts as unfinished.')]).toEqual([6500, true]);
 
   vi.stubGlobal('fetch', async () => new Response('', { status: 500 }));
   const fallback = await composeMainChatCreateHandoffPrompt('英语沟通练习', []);
-  expect(fallback).toMatch(/英语沟通练习.*应用视为未完成。$/s);
+  expect(fallback).toMatch(/英语沟通练习.*counts as unfinished\.$/s);
 });
 
 test('a draft is named after its request', () => {

@@ -32,9 +32,8 @@ const instructions: Record<Task['kind'], string> = {
 
 const languageNames: Record<Locale, string> = { en: 'English', zh: 'Simplified Chinese' };
 
-/** The desktop's additions to a request are in Chinese, whatever the user speaks. */
 const requestLanguage = (locale: Locale) =>
-  `The desktop may have added notes in Chinese to this request. Only the user's own words show their language; if in doubt, it is ${languageNames[locale]}.`;
+  `The user's own words in this request show their language; if in doubt, it is ${languageNames[locale]}.`;
 
 /** A repair goal is the server's text, so it does not show the user's language. */
 const repairLanguage = (locale: Locale) =>
