@@ -79,6 +79,12 @@ export const authoringTexts = defineTexts({
     en: 'Reply “continue” on the left to start writing and installing',
     zh: '在左侧回复“继续”后开始写入和安装',
   },
+  awaitingAnswer: { en: 'A question is waiting for you', zh: '有一个问题等你回答' },
+  awaitingAnswerHint: {
+    en: 'Answer it in the chat on the left, and the work goes on',
+    zh: '在左侧聊天中回答后，就会继续创建',
+  },
+  stillTested: { en: 'Still being tested', zh: '仍在测试中' },
   awaitingPreview: { en: 'Your app will appear here', zh: '等待预览就绪' },
   awaitingPreviewHint: {
     en: 'The preview opens as soon as the app is installed',

@@ -1,9 +1,10 @@
 import { Button, Spinner } from '@kivostrell/ui';
-import { ClipboardCheck, Square, TriangleAlert } from 'lucide-react';
+import { ClipboardCheck, MessageCircleQuestion, Square, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { previewUrl } from '../../../../contracts/authoring/preview-address.ts';
 import { hasDraftStarted } from '../../../store/authoring/draft-progress.ts';
+import { hasOpenQuestion } from '../../../store/authoring/transcript-snapshots.ts';
 import { useT } from '../../../store/translate.ts';
 import { PaneMessage } from '../../PaneMessage.tsx';
 import { AuthoringChat } from '../AuthoringChat.tsx';
@@ -47,8 +48,9 @@ function DraftWorkspace({ appId }: { appId: string }) {
         {preview && server ? (
           <Preview url={previewUrl(server, preview.appId)} version={preview} />
         ) : (
-          <CreationState isWaiting={isWaiting} outcome={outcome} />
+          <CreationState appId={appId} isWaiting={isWaiting} outcome={outcome} />
         )}
+        {isBusy && preview && <TestCover />}
         {isBusy && !preview && (
           <Button
             icon={Square}
@@ -79,9 +81,33 @@ function Preview({ url, version }: { url: string; version: object }) {
   );
 }
 
-function CreationState({ isWaiting, outcome }: { isWaiting: boolean; outcome?: ChatOutcome }) {
+/** The preview looks finished, but has no data and may still change. */
+function TestCover() {
   const t = useT();
-  const textsOf = (name: 'awaitingPreview' | 'awaitingPlan' | 'unfinished') => ({
+  return (
+    <div className="absolute inset-0 flex items-start justify-center bg-backdrop p-6">
+      <p
+        role="status"
+        className="flex items-center gap-2 rounded-full border border-line bg-card px-4 py-2 text-sm shadow-lg"
+      >
+        <Spinner className="size-4 text-accent" />
+        {t('authoring.stillTested')}
+      </p>
+    </div>
+  );
+}
+
+interface CreationStateProps {
+  appId: string;
+  isWaiting: boolean;
+  /** Of the runs since this screen opened. */
+  outcome?: ChatOutcome;
+}
+
+function CreationState({ appId, isWaiting, outcome }: CreationStateProps) {
+  const t = useT();
+  type State = 'awaitingPreview' | 'awaitingPlan' | 'awaitingAnswer' | 'unfinished';
+  const textsOf = (name: State) => ({
     title: t(`authoring.${name}`),
     description: t(`authoring.${name}Hint`),
   });
@@ -91,6 +117,9 @@ function CreationState({ isWaiting, outcome }: { isWaiting: boolean; outcome?: C
   }
   if (outcome?.kind === 'plan-waiting') {
     return <PaneMessage icon={ClipboardCheck} {...textsOf('awaitingPlan')} />;
+  }
+  if (outcome?.kind !== 'failed' && hasOpenQuestion(appId)) {
+    return <PaneMessage icon={MessageCircleQuestion} {...textsOf('awaitingAnswer')} />;
   }
   return (
     <PaneMessage icon={TriangleAlert} {...textsOf('unfinished')}>
