@@ -16,10 +16,23 @@ const namedApp =
 
 export function shouldRouteMainChatToAuthoringFollowup(
   rawText: string,
-  { appId, installedAppId, appName }: MainChatAuthoringFollowupTarget = {},
+  { appId, installedAppId, appName = '' }: MainChatAuthoringFollowupTarget = {},
 ): boolean {
-  const text = rawText.slice(0, MAIN_CHAT_INTENT_TEXT_MAX_CHARS).replace(/\s+/g, ' ').toLowerCase();
+  const text = rawText.slice(0, MAIN_CHAT_INTENT_TEXT_MAX_CHARS).replace(/\s+/g, ' ');
   if (!action.test(text)) return false;
-  const names = [appId, installedAppId, appName].map((name = '') => name.trim().toLowerCase());
-  return namedApp.test(text) || names.some((name) => name.length >= 2 && text.includes(name));
+  const ids = [appId, installedAppId].map((id = '') => id.trim().toLowerCase());
+  const namesId = ids.some((id) => id.length >= 2 && text.toLowerCase().includes(id));
+  return namedApp.test(text) || namesId || namesApp(text, appName.trim());
+}
+
+/** In scripts that put spaces between words, a name such as "Notes" is also an ordinary word. */
+function namesApp(text: string, name: string): boolean {
+  if (name.length < 2) return false;
+  if (/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(name)) {
+    return text.toLowerCase().includes(name.toLowerCase());
+  }
+  const letter = '[\\p{Script=Latin}\\p{Script=Cyrillic}\\p{Script=Greek}\\p{N}]';
+  const word = `(?<!${letter})${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?!${letter})`;
+  const besideApp = `${word}["”’']? ?(app(?!${letter})|应用)|(?<!${letter})app ["“‘']?${word}`;
+  return new RegExp(word, 'u').test(text) || new RegExp(besideApp, 'iu').test(text);
 }

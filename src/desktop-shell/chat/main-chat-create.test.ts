@@ -37,6 +37,10 @@ test('a message is a follow-up when it requests a change and names the app', () 
     ['修改一下我的设置', { appName: '我' }, false],
     ['please fix the PhoneSim layout', { appName: 'PhoneSim' }, true],
     ['please fix the layout', { appName: 'PhoneSim' }, false],
+    ['Remove the old meeting notes from my Downloads folder', { appName: 'Notes' }, false],
+    ['Add a footnote to the Notes', { appName: 'Notes' }, true],
+    ['Fix the notes app', { appName: 'Notes' }, true],
+    ['修复Notes的布局', { appName: 'Notes' }, true],
   ];
   for (const [text, target, isFollowup] of cases) {
     expect(shouldRouteMainChatToAuthoringFollowup(text, target), text).toBe(isFollowup);
