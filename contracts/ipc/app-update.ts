@@ -1,5 +1,5 @@
 // Updates of installed apps.
-import type { CheckResult, InstallUpdateResult } from '../install/update-state.ts';
+import type { AppUpdateState, CheckResult, InstallUpdateResult } from '../install/update-state.ts';
 import type { Failure } from './index.ts';
 import { call, on } from './rows.ts';
 
@@ -9,6 +9,8 @@ export type PollReply =
 export type UpdatePromptReply = { ok: true; prompted: boolean } | Failure;
 
 export interface AppUpdateCalls {
+  /** Null for an app that follows no source. */
+  'app-update:read': (request: { app_id: string }) => AppUpdateState | null;
   'app-update:check-now': () => PollReply;
   /** Offers the update that the last poll found, if any. */
   'app-update:check-on-launch': (request: { app_id: string }) => UpdatePromptReply;
@@ -28,6 +30,7 @@ declare module './index.ts' {
 }
 
 export const appUpdateApi = {
+  appUpdateRead: call('app-update:read'),
   appUpdateCheckNow: call('app-update:check-now'),
   appUpdateCheckOnLaunch: call('app-update:check-on-launch'),
   appUpdateInstall: call('app-update:install'),

@@ -6,7 +6,7 @@ import { getMainWindow } from '../core/main-window.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { handle } from '../ipc/registry.ts';
+import { handle, handleOrReject } from '../ipc/registry.ts';
 import { readCurrentUpdateState } from './installed-release.ts';
 import { maybePromptUpdateForApp } from './launch-prompt.ts';
 import { checkNow, startUpdateScheduler, stopUpdateScheduler } from './scheduler.ts';
@@ -25,6 +25,9 @@ const SKIP_VERSION_RE = /^v?\d+(\.\d+){0,3}([-+][A-Za-z0-9.-]{1,32})?$/;
 const MAX_VERSION_LENGTH = 64;
 
 export function start(): void {
+  handleOrReject('app-update:read', (request) =>
+    isText(request?.app_id) ? subscriptions.read(request.app_id) : null,
+  );
   handle('app-update:check-now', checkNow);
   handle('app-update:check-on-launch', (request) => {
     if (!isText(request?.app_id)) throw new Error('app_id required');

@@ -23,7 +23,7 @@ const readData = `(async () => [
 
 test('opening an app offers its update, which keeps its data and unmerged edits', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'app-releases-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const release = (version: string) => {
     const update_source = { type: 'directory', path: folder };
     const manifest = { version, update_source, capabilities: ['storage', 'database'] };
@@ -94,4 +94,22 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await reopenApp();
   await expectData('Version 1.2.0');
   expect(readFileSync(branchPage, 'utf8')).toBe(pageOf('My edit'));
+
+  const details = shell.getByRole('dialog');
+  const press = (name: string) => details.getByRole('button', { name, exact: true }).click();
+  await shell.getByRole('heading', { name: 'Sample' }).getByRole('button').click();
+  release('1.3.0');
+  await press('Check for updates');
+  await details.getByText('Version 1.3.0 is available.').waitFor();
+  await checkScreen(desktop, 'app-update-details');
+  await press('Skip this version');
+  await details.getByText('Version 1.3.0 is skipped.').waitFor();
+  release('1.4.0');
+  await press('Check for updates');
+  await press('Update');
+  await details.getByText('Updated to version 1.4.0.').waitFor();
+  await expectData('Version 1.4.0');
+  rmSync(folder, { recursive: true });
+  await press('Check for updates');
+  await details.getByText('source directory not found').waitFor();
 });

@@ -3,13 +3,14 @@ import { ExternalLink } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { capabilityLabels } from '../../texts/app-info.ts';
 import { permissionLabels } from '../../texts/app-permissions.ts';
 import { labelOf } from '../../texts/label-of.ts';
 import { AppIcon, iconOf } from '../app-icon/AppIcon.tsx';
+import { AppUpdates } from './AppUpdates.tsx';
 import { readAppInfo } from './app-info.ts';
 
 const LABELS = { ...permissionLabels, ...capabilityLabels };
@@ -42,6 +43,7 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
       }
     >
       <div ref={content} tabIndex={-1} className="flex flex-col gap-4 outline-none wrap-anywhere">
+        <AppUpdates appId={appIdOf(app)} />
         {description && <p>{description}</p>}
         {summary && summary !== description && <p className="text-muted">{summary}</p>}
         {highlights.length > 0 && (
