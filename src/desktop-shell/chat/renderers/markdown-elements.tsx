@@ -75,15 +75,19 @@ export function Code({ code, info, isOpen = false }: CodeProps) {
 }
 
 const flatTypes = new Set(['text', 'paragraph', 'space', 'checkbox']);
+const pointsElsewhere = ({ type, tokens = [] }: Token): boolean =>
+  type === 'link' || type === 'image' || tokens.some(pointsElsewhere);
 
 function List({ list, continuesList }: { list: Tokens.List; continuesList: boolean }) {
   const { ordered, items, start } = list;
   const first = continuesList && start !== '' ? start : 1;
-  // Only flat items become quick replies; nested blocks would collapse into one line.
+  // Quick replies are plain text on one line, which would swallow nested blocks, links and images.
   const areQuickReplies =
     ordered &&
     (items.length > 1 || continuesList) &&
-    items.every(({ tokens }) => tokens.every(({ type }) => flatTypes.has(type)));
+    items.every(({ tokens }) =>
+      tokens.every((token) => flatTypes.has(token.type) && !pointsElsewhere(token)),
+    );
   if (areQuickReplies) {
     const replies = items.map(({ tokens }, index) => ({
       num: `${first + index}`,

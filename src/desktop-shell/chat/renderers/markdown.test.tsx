@@ -38,13 +38,16 @@ test('markdown is rendered, while raw HTML and unsafe URLs are not', () => {
   for (const [content, html] of cases) expect(render(content), content).toBe(html);
 });
 
-test('a numbered list becomes quick replies unless its items contain blocks', () => {
+test('a numbered list becomes quick replies unless its items contain blocks or links', () => {
   expect(render('5. **Yes**, `now`\n6. No')).toMatch(
     /<button>\|1\.\| \|Yes, now\|<\/button>.*2\.\| \|No/,
   );
   const steps = render('1. Install:\n\n   ```sh\n   npm i\n   ```\n\n2. Start');
   expect(steps).toMatch(/^<ol><li>.*Install:.*npm i.*<li>.*Start.*<\/ol>$/s);
   expect(steps).not.toContain('<button>|1.');
+  expect(render('1. **[Docs](https://a.example)**\n2. No')).toBe(
+    '<ol><li><strong><a href="https://a.example">Docs</a></strong></li><li>No</li></ol>',
+  );
 });
 
 test('code is labelled by its language and only loses a first line that names one', () => {
