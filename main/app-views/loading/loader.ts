@@ -1,8 +1,9 @@
 // Brings an app's page into its view. The loads of one app run one after the other, so the last
 // caller's content is what the view shows.
+import { existsSync } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Bridge, Session } from '@kivostrell/desktop-runtime/interface';
+import type { Bridge, PageState, Session } from '@kivostrell/desktop-runtime/interface';
 import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
@@ -14,6 +15,7 @@ import {
   findComponentPage,
   listComponents,
 } from '../../app-content/component-overlays.ts';
+import { findOtherEntryPage } from '../../app-content/entry-page.ts';
 import { forgetLoadedPage, rememberLoadedPage } from '../../app-content/loaded-pages.ts';
 import {
   type AppManifest,
@@ -43,9 +45,14 @@ import { installComponents } from './install-components.ts';
 
 export interface LoadRequest extends AppContext, AppViewLoadOptions {
   appId: string;
-  /** The entry page. When empty it comes from disk; when absent, from wherever it came last. */
+  /**
+   * The entry page of an app that has none on disk. When empty it must be there; when absent, the page
+   * comes from wherever it came last.
+   */
   html?: string;
   bounds?: AppViewBounds;
+  /** What the user had typed before. */
+  state?: PageState | undefined;
 }
 
 interface ViewPlan {
@@ -111,14 +118,17 @@ export class AppLoader {
     });
   }
 
-  reload(appId: string): Promise<boolean> {
+  /** With `keepsState`, what the user has typed comes back. */
+  reload(appId: string, { keepsState = false } = {}): Promise<boolean> {
     return this.#enqueue(appId, async (signal) => {
       forgetLoadedPage(appId);
       const { surfaces } = this.#manager;
-      if (!this.#manager.getViewEntry(appId)) return false;
+      const open = this.#manager.getViewEntry(appId);
+      if (!open) return false;
+      const state = keepsState ? await open.page.readState() : undefined;
       const manifest = readServedManifest(resolveServedFolder(appId));
       const appRevision = surfaces.getSurfaceState(appId)?.appRevision;
-      const { error } = await this.#run({ appId, manifest, appRevision }, signal);
+      const { error } = await this.#run({ appId, manifest, appRevision, state }, signal);
       if (error) throw error;
       surfaces.nudge(appId);
       return true;
@@ -179,10 +189,14 @@ export class AppLoader {
     }
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
     const target = resolveLoadTarget(appId, manifest);
+    const state = this.#manager.hibernation.takeState(appId) ?? request.state;
+    if (state) entry.page.restoreState(state);
     try {
       const copy = findTrialCopy(appId);
       if (entry !== plan.reusable) copy?.preparePage?.(entry.page);
       await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
+      if (await copy?.fillDatabases?.(entry.page))
+        await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
     } catch (error) {
       signal.throwIfAborted();
       // A crash fails the load a moment before it is reported; the recovery then takes the view.
@@ -194,8 +208,6 @@ export class AppLoader {
         if (isGone && revealDuringLoad && !isRepeated) return this.#run(request, signal, true);
         throw error;
       }
-      if (await copy?.fillDatabases?.(entry.page))
-        await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
       return { entry: await this.#showErrorPage(appId, target, error, signal), error };
     }
     await entry.contextDelivered;
@@ -208,15 +220,18 @@ export class AppLoader {
   /** Everything that the page needs before its view is touched. Returns the manifest in force. */
   async #prepare({ appId, html, manifest: given }: LoadRequest): Promise<AppManifest | undefined> {
     const folder = resolveServedFolder(appId);
+    // The shell may hold the page and the manifest of the app's other copy, so those on disk count. Only
+    // the name is its own, since the user can change it.
+    const isInstalled = existsSync(join(folder, 'index.html'));
     if (given) {
-      // The shell's form of a manifest may lack this field.
-      const webview_config = given.webview_config ?? readServedManifest(folder)?.webview_config;
-      const manifest = webview_config ? { ...given, webview_config } : given;
+      const stored = (isInstalled && readServedManifest(folder)) || given;
+      const { name: _, localized_name: __, ...own } = stored;
+      const manifest = { ...given, ...own, capabilities: own.capabilities };
       this.#manager.contexts.update(appId, { manifest });
     }
     const manifest = this.#manager.getManifest(appId);
-    if (html) rememberLoadedPage(appId, html);
-    if (html === '') {
+    if (html && !isInstalled) rememberLoadedPage(appId, html);
+    else if (html !== undefined) {
       forgetLoadedPage(appId);
       if (manifest?.schema_version === 2) await requireEntryFile(appId, folder);
     }
@@ -262,6 +277,7 @@ export class AppLoader {
     manager.discardView(appId);
     const allBridges = [paintHeartbeatBridge, errorReporterBridge, ...bridges];
     const entry = manager.createView(appId, session, allBridges, dataId);
+    entry.page.nameDialogs(String(manager.getManifest(appId)?.name ?? ''));
     if (kind === 'main-slot') manager.surfaces.showView(appId);
     if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
     return entry;
@@ -299,7 +315,9 @@ function openPreviewSession(dataId: string): Session {
 
 function resolveLoadTarget(appId: string, manifest: AppManifest | undefined): string {
   const page = partitionIdOf(manifest) ? undefined : findComponentPage(manifest);
-  return appAddress(appId, page && [COMPONENT_PAGE_MOUNT, ...page.path].join('/'));
+  if (page) return appAddress(appId, [COMPONENT_PAGE_MOUNT, ...page.path].join('/'));
+  const entry = findOtherEntryPage(resolveServedFolder(appId));
+  return appAddress(appId, entry?.split('/').map(encodeURIComponent).join('/'));
 }
 
 function isResponding({ page }: AppViewEntry): Promise<boolean> {

@@ -380,14 +380,19 @@ export interface PageResponse {
   frameId?: string;
 }
 
+export interface PopupOptions extends Omit<PageOptions, 'session'> {
+  /** Whether the page gets its `window.opener`, if it has one. */
+  keepsOpener: boolean;
+}
+
 export interface PopupRequest {
   url: string;
   features: string;
   /**
-   * Opens the popup in a new view of the same session, with `window.opener` intact. Call it before
-   * the handler returns, and show the view in the opener's window.
+   * Opens the popup in a new view of the same session. Call it before the handler returns, and show
+   * the view in the opener's window. Otherwise the popup is discarded, and makes no request.
    */
-  open(options?: Omit<PageOptions, 'session'>): View;
+  open(options: PopupOptions): View;
 }
 
 export interface Shortcut {
@@ -483,6 +488,8 @@ export interface Page extends Listens<PageEvents> {
    * one window run one at a time. A hidden view must be parked first.
    */
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
+  /** Names who asks above the page's dialogs. Pages from the web are named by their address. */
+  nameDialogs(owner: string): void;
   /** Dismisses the page's `alert`, `confirm` and `prompt` unseen, until the result is called. */
   dismissDialogs(onDismissed: (message: string) => void): Remove;
   /**

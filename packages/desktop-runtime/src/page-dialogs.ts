@@ -13,8 +13,16 @@ export class PageDialogs {
   /** While there are any, every dialog is dismissed. */
   readonly dismissListeners = new Set<(message: string) => void>();
   #holds = new Set<object>();
+  readonly #findSite: (frameUrl: string) => string;
+  /** Named above the dialogs of pages that don't come from the web. */
+  owner = '';
   /** Handles the dialog that is being held. */
   #handleHeld: (() => void) | undefined;
+
+  /** `findSite` names the site that a frame's document comes from, or nothing if it is our own. */
+  constructor(findSite: (frameUrl: string) => string) {
+    this.#findSite = findSite;
+  }
 
   get isOpen(): boolean {
     return this.#open !== undefined || this.#handleHeld !== undefined;
@@ -28,12 +36,17 @@ export class PageDialogs {
     };
   }
 
-  watch(protocol: ProtocolSession, compositor: Compositor, isShown: () => boolean): void {
+  watch(
+    protocol: ProtocolSession,
+    compositor: Compositor,
+    viewId: number,
+    isShown: () => boolean,
+  ): void {
     const handle = async (dialog: Params) => {
       this.#handleHeld = undefined;
       for (const listener of this.dismissListeners) listener(dialog.message);
       const mayShow = isShown() && !this.#isBlocked && this.dismissListeners.size === 0;
-      const answer = mayShow ? await this.#ask(compositor, dialog) : { accept: false };
+      const answer = mayShow ? await this.#ask(compositor, viewId, dialog) : { accept: false };
       if (answer) protocol.post('Page.handleJavaScriptDialog', answer);
     };
     protocol.on('Page.javascriptDialogOpening', (dialog) => {
@@ -54,13 +67,23 @@ export class PageDialogs {
   }
 
   /** Undefined when the dialog was closed from elsewhere. */
-  async #ask(compositor: Compositor, dialog: Params): Promise<Params | undefined> {
+  async #ask(compositor: Compositor, id: number, dialog: Params): Promise<Params | undefined> {
     this.#open = new AbortController();
     const { signal } = this.#open;
-    const { type, message, defaultPrompt = '' } = dialog;
+    const { type, message, defaultPrompt = '', url } = dialog;
+    const source = this.#findSite(url) || this.owner;
     const offersBlock = ++this.#count >= OFFER_BLOCK_FROM;
     const answer = await compositor.askUser<'message-box'>(
-      (request) => ({ do: 'page-dialog', request, type, message, defaultPrompt, offersBlock }),
+      (request) => ({
+        do: 'page-dialog',
+        request,
+        id,
+        source,
+        type,
+        message,
+        defaultPrompt,
+        offersBlock,
+      }),
       signal,
     );
     if (signal.aborted || !answer) return undefined;

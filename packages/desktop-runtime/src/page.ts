@@ -69,6 +69,8 @@ let lastPageId = 0;
 /** How long a crashed compositor may take to reload and restart its pages. */
 const RENEWAL_MS = 3000;
 const ANSWER_TIMEOUT_MS = 2000;
+/** How long a page that has loaded takes to get its earlier state back. */
+const RESTORE_MS = 1000;
 /** A busy machine can take many seconds to start a page's process. */
 const BLANK_START_TIMEOUT_MS = 30_000;
 
@@ -95,7 +97,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #options: PageOptions;
   #keys = new PageKeys();
   /** For a popup: the page that the browser has created, until it has its element. */
-  #popup: { popupId: number; protocol: ProtocolSession } | undefined;
+  #popup: { popupId: number; protocol: ProtocolSession; keepsOpener: boolean } | undefined;
   #loads: PageLoads;
   #frames = new Set<PageFrame>();
   #top: TopFrame | undefined;
@@ -107,7 +109,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #requestedUrl = 'about:blank';
   /** State from an earlier document, until the page has loaded with it. */
   #unrestoredState: PageState | undefined;
-  #dialogs = new PageDialogs();
+  /** A page must not pass for the program itself, nor a frame for the app around it. */
+  #dialogs = new PageDialogs((frameUrl) => this.#siteOf(frameUrl) || this.#siteOf(this.url));
   #processId = Promise.resolve<number | undefined>(undefined);
   #devTools: Promise<() => void> | undefined;
   #isMuted = false;
@@ -190,14 +193,21 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
         return;
       }
       if (this.#unrestoredState) this.#restore(protocol, this.#unrestoredState);
-      this.#dialogs.watch(protocol, compositor, () => getPlacement().state === 'shown');
+      this.#dialogs.watch(protocol, compositor, this.id, () => getPlacement().state === 'shown');
       this.#install(protocol, popup !== undefined);
+      this.#current = protocol;
+      protocol.onEnd(() => this.#forgetUnlessRestarted(protocol));
       if (popup) {
+        // A page with an opener starts to load when it gets its element.
+        const script = { source: 'opener = null', runImmediately: true };
+        if (!popup.keepsOpener) {
+          await waitForAnswer(protocol.send('Page.addScriptToEvaluateOnNewDocument', script));
+        }
+        if (this.isDestroyed)
+          return compositor.run({ do: 'discard-popup', popupId: popup.popupId });
         compositor.run({ do: 'add-view', view, placement: getPlacement() });
         this.#loads.catchUp(protocol).catch(() => {});
       }
-      this.#current = protocol;
-      protocol.onEnd(() => this.#forgetUnlessRestarted(protocol));
       if (this.zoomFactor !== 1) this.#applyZoom();
       if (this.#isMuted) this.setMuted(true);
       // Navigating earlier would race the element's first navigation, or swap the process before it
@@ -254,7 +264,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const off = protocol.on('Page.loadEventFired', async () => {
       if (this.url === 'about:blank') return;
       off();
-      this.#unrestoredState = undefined;
+      // Until then, the fields are still empty.
+      setTimeout(() => {
+        if (this.#unrestoredState === state) this.#unrestoredState = undefined;
+      }, RESTORE_MS).unref();
       protocol.post('Page.removeScriptToEvaluateOnNewDocument', await added);
     });
   }
@@ -412,6 +425,15 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     });
   }
 
+  #siteOf(address: string): string {
+    const url = URL.parse(toOwnAddress(address, this.#host.schemes));
+    return url && /^https?:$/.test(url.protocol) ? url.host : '';
+  }
+
+  nameDialogs(owner: string): void {
+    this.#dialogs.owner = owner;
+  }
+
   dismissDialogs(onDismissed: (message: string) => void): Remove {
     this.#dialogs.dismissListeners.add(onDismissed);
     return () => void this.#dialogs.dismissListeners.delete(onDismissed);
@@ -508,11 +530,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const compositor = this.#compositor as Compositor;
     const protocol = compositor.takePopup(this.#current?.targetId ?? '');
     let isAdopted = false;
-    const open: PopupRequest['open'] = (options) => {
+    const open: PopupRequest['open'] = ({ keepsOpener, ...options }) => {
       const view = this.#host.createViewIn(compositor, { ...options, session: this.session });
       isAdopted = protocol !== undefined;
-      if (protocol) view.page.#popup = { popupId, protocol };
-      // The browser creates no page ahead of time for a window that will have no opener.
+      if (protocol) view.page.#popup = { popupId, protocol, keepsOpener };
+      // On a busy machine, the browser's page may come after the request.
       else view.page.load(url).catch(() => {});
       return view;
     };

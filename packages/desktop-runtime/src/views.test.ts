@@ -308,9 +308,18 @@ test('dialogs show only for visible pages, and close with whatever ends them', a
     'null',
   ]);
 
-  const { page } = await openApp('b');
+  const view = await openApp('b');
+  const { page } = view;
   const box = frame.getByRole('dialog');
+  page.nameDialogs('Diary');
   const name = page.run("prompt('Name?', 'Ada')");
+  await box.getByText('Diary says').waitFor();
+  // The dialog belongs to the page, so it covers no more and leaves with it.
+  const covered = await frame.locator('.page-cover').boundingBox();
+  expect(covered).toEqual(await frame.locator('.view[data-state=shown]').last().boundingBox());
+  view.setVisible(false);
+  await box.waitFor({ state: 'hidden' });
+  view.setVisible(true);
   await box.getByRole('button', { name: 'OK' }).click();
   expect(await name).toBe('Ada');
 

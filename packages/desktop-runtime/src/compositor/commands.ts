@@ -84,6 +84,10 @@ export type Command =
   | {
       do: 'page-dialog';
       request: number;
+      /** The view that the dialog belongs to, and covers. */
+      id: number;
+      /** Who is asking: a site's address or an app's name. */
+      source: string;
       type: 'alert' | 'confirm' | 'prompt';
       message: string;
       defaultPrompt: string;

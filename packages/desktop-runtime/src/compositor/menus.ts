@@ -187,9 +187,12 @@ export function createMenus(
     }
     event.preventDefault();
   });
-  addEventListener('blur', () => {
-    if (!cover.hidden && !document.hasFocus()) close();
-  });
+  // The click that opens a menu takes the focus from a view, which can report a blur on the way.
+  addEventListener('blur', () =>
+    setTimeout(() => {
+      if (!cover.hidden && !document.hasFocus()) close();
+    }, 100),
+  );
 
   return {
     setBar(menus) {

@@ -6,12 +6,16 @@ interface BoxAnswer {
   text: string;
 }
 
-/** Shows a modal message box over the whole window. Runs in the compositor. */
+/**
+ * Shows a message box: modal over the whole window, or inside an element that covers only a part of
+ * it. There the caller gives the keyboard back. Runs in the compositor.
+ */
 export function showMessageBox(
-  options: MessageBoxOptions & { buttons: readonly string[]; input?: string },
+  options: MessageBoxOptions & { buttons: readonly string[]; input?: string; source?: string },
   signal?: AbortSignal,
+  cover?: HTMLElement,
 ): Promise<BoxAnswer> {
-  const { type = 'info', message, detail, image, buttons, checkbox, input } = options;
+  const { type = 'info', message, detail, image, buttons, checkbox, input, source } = options;
   const add = (parent: Element, tag: string, className = '', text = '') => {
     const made = document.createElement(tag);
     if (className) made.className = className;
@@ -20,11 +24,12 @@ export function showMessageBox(
     return made;
   };
 
-  const dialog = add(document.body, 'dialog', 'dialog message-box') as HTMLDialogElement;
+  const dialog = add(cover ?? document.body, 'dialog', 'dialog message-box') as HTMLDialogElement;
   dialog.setAttribute('role', type === 'info' ? 'dialog' : 'alertdialog');
   dialog.setAttribute('aria-labelledby', 'box-message');
   add(dialog, 'div', `sign ${type}`, { info: 'i', question: '?', warning: '!', error: '×' }[type]);
   const words = add(dialog, 'div', 'words');
+  if (source) add(words, 'p', 'source', source);
   add(words, 'h1', 'headline', message).id = 'box-message';
   if (detail) add(words, 'p', 'detail', detail);
   if (image) Object.assign(add(words, 'img', 'illustration'), { src: image, alt: '' });
@@ -48,7 +53,7 @@ export function showMessageBox(
     const answer = (button: number) => {
       dialog.close();
       dialog.remove();
-      focusedBefore?.focus();
+      if (!cover) focusedBefore?.focus();
       resolve({ button, isChecked: check?.checked ?? false, text: field?.value ?? '' });
     };
     const defaultButton = options.defaultButton ?? 0;
@@ -65,16 +70,29 @@ export function showMessageBox(
       event.preventDefault();
       answer(options.cancelButton ?? buttons.length - 1);
     });
+    // Only a modal dialog reports Escape as its cancellation.
+    cover?.addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape') dialog.dispatchEvent(new Event('cancel'));
+    });
     signal?.addEventListener('abort', () => dialog.dispatchEvent(new Event('cancel')));
     field?.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter') return;
       event.preventDefault();
       answer(defaultButton);
     });
-    dialog.showModal();
+    if (cover) dialog.show();
+    else dialog.showModal();
     // A long text scrolls, which must also work by keyboard.
     if (words.scrollHeight > words.clientHeight) words.tabIndex = 0;
-    if (field) field.select();
-    else (row.children[defaultButton] as HTMLElement | undefined)?.focus();
+    const takeFocus = () => {
+      if (field) field.select();
+      else (row.children[defaultButton] as HTMLElement | undefined)?.focus();
+    };
+    takeFocus();
+    cover?.addEventListener('pointerdown', (event) => {
+      if (event.target !== cover) return;
+      event.preventDefault();
+      takeFocus();
+    });
   });
 }

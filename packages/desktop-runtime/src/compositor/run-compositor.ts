@@ -35,6 +35,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   const popups = new Map<number, { attach(view: ViewElement): void; discard(): void }>();
   let lastPopup = 0;
   const pageDialogs = new Map<number, AbortController>();
+  /** Lies above a view whose page has opened a dialog. */
+  const covers = new Map<ViewElement, HTMLElement>();
   let windowPage: ViewElement | undefined;
   let focusLoan: { borrower: ViewElement; owner: HTMLElement | null } | undefined;
   /** A click from one view into another moves the keyboard but leaves `activeElement` as it was. */
@@ -56,8 +58,9 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   const setKeyRules = parts.watchKeys(
     (input) => notify({ type: 'key', input }),
     (accelerator) => {
-      // Shortcuts are disabled while a dialog is open.
-      if (!document.querySelector('dialog[open]')) notify({ type: 'accelerator', accelerator });
+      // Shortcuts are disabled in a dialog, and while one covers the window.
+      if (!document.querySelector('dialog:is(:modal, :focus-within)'))
+        notify({ type: 'accelerator', accelerator });
     },
   );
   // Suppress the browser's context menu, which would offer to inspect the compositor.
@@ -100,12 +103,14 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     view.toggleAttribute('data-interactive', placement.isInteractive === true);
     const pointerEvents = placement.isLocked ? 'none' : '';
     Object.assign(style, { zIndex: String(layer), background, clipPath, pointerEvents });
+    fitCover(view);
     updateInert(view);
   }
 
   /** Keeps Tab and the keyboard focus out of views that the user cannot see. */
   function updateInert(view: ViewElement): void {
-    const isOutOfReach = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
+    const isHidden = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
+    const isOutOfReach = isHidden || covers.has(view);
     if (isOutOfReach && view === focusedElement()) moveFocus(windowPage);
     view.inert = isOutOfReach && !view.hasAttribute('data-interactive');
   }
@@ -131,20 +136,44 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   }
 
   async function showPageDialog(command: Extract<Command, { do: 'page-dialog' }>): Promise<void> {
-    const { request, type, message, defaultPrompt, offersBlock } = command;
+    const { request, id, source, type, message, defaultPrompt, offersBlock } = command;
     const controller = new AbortController();
     pageDialogs.set(request, controller);
+    const view = views.get(id);
+    if (!view) return;
+    const cover = document.createElement('div');
+    cover.className = 'page-cover';
+    covers.set(view, cover);
+    fitCover(view);
+    stage.append(cover);
+    updateInert(view);
     const options = {
       message,
+      source: source && texts.pageSays.replace('%', () => source),
       buttons: type === 'alert' ? [texts.ok] : [texts.cancel, texts.ok],
       defaultButton: type === 'alert' ? 0 : 1,
       cancelButton: 0,
       input: type === 'prompt' ? defaultPrompt : undefined,
       checkbox: offersBlock ? { label: texts.blockDialogs } : undefined,
     };
-    const answer = await parts.showMessageBox(options, controller.signal);
+    const answer = await parts.showMessageBox(options, controller.signal, cover);
     pageDialogs.delete(request);
+    const hadFocus =
+      cover.contains(document.activeElement) || document.activeElement === document.body;
+    covers.delete(view);
+    cover.remove();
+    updateInert(view);
+    if (hadFocus && !view.inert) moveFocus(view);
     notify({ type: 'message-box', request, ...answer });
+  }
+
+  /** Keeps the dialog with its page, wherever the view is moved, and out of sight with it. */
+  function fitCover(view: ViewElement): void {
+    const cover = covers.get(view);
+    if (!cover) return;
+    const { inset, left, top, width, height, zIndex } = view.style;
+    Object.assign(cover.style, { inset, left, top, width, height, zIndex });
+    cover.hidden = view.dataset.state !== 'shown';
   }
 
   function moveTo({ style }: HTMLElement, { x, y, width, height }: Rectangle): void {

@@ -1,6 +1,8 @@
 const en = {
   ok: 'OK',
   cancel: 'Cancel',
+  /** `%` is replaced by a site's address or an app's name. */
+  pageSays: '% says',
   blockDialogs: 'Don’t let this page show more dialogs',
   close: 'Close',
   open: 'Open',
@@ -35,6 +37,7 @@ export type Texts = typeof en;
 const zh: Texts = {
   ok: '确定',
   cancel: '取消',
+  pageSays: '%显示',
   blockDialogs: '不再允许此页面显示对话框',
   close: '关闭',
   open: '打开',
