@@ -2,12 +2,10 @@
 
 /** Defects of the app. `subject` is what the finding is about: a button's label, an error, a text. */
 export type FindingKind =
-  | 'blank'
   | 'hung'
   | 'thrown'
   | 'sql'
   | 'dead-button'
-  | 'covered'
   | 'illegible'
   | 'scrolls-sideways'
   | 'no-effect'
@@ -48,7 +46,7 @@ export interface SelfTestReport {
   steps: TestStep[];
   /** Everything that the page has shown, for the checks that judge its words. */
   texts: string[];
-  /** Whether the goal's own example was typed, rather than something made up. */
+  /** Nothing made up was typed, so a page that refuses its input reports a failure. */
   hadRealInput: boolean;
   durationMs: number;
 }

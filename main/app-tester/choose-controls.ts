@@ -66,7 +66,7 @@ function findSubmit(inScope: Control[], field: Control): Control | undefined {
     buttons.find(({ isSubmit }) => isSubmit) ??
     buttons.find((one) => after.includes(one) && says('accept', one)) ??
     buttons.find((one) => says('accept', one)) ??
-    buttons.find((one) => after.includes(one) && one.type !== 'a')
+    buttons.find((one) => after.includes(one) && one.type !== 'link')
   );
 }
 

@@ -39,7 +39,11 @@ export async function enter(run: TestRun, form: Form, text: string): Promise<Ent
   const own = (await page.do('controls')).find(({ id }) => id === field.id);
   const hadEffect = isLive || hasEffect(ready, after);
   if (hadEffect) run.checks.add('used');
-  else if (!isRefused) run.find('no-effect', sentBy?.label ?? field.label, sentBy ?? field);
+  else if (!isRefused) {
+    run.find('no-effect', sentBy?.label ?? field.label, sentBy ?? field);
+    const [finding] = run.findings.slice(-1);
+    if (finding && !mustTake(form, field, sentBy)) finding.isDoubtful = true;
+  }
   return {
     name,
     isNumeric: name === ENTRY_NUMBER,
@@ -53,10 +57,11 @@ export async function enter(run: TestRun, form: Form, text: string): Promise<Ent
 
 /** Returns the field by which the entry can be recognised. */
 async function fill(
-  { page, url }: TestRun,
+  run: TestRun,
   { fields }: Form,
   entry: string,
 ): Promise<{ field: Control; name: string } | undefined> {
+  const { page, url } = run;
   let first: Control | undefined;
   let named: Control | undefined;
   let name = ENTRY_NUMBER;
@@ -72,6 +77,7 @@ async function fill(
       : valueFor(field, { entry, isFirstText: !named, url });
     if (!value) continue;
     const typed = await page.do('fill', field.id, value);
+    if (value !== url) run.hasInventedInput = true;
     first ??= field;
     if (value !== entry) continue;
     named = field;
@@ -80,3 +86,10 @@ async function fill(
   const field = named ?? first;
   return field && { field, name };
 }
+
+/** Any name or number will do for an entry; a formula or a colour code has to have the right form. */
+const mustTake = ({ fields }: Form, { label, type }: Control, sentBy: Control | undefined) =>
+  type === 'number' ||
+  fields.length > 1 ||
+  /add|save|new|log|添加|新增|保存|记|创建/i.test(sentBy?.label ?? '') ||
+  /name|title|task|todo|note|item|text|what|名|标题|任务|事项|内容/i.test(label);

@@ -80,7 +80,7 @@ async function hasHandler(
     objectId,
   });
   const fromApp = reply.listeners.filter(
-    ({ type, scriptId }) => press.test(type) && page.thrown.scripts.get(scriptId),
+    ({ type, scriptId }) => press.test(type) && page.thrown.scripts.get(scriptId)?.url,
   );
   if (!isShared) return fromApp.length > 0;
   const takeEvent = await Promise.all(

@@ -61,14 +61,19 @@ export function installPageKit(name: string, maxTimerMs: number) {
     /正在(?:下载|裁剪|处理|转换|生成|加载|分析|运行|执行|保存)|(?:下载|裁剪|处理|转换|生成|加载|保存)中|\b(?:loading|processing|downloading|converting|generating|saving)\b.{0,3}(?:…|\.\.)|^\W*loading\W*$/im;
 
   const kit = {
-    /** Resolves once nothing is under way and two reads show the same text, or after the time limit. */
-    async rest(limitMs: number): Promise<void> {
+    /**
+     * Resolves once nothing is under way and two reads show the same text, or after the time limit.
+     * True if the page says that it is still at work.
+     */
+    async rest(limitMs: number): Promise<boolean> {
       const end = performance.now() + limitMs;
       let last: string | undefined;
-      while (performance.now() < end) {
+      for (;;) {
         const text = shownText();
-        const isBusy = timers.size > 0 || counts.open > 0 || progress.test(text);
-        if (!isBusy && text === last) return;
+        const isWorking = counts.open > 0 || progress.test(text);
+        const isBusy = isWorking || timers.size > 0;
+        if (!isBusy && text === last) return false;
+        if (performance.now() >= end) return isWorking;
         last = isBusy ? undefined : text;
         await new Promise((resolve) => setTimer(resolve, 50));
       }
@@ -321,7 +326,9 @@ export function installPageKit(name: string, maxTimerMs: number) {
   function describe(element: Element): Control {
     const field = element as HTMLInputElement;
     const { localName } = element;
-    const type = localName === 'input' ? field.type : localName;
+    const href = element.getAttribute('href') ?? '#';
+    const isLink = localName === 'a' && !/^(?:#|blob:|data:|javascript:)/.test(href);
+    const type = localName === 'input' ? field.type : isLink ? 'link' : localName;
     const role = element.role ?? '';
     const kindOf = (): Control['kind'] => {
       if (/^(?:checkbox|radio)$/.test(type) || /checkbox|switch/.test(role)) return 'toggle';
@@ -463,6 +470,11 @@ export function installPageKit(name: string, maxTimerMs: number) {
     window.print = note;
     for (const type of ['play', 'copy', 'fullscreenchange'])
       document.addEventListener(type, note, true);
+    document.addEventListener(
+      'click',
+      ({ target }) => (target as Element | null)?.closest?.('a[download]') && note(),
+      true,
+    );
     const { clipboard } = navigator;
     if (clipboard) clipboard.writeText = async () => note();
     const { AudioContext } = window;

@@ -113,6 +113,7 @@ async function followEntry(run: TestRun, entry: Entry): Promise<void> {
 
 /** Presses what the test has not used yet. Only errors count here: a filter may well do nothing. */
 async function explore(run: TestRun): Promise<void> {
+  run.isExploring = true;
   const end = performance.now() + EXPLORE_MS;
   const pressed = new Set(run.steps.map(({ action }) => action));
   for (let count = 0; count < MAX_EXPLORED && performance.now() < end; count++) {
@@ -120,7 +121,7 @@ async function explore(run: TestRun): Promise<void> {
     const next = controls.find(
       (one) =>
         /button|toggle/.test(one.kind) &&
-        one.type !== 'a' &&
+        one.type !== 'link' &&
         !one.coveredBy &&
         !says('forbidden', one) &&
         !pressed.has(`press "${one.label}"`),

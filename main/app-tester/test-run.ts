@@ -23,8 +23,13 @@ export class TestRun {
   readonly findings: Finding[] = [];
   readonly checks = new Set<Check>();
   readonly steps: TestStep[] = [];
+  /** Something other than the goal's own example was typed. */
+  hasInventedInput = false;
+  /** What comes now is not the app's usual use, so its words don't count. */
+  isExploring = false;
   /** The buttons that led to the form, to find the way back after a load. */
   readonly way: string[] = [];
+  readonly #texts = new Set<string>();
   #expectations: Expectation[] = [];
 
   constructor(page: TestedPage, sources: OwnSources, goal: string) {
@@ -48,7 +53,9 @@ export class TestRun {
   }
 
   note(action: string, { text, dialogs }: Moment): void {
-    this.steps.push({ action, text: [text, ...dialogs].join('\n') });
+    const words = [text, ...dialogs].join('\n');
+    this.steps.push({ action, text: words });
+    if (!this.isExploring) this.#texts.add(words);
   }
 
   async press(control: Control, limitMs?: number): Promise<Moment> {
@@ -71,7 +78,7 @@ export class TestRun {
     return controls.filter(
       (one) =>
         one.kind === 'button' &&
-        one.type !== 'a' &&
+        one.type !== 'link' &&
         !one.coveredBy &&
         !says('refuse', one) &&
         !says('forbidden', one),
@@ -120,8 +127,8 @@ export class TestRun {
       findings: this.findings,
       checks: [...this.checks],
       steps: this.steps,
-      texts: [...new Set(this.steps.map(({ text }) => text))],
-      hadRealInput: this.url !== '',
+      texts: [...this.#texts],
+      hadRealInput: !this.hasInventedInput,
       durationMs: Math.round(performance.now() - startedAt),
     };
   }

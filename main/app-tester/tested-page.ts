@@ -11,6 +11,8 @@ import { installPageKit, type PageKit, type PageLook } from './page-kit.ts';
 const KIT = '__kivostrellTest';
 /** The longest wait for one reaction of the app. Most take a fraction of it. */
 const MAX_REST_MS = 2_500;
+/** For an app that says that it is at work, such as a converter; for all of the test together. */
+const MAX_WORK_MS = 15_000;
 const ANSWER_TIMEOUT_MS = 5_000;
 const LOAD_TIMEOUT_MS = 20_000;
 const POLL_MS = 20;
@@ -39,6 +41,7 @@ export class TestedPage {
   readonly thrown: ThrownErrors;
   readonly consoleErrors: string[] = [];
   readonly #signal: AbortSignal | undefined;
+  #workPatienceMs = MAX_WORK_MS;
   #stopListening = () => {};
   /** The address of the app's own files, as the browser sees it. */
   #folder = '';
@@ -86,13 +89,19 @@ export class TestedPage {
 
   /** Waits until no request or call is under way and the text has stopped changing. */
   async rest(limitMs = MAX_REST_MS): Promise<void> {
-    const end = Date.now() + limitMs;
+    const startedAt = Date.now();
+    const isCalling = () => this.calls.some(({ isDone }) => !isDone);
     for (;;) {
       this.#signal?.throwIfAborted();
-      while (this.calls.some(({ isDone }) => !isDone) && Date.now() < end) await sleep(POLL_MS);
+      const patienceMs = Math.min(limitMs, MAX_REST_MS) + this.#workPatienceMs;
+      while (isCalling() && Date.now() < startedAt + patienceMs) await sleep(POLL_MS);
       const count = this.calls.length;
-      await this.do('rest', Math.max(end - Date.now(), 1));
-      if (this.calls.length === count || Date.now() >= end) return;
+      const isWorking = await this.do('rest', Math.max(startedAt + limitMs - Date.now(), 1));
+      const tookMs = Date.now() - startedAt;
+      const isOver = tookMs >= (isWorking ? patienceMs : limitMs);
+      if (!isOver && (isWorking || this.calls.length !== count)) continue;
+      this.#workPatienceMs = Math.max(0, this.#workPatienceMs - Math.max(0, tookMs - limitMs));
+      return;
     }
   }
 

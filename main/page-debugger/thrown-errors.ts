@@ -14,6 +14,13 @@ export interface ThrownError {
   source: string;
 }
 
+interface ParsedScript {
+  scriptId: string;
+  url: string;
+  /** In its document. */
+  startLine: number;
+}
+
 interface CallFrame {
   url: string;
   location: { scriptId: string; lineNumber: number };
@@ -36,8 +43,8 @@ const MAX_ERRORS = 100;
 
 export class ThrownErrors {
   readonly errors: ThrownError[] = [];
-  /** The addresses of all scripts that have run, by their id. */
-  readonly scripts = new Map<string, string>();
+  /** All scripts that have run, by their id. */
+  readonly scripts = new Map<string, { url: string; startLine: number }>();
   readonly #page: Page;
   readonly #isOwn: (url: string) => boolean;
   readonly #reads: Promise<unknown>[] = [];
@@ -52,8 +59,8 @@ export class ThrownErrors {
     const release = await acquireDebugger(this.#page);
     const stopListening = this.#page.debugger.on('message', ({ method, params }) => {
       if (method === 'Debugger.scriptParsed') {
-        const { scriptId, url } = params as { scriptId: string; url: string };
-        this.scripts.set(scriptId, url);
+        const { scriptId, ...script } = params as ParsedScript;
+        this.scripts.set(scriptId, script);
       }
       if (method === 'Debugger.paused') this.#record(params as Paused);
     });
@@ -67,7 +74,7 @@ export class ThrownErrors {
   }
 
   isOwn(scriptId: string): boolean {
-    return this.#isOwn(this.scripts.get(scriptId) ?? '');
+    return this.#isOwn(this.scripts.get(scriptId)?.url ?? '');
   }
 
   /** Waits for the source lines of the errors so far. */
@@ -92,12 +99,12 @@ export class ThrownErrors {
     const frames = callFrames.map(({ url, location }) => ({ url, ...location }));
     for (let stack = asyncStackTrace; stack; stack = stack.parent) frames.push(...stack.callFrames);
     const place = frames.find(({ scriptId, url }) =>
-      this.#isOwn(this.scripts.get(scriptId) || url),
+      this.#isOwn(this.scripts.get(scriptId)?.url || url),
     );
     if (!place) return;
     const error: ThrownError = {
       message,
-      url: this.scripts.get(place.scriptId) || place.url,
+      url: this.scripts.get(place.scriptId)?.url || place.url,
       line: place.lineNumber + 1,
       source: '',
     };
@@ -109,7 +116,8 @@ export class ThrownErrors {
     const reply = await this.#send<{ scriptSource: string }>('Debugger.getScriptSource', {
       scriptId,
     });
-    error.source = reply?.scriptSource.split('\n')[lineNumber]?.trim().slice(0, 200) ?? '';
+    const line = lineNumber - (this.scripts.get(scriptId)?.startLine ?? 0);
+    error.source = reply?.scriptSource.split('\n')[line]?.trim().slice(0, 200) ?? '';
   }
 
   /** A page that goes away meanwhile ends the recording, and is reported elsewhere. */

@@ -1,9 +1,12 @@
 // Judges the evidence of a self-test.
+import type { Check } from '../../contracts/self-test/report.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 
 export interface FunctionalGateResult {
   functionalSucceeded?: boolean | undefined;
   functionalFailure?: string | undefined;
+  functionalQuestion?: string | undefined;
+  functionalChecks?: Check[] | undefined;
   blockers?: readonly string[] | undefined;
 }
 
@@ -12,6 +15,10 @@ export interface Verdict {
   score: number;
   /** What is wrong; absent if the app has passed. */
   failure?: string;
+  /** What only the app's author can tell to be right or wrong. */
+  question?: string;
+  /** What was tried and worked. */
+  checks?: Check[];
   /** The failure is not the app's, so no repair can help. */
   isFinal?: boolean;
 }
@@ -36,7 +43,10 @@ export function judgeSelfTest(evidence: FunctionalGateResult, locale: Locale): V
   const functionalSucceeded =
     evidence.functionalSucceeded && !blockers.some((text) => overrulesSuccess.test(text));
   const score = funcGateScore({ ...evidence, functionalSucceeded });
-  if (functionalSucceeded && !functionalFailure) return { score };
+  const { functionalQuestion: question, functionalChecks: checks } = evidence;
+  if (functionalSucceeded && !functionalFailure) {
+    return { score, ...(question && { question }), ...(checks && { checks }) };
+  }
   // One of the blockers repeats the failure.
   const others = blockers.filter((text) => !functionalFailure || !text.includes(functionalFailure));
   const failure = [functionalFailure, ...others].filter(Boolean).join('\n');

@@ -1,39 +1,34 @@
-// Collects evidence from an installed app's live page, and names the defects that block its run.
+// Collects evidence from a copy of an installed app, and names the defects that block its run.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type CliBridgeResult, callBridge } from '../../contracts/cli-bridge/client.ts';
-import { estimateSandboxInteractTimeoutMs } from '../../contracts/cli-bridge/interaction-budget.ts';
 import type { DebugRecord } from '../../contracts/cli-bridge/messages.ts';
 import type { BridgeCalls, BridgeRouteName } from '../../contracts/cli-bridge/routes.ts';
-import type { InteractionStep } from '../../contracts/cli-bridge/runtime.ts';
 import type { InspectResult } from '../../contracts/debug/inspect.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { readStagedEntryHtml } from '../workspace/entry-page.ts';
-import { appArtifactDir } from './artifacts.ts';
 import { formControlBlockers } from './control-blockers.ts';
 import { type FunctionalEvidence, runFunctionalTest } from './functional-test.ts';
-import { buildNonMutatingSteps } from './interaction-plan.ts';
-import { sandboxInteractBlockers, summarizeSandboxInteract } from './interaction-summary.ts';
 import { missingCapabilityBlockers, runtimeErrorBlockers } from './log-blockers.ts';
 import { collectMatchingStrings, collectPendingStatusStrings } from './text-blockers.ts';
 import { createSelfTestTranslator, type SelfTestTranslator } from './texts.ts';
 import { inspectThemeContract, type ThemeContractReport } from './theme-contract.ts';
 import { buildVisualProbeScript, type VisualProbeSnapshot } from './visual-probe.ts';
 
-const DEFAULT_WAIT_MS = 2_500;
+/** How long a page that has just loaded may be blank or say that it is working. */
+const MAX_SETTLE_MS = 2_500;
+const POLL_MS = 100;
 const CALL_TIMEOUT_MS = 20_000;
-/** Longer than the desktop's own, so that its timeout response arrives first. */
-const INTERACTION_GRACE_MS = 45_000;
+/** Opening a copy loads the app, and using it can mean following it through some work. */
+const TEST_TIMEOUT_MS = 120_000;
 const LOG_TAIL = 200;
 
 interface DebugSandboxGatesOptions {
   send?(name: 'health_event', payload: { kind: string; runId: string; appId: string }): void;
   callBridge?: typeof callBridge;
-  /** The length of each wait for the app to react. */
-  waitMs?: number;
-  /** Without a functional input, still type into a field or click a button. */
+  /** Use the app without a functional input too. */
   enableFinalActiveInteraction?: boolean;
   /** The language of `functionalFailure`; Chinese by default. */
   locale?: Locale;
@@ -81,14 +76,13 @@ export interface VisualRuntimeEvidence extends FunctionalEvidence {
 /** A failed call becomes part of the evidence. Only an abort makes a collection throw. */
 export class DebugSandboxGates {
   readonly #options: DebugSandboxGatesOptions;
-  readonly #waitMs: number;
+  readonly #locale: Locale;
   readonly #t: SelfTestTranslator;
 
   constructor(options: DebugSandboxGatesOptions = {}) {
     this.#options = options;
-    this.#t = createSelfTestTranslator(options.locale ?? 'zh');
-    this.#waitMs =
-      options.waitMs ?? (Number(process.env.KIVOSTRELL_SELF_TEST_WAIT_MS) || DEFAULT_WAIT_MS);
+    this.#locale = options.locale ?? 'zh';
+    this.#t = createSelfTestTranslator(this.#locale);
   }
 
   /** For a repair prompt: a strict render check and a triage. Null for other kinds of failure. */
@@ -118,18 +112,41 @@ export class DebugSandboxGates {
     return { appId, attempt, check, inspect };
   }
 
+  /** The user's app and data are left alone: all of it happens on a copy. */
   async collectVisualRuntimeEvidence(
     request: VisualEvidenceRequest,
   ): Promise<VisualRuntimeEvidence> {
-    const visualProbe = await this.#probeWhenSettled(request);
+    const { functionalInput: goal = '', appDataRoot, appId } = request;
+    const isNew = request.isNewApp ?? !existsSync(join(appDataRoot, appId, 'main'));
+    const input = { newAppRequest: isNew ? goal : undefined };
+    const trial = await this.#call(request, 'openTrial', input, TEST_TIMEOUT_MS);
+    if (!trial.ok) {
+      const { status, error } = trial;
+      return this.#collect(request, { ok: false, status, error }, '');
+    }
+    const ofTrial = { ...request, appId: trial.json.trialId };
+    try {
+      const probe = await this.#probeWhenSettled(ofTrial);
+      return await this.#collect(ofTrial, probe, trial.json.artifactDir);
+    } finally {
+      // Also after an abort.
+      await this.#call({ ...ofTrial, signal: undefined }, 'closeTrial', undefined);
+    }
+  }
+
+  async #collect(
+    request: VisualEvidenceRequest,
+    visualProbe: VisualProbe,
+    artifactDir: string,
+  ): Promise<VisualRuntimeEvidence> {
     const inspect = await this.#call(request, 'debugInspect', { scopes: ['console', 'context'] });
     const { visibleText, consoleErrors } = readInspection(inspect);
     const functional =
-      describeDeadPage(visualProbe, this.#t) ?? (await this.#interact(request, visualProbe));
+      describeDeadPage(visualProbe, this.#t) ?? (await this.#testApp(request, artifactDir));
     // Last, so that they include what the interaction caused.
     const readLog = (type: 'runtime-errors' | 'feedback') =>
       this.#call(request, 'logs', { type, tail: LOG_TAIL, since: request.since });
-    const [logs, feedback] = [await readLog('runtime-errors'), await readLog('feedback')];
+    const [logs, feedback] = await Promise.all([readLog('runtime-errors'), readLog('feedback')]);
 
     const { interaction, functionalFailure } = functional;
     const declared = readJsonRecord(request.cwd, 'manifest.json')?.capabilities;
@@ -138,7 +155,7 @@ export class DebugSandboxGates {
       ...missingCapabilityBlockers(feedback.ok ? feedback.json.entries : [], declared),
       ...collectMatchingStrings({ inspect: consoleErrors, dom: { text: visibleText } }),
       ...(visualProbe.ok ? pageBlockers(visualProbe) : []),
-      ...(interaction ? sandboxInteractBlockers(interaction) : []),
+      ...(interaction?.ok === false ? [`sandbox-interact: ${interaction.error}`] : []),
       ...(functionalFailure ? [`functional-self-test: ${functionalFailure}`] : []),
     ];
     this.#report(request, 'visual_runtime_evidence_collect_done', {
@@ -157,12 +174,15 @@ export class DebugSandboxGates {
     };
   }
 
-  /** An app that has just loaded may not have rendered yet, so a finding has to outlast one wait. */
+  /** An app that has just loaded may not have rendered yet, so a finding has to last. */
   async #probeWhenSettled(request: EvidenceRequest): Promise<VisualProbe> {
-    const first = await this.#probe(request);
-    if (!first.ok || !(first.isBlank || pageBlockers(first).length > 0)) return first;
-    await sleep(this.#waitMs, undefined, { signal: request.signal });
-    return this.#probe(request);
+    const end = Date.now() + MAX_SETTLE_MS;
+    for (;;) {
+      const probe = await this.#probe(request);
+      const isSettled = !probe.ok || !(probe.isBlank || pageBlockers(probe).length > 0);
+      if (isSettled || Date.now() > end) return probe;
+      await sleep(POLL_MS, undefined, { signal: request.signal });
+    }
   }
 
   async #probe(request: EvidenceRequest): Promise<VisualProbe> {
@@ -171,36 +191,17 @@ export class DebugSandboxGates {
     return { ok: false, status: result.status, error: result.error };
   }
 
-  async #interact(request: VisualEvidenceRequest, probe: VisualProbe): Promise<FunctionalEvidence> {
-    const controls = probe.ok ? probe.formControls : [];
-    // A new app should not open with the test's entries in it.
-    const isNew = request.isNewApp ?? !existsSync(join(request.appDataRoot, request.appId, 'main'));
-    const interact = (steps: InteractionStep[], restoreValue = false) => {
-      const input = { steps, restoreValue, rollBackIfHidden: isNew, includeScreenshot: false };
-      return this.#call(
-        request,
-        'interact',
-        input,
-        estimateSandboxInteractTimeoutMs(input, INTERACTION_GRACE_MS),
-      );
-    };
-    const { functionalInput: goal, cwd: workspace, appDataRoot, appId } = request;
-    if (goal) {
-      const artifactDir = appArtifactDir(appDataRoot, appId);
-      return runFunctionalTest({
-        goal,
-        workspace,
-        artifactDir,
-        controls,
-        waitMs: this.#waitMs,
-        t: this.#t,
-        interact,
-      });
-    }
-    if (!this.#options.enableFinalActiveInteraction) return { interaction: null };
-    return {
-      interaction: summarizeSandboxInteract(await interact(buildNonMutatingSteps(controls), true)),
-    };
+  async #testApp(request: VisualEvidenceRequest, artifactDir: string): Promise<FunctionalEvidence> {
+    const { functionalInput: goal = '', cwd: workspace } = request;
+    if (!goal && !this.#options.enableFinalActiveInteraction) return { interaction: null };
+    return runFunctionalTest({
+      goal,
+      workspace,
+      artifactDir,
+      locale: this.#locale,
+      t: this.#t,
+      use: () => this.#call(request, 'selfTest', { goal }, TEST_TIMEOUT_MS),
+    });
   }
 
   async #call<Route extends BridgeRouteName>(

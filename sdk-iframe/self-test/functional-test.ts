@@ -1,5 +1,10 @@
-// Uses the app's main action for real, and judges it by the page's text and the files it wrote.
-import type { InteractionStep } from '../../contracts/cli-bridge/runtime.ts';
+// Has the desktop use the app for real, and judges it by what that finds, by the page's words and by
+// the files it wrote.
+import type { CliBridgeResult } from '../../contracts/cli-bridge/client.ts';
+import type { BridgeCalls } from '../../contracts/cli-bridge/routes.ts';
+import type { Check } from '../../contracts/self-test/report.ts';
+import { describeFinding } from '../../contracts/self-test/texts.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import {
   type ArtifactPolicy,
   appExpectsFileOutput,
@@ -9,16 +14,16 @@ import {
   snapshotArtifacts,
 } from './artifacts.ts';
 import { findFailureMarker } from './failure-markers.ts';
-import { buildFunctionalSteps, extractExampleInput, typesPlaceholder } from './interaction-plan.ts';
-import {
-  collectInteractionReadText,
-  type InteractionResult,
-  readInitialText,
-  type SandboxInteractionSummary,
-  summarizeSandboxInteract,
-} from './interaction-summary.ts';
 import type { SelfTestTranslator } from './texts.ts';
-import type { VisualProbeControl } from './visual-probe.ts';
+
+/** What was done to the page, for the gates that ask whether it was used at all. */
+export interface SandboxInteractionSummary {
+  ok: boolean;
+  status: number;
+  error: string | null;
+  steps: { ok: boolean; type: string }[];
+  visibleText: string;
+}
 
 export interface FunctionalEvidence {
   /** Null when nothing was clicked or typed. */
@@ -26,6 +31,10 @@ export interface FunctionalEvidence {
   functionalRan?: boolean;
   functionalSucceeded?: boolean;
   functionalFailure?: string;
+  /** What may be right or wrong, for the app's author to decide. */
+  functionalQuestion?: string | undefined;
+  /** What was tried and worked. */
+  functionalChecks?: Check[];
   /** The app can't obtain an outside resource the way it tries to, or the test could not run. */
   functionalFailureCategory?: 'external_resource_method_failure' | 'desktop_unavailable';
   functionalArtifactPolicy?: ArtifactPolicy;
@@ -37,12 +46,13 @@ interface FunctionalTest {
   goal: string;
   workspace: string;
   artifactDir: string;
-  controls: VisualProbeControl[];
-  waitMs: number;
+  locale: Locale;
   t: SelfTestTranslator;
-  interact(steps: InteractionStep[]): Promise<InteractionResult>;
+  use(): Promise<CliBridgeResult<BridgeCalls['selfTest']['output']>>;
 }
 
+const MAX_TEXT = 6_000;
+const MAX_SHOWN_TEXT = 1_200;
 const resource = '(?:视频|媒体|资源|链接|URL|download|extract|fetch|media|video|resource)';
 const refusal = '不支持|unsupported|not supported|失败|出错|未能|无法|找不到';
 const absence = 'no .*(?:url|link|artifact|file)|could not find';
@@ -52,33 +62,46 @@ const externalResourceFailure = new RegExp(
 );
 
 export async function runFunctionalTest(test: FunctionalTest): Promise<FunctionalEvidence> {
-  const { goal, workspace, artifactDir, controls, waitMs, t } = test;
+  const { goal, workspace, artifactDir, locale, t } = test;
   const policy = await inferArtifactPolicy(workspace, goal, t);
   const before = await snapshotArtifacts(artifactDir);
-  const steps = buildFunctionalSteps(controls, extractExampleInput(goal), waitMs);
-  const result = await test.interact(steps);
+  const result = await test.use();
   const artifact = newArtifactInfo(before, await snapshotArtifacts(artifactDir), policy);
 
-  const interaction = summarizeSandboxInteract(result);
-  const readText = collectInteractionReadText(result);
+  const report = result.ok ? result.json.report : undefined;
+  const { findings = [], texts = [], checks = [], hadRealInput = false } = report ?? {};
+  const readText = texts.join('\n').slice(0, MAX_TEXT);
+  const visibleText = readText.replace(/\s+/g, ' ').trim().slice(0, MAX_SHOWN_TEXT);
   const needsFile = appWorksOnUserFiles(workspace);
   const marker = findFailureMarker({
-    before: readInitialText(result),
+    before: texts[0] ?? '',
     after: readText,
-    hadRealInput: !needsFile && !typesPlaceholder(steps),
+    hadRealInput: hadRealInput && !needsFile,
   });
   const lacksOutput = !artifact && !needsFile && appExpectsFileOutput(workspace);
+  const describe = (isDoubtful: boolean) =>
+    findings
+      .filter((one) => (one.isDoubtful === true) === isDoubtful)
+      .map((one) => describeFinding(one, locale));
   const reasons = [
-    !interaction.ok && t('failure.unfinished', { error: `${interaction.error}` }),
-    /E_TIMEOUT|timed out/.test(interaction.error ?? '') && t('failure.hungAfterUse'),
+    !result.ok && t('failure.unfinished', { error: result.error }),
+    ...describe(false),
     marker && t('failure.shownByPage', { marker }),
     lacksOutput && t('failure.noOutput', { label: policy.label }),
   ].filter(Boolean);
 
   const evidence: FunctionalEvidence = {
-    interaction,
+    interaction: {
+      ok: result.ok,
+      status: result.status,
+      error: result.error || null,
+      steps: (report?.steps ?? []).map(({ action: type }) => ({ ok: true, type })),
+      visibleText,
+    },
     functionalRan: true,
     functionalSucceeded: reasons.length === 0,
+    functionalQuestion: describe(true).join('\n') || undefined,
+    functionalChecks: checks,
     functionalArtifactPolicy: policy,
     ...(artifact && {
       functionalProducedBytes: artifact.bytes,
@@ -88,7 +111,7 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   if (reasons.length === 0) return evidence;
   evidence.functionalFailure = t('failure.withPageText', {
     reasons: reasons.join(t('failure.separator')),
-    text: interaction.visibleText,
+    text: visibleText,
   });
   if (result.status === 0) evidence.functionalFailureCategory = 'desktop_unavailable';
   else if (externalResourceFailure.test(readText)) {

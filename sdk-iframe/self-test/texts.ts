@@ -18,10 +18,6 @@ const failure = defineTexts({
     en: 'The interaction did not complete ({error})',
     zh: '真实交互没有完成（{error}）',
   },
-  hungAfterUse: {
-    en: 'The page stopped responding after it and may be in an endless loop',
-    zh: '页面在交互后没有响应，可能陷入了死循环',
-  },
   shownByPage: {
     en: 'The page reported a failure: “{marker}”',
     zh: '页面显示了失败信息「{marker}」',

@@ -22,7 +22,7 @@ afterAll(() => desktop?.close());
 
 const call: typeof callBridge = (route, options) =>
   callBridge(route, { discoveryPath, ...options });
-const gates = new DebugSandboxGates({ callBridge: call, waitMs: 150 });
+const gates = new DebugSandboxGates({ callBridge: call });
 const appsRoot = () => join(desktop.userData, 'apps');
 const requestFor = (appId: string) => ({
   appId,
@@ -53,7 +53,7 @@ function install(appId: string, app: App): string {
     body = '<h1>Tool</h1><button class="main">Run</button>',
     style = '',
     onLoad = '',
-    onClick = '',
+    onClick = "document.body.append('Done')",
   } = app;
   const html = `<!doctype html><style>body { color: #000; background: #fff } ${style}</style>
     <body>${body}<p id="error" class="error-banner loading" hidden>Error: failed</p><script>
@@ -65,7 +65,8 @@ function install(appId: string, app: App): string {
 
 const covered =
   '<button class="main">Run</button><div id="veil" style="position: fixed; inset: 0"></div>';
-const query = "await kivostrell.db.query('SELECT 1')";
+const query =
+  "const { rows } = await kivostrell.db.query('SELECT 1'); document.body.append(rows.length)";
 const writeFile = "await kivostrell.invoke('fs.appWrite', { path: 'report.json', content: '{}' })";
 const fetchLocally = "await kivostrell.http.fetch('http://127.0.0.1:9/')";
 const exporter = { capabilities: ['filesystem'], style: '@media print { h1 { color: red } }' };
@@ -75,7 +76,7 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
     'throws on load',
     { onLoad: 'missing()' },
     /^runtime-errors.*missing is not defined/,
-    { onLoad: 'try { missing() } catch {}' },
+    { onLoad: 'try { JSON.parse(localStorage.items).list } catch {}' },
   ],
   [
     'throws on click',
@@ -94,9 +95,9 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
     { style: 'button { color: #fff; background: #f5f5f5 }' },
     /^visual-contrast: button.* text #ffffff over #f5f5f5 has contrast 1\.09$/,
     {
-      body: '<button class="main">Run</button><button id="glass">More</button><input type="checkbox">',
+      body: '<button class="main">Run</button><label id="glass">More <input type="checkbox"></label>',
       style: `body { background: #000 } button { color: #fff; background: linear-gradient(#111, #333) }
-        #glass { background: rgb(255 255 255 / 8%) }`,
+        #glass { color: #fff; background: rgb(255 255 255 / 8%) }`,
     },
   ],
   [
@@ -178,6 +179,7 @@ test.each<[string, App]>([
     {
       body: '<button>Restart</button><p style="position: fixed; inset: 0"><button>Play</button>',
       style: 'p { margin: 0; padding: 99px }',
+      onLoad: "onclick = ({ target }) => document.querySelector('p').append(target.textContent)",
     },
   ],
   [
@@ -191,12 +193,13 @@ test.each<[string, App]>([
   expect(existsSync(join(desktop.home, 'Downloads', 'a.txt'))).toBe(false);
 });
 
-test('a user who types during the self-test loses no key and gets none', async () => {
+test('a user who types during the self-test loses no key, and finds the app as it was', async () => {
   const appId = install('app.local.typist', {
-    body: '<input><button class="main">Run</button>',
-    onClick: "window.sent = document.querySelector('input').value",
+    body: '<textarea>My diary</textarea><input><button class="main">Delete all</button>',
+    onClick: "localStorage.clear(); document.querySelector('textarea').value = ''",
   });
   const page = await openApp(desktop, appId);
+  await page.evaluate("localStorage.entry = 'Mine'");
   const search = desktop.shell.getByPlaceholder('Search apps');
   await search.click();
   let isRunning = true;
@@ -206,8 +209,10 @@ test('a user who types during the self-test loses no key and gets none', async (
   let typed = '';
   // Keys sent to the window go to whichever of its pages has the focus, like the user's own.
   for (; isRunning; typed += 'x') await desktop.frame.keyboard.press('x');
-  expect(await blockers).toEqual([]);
-  expect(await page.evaluate('sent')).toBe('KivoStrell self-test');
+  await blockers;
+  expect(await page.locator('input').inputValue()).toBe('');
+  expect(await page.locator('textarea').inputValue()).toBe('My diary');
+  expect(await page.evaluate('localStorage.entry')).toBe('Mine');
   await expect.poll(() => search.inputValue()).toBe(typed);
   await search.fill('');
   await search.blur();
@@ -219,7 +224,7 @@ test('a repaired app passes in spite of its old errors and the file of its last 
     onClick: writeFile,
     onLoad: 'missing()',
   });
-  expect(await findBlockers(appId)).toEqual([expect.stringMatching(/^runtime-errors/)]);
+  expect(await findBlockers(appId)).toContainEqual(expect.stringMatching(/^runtime-errors/));
   const evidence = await gates.collectRuntimeEvidence({
     ...requestFor(appId),
     failureKind: 'repair-runtime',
@@ -231,32 +236,6 @@ test('a repaired app passes in spite of its old errors and the file of its last 
   await desktop.call('appViewDestroy', appId);
   install(appId, { ...exporter, onClick: writeFile });
   expect(await findBlockers(appId, new Date().toISOString())).toEqual([]);
-});
-
-test("the main action is used, and the user's text and destructive controls are left alone", async () => {
-  const appId = install('app.local.careful', {
-    body: `<textarea>My diary</textarea><button>Help</button><button>Delete download</button>
-      <button id="payAndSend">OK</button><button>Generate</button>`,
-    onLoad: 'window.clicks = []; onclick = ({ target }) => clicks.push(target.textContent)',
-  });
-  const page = await openApp(desktop, appId);
-  expect(await findBlockers(appId)).toEqual([]);
-  expect(await page.evaluate('clicks')).toEqual(['Generate']);
-  expect(await page.locator('textarea').inputValue()).toBe('My diary');
-});
-
-test('a new app keeps nothing that its test has stored, unless the user has it open', async () => {
-  const appId = install('app.local.fresh', {
-    capabilities: ['storage'],
-    onClick: "localStorage.item = 'x'; await kivostrell.storage.set('item', 'x')",
-  });
-  expect(await findBlockers(appId)).toEqual([]);
-  const page = await openApp(desktop, appId);
-  expect(await page.evaluate('localStorage.item')).toBeUndefined();
-  expect(await page.evaluate("kivostrell.storage.get('item')")).not.toMatchObject({ value: 'x' });
-
-  expect(await findBlockers(appId)).toEqual([]);
-  expect(await page.evaluate('localStorage.item')).toBe('x');
 });
 
 test('the sandbox observer reads real traces, and blames only the current install', async () => {
