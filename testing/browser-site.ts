@@ -19,6 +19,8 @@ export interface BrowserSite {
   otherUrl: string;
   /** What was posted to `/submit`. A file appears as `NAME: CONTENTS`. */
   submissions: Record<string, string>[];
+  /** Method and address of every request. */
+  requests: string[];
   close(): void;
 }
 
@@ -28,6 +30,8 @@ const pages: Record<string, (query: URLSearchParams, user?: string) => string> =
   '/': () => `<title>Test site</title><h1>Test site</h1>
     <ul>${links.map((path) => `<li><a href="/${path}">${path}</a>`).join('')}
     <li><a href="/form" target="_blank">form in a new tab</a>
+    <li><form method="post" action="/submit" enctype="multipart/form-data" target="_blank">
+      <input type="hidden" name="name" value="Ada"><button>Send in a new tab</button></form>
     <li><a href="/download/report.txt">Download report</a>
     <li><a href="/download/notes.txt" target="_blank">Download in a new tab</a></ul>
     <p>See <a href="/account">here</a> for prices.</p>`,
@@ -93,7 +97,9 @@ const reactInput = `
 
 export async function startBrowserSite(): Promise<BrowserSite> {
   const submissions: BrowserSite['submissions'] = [];
+  const requests: string[] = [];
   const server = createServer((request, response) => {
+    requests.push(`${request.method} ${request.url}`);
     answer(request, response, submissions).catch(() => response.destroy());
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -102,6 +108,7 @@ export async function startBrowserSite(): Promise<BrowserSite> {
     url: `http://127.0.0.1:${port}`,
     otherUrl: `http://localhost:${port}`,
     submissions,
+    requests,
     close: () => server.close().closeAllConnections(),
   };
 }

@@ -15,7 +15,7 @@ export class SignInPopup {
 
   constructor(tab: BrowserTab, request: PopupRequest) {
     this.#tab = tab;
-    this.view = request.open(WEB_PAGE_OPTIONS);
+    this.view = request.open({ ...WEB_PAGE_OPTIONS, keepsOpener: true });
     this.#setUrl(request.url);
     tab.popups.add(this);
 

@@ -20,6 +20,8 @@ import { confineToWeb, WEB_PAGE_OPTIONS } from './web-page.ts';
 const MAX_WINDOWS_PER_PERIOD = 8;
 const WINDOW_PERIOD_MS = 5000;
 
+const TAB_OPTIONS = { ...WEB_PAGE_OPTIONS, hasOwnProcess: true };
+
 interface GroupConfig {
   partitionId: string;
   /** Taken by the first tab that has no URL of its own. */
@@ -52,9 +54,8 @@ export class TabGroup implements TabOwner {
   }
 
   /** The new tab is active. */
-  createTab(): BrowserTab {
-    const options = { ...WEB_PAGE_OPTIONS, session: this.session, hasOwnProcess: true };
-    const tab = new BrowserTab(getDesktop().createView(options), this);
+  createTab(view = getDesktop().createView({ ...TAB_OPTIONS, session: this.session })): BrowserTab {
+    const tab = new BrowserTab(view, this);
     this.tabs.set(tab.id, tab);
     this.#equip(tab, tab.view);
     tab.page.on('close-requested', () => this.closeTab(tab));
@@ -65,8 +66,8 @@ export class TabGroup implements TabOwner {
   }
 
   /** For a tab that the shell page did not ask for itself. */
-  createAnnouncedTab(url: string | undefined): BrowserTab {
-    const tab = this.createTab();
+  createAnnouncedTab(url: string | undefined, view?: View): BrowserTab {
+    const tab = this.createTab(view);
     const shownUrl = url ? redactBrowserUrlForOutput(url) : 'about:blank';
     tab.report({ kind: 'tab-created', url: shownUrl, title: 'New Tab', active: true });
     return tab;
@@ -179,7 +180,7 @@ export class TabGroup implements TabOwner {
     page.handlePopup((request) => this.#openWindow(tab, request));
     page.on('context-menu', (request) => {
       const { locale } = getAppViewManager()?.contexts.get(this.shell.appId) ?? {};
-      const openTab = (url: string) => this.#openLink(tab, url);
+      const openTab = (url: string) => this.#openTab(tab, url).navigate(url);
       view.window?.popUpMenu(buildPageMenu(page, request, chooseLocale(null, [locale]), openTab));
     });
   }
@@ -189,7 +190,8 @@ export class TabGroup implements TabOwner {
     this.#recentWindows++;
     setTimeout(() => this.#recentWindows--, WINDOW_PERIOD_MS).unref();
     if (shouldPreserveOpenerPopup(request.url)) this.#openPopup(tab, request);
-    else this.#openLink(tab, request.url);
+    // A new request for the address would lack a form's data, and use up a one-time link.
+    else this.#openTab(tab, request.url, request.open({ ...TAB_OPTIONS, keepsOpener: false }));
   }
 
   #openPopup(tab: BrowserTab, request: PopupRequest): void {
@@ -201,12 +203,12 @@ export class TabGroup implements TabOwner {
     this.layOut();
   }
 
-  #openLink(opener: BrowserTab, url: string): void {
+  #openTab(opener: BrowserTab, url: string, view?: View): BrowserTab {
     const hadFocus = opener.page.hasFocus;
-    const tab = this.createAnnouncedTab(url);
+    const tab = this.createAnnouncedTab(url, view);
     tab.opener = opener;
     this.#isFocusDue = hadFocus;
-    tab.navigate(url);
+    return tab;
   }
 
   #forwardShortcut(command: string): void {

@@ -75,6 +75,22 @@ test('the user browses in tabs, with history and shortcuts', async () => {
   await expectTitles('Test site');
 });
 
+test('what opens a new tab reaches the site once, with the data of a form', async () => {
+  site.requests.length = 0;
+  await home.getByRole('button', { name: 'Send in a new tab' }).click();
+  await expectTitles('Test site', 'Thanks');
+  expect(site.submissions).toEqual([{ name: 'Ada' }]);
+  await home.evaluate("void open('/account')");
+  await expectTitles('Test site', 'Thanks', 'Account');
+  const tab = await browser.pageAt(`${site.url}/account`);
+  expect(await tab.evaluate('opener')).toBe(null);
+  const pages = site.requests.filter((request) => !request.endsWith('/favicon.ico'));
+  expect(pages).toEqual(['POST /submit', 'GET /account']);
+  await closeLastTab();
+  await closeLastTab();
+  await expectTitles('Test site');
+});
+
 test('the address bar tells addresses from searches', async () => {
   const cases = [
     ['example.com/a?b=1', 'https://example.com/a?b=1'],

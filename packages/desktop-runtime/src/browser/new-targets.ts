@@ -14,7 +14,10 @@ export class NewTargets {
   #windows = new Map<string, (session: ProtocolSession) => void>();
   #views: NewView[] = [];
   #knownTargetIds = new Set<string>();
-  /** Pages from `window.open` that have no element yet, oldest first, with their openers' ids. */
+  /**
+   * Pages that a page opened and that have no element yet, oldest first, with their openers' ids.
+   * They stay paused, and thus make no request, until they are adopted or discarded.
+   */
   #popups = new Map<ProtocolSession, string>();
 
   constructor(connection: Connection) {
@@ -35,11 +38,10 @@ export class NewTargets {
       } else if (targetInfo.type !== 'page' && !targetInfo.openerId && this.#views.length > 0) {
         this.#views.shift()?.resolve(session);
         this.#views[0]?.create();
+      } else if (targetInfo.openerId) {
+        this.#popups.set(session, targetInfo.openerId);
+        session.onEnd(() => this.#popups.delete(session));
       } else {
-        if (targetInfo.openerId) {
-          this.#popups.set(session, targetInfo.openerId);
-          session.onEnd(() => this.#popups.delete(session));
-        }
         session.post('Runtime.runIfWaitingForDebugger');
       }
     });
