@@ -5,6 +5,7 @@ import type { ErrorSample } from '../../contracts/log-events.ts';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, getAppsRoot, resolveAppLogPath } from '../app-home/app-paths.ts';
+import { getUserDataDir } from '../core/paths.ts';
 import { appendJsonlEvent, type LogFile } from './envelope.ts';
 import type { FoldedError } from './error-debouncer.ts';
 import { createLogFacade } from './log-facade.ts';
@@ -107,7 +108,7 @@ test('an interrupted write does not lose other events', async () => {
   });
 });
 
-test('logs are written only with the flag on and never for the main chat or the shell; observers always see app errors', async () => {
+test('logs are written only with the flag on; errors of the chat and the shell go to a system log; observers always see app errors', async () => {
   for (const isOn of [false, true]) {
     flags.LIFECYCLE_LOG_WRITER = isOn;
     const log = createLogFacade(new AppSeqAllocator());
@@ -132,6 +133,11 @@ test('logs are written only with the flag on and never for the main chat or the 
     log.flushErrors();
     expect(warn).toHaveBeenCalledTimes(2);
     warn.mockRestore();
+    const ofShell = await readFile(join(getUserDataDir(), 'logs', 'shell-errors.jsonl'), 'utf8');
+    expect(JSON.parse(ofShell.split('\n')[0] ?? '')).toMatchObject({
+      app_id: 'main-chat',
+      sample: { message: sample.message },
+    });
 
     const cleaned = 'ReferenceError: x\n    [stack cleaned — some frames filtered as internal]';
     expect(seen).toMatchObject([{ count: 2, app_id: appId, sample: { stack: cleaned } }]);

@@ -12,13 +12,18 @@ import type { AppHealthMonitor } from './app-health.ts';
 import { appendAppEvent } from './app-logs.ts';
 import type { LogFile, LogSource } from './envelope.ts';
 import { RepairQueue } from './repair-queue.ts';
-import { createRuntimeErrorsPipeline, type RuntimeErrorObserver } from './runtime-errors.ts';
+import {
+  appendAppErrors,
+  createRuntimeErrorsPipeline,
+  type RuntimeErrorObserver,
+} from './runtime-errors.ts';
 import type { AppSeqAllocator } from './sequence.ts';
+import { getSystemLog } from './system-streams.ts';
 import { hideTypedPasswords } from './typed-passwords.ts';
 
 /**
- * The entry point to an app's logs. Never throws; an empty app id, the main chat's or the shell's
- * writes nothing.
+ * The entry point to an app's logs. Never throws; an empty app id writes nothing. Of the main chat and
+ * the shell only the errors are written, to a system log.
  */
 export interface LogFacade {
   lifecycle(appId: string, event: LifecycleEvent, source?: 'main' | 'renderer'): void;
@@ -45,7 +50,13 @@ export function createLogFacade(
 ): LogFacade {
   const observers: RuntimeErrorObserver[] = [];
   if (health) observers.push((fold) => health.scheduleRecompute(fold.app_id));
-  const runtimeErrors = createRuntimeErrorsPipeline(allocator, observers);
+  const runtimeErrors = createRuntimeErrorsPipeline(
+    (fold) => appendAppErrors(allocator, fold),
+    observers,
+  );
+  const shellErrors = createRuntimeErrorsPipeline(({ app_id, kind, count, first_seen, sample }) =>
+    getSystemLog('shell-errors').appendJson({ ts: first_seen, app_id, kind, count, sample }),
+  );
   const repairQueue = new RepairQueue();
   const revs = new Map<string, { rev: number; readAt: number }>();
 
@@ -83,12 +94,16 @@ export function createLogFacade(
       write('violations', appId, 'renderer', event);
     },
     runtimeError(appId, sample) {
+      if (isShellId(appId)) return shellErrors.record(appId, 0, sample);
       const id = loggedAppId(appId);
       if (!id) return;
       const marked = isTrialCopyId(appId) ? { ...sample, isTrial: true as const } : sample;
       runtimeErrors.record(id, revOf(id), hideTypedPasswords(id, marked));
     },
-    flushErrors: () => runtimeErrors.flushAll(),
+    flushErrors() {
+      runtimeErrors.flushAll();
+      shellErrors.flushAll();
+    },
     getRepairQueue: () => repairQueue,
     getAppRevSnapshot(appId) {
       const id = loggedAppId(appId);
@@ -106,6 +121,7 @@ export function createLogFacade(
 
 /** Empty for the chat and the shell: they are no apps, and a log would create an app container. */
 function loggedAppId(appId: string): string {
-  if (appId === MAIN_CHAT_APP_ID || appId === SHELL_APP_ID) return '';
-  return sanitizeAppId(originalIdOf(appId));
+  return isShellId(appId) ? '' : sanitizeAppId(originalIdOf(appId));
 }
+
+const isShellId = (appId: string) => appId === MAIN_CHAT_APP_ID || appId === SHELL_APP_ID;

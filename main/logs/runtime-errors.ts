@@ -12,16 +12,16 @@ interface RuntimeErrorsPipeline {
 }
 
 /**
- * Folds runtime errors, writes the folds and notifies the observers, even while the logs are off.
+ * Folds runtime errors, writes the folds with `write` and notifies the observers, even while the logs are off.
  * Health and automatic repairs observe, so they hear nothing of trial copies.
  * The caller owns the observer list and may modify it later.
  */
 export function createRuntimeErrorsPipeline(
-  allocator: AppSeqAllocator,
+  write: (fold: FoldedError) => void,
   observers: readonly RuntimeErrorObserver[] = [],
 ): RuntimeErrorsPipeline {
   const debouncer = new ErrorDebouncer((fold) => {
-    appendFold(allocator, fold);
+    write(fold);
     if (fold.sample.isTrial) return;
     for (const observer of [...observers]) {
       try {
@@ -40,7 +40,7 @@ export function createRuntimeErrorsPipeline(
   };
 }
 
-function appendFold(allocator: AppSeqAllocator, fold: FoldedError): void {
+export function appendAppErrors(allocator: AppSeqAllocator, fold: FoldedError): void {
   const { app_id, app_rev, kind, signature, count, first_seen, last_seen, sample } = fold;
   appendAppEvent(allocator, 'runtime-errors', {
     app_id,

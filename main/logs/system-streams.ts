@@ -1,4 +1,5 @@
-// The desktop's own log streams: the agent's errors, our pages' console, and process events.
+// The desktop's own log streams: the agent's errors, those of the chat and the shell, our pages'
+// console, and process events.
 import { join } from 'node:path';
 import type { Desktop, Page } from '@kivostrell/desktop-runtime/interface';
 import { getAppVersion } from '../core/app-version.ts';
@@ -6,13 +7,13 @@ import { getUserDataDir } from '../core/paths.ts';
 import { attachRendererConsoleCapture, installKivoagentStderrCapture } from './console-capture.ts';
 import { createSystemLogWriter, type SystemLogWriter } from './system-log.ts';
 
-type StreamName = 'kivoagent-stderr' | 'renderer-console' | 'main-lifecycle';
+type StreamName = 'kivoagent-stderr' | 'shell-errors' | 'renderer-console' | 'main-lifecycle';
 
 const writers = new Map<StreamName, SystemLogWriter>();
 let stopCapture: (() => void) | undefined;
 
 /** Each stream has one writer, since its size is counted in memory. */
-function getSystemLog(name: StreamName): SystemLogWriter {
+export function getSystemLog(name: StreamName): SystemLogWriter {
   let writer = writers.get(name);
   if (!writer) {
     writer = createSystemLogWriter({ name, dir: join(getUserDataDir(), 'logs') });
