@@ -1,24 +1,60 @@
 import type { MenuItem } from '@kivostrell/desktop-runtime/interface';
+import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { shellWindowPorts } from './ports.ts';
 import { resetZoom, ZOOM_STEP, zoomBy } from './shell-zoom.ts';
 
+const menu = defineTexts({
+  file: { en: 'File', zh: '文件' },
+  edit: { en: 'Edit', zh: '编辑' },
+  view: { en: 'View', zh: '显示' },
+  help: { en: 'Help', zh: '帮助' },
+  about: { en: 'About KivoStrell', zh: '关于 KivoStrell' },
+  installUpdate: { en: 'Install Update v{version}', zh: '安装更新 v{version}' },
+  close: { en: 'Close Window', zh: '关闭窗口' },
+  quit: { en: 'Quit KivoStrell', zh: '退出 KivoStrell' },
+  undo: { en: 'Undo', zh: '撤销' },
+  redo: { en: 'Redo', zh: '重做' },
+  cut: { en: 'Cut', zh: '剪切' },
+  copy: { en: 'Copy', zh: '复制' },
+  paste: { en: 'Paste', zh: '粘贴' },
+  selectAll: { en: 'Select All', zh: '全选' },
+  zoomIn: { en: 'Zoom In', zh: '放大' },
+  zoomOut: { en: 'Zoom Out', zh: '缩小' },
+  actualSize: { en: 'Actual Size', zh: '实际大小' },
+});
+
 const separator: MenuItem = { type: 'separator' };
 
-function buildApplicationMenu(pendingUpdateVersion: string | undefined): MenuItem[] {
-  const zoomIn = (accelerator: string, label = 'Zoom In'): MenuItem => ({
+let locale: Locale = 'en';
+let pendingVersion: string | undefined;
+
+function buildApplicationMenu(): MenuItem[] {
+  const t = createTranslator({ menu }, () => locale);
+  const item = (role: 'about' | 'close' | 'quit' | EditRole): MenuItem => ({
+    role,
+    label: t(`menu.${role}`),
+  });
+  const zoomIn = (accelerator: string, label = t('menu.zoomIn')): MenuItem => ({
     label,
     accelerator,
     click: () => zoomBy(ZOOM_STEP),
   });
-  const quit: MenuItem = { role: 'quit' };
-  const update = pendingUpdateVersion ? [separator, installUpdateItem(pendingUpdateVersion)] : [];
+  const update: MenuItem[] = pendingVersion
+    ? [
+        separator,
+        {
+          label: t('menu.installUpdate', { version: pendingVersion }),
+          click: () => void shellWindowPorts.findDesktopUpdate()?.quitAndInstall(),
+        },
+      ]
+    : [];
   // Only macOS has a menu named after the program. Elsewhere the window's title shows the name.
   const isMac = process.platform === 'darwin';
   const appMenu: MenuItem = {
     label: 'KivoStrell',
     items: [
-      { role: 'about' },
+      item('about'),
       ...update,
       separator,
       { role: 'services' },
@@ -27,47 +63,53 @@ function buildApplicationMenu(pendingUpdateVersion: string | undefined): MenuIte
       { role: 'hideOthers' },
       { role: 'unhide' },
       separator,
-      quit,
+      item('quit'),
     ],
   };
-  const helpMenu: MenuItem = { label: 'Help', items: [{ role: 'about' }] };
   return [
     ...(isMac ? [appMenu] : []),
-    { label: 'File', items: [{ role: 'close' }, ...(isMac ? [] : [...update, separator, quit])] },
     {
-      label: 'Edit',
+      label: t('menu.file'),
+      items: [item('close'), ...(isMac ? [] : [...update, separator, item('quit')])],
+    },
+    {
+      label: t('menu.edit'),
       items: [
-        { role: 'undo' },
-        { role: 'redo' },
+        item('undo'),
+        item('redo'),
         separator,
-        { role: 'cut' },
-        { role: 'copy' },
-        { role: 'paste' },
-        { role: 'selectAll' },
+        item('cut'),
+        item('copy'),
+        item('paste'),
+        item('selectAll'),
       ],
     },
     {
-      label: 'View',
+      label: t('menu.view'),
       items: [
         zoomIn('CmdOrCtrl+='),
         // The shifted key that types "+", and the one of the number pad.
         { ...zoomIn('CmdOrCtrl+Shift+='), isVisible: false },
         { ...zoomIn('CmdOrCtrl+Plus', 'Zoom In (numpad)'), isVisible: false },
-        { label: 'Zoom Out', accelerator: 'CmdOrCtrl+-', click: () => zoomBy(-ZOOM_STEP) },
-        { label: 'Actual Size', accelerator: 'CmdOrCtrl+0', click: resetZoom },
+        { label: t('menu.zoomOut'), accelerator: 'CmdOrCtrl+-', click: () => zoomBy(-ZOOM_STEP) },
+        { label: t('menu.actualSize'), accelerator: 'CmdOrCtrl+0', click: resetZoom },
       ],
     },
-    ...(isMac ? [] : [helpMenu]),
+    ...(isMac ? [] : [{ label: t('menu.help'), items: [item('about')] }]),
   ];
 }
 
+type EditRole = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+
 export function rebuildApplicationMenu(pendingUpdateVersion?: string): void {
-  getDesktop().setApplicationMenu(buildApplicationMenu(pendingUpdateVersion));
+  pendingVersion = pendingUpdateVersion;
+  getDesktop().setApplicationMenu(buildApplicationMenu());
 }
 
-function installUpdateItem(version: string): MenuItem {
-  return {
-    label: `Install Update v${version}`,
-    click: () => void shellWindowPorts.findDesktopUpdate()?.quitAndInstall(),
-  };
+/** Takes the `lang` of the shell page. */
+export function translateApplicationMenu(language: string): void {
+  const chosen: Locale = /^zh\b/i.test(language) ? 'zh' : 'en';
+  if (chosen === locale) return;
+  locale = chosen;
+  getDesktop().setApplicationMenu(buildApplicationMenu());
 }

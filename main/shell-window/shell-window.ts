@@ -6,6 +6,7 @@ import { isPackaged } from '../core/packaged.ts';
 import { isQuitting, setQuitting } from '../core/quitting.ts';
 import { APP_FRAMES_ADDRESS, isShellAddress, SHELL_PAGE } from '../core/shell-address.ts';
 import { recordConsole } from '../logs/system-streams.ts';
+import { translateApplicationMenu } from './application-menu.ts';
 import {
   DEVTOOLS_AUTO_OPEN_DELAY_MS,
   isDevToolsToggleInput,
@@ -93,6 +94,7 @@ function attachListeners(window: DesktopWindow): void {
     const isAltF4 = input.type === 'keyDown' && input.alt && input.key.toLowerCase() === 'f4';
     if (process.platform === 'win32' && isAltF4) setQuitting();
   });
+  window.on('language-changed', translateApplicationMenu);
   window.once('ready-to-show', () => {
     reveal(window);
     openDevToolsIfWanted(window);

@@ -210,6 +210,8 @@ export interface WindowEvents {
   blur: undefined;
   /** Moved, resized, maximised or restored. */
   'bounds-changed': Rectangle;
+  /** The `lang` of the window's page, such as "zh-CN". */
+  'language-changed': string;
 }
 
 export interface DesktopWindow extends Listens<WindowEvents> {

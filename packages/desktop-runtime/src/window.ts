@@ -79,7 +79,10 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
         this.emit('ready-to-show', undefined);
       }),
     );
-    page.onLanguage = (language) => this.#setLanguage(language);
+    page.onLanguage = (language) => {
+      this.#setLanguage(language);
+      this.emit('language-changed', language);
+    };
     this.bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
     this.#windowId.promise.catch(() => {});
     this.#decorate();
