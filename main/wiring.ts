@@ -1,11 +1,12 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
 
-import { createDelegateProvider } from './a2a/entry.ts';
+import { createDelegateProvider, endAppTasks } from './a2a/entry.ts';
 import * as agentHost from './agent-host/entry.ts';
 import { agentHostPorts } from './agent-host/ports.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import { forgetAppTasks } from './agent-tasks/entry.ts';
+import { appAccessPorts } from './app-access/ports.ts';
 import * as appBridge from './app-bridge/entry.ts';
 import { serveAppFrame } from './app-frames/entry.ts';
 import { resolveMount } from './app-home/staging-mounts.ts';
@@ -34,6 +35,7 @@ import * as hostProcess from './host-process/entry.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
 import { imToolRouters } from './im-tools/entry.ts';
 import { removeArchive } from './install/entry.ts';
+import { pushToShell } from './ipc/push.ts';
 import { marketplacePorts } from './marketplace/ports.ts';
 import * as mcpProxy from './mcp-proxy/entry.ts';
 import { appCurrentDocumentHostTools } from './office/entry.ts';
@@ -52,6 +54,12 @@ export function connectSubsystems(shutdown?: Shutdown): void {
     serveAppFrame,
     findAppViews: getAppViewManager,
     findDesktopUpdate,
+    closeFrontApp: () => {
+      const appId = getAppViewManager()?.surfaces.frontAppId;
+      if (!appId) return false;
+      if (!browserHost.closeActiveTab(appId)) pushToShell('kivo:app-close-requested', { appId });
+      return true;
+    },
     isAuthoringServerRunning: isSdkIframeServerOwnedRunning,
     onWindowCreated: [appViews.bindWindow],
   });
@@ -73,6 +81,9 @@ export function connectSubsystems(shutdown?: Shutdown): void {
     ],
   });
 
+  connectPorts(appAccessPorts, {
+    reloadPages: (appId) => getAppViewManager()?.reloadWithState(appId).catch(console.warn),
+  });
   connectPorts(appLifecyclePorts, {
     findAppViews: getAppViewManager,
     takeDomainSeed,
@@ -88,6 +99,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'scheduled jobs', run: runtime.unregisterAppJobs },
       { name: 'agent schedules', run: agentSchedules.removeAppSchedules },
       { name: 'agent tasks', run: forgetAppTasks },
+      { name: 'tasks for other agents', run: endAppTasks },
       { name: 'apps index', run: appIndex.removeAppIndex },
       { name: 'registry of installed packages', run: appIndex.removeShadowEntry },
       { name: 'downloaded programs', run: hostProcess.releaseDownloads },

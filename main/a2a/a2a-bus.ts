@@ -80,6 +80,11 @@ export class A2ABus extends EventEmitter<{ event: [A2AEvent] }> {
     return this.#states.get(messageId);
   }
 
+  /** Whether a message with this key was accepted before. */
+  isKnownKey(idempotencyKey: string): boolean {
+    return this.#messageIdsByKey.has(idempotencyKey);
+  }
+
   /** Includes claimed messages. */
   listPending(target?: A2AParticipant): A2AMessageEnvelope[] {
     return [...this.#states.values()]

@@ -39,6 +39,14 @@ export class A2AService {
     }
   }
 
+  /** For an app that is being deleted: fails what it has asked for and what it was asked. */
+  endTasksOf(appId: string): void {
+    for (const envelope of this.bus.listPending()) {
+      if (![envelope.from, envelope.to].some((one) => one.appId === appId)) continue;
+      this.bus.complete(completionOf(envelope, 'failed', 'The app was deleted.'));
+    }
+  }
+
   send(draft: A2ADraft): A2ADeliveryAck {
     const id = draft.id ?? makeA2AId('msg');
     const refusal = this.#refuse(draft.to);

@@ -8,10 +8,13 @@ import {
   messageIdOf,
 } from '../../contracts/a2a/records.ts';
 import type { ActionPayload, ActionReply } from '../../contracts/app-bridge/actions.ts';
+import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { type A2AService, getA2AService } from './a2a-service.ts';
 
 const BRIDGE_ROUTE_TTL_MS = 3_600_000;
+/** The user is asked about each task, and the main chat runs them one after the other. */
+const MAX_OPEN_TASKS = 3;
 
 type Input = ActionPayload<'a2a.sendToMain'>;
 type Result = ActionReply<'a2a.sendToMain'>;
@@ -46,6 +49,14 @@ export class AppMessages {
     const unlisted: A2AParticipant = { kind: 'app', appId, displayName: appId };
     const from = this.#service.registry.find(unlisted)?.participant ?? unlisted;
     const scopeKey = scope ? `_${`${scope.kind}:${scope.id}`.slice(0, 96)}` : '';
+    // The bus has one index of keys for all senders. An app's key cannot contain a slash.
+    const key = idempotencyKey && `${appId}/${idempotencyKey}`;
+    const { bus } = this.#service;
+    const open = bus.listPending(MAIN_PARTICIPANT).filter((one) => one.from.appId === appId);
+    if (open.length >= MAX_OPEN_TASKS && !(key && bus.isKnownKey(key))) {
+      const message = `${open.length} tasks of this app are still open`;
+      throw new BridgeError('RATE_LIMITED', message);
+    }
     const ids = {
       correlationId: makeA2AId('corr'),
       channelId: channelBetween(from, MAIN_PARTICIPANT) + scopeKey,
@@ -55,12 +66,11 @@ export class AppMessages {
       from,
       to: MAIN_PARTICIPANT,
       text: buildMainChatText(input),
-      // The bus has one index of keys for all senders. An app's key cannot contain a slash.
-      ...(idempotencyKey && { idempotencyKey: `${appId}/${idempotencyKey}` }),
+      ...(key && { idempotencyKey: key }),
     });
 
     // A repeated send follows the first one, which may have been answered already.
-    const held = this.#service.bus.find(messageId);
+    const held = bus.find(messageId);
     const { correlationId, channelId } = held?.envelope ?? ids;
     const labels = {
       messageId,

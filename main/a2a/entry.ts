@@ -8,6 +8,8 @@ export function start(): void {
   registerOnFirstUse(['a2a'], async () => (await import('./a2a-ipc.ts')).registerA2AIpc());
 }
 
+export const endAppTasks = async (appId: string) => (await loadService()).endTasksOf(appId);
+
 export const createDelegateProvider = (): Partial<EngineOptions> => ({
   a2aDelegateHandler: createA2ADelegateHandler(loadService),
 });

@@ -6,24 +6,19 @@ import {
   findActionPolicy,
 } from '../../contracts/app-bridge/capability-gateway.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
-import {
-  declaredCapabilities,
-  toCapabilityName,
-} from '../../contracts/capabilities/legacy-permissions.ts';
+import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { TRIAL_REFUSAL } from '../../contracts/review/trial-errors.ts';
-import { getAppPermissions } from '../app-access/permission-store.ts';
+import { allowedCapabilities, isSwitchedOff } from '../app-access/allowed-capabilities.ts';
 import {
   type AppManifest,
   readServedManifest,
   resolveServedFolder,
 } from '../app-content/served-folder.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
-import { originalIdOf } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 
 /** What an app gets if its manifest has no list at all. */
 const defaultCapabilities = ['timer', 'storage', 'notification'];
-const localNetworks = ['local_network', 'lan_network'];
 
 /** Returns the app's allowed capabilities, or throws if they don't cover the action. */
 export function authorize(appId: string, action: string, definition: ActionDefinition): string[] {
@@ -35,19 +30,12 @@ export function authorize(appId: string, action: string, definition: ActionDefin
 
   const manifest = findManifest(appId);
   const declared = declaredCapabilities(manifest);
-  const permissions = getAppPermissions();
-  // Old apps may have ids with characters that the permission store refuses.
-  const storedId = originalIdOf(appId).replace(/[^\w.:-]/g, '_');
-  // The permission drawer stores a decision under the spelling that the manifest uses.
-  const allowedAsDeclared = permissions.filterAllowed(storedId, declared ?? defaultCapabilities);
-  const capabilities = permissions
-    .filterAllowed(storedId, allowedAsDeclared.map(toCapabilityName))
-    .filter((name) => !(isOnTrial && localNetworks.includes(name)));
+  const capabilities = allowedCapabilities(appId, declared ?? defaultCapabilities);
   // An app from before capabilities existed needs no declaration, but the user's denials still hold.
   const legacyMode =
     !declared &&
     isLegacyManifest(manifest) &&
-    (findActionPolicy(action)?.anyOf ?? []).every((name) => permissions.isAllowed(storedId, name));
+    !(findActionPolicy(action)?.anyOf ?? []).some((name) => isSwitchedOff(appId, name));
 
   const { reason } = capabilityGateway.check({ action, capabilities, legacyMode });
   if (reason) throw deny(reason);

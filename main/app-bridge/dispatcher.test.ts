@@ -17,7 +17,7 @@ import { BRIDGE_ACTIONS } from '../../contracts/app-bridge/actions.ts';
 import { findActionPolicy } from '../../contracts/app-bridge/capability-gateway.ts';
 import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
 import { writeApp } from '../../testing/app-views.ts';
-import { DEVICE_PAYLOAD } from '../../testing/device-payload.ts';
+import { BRIDGE_PAYLOAD } from '../../testing/bridge-payload.ts';
 import { startModelServer } from '../../testing/model-server.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
@@ -69,16 +69,6 @@ function startApp(appId: string, manifest: Record<string, unknown>, families = A
 const inertFamilies = ACTION_FAMILIES.map(
   (family): ActionFamily => family.map(([name, one]) => [name, { ...one, handle: () => ({}) }]),
 );
-/** Valid for every action; add the required fields of a new one. */
-const validPayload = {
-  ...{ sessionId: 's', snapshotId: 's', sourcePath: 'a' },
-  ...{ key: 'k', value: 'v', sql: 'SELECT 1', path: 'a', content: '', url: 'https://example.com' },
-  ...{ channel: 'c', data: '', title: 't', prompt: 'p', text: 't' },
-  ...{ command: 'git', threadId: 't', daemonId: 'd' },
-  ...{ message: 'm', type: 'udp4', responseMode: 'r', scheduleId: 's', toolName: 't', taskId: 't' },
-  ...DEVICE_PAYLOAD,
-  ...{ participants: [], participant: { agentId: 'a', cli: 'codex', model: 'm' } },
-};
 
 test('every action is refused if undeclared, switched off, malformed or meant for another app', async () => {
   const table = inertFamilies.flat();
@@ -97,12 +87,12 @@ test('every action is refused if undeclared, switched off, malformed or meant fo
     const gated = required ? 'PERMISSION_DENIED' : 'served';
     expect(
       [
-        await trusted.outcome(action, validPayload),
-        await bare.outcome(action, validPayload),
-        await muted.outcome(action, validPayload),
-        await trusted.outcome(action, { ...validPayload, appId: 'app.local.other' }),
+        await trusted.outcome(action, BRIDGE_PAYLOAD),
+        await bare.outcome(action, BRIDGE_PAYLOAD),
+        await muted.outcome(action, BRIDGE_PAYLOAD),
+        await trusted.outcome(action, { ...BRIDGE_PAYLOAD, appId: 'app.local.other' }),
         await trusted.outcome(action, [7]),
-        await trusted.outcome(action.toUpperCase(), validPayload),
+        await trusted.outcome(action.toUpperCase(), BRIDGE_PAYLOAD),
       ],
       action,
     ).toEqual(['served', gated, gated, 'PERMISSION_DENIED', 'INVALID_ARGS', 'UNKNOWN_ACTION']);
@@ -115,7 +105,7 @@ test("a view's manifest counts until the view is closed, since an update may rep
   const getManifest = () => ({ schema_version: 2, capabilities: ['clipboard'] });
   const outcomes = async (getViewEntry: () => object | undefined) => {
     setAppViewManager({ getManifest, getViewEntry } as never);
-    return [await outcome('fetch', validPayload), await outcome('clipboard.read')];
+    return [await outcome('fetch', BRIDGE_PAYLOAD), await outcome('clipboard.read')];
   };
   onTestFinished(() => setAppViewManager(undefined as never));
   expect(await outcomes(() => ({}))).toEqual(['PERMISSION_DENIED', 'served']);
@@ -126,9 +116,9 @@ test('a package on trial reaches nothing outside its own data and the public net
   const probeId = makePreinstallProbeAppId('1');
   const inert = startApp(probeId, { capabilities: everything }, inertFamilies);
   for (const action of ['host.fs.read', 'fs.pick', 'llm:complete', 'clipboard.read']) {
-    expect(await inert.outcome(action, validPayload), action).toBe('PERMISSION_DENIED');
+    expect(await inert.outcome(action, BRIDGE_PAYLOAD), action).toBe('PERMISSION_DENIED');
   }
-  expect(await inert.outcome('db.query', validPayload)).toBe('served');
+  expect(await inert.outcome('db.query', BRIDGE_PAYLOAD)).toBe('served');
   const real = startApp(probeId, { capabilities: everything });
   expect(await real.outcome('fetch', { url: 'http://localhost:1/' })).toBe('PERMISSION_DENIED');
 });
@@ -137,7 +127,9 @@ test('an app that a tool operates opens nothing in front of the user', async () 
   const { outcome } = startApp('app.local.tested', { capabilities: everything }, inertFamilies);
   const outcomes = () =>
     Promise.all(
-      ['notification.show', 'a2a.sendToMain', 'db.query'].map((one) => outcome(one, validPayload)),
+      ['notification.show', 'a2a.sendToMain', 'db.query'].map((one) =>
+        outcome(one, BRIDGE_PAYLOAD),
+      ),
     );
   const endUnattended = markUnattended('app.local.tested');
   expect(await outcomes()).toEqual(['PERMISSION_DENIED', 'PERMISSION_DENIED', 'served']);
@@ -154,10 +146,10 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
   const { invoke } = startApp('old', manifest);
   const exec = () => invoke('shell.exec', { command: 'echo one && echo two' });
 
-  expect(await outcome('fetch', validPayload)).toBe('served');
-  expect(await outcome('host.network.fetch', validPayload)).toBe('PERMISSION_DENIED');
+  expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('served');
+  expect(await outcome('host.network.fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
   getAppPermissions().set('old', 'network', false);
-  expect(await outcome('fetch', validPayload)).toBe('PERMISSION_DENIED');
+  expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
 
   const both = (await Promise.all([exec(), exec()])).map(({ __error }) => __error);
   expect([...both, message.mock.calls.length]).toEqual([
@@ -175,9 +167,9 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
 test('a capability that is declared by its registry id can be switched off under that id', async () => {
   const capabilities = ['tool:legacy.network'];
   const { outcome } = startApp('app.local.ids', { capabilities }, inertFamilies);
-  expect(await outcome('fetch', validPayload)).toBe('served');
+  expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('served');
   getAppPermissions().set('app.local.ids', 'tool:legacy.network', false);
-  expect(await outcome('fetch', validPayload)).toBe('PERMISSION_DENIED');
+  expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
 });
 
 test("an app with the shell's name doesn't get the shell's secrets", async () => {
@@ -320,6 +312,7 @@ test('requests and sockets are held to their limits', async () => {
 
   const completions = [];
   const asking = startApp('app.local.asking', { capabilities: ['llm_complete'] });
-  for (let n = 0; n < 11; n++) completions.push(await asking.outcome('llm:complete', validPayload));
+  for (let n = 0; n < 11; n++)
+    completions.push(await asking.outcome('llm:complete', BRIDGE_PAYLOAD));
   expect(completions.slice(9)).toEqual(['LLM_ERROR', 'RATE_LIMITED']);
 });

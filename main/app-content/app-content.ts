@@ -2,7 +2,6 @@
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
-import { buildAppCspHeader } from '../../contracts/page-runtime/page-policy.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 import { getSharedLibrary, sharedLibraryFolder } from '../host-services/shared-libraries.ts';
@@ -14,15 +13,15 @@ import {
   findComponentPage,
   resolveComponentOverlayFile,
 } from './component-overlays.ts';
+import { findOtherEntryPage } from './entry-page.ts';
 import { contentTypeOf, findFileInside, pageContentTypes, serveFile } from './files.ts';
 import { findLoadedPage } from './loaded-pages.ts';
 import { buildMediaPolicyHeader } from './media-policy.ts';
+import { buildNetworkHeaders, networkRightsOf } from './network-policy.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 import { readServedManifest, resolveServedFolder } from './served-folder.ts';
 
 const appHeaders = {
-  // Applies to all of an app's documents, including those served unmodified from its folder.
-  'content-security-policy': buildAppCspHeader(),
   // Keeps other apps from even embedding or running these files.
   'cross-origin-resource-policy': 'same-origin',
 };
@@ -77,8 +76,15 @@ async function serveAppFile(
   const folder = source.resolveFolder(appId);
   const file = await findFileInside(folder, path);
   const isPage = /\.html?$/i.test(path.join('/'));
-  const headers = { ...appHeaders, ...(isPage && buildMediaPolicyHeader(appId, folder)) };
-  if (path.join('/') !== 'index.html') {
+  const network = networkRightsOf(appId, folder);
+  const headers = {
+    ...appHeaders,
+    ...buildNetworkHeaders(network),
+    ...(isPage && buildMediaPolicyHeader(appId, folder)),
+  };
+  const isEntry =
+    path.join('/') === 'index.html' || (isPage && path.join('/') === findOtherEntryPage(folder));
+  if (!isEntry) {
     const found = file ?? (await findComponentFile(folder, path));
     return found ? serveFile(found, request, headers) : refuse(404);
   }
@@ -86,7 +92,8 @@ async function serveAppFile(
   if (html === undefined) return refuse(404);
   // Loaded with the first app: it holds the fonts and styles of app pages.
   const { assembleAppHtml } = await import('./app-page.ts');
-  return new Response(await assembleAppHtml(html, folder, source.hostElements), {
+  const { hostElements: host } = source;
+  return new Response(await assembleAppHtml(html, folder, { isOffline: network.isOff, host }), {
     headers: {
       ...headers,
       'content-type': 'text/html; charset=utf-8',

@@ -16,6 +16,7 @@ import {
 } from '../../contracts/theme/style-blocks.ts';
 import { isCustomLibraryIntact } from '../host-services/custom-libraries.ts';
 import { consoleLimitScript } from './console-limit.ts';
+import { stayOnPageScript } from './network-policy.ts';
 import { readServedManifest } from './served-folder.ts';
 
 /** What a host that cannot run scripts in the page puts before and after the common elements. */
@@ -28,10 +29,11 @@ export interface HostElements {
 export async function assembleAppHtml(
   html: string,
   appFolder: string,
-  host?: HostElements,
+  { isOffline = false, host }: { isOffline?: boolean; host?: HostElements | undefined } = {},
 ): Promise<string> {
   const elements = [
     buildAppCspMeta(),
+    ...(isOffline ? [stayOnPageScript] : []),
     ...(host ? [host.first] : []),
     generateFontStyleBlock(),
     generateThemeStyleBlock(),

@@ -127,6 +127,11 @@ export class KivoAppViewManager {
     return this.loader.reload(appId);
   }
 
+  /** The same, and what the user has typed comes back. */
+  reloadWithState(appId: string): Promise<boolean> {
+    return this.loader.reload(appId, { keepsState: true });
+  }
+
   invalidateAppLoadCache(appId: string): void {
     forgetLoadedPage(appId);
   }
@@ -135,6 +140,7 @@ export class KivoAppViewManager {
   destroyView(appId: string, location: AppSurfaceLocation = { kind: 'destroyed' }): void {
     this.loader.cancel(appId);
     this.recovery.cancel(appId);
+    this.hibernation.takeState(appId);
     this.discardView(appId, location);
   }
 

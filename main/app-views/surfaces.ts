@@ -223,6 +223,11 @@ export class Surfaces {
     this.suspend(entry.appId);
   }
 
+  /** The app that fills the window's main slot, or is about to. */
+  get frontAppId(): string | null {
+    return this.#active?.appId ?? this.#intent.appId;
+  }
+
   #isTab(appId: string): boolean {
     return this.locationOf(appId)?.kind === 'app-window-tab';
   }
@@ -236,7 +241,7 @@ export class Surfaces {
     return {
       appId,
       ...record,
-      mainActiveAppId: this.#active?.appId ?? this.#intent.appId,
+      mainActiveAppId: this.frontAppId,
       mainSurfaceIntentAppId: this.#intent.appId,
       mainSurfaceIntentGeneration: this.#intent.generation,
     };

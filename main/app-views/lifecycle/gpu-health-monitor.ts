@@ -15,7 +15,7 @@ interface GpuHealthHost {
   findGpuPid(): Promise<number | undefined>;
   countRegions: typeof countGpuRegions;
   /** Returns the apps that it hibernated. */
-  hibernate(): string[];
+  hibernate(): Promise<string[]>;
   rebuildViews(reason: string): void;
   log: typeof logDiagnostic;
 }
@@ -26,7 +26,7 @@ const desktopHost: GpuHealthHost = {
     return processes.find(({ type, pid }) => type === 'gpu' && pid > 0)?.pid;
   },
   countRegions: countGpuRegions,
-  hibernate: () =>
+  hibernate: async () =>
     getAppViewManager()?.hibernation.runLifecycleMaintenance('gpu-pressure', 'memory') ?? [],
   rebuildViews: (reason) => getAppViewManager()?.handleGpuProcessLoss(reason),
   log: logDiagnostic,

@@ -1,4 +1,6 @@
-// Frees the processes of hidden apps. A hibernated app has no view; its next load starts it afresh.
+// Frees the processes of hidden apps. A hibernated app has no view. Its next load starts it afresh,
+// with what the user had typed.
+import type { PageState } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../../contracts/message-of.ts';
 import type { ViewCompanion } from '../companion.ts';
 import { logDiagnostic } from '../journal.ts';
@@ -10,16 +12,17 @@ const MAX_LIVE_VIEWS = 8;
 const GRACE_MS = 5_000;
 const BUDGET_CHECK_MS = 5_000;
 
-/** How long a hidden app may keep its view, by what is scarce. Hibernation costs its page state. */
+/** How long a hidden app may keep its view, by what is scarce. Hibernation costs its script state. */
 const idleLimitsMs = {
   views: Number.POSITIVE_INFINITY,
   processor: 15 * 60_000,
-  memory: GRACE_MS,
+  memory: 2 * 60_000,
 };
 
 export class Hibernation {
   readonly #manager: KivoAppViewManager;
   readonly #pressure = new WcvPressureMonitor((signals) => this.#handlePressure(signals));
+  readonly #keptStates = new Map<string, PageState>();
   #budgetTimer: NodeJS.Timeout | undefined;
 
   constructor(manager: KivoAppViewManager) {
@@ -30,7 +33,7 @@ export class Hibernation {
   startLifecycleMonitor(): ViewCompanion {
     this.#pressure.start();
     this.#budgetTimer ??= setInterval(
-      () => this.#tryPass('timer', 'views'),
+      () => void this.#tryPass('timer', 'views'),
       BUDGET_CHECK_MS,
     ).unref();
     return {
@@ -44,37 +47,60 @@ export class Hibernation {
   }
 
   /** Returns the apps that it hibernated. */
-  runLifecycleMaintenance(source: string, scarce: keyof typeof idleLimitsMs): string[] {
+  async runLifecycleMaintenance(
+    source: string,
+    scarce: keyof typeof idleLimitsMs,
+  ): Promise<string[]> {
+    const manager = this.#manager;
+    const entries = this.#selectApps(scarce).flatMap((appId) => manager.getViewEntry(appId) ?? []);
+    const states = await Promise.all(entries.map(({ page }) => page.readState()));
+    // The user may have returned to an app meanwhile.
+    const stillIdle = this.#selectApps(scarce);
+    const hibernated = entries.filter(
+      (entry) => manager.isCurrent(entry) && stillIdle.includes(entry.appId),
+    );
+    for (const entry of hibernated) {
+      const { appId } = entry;
+      const state = states[entries.indexOf(entry)];
+      manager.destroyView(appId, { kind: 'hibernated', hibernatedAt: Date.now() });
+      if (state) this.#keptStates.set(appId, state);
+      logDiagnostic('wcv_hibernated', { appId, source });
+    }
+    return hibernated.map(({ appId }) => appId);
+  }
+
+  /** What the page of a hibernated app had; the caller restores it. */
+  takeState(appId: string): PageState | undefined {
+    const state = this.#keptStates.get(appId);
+    this.#keptStates.delete(appId);
+    return state;
+  }
+
+  #selectApps(scarce: keyof typeof idleLimitsMs): string[] {
     const manager = this.#manager;
     const items = manager.surfaces.listSurfaceStates().map(({ appId, location }) => ({
       appId,
       location,
       hasView: manager.getViewEntry(appId) !== undefined,
     }));
-    const now = Date.now();
-    const appIds = selectWcvHibernationCandidates(items, {
-      now,
+    return selectWcvHibernationCandidates(items, {
+      now: Date.now(),
       hibernateAfterMs: idleLimitsMs[scarce],
       budgetHibernateAfterMs: GRACE_MS,
       maxLiveViews: MAX_LIVE_VIEWS,
       exemptAppIds: new Set(items.map(({ appId }) => appId).filter((id) => manager.isBusy(id))),
     });
-    for (const appId of appIds) {
-      manager.destroyView(appId, { kind: 'hibernated', hibernatedAt: now });
-      logDiagnostic('wcv_hibernated', { appId, source });
-    }
-    return appIds;
   }
 
   #handlePressure(signals: PressureSignal[]): void {
     logDiagnostic('wcv_pressure_detected', { signals });
     const isMemoryLow = signals.some(({ kind }) => kind === 'memory');
-    this.#tryPass('pressure', isMemoryLow ? 'memory' : 'processor');
+    void this.#tryPass('pressure', isMemoryLow ? 'memory' : 'processor');
   }
 
-  #tryPass(source: string, scarce: keyof typeof idleLimitsMs): void {
+  async #tryPass(source: string, scarce: keyof typeof idleLimitsMs): Promise<void> {
     try {
-      this.runLifecycleMaintenance(source, scarce);
+      await this.runLifecycleMaintenance(source, scarce);
     } catch (error) {
       logDiagnostic('wcv_lifecycle_pass_error', { source, error: messageOf(error) });
     }

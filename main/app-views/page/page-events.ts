@@ -2,6 +2,8 @@
 
 import { isUnattended } from '../../app-access/unattended.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
+import { mayOpenAddress, networkRightsOf } from '../../app-content/network-policy.ts';
+import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { hideTypedPasswords } from '../../logs/typed-passwords.ts';
@@ -21,12 +23,10 @@ export function guardNavigation({ appId, page }: AppViewEntry): void {
     console.warn(
       `[WCV:${appId}] blocked main-frame navigation to ${hideTypedPasswords(appId, url)}`,
     );
-    if (!isUnattended(appId)) openIfExternal(url, `navigation from ${appId}`);
+    openIfExternal(appId, url, 'navigation');
     return false;
   });
-  page.handlePopup(({ url }) => {
-    if (!isUnattended(appId)) openIfExternal(url, `new window from ${appId}`);
-  });
+  page.handlePopup(({ url }) => openIfExternal(appId, url, 'new window'));
 }
 
 export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
@@ -52,9 +52,13 @@ export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
   });
 }
 
-function openIfExternal(url: string, reason: string): void {
-  if (!/^(?:https?|mailto):/i.test(url)) return;
+/** A page can navigate without a click, so that an address could carry its data out. */
+function openIfExternal(appId: string, url: string, reason: string): void {
+  if (!/^(?:https?|mailto):/i.test(url) || isUnattended(appId)) return;
+  if (!mayOpenAddress(networkRightsOf(appId, resolveServedFolder(appId)), url)) return;
   getDesktop()
     .openExternal(url)
-    .catch((error) => console.warn(`[KivoAppView] ${reason} did not open:`, error.message));
+    .catch((error) =>
+      console.warn(`[KivoAppView] ${reason} from ${appId} did not open:`, error.message),
+    );
 }

@@ -1,0 +1,36 @@
+import {
+  LEGACY_PERMISSION_CAPABILITY_MAP,
+  toCapabilityName,
+} from '../../contracts/capabilities/legacy-permissions.ts';
+import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { originalIdOf } from '../app-home/trial-copies.ts';
+import { getAppPermissions } from './permission-store.ts';
+
+/** The capabilities that decide which servers a page may reach by itself. */
+export const networkCapabilities = [
+  ...['network', 'host.network.fetch', 'local_network', 'lan_network'],
+  ...['webrtc_lan', 'webrtc_screen'],
+];
+
+/** Old apps may have ids with characters that the permission store refuses. */
+const storedIdOf = (appId: string) => originalIdOf(appId).replace(/[^\w.:-]/g, '_');
+
+/**
+ * The names of the declared capabilities that the user has not switched off. A package on trial never
+ * reaches local networks.
+ */
+export function allowedCapabilities(appId: string, declared: readonly string[]): string[] {
+  const permissions = getAppPermissions();
+  const storedId = storedIdOf(appId);
+  // The permission drawer stores a decision under the spelling that the manifest uses.
+  const allowedAsDeclared = permissions.filterAllowed(storedId, declared);
+  const allowed = permissions.filterAllowed(storedId, allowedAsDeclared.map(toCapabilityName));
+  if (!isPreinstallProbeAppId(appId)) return allowed;
+  return allowed.filter((name) => name !== 'local_network' && name !== 'lan_network');
+}
+
+/** Whether the user has switched the capability off, under either spelling. */
+export function isSwitchedOff(appId: string, capability: string): boolean {
+  const spellings = [capability, LEGACY_PERMISSION_CAPABILITY_MAP[capability] ?? capability];
+  return spellings.some((name) => !getAppPermissions().isAllowed(storedIdOf(appId), name));
+}
