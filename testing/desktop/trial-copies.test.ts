@@ -1,8 +1,10 @@
 // Tests and probes operate a copy of an app. Whatever they do there, the user's app keeps its data.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import { DebugSandboxGates } from '../../sdk-iframe/self-test/debug-sandbox-gates.ts';
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
 
@@ -41,23 +43,28 @@ const html = `<!doctype html><h1>Diary</h1><input id="name"><button id="clear">C
     };
   }
   document.querySelector('#clear').onclick = async () => {
+    document.querySelector('h1').textContent = 'Clearing';
     localStorage.clear();
     await storage.remove('kept');
     await db.exec('DELETE FROM entries');
     await invoke('fs.appWrite', { path: 'notes/a.txt', content: '' });
     indexedDB.deleteDatabase('diary');
-    document.querySelector('h1').textContent = 'Empty';
+    document.title = 'Empty';
   };
 </script>`;
 
 beforeAll(async () => {
-  desktop = await openDesktop();
-  discoveryPath = join(desktop.userData, 'cli-bridge.json');
-  await waitFor(desktop.program, () => existsSync(discoveryPath), 'the discovery file');
+  await start();
   const capabilities = ['storage', 'database', 'filesystem'];
   writeApp(desktop, appId, { 'index.html': html }, { capabilities });
 });
 afterAll(() => desktop?.close());
+
+const start = async (home?: string) => {
+  desktop = await openDesktop({ ...(home && { home }) });
+  discoveryPath = join(desktop.userData, 'cli-bridge.json');
+  await waitFor(desktop.program, () => existsSync(discoveryPath), 'the discovery file');
+};
 
 const call: typeof callBridge = async (route, options) => {
   const reply = await callBridge(route, { discoveryPath, ...options });
@@ -125,4 +132,54 @@ test('a copy never gets the keyboard, wherever the user types meanwhile', async 
     value: 'c',
   });
   await call('closeTrial', { appId: trialId });
+});
+
+test('no test or probe changes what the user has, whether the app is open or closed', async () => {
+  const clearAll = [
+    { type: 'click', selector: '#clear' },
+    { type: 'wait', ms: 5_000 },
+  ];
+  const probe = (steps: object[]) =>
+    desktop.call('appProbeRun', appId, {
+      action: 'interaction-batch',
+      features: [{ name: 'clear', steps }],
+      snapshotAfter: { querySelectors: ['h1'], storage: true },
+    });
+  const readData = async () => (await openApp(desktop, appId)).evaluate('dump()');
+  const before = await readData();
+  const appDataRoot = join(desktop.userData, 'apps');
+  const gates = new DebugSandboxGates({ callBridge: call });
+  const search = desktop.shell.getByPlaceholder('Search apps');
+
+  for (const isOpen of [true, false]) {
+    if (!isOpen) await desktop.call('appViewDestroy', appId);
+    await search.click();
+    let isRunning = true;
+    const cwd = join(appDataRoot, appId, 'branch');
+    const request = { appId, runId: 'run-1', cwd, appDataRoot, isNewApp: false };
+    const testing = gates
+      .collectVisualRuntimeEvidence({ ...request, functionalInput: 'Add a title' })
+      .finally(() => {
+        isRunning = false;
+      });
+    let typed = '';
+    for (; isRunning; typed += 'x') await desktop.frame.keyboard.press('x');
+    expect((await testing).visualProbe).toMatchObject({ ok: true });
+    await expect.poll(() => search.inputValue()).toBe(typed);
+    await search.fill('');
+
+    expect(JSON.stringify(await probe(clearAll.slice(0, 1)))).toContain('"text":"Clearing"');
+    expect(await readData()).toEqual(before);
+  }
+
+  void probe(clearAll).catch(() => {});
+  const isCleared = (page: Page) => page.title().then((title) => title === 'Empty');
+  await expect
+    .poll(async () => Promise.all(desktop.shell.context().pages().map(isCleared)))
+    .toContain(true);
+  const { home, userData } = desktop;
+  await desktop.close({ keepsHome: true });
+  await start(home);
+  expect(await readData()).toEqual(before);
+  await expect.poll(() => existsSync(join(userData, 'trial-copies'))).toBe(false);
 });
