@@ -24,9 +24,9 @@ const readData = `(async () => [
 test('opening an app offers its update, which keeps its data and unmerged edits', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'app-releases-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  const release = (version: string) => {
+  const release = (version: string, ...added: string[]) => {
     const update_source = { type: 'directory', path: folder };
-    const manifest = { version, update_source, capabilities: ['storage', 'database'] };
+    const manifest = { version, update_source, capabilities: ['storage', 'database', ...added] };
     const files = sampleFiles(manifest, { 'index.html': pageOf(`Version ${version}`) });
     writeFiles(folder, { ...files, 'app.kivo': zipOf(files), 'changelog.md': '- Faster search' });
   };
@@ -104,9 +104,13 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await checkScreen(desktop, 'app-update-details');
   await press('Skip this version');
   await details.getByText('Version 1.3.0 is skipped.').waitFor();
-  release('1.4.0');
+  release('1.4.0', 'host.clipboard.read');
   await press('Check for updates');
   await press('Update');
+  // The question appears above the details.
+  const consent = shell.getByRole('dialog', { name: 'Capability authorization' });
+  await consent.getByRole('checkbox').click();
+  await consent.getByRole('button', { name: 'Continue install' }).click();
   await details.getByText('Updated to version 1.4.0.').waitFor();
   await expectData('Version 1.4.0');
   rmSync(folder, { recursive: true });

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { findAppPage } from '../app-views.ts';
+import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { readFiles, sampleAppId, sampleFiles, zipOf } from '../sample-package.ts';
 
@@ -86,6 +87,39 @@ test('an app that is open out of sight shows what an import of the same version 
   await desktop.shell.locator('[data-view-slot="app.local.other"]').waitFor();
   await importApp('after');
   await expect.poll(text).toBe('after');
+});
+
+test('an import asks before it takes the place of another app or of changes', async () => {
+  const { shell, frame } = desktop;
+  const id = 'app.local.shared';
+  const packageOf = (name: string, version = '1.0.0') => zipOf(sampleFiles({ id, name, version }));
+  const answer = (name: string) => frame.getByRole('button', { name, exact: true }).click();
+  const row = (name: string) => shell.locator('[data-app]').filter({ hasText: name });
+  await install(packageOf('My Diary'));
+  await row('My Diary').waitFor();
+
+  await pickFile(packageOf('Weather'));
+  await shell.getByText('Your app “My Diary” has the same id.').waitFor();
+  await checkScreen(desktop, 'import-preview');
+  await button('Install').click();
+  await frame.getByText('Is this the same app?').waitFor();
+  await checkScreen(desktop, 'import-same-id');
+  await answer('Install side by side');
+  await row('Weather').waitFor();
+  expect(await row('My Diary').count()).toBe(1);
+
+  const page = join(containerOf(id), 'branch/index.html');
+  writeFileSync(page, 'my own page');
+  const replace = () => install(packageOf('My Diary', '2.0.0'));
+  await replace();
+  await frame.getByText('Replace your changes?').waitFor();
+  await checkScreen(desktop, 'import-replacement');
+  await answer('Cancel');
+  await frame.getByText('Replace your changes?').waitFor({ state: 'detached' });
+  expect(readFileSync(page, 'utf8')).toBe('my own page');
+  await replace();
+  await answer('Replace');
+  await expect.poll(() => readFileSync(page, 'utf8')).toBe('v2.0.0');
 });
 
 test('nothing is placed until the user has approved everything that the package asks for', async () => {
