@@ -58,8 +58,8 @@ export interface BridgeCalls {
   /** Evaluates a script in the app's page and awaits its value. 422 `E_SCRIPT` if it throws. */
   probe: Call<{ script: string; timeoutMs?: number }, Ok<{ appId: string; value: unknown }>>;
   /**
-   * Uses the app like its user, which adds, changes and deletes entries: give it the id of a trial.
-   * `goal` is what the user asked for.
+   * Uses the app like its user, which adds, changes and deletes entries. Takes only the id of a
+   * trial. `goal` is what the user asked for.
    */
   selfTest: Call<{ goal?: string | undefined }, Ok<{ report: SelfTestReport }>>;
   debugCheck: Call<Record<string, unknown>, DebugRecord>;

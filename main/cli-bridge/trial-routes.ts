@@ -1,5 +1,6 @@
 // Trial copies that outside programs test. One whose client has vanished ends by itself.
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
+import { getLogFacade } from '../logs/services.ts';
 import { openTrialCopy, type TrialCopy } from '../trial-copy/trial-copy.ts';
 import { BridgeError, type BridgeRequest, invalid, optionalText } from './http.ts';
 
@@ -41,4 +42,6 @@ async function endTrial(trialId: string): Promise<void> {
   open.delete(trialId);
   clearTimeout(trial.timer);
   await trial.copy.close();
+  // Written a minute later, its errors would count against the app's next version.
+  getLogFacade().flushErrors();
 }

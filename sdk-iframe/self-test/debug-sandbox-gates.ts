@@ -89,21 +89,17 @@ export class DebugSandboxGates {
   async collectRuntimeEvidence(
     request: EvidenceRequest & { failureKind: string; attempt: number },
   ): Promise<RuntimeDebugEvidence | null> {
-    const { appId, runId: run_id, attempt } = request;
+    const { appId, attempt } = request;
     if (request.failureKind !== 'repair-runtime') return null;
     const html = readStagedEntryHtml(request.cwd);
     const facts = { debugAppId: appId, attempt };
     this.#report(request, 'debug_v3_collect_start', facts);
-    const render = { step_id: 'render', type: 'validate', mode: 'render', html, profile: 'strict' };
-    const check = html
-      ? await this.#call(request, 'debugCheck', {
-          run_id,
-          actions: [{ ...render, timeout_ms: 5000 }],
-          options: { stopOnError: true },
-          collect: { logs_tail: 30 },
-        })
-      : { ok: false as const, summary: 'staged entry HTML unavailable' };
-    const inspect = await this.#call(request, 'debugInspect', { run_id, preset: 'triage' });
+    const { check, inspect } = await this.#onCopy(request, {}, async (copy) => ({
+      check: html
+        ? await this.#checkRendering(copy, html)
+        : { ok: false as const, summary: 'staged entry HTML unavailable' },
+      inspect: await this.#call(copy, 'debugInspect', { run_id: copy.runId, preset: 'triage' }),
+    }));
     this.#report(request, 'debug_v3_collect_done', {
       ...facts,
       checkOk: check.ok,
@@ -119,19 +115,42 @@ export class DebugSandboxGates {
     const { functionalInput: goal = '', appDataRoot, appId } = request;
     const isNew = request.isNewApp ?? !existsSync(join(appDataRoot, appId, 'main'));
     const input = { newAppRequest: isNew ? goal : undefined };
+    return this.#onCopy(request, input, async (copy, { artifactDir, failure }) =>
+      this.#collect(copy, failure ?? (await this.#probeWhenSettled(copy)), artifactDir),
+    );
+  }
+
+  /** Without a copy, the calls about the app itself tell what is wrong. */
+  async #onCopy<Request extends EvidenceRequest, Result>(
+    request: Request,
+    input: BridgeCalls['openTrial']['input'],
+    work: (
+      copy: Request,
+      facts: { artifactDir: string; failure?: Extract<VisualProbe, { ok: false }> },
+    ) => Promise<Result>,
+  ): Promise<Result> {
     const trial = await this.#call(request, 'openTrial', input, TEST_TIMEOUT_MS);
     if (!trial.ok) {
       const { status, error } = trial;
-      return this.#collect(request, { ok: false, status, error }, '');
+      return work(request, { artifactDir: '', failure: { ok: false, status, error } });
     }
-    const ofTrial = { ...request, appId: trial.json.trialId };
+    const copy = { ...request, appId: trial.json.trialId };
     try {
-      const probe = await this.#probeWhenSettled(ofTrial);
-      return await this.#collect(ofTrial, probe, trial.json.artifactDir);
+      return await work(copy, { artifactDir: trial.json.artifactDir });
     } finally {
       // Also after an abort.
-      await this.#call({ ...ofTrial, signal: undefined }, 'closeTrial', undefined);
+      await this.#call({ ...copy, signal: undefined }, 'closeTrial', undefined);
     }
+  }
+
+  #checkRendering(request: EvidenceRequest, html: string) {
+    const render = { step_id: 'render', type: 'validate', mode: 'render', html, profile: 'strict' };
+    return this.#call(request, 'debugCheck', {
+      run_id: request.runId,
+      actions: [{ ...render, timeout_ms: 5000 }],
+      options: { stopOnError: true },
+      collect: { logs_tail: 30 },
+    });
   }
 
   async #collect(
