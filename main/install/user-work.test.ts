@@ -1,5 +1,6 @@
 // Whatever happens to an app, what its user has changed or chosen stays: in one of the two copies, or
 // a question has named it before.
+import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { useInstallFolders } from '../../testing/install-folders.ts';
@@ -148,4 +149,16 @@ test('"Continue" finds the work of a broken run after the trash was collected an
   expect(readFiles(resolveAppDir(appId))['index.html']).toBe('mine');
   await restoreInterruptedWork(appId);
   expect(readFiles(resolveAppDir(appId))['index.html']).toBe('half done');
+});
+
+test('a replaced version can be put back by hand, as the user guide says', async () => {
+  await install(fromMarket, '1.0.0');
+  await install(fromMarket, '2.0.0');
+  rmSync(resolveAppDir(appId), { recursive: true });
+  cpSync(join(getUserDataDir(), 'app-archives', appId, '1.0.0'), resolveAppDir(appId), {
+    recursive: true,
+  });
+  expect(await getAppBranchState(appId)).toMatchObject({ branchStatus: 'dirty' });
+  await merge();
+  expect(readFiles(resolveAppDir(appId, 'main'))['index.html']).toBe('v1.0.0');
 });
