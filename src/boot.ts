@@ -3,6 +3,7 @@ import { desktopAPI } from './desktop-api.ts';
 import { startBackgroundAgents } from './desktop-shell/app-agent/background-agents.ts';
 import { startMainChat } from './desktop-shell/chat/start-main-chat.ts';
 import { moveComposerInputWithSelection } from './desktop-shell/main-panel/composer-handover.ts';
+import { closeApp } from './desktop-shell/sidebar/app-actions.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
 import { startAppRegistry } from './store/apps/install-notices.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
@@ -15,6 +16,7 @@ const earlySteps: (() => unknown)[] = [
   resetZoom,
   storeZoomChanges,
   moveComposerInputWithSelection,
+  () => desktopAPI()?.onAppCloseRequested?.(({ appId }) => void closeApp(appId)),
 ];
 
 /** Steps that run in a later task, in this order, so that they don't delay the first paint. */

@@ -173,6 +173,8 @@ export interface AppViewPushes {
   'kivo:app-surface-state-changed': AppSurfaceState;
   /** The app's tab in the App Window has closed. */
   'kivo:app-fullscreen-closed': { appId: string };
+  /** The user has pressed the key that closes the app in front. */
+  'kivo:app-close-requested': { appId: string };
 }
 
 declare module './index.ts' {
@@ -209,4 +211,5 @@ export const appViewApi = {
   onAppAutoRecover: on('kivo:app-auto-recover'),
   onAppSurfaceStateChanged: on('kivo:app-surface-state-changed'),
   onAppFullscreenClosed: on('kivo:app-fullscreen-closed'),
+  onAppCloseRequested: on('kivo:app-close-requested'),
 };

@@ -44,6 +44,13 @@ export const createViewCompanion: CreateViewCompanion = (entry) => {
   };
 };
 
+/** False if the app has no tabs. */
+export function closeActiveTab(appId: string): boolean {
+  const group = registry.current?.findTabGroup(appId);
+  group?.requestCloseTab();
+  return group !== undefined;
+}
+
 /** The page of the app's active tab, rendering until `release`; undefined if it has none to show. */
 export function borrowActiveTab(appId: string) {
   const tab = registry.current?.findTabGroup(appId)?.activeTab;

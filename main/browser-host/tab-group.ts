@@ -186,12 +186,15 @@ export class TabGroup implements TabOwner {
   }
 
   #openWindow(tab: BrowserTab, request: PopupRequest): void {
-    if (findNavigationRefusal(request.url) || this.#recentWindows >= MAX_WINDOWS_PER_PERIOD) return;
+    // A page may open an empty window first, and name its address later.
+    const isBlank = request.url === 'about:blank';
+    const isRefused = !isBlank && findNavigationRefusal(request.url);
+    if (isRefused || this.#recentWindows >= MAX_WINDOWS_PER_PERIOD) return;
     this.#recentWindows++;
     setTimeout(() => this.#recentWindows--, WINDOW_PERIOD_MS).unref();
     if (shouldPreserveOpenerPopup(request.url)) this.#openPopup(tab, request);
     // A new request for the address would lack a form's data, and use up a one-time link.
-    else this.#openTab(tab, request.url, request.open({ ...TAB_OPTIONS, keepsOpener: false }));
+    else this.#openTab(tab, request.url, request.open({ ...TAB_OPTIONS, keepsOpener: isBlank }));
   }
 
   #openPopup(tab: BrowserTab, request: PopupRequest): void {
@@ -223,6 +226,11 @@ export class TabGroup implements TabOwner {
       this.shell.page.focus();
     }
     tab?.report({ kind: 'shortcut', command });
+  }
+
+  /** As the key for it does in a tab's page. */
+  requestCloseTab(): void {
+    this.#forwardShortcut('close-tab');
   }
 
   findTabOf(page: Page | undefined): BrowserTab | undefined {

@@ -31,7 +31,7 @@ let pendingVersion: string | undefined;
 
 function buildApplicationMenu(): MenuItem[] {
   const t = createTranslator({ menu }, () => locale);
-  const item = (role: 'about' | 'close' | 'quit' | EditRole): MenuItem => ({
+  const item = (role: 'about' | 'quit' | EditRole): MenuItem => ({
     role,
     label: t(`menu.${role}`),
   });
@@ -49,6 +49,18 @@ function buildApplicationMenu(): MenuItem[] {
         },
       ]
     : [];
+  // The key closes what is in front of the user: a tab or an app rather than the whole window.
+  const closeItems: MenuItem[] = [
+    { label: t('menu.close'), click: (window) => window?.close() },
+    {
+      label: t('menu.close'),
+      accelerator: 'CmdOrCtrl+W',
+      isVisible: false,
+      click: (window) => {
+        if (!shellWindowPorts.closeFrontApp()) window?.close();
+      },
+    },
+  ];
   // Only macOS has a menu named after the program. Elsewhere the window's title shows the name.
   const isMac = process.platform === 'darwin';
   const appMenu: MenuItem = {
@@ -70,7 +82,7 @@ function buildApplicationMenu(): MenuItem[] {
     ...(isMac ? [appMenu] : []),
     {
       label: t('menu.file'),
-      items: [item('close'), ...(isMac ? [] : [...update, separator, item('quit')])],
+      items: [...closeItems, ...(isMac ? [] : [...update, separator, item('quit')])],
     },
     {
       label: t('menu.edit'),

@@ -27,6 +27,8 @@ interface DesktopUpdate {
 export const shellWindowPorts = definePorts<{
   findAppViews(): ShellAppViews | undefined;
   findDesktopUpdate(): DesktopUpdate | undefined;
+  /** Closes the tab or the app in front of the user. False if there is only the chat. */
+  closeFrontApp(): boolean;
   isAuthoringServerRunning(): boolean;
   serveAppFrame(request: Request): Response | Promise<Response>;
   /** Called for each new shell window before its page loads. On macOS there can be several in turn. */
@@ -34,6 +36,7 @@ export const shellWindowPorts = definePorts<{
 }>({
   findAppViews: () => undefined,
   findDesktopUpdate: () => undefined,
+  closeFrontApp: () => false,
   isAuthoringServerRunning: () => false,
   serveAppFrame: () => new Response(null, { status: 404 }),
   onWindowCreated: [],
