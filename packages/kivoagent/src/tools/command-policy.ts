@@ -90,8 +90,7 @@ function judgeCommand(words: string[], isPiped: boolean): Verdict {
   const joined = args.join(' ');
 
   if (wrappers.test(program)) {
-    const inner = args.findIndex((word) => !isWrapperArgument(word));
-    const verdict = inner < 0 ? allow : judgeCommand(args.slice(inner), isPiped);
+    const verdict = judgeWrapped(args, isPiped);
     if (verdict.kind !== 'allow' || !/^(sudo|doas)$/.test(program)) return verdict;
     return ask('it runs with the rights of the administrator', '它以管理员权限运行');
   }
@@ -116,10 +115,22 @@ function judgeCommand(words: string[], isPiped: boolean): Verdict {
     if (isPiped)
       return ask('it runs a program that it has just received', '它会运行刚刚收到的程序');
   }
-  if (program === 'git' && isLossy(joined)) {
+  if (program === 'git' && isLossy(joined.replace(gitOptions, ''))) {
     return ask('it throws away work that git cannot bring back', '它会丢弃 git 无法恢复的改动');
   }
   return allow;
+}
+
+/** The command after a wrapper's options. A word that follows an option may be its value. */
+function judgeWrapped(args: string[], isPiped: boolean): Verdict {
+  const at = args.findIndex((word) => !isWrapperArgument(word));
+  if (at < 0) return allow;
+  const verdicts = [judgeCommand(args.slice(at), isPiped)];
+  if (args[at - 1]?.startsWith('-')) {
+    // `env -S` takes a whole command line.
+    verdicts.push(judgeWrapped(args.slice(at + 1), isPiped), findDanger(args[at] ?? ''));
+  }
+  return strictest(verdicts);
 }
 
 /**
@@ -138,6 +149,9 @@ export function catastropheOf(
 const isRecursive = (word: string) => word === '--recursive' || /^-[^-]*r/i.test(word);
 const isRoot = (word: string) =>
   /^(\/+\**|~\/?\**|\$\{?HOME\}?\/?\**|[A-Za-z]:[\\/]?\**|\\\\[^\\]+\\[^\\]+\\?\**)$/.test(word);
+/** Options before git's own command, some with a separate value. */
+const gitOptions =
+  /^((-[Cc]|--(git-dir|work-tree|namespace|config-env|attr-source))\s+\S+\s+|-\S+\s+)+/;
 const isLossy = (args: string) =>
   /^push\b.*(\s-f\b|--force)|^reset\b.*--hard|^clean\b.*\s-\w*f|^checkout\s+(--\s+)?\.$/.test(args);
 

@@ -29,19 +29,23 @@ interface SimpleCommand {
   isPiped: boolean;
 }
 
-/** The simple commands of a line, those inside `$( )` and backticks too. */
+/** The simple commands of a line, those inside `$( )` and backticks too, without redirections. */
 export function scanCommands(line: string): SimpleCommand[] {
   const commands: SimpleCommand[] = [];
   let words: string[] = [];
   let word: string | undefined;
   let quote = '';
   let isPiped = false;
+  /** The next word is the file of a redirection. */
+  let isRedirected = false;
   const endWord = () => {
-    if (word !== undefined) words.push(word);
+    if (word !== undefined && !isRedirected) words.push(word);
+    if (word !== undefined) isRedirected = false;
     word = undefined;
   };
   const endCommand = (pipes: boolean) => {
     endWord();
+    isRedirected = false;
     // Assignments stand before the program's name.
     while (/^\w+=/.test(words[0] ?? '')) words.shift();
     if (words.length > 0) commands.push({ words, isPiped });
@@ -69,6 +73,12 @@ export function scanCommands(line: string): SimpleCommand[] {
       word ??= '';
     } else if (char === '\\' && /[\s"'\\$&;|()]/.test(line[at + 1] ?? '')) {
       word = (word ?? '') + line[++at];
+    } else if (char === '<' || char === '>') {
+      // A number in front is the file descriptor.
+      if (/^\d+$/.test(word ?? '')) word = undefined;
+      endWord();
+      while (/[<>&|]/.test(line[at + 1] ?? '')) at += 1;
+      isRedirected = true;
     } else if (/[;&|\n(){}]/.test(char)) {
       endCommand(char === '|' && line[at + 1] !== '|' && line[at - 1] !== '|');
     } else if (/\s/.test(char)) {
