@@ -3,6 +3,7 @@ import type { EditOperationResult } from '../edit-patch/apply.ts';
 import type { EditPatchV2 } from '../edit-patch/multi-file.ts';
 import type { KivoEditPatch } from '../edit-patch/patch.ts';
 import type { Violation } from '../page-checks/scan-violations.ts';
+import type { Check } from '../self-test/report.ts';
 import type { Failure } from './index.ts';
 import { call } from './rows.ts';
 
@@ -53,6 +54,8 @@ export interface DeliveryCheck {
     /** The repair request for the agent. */
     feedback: string;
   };
+  /** What was tried and worked, if the app could be tested. */
+  checks?: Check[] | undefined;
 }
 
 export interface AppDeliveryCalls {

@@ -13,9 +13,12 @@ export type AppManifest = Record<string, unknown>;
 
 /** The folder whose files the app's pages see. It may not exist. */
 export function resolveServedFolder(appId: string): string {
-  const original = findTrialCopy(appId)?.appId;
+  const copy = findTrialCopy(appId);
   // Not an incoming preview, which shows another publisher's code.
-  if (original) return resolveAppRuntimeDirPath(original) ?? resolveAppDir(original);
+  if (copy) {
+    const shown = copy.isOfBranch ? undefined : resolveAppRuntimeDirPath(copy.appId);
+    return shown ?? resolveAppDir(copy.appId);
+  }
   return (
     resolveMount(appId) ??
     resolveIncomingPreview(appId) ??

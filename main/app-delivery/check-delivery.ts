@@ -28,6 +28,7 @@ import { type AppManifest, readServedManifest } from '../app-content/served-fold
 import { resolveAppDir, resolveInside } from '../app-home/app-paths.ts';
 import { renderInSandbox } from '../cli-bridge/workspace-sandbox.ts';
 import { findAppErrors } from '../engine-bridge/app-errors.ts';
+import { describeFailures, testDelivery } from './test-delivery.ts';
 
 type Defects = NonNullable<DeliveryCheck['defects']>;
 
@@ -53,7 +54,10 @@ export async function checkDelivery(appId: string, round: number): Promise<Deliv
     // The sandbox opens no other page.
     (entry === 'index.html' ? await findLoadErrors(appId, round) : undefined) ??
     findCodeBugs(appId, { ...manifest, entry }, round);
-  return { contentHash, violations, defects };
+  if (defects) return { contentHash, violations, defects };
+  const report = await testDelivery(appId);
+  const failures = report && (await describeFailures(appId, report, round));
+  return { contentHash, violations, defects: failures, checks: report?.checks };
 }
 
 /** The scan reads text: it takes `trip.location.replace()` for a navigation. */

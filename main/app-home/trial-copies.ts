@@ -22,6 +22,8 @@ export interface TrialCopyData {
   readonly values: Map<string, string>;
   readonly secrets: Map<string, string>;
   clipboardText: string;
+  /** It runs the edited files, whichever version the user sees. */
+  readonly isOfBranch: boolean;
   /** The user's request, for an app that it has just created. */
   readonly newAppRequest: string | undefined;
   /** The calls and requests that were not let out, each once. */
@@ -34,7 +36,7 @@ const copies = new Map<string, TrialCopyData>();
 export const getTrialCopiesFolder = () => join(getUserDataDir(), 'trial-copies');
 
 export function addTrialCopy(
-  given: Pick<TrialCopyData, 'appId' | 'session' | 'newAppRequest'>,
+  given: Pick<TrialCopyData, 'appId' | 'session' | 'newAppRequest' | 'isOfBranch'>,
 ): TrialCopyData {
   const id = makeTrialCopyId(randomUUID());
   const copy: TrialCopyData = {

@@ -31,6 +31,8 @@ export interface TrialCopy {
 export interface TrialOptions {
   /** For an app that the user has just asked for: it may change things at the servers named here. */
   newAppRequest?: string | undefined;
+  /** Run the edited files, whichever version the user sees. */
+  isOfBranch?: boolean;
   signal?: AbortSignal | undefined;
 }
 
@@ -42,13 +44,13 @@ const inOneStep = { rate: 2 ** 30 };
 /** The copy's page has loaded, in a view that is never shown. */
 export async function openTrialCopy(
   appId: string,
-  { newAppRequest, signal }: TrialOptions = {},
+  { newAppRequest, isOfBranch = false, signal }: TrialOptions = {},
 ): Promise<TrialCopy> {
   signal?.throwIfAborted();
   const manager = getAppViewManager();
   if (!manager) throw new Error('NO_MANAGER: there is no window');
   await removeTrialFolders();
-  const data = addTrialCopy({ appId, newAppRequest, session: takeSession() });
+  const data = addTrialCopy({ appId, newAppRequest, isOfBranch, session: takeSession() });
   const endUnattended = markUnattended(data.id);
   let closing: Promise<void> | undefined;
   const copy: TrialCopy = {
