@@ -1,9 +1,13 @@
 // Tests and probes operate a copy of an app. Whatever they do there, the user's app keeps its data.
-import { existsSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import { DebugSandboxGates } from '../../sdk-iframe/self-test/debug-sandbox-gates.ts';
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
@@ -182,4 +186,78 @@ test('no test or probe changes what the user has, whether the app is open or clo
   await start(home);
   expect(await readData()).toEqual(before);
   await expect.poll(() => existsSync(join(userData, 'trial-copies'))).toBe(false);
+});
+
+test('a copy keeps to itself what would reach the user, other programs and servers', async () => {
+  const received: string[] = [];
+  const server = createServer(({ method, url }, response) => {
+    received.push(`${method} ${url}`);
+    response.writeHead(200, { 'access-control-allow-origin': '*' }).end('answer');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  const host = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const caller = 'app.local.caller';
+  const external_roots = [{ id: 'notes', default: '~/notes', access: 'rw' }];
+  const capabilities = [
+    ...[
+      'storage',
+      'auth',
+      'clipboard',
+      'notification',
+      'host.fs.external',
+      'network',
+      'local_network',
+    ],
+  ];
+  mkdirSync(join(desktop.home, 'notes'), { recursive: true });
+  const script = `
+    const { auth, clipboard, fs, http, notification, invoke } = kivostrell;
+    const outcome = (promise) =>
+      promise.then((reply) => {
+        if (typeof reply === 'string') return reply;
+        const { ok, value = ok, text = value, body = text, message = body } = reply;
+        return message;
+      }, String);
+    const useAll = async (text) => [
+      await outcome(auth.getSecret('token')),
+      await outcome(auth.setSecret('token', text)),
+      await outcome(auth.getSecret('token')),
+      await outcome(clipboard.write(text)),
+      await outcome(clipboard.read()),
+      await outcome(navigator.clipboard.writeText(text).then(() => 'written')),
+      await outcome(notification.show({ title: text })),
+      await outcome(fs.write('ext://notes/a.md', text)),
+      await outcome(http.fetch('${host}/read')),
+      await outcome(http.fetch('${host}/' + text, { method: 'POST' })),
+      await outcome(fetch('${host}/page-' + text, { method: 'POST' }).then(() => 'sent')),
+      await outcome(invoke('storage.set', { appId: '${caller}', key: 'k', value: text })),
+    ];
+    const fail = () => setTimeout(() => missing(), 0);`;
+  const html = `<!doctype html><h1>Caller</h1><script>${script}</script>`;
+  writeApp(desktop, caller, { 'index.html': html }, { capabilities, external_roots });
+  const page = await openApp(desktop, caller);
+  await page.evaluate('useAll("mine")');
+  const shown = (await desktop.asked()).length;
+
+  const { trialId } = await openTrial({}, caller);
+  const refusal = expect.stringContaining(HELD_BACK);
+  expect(await evaluate(trialId, 'useAll("trial")')).toEqual([
+    ...[null, true, 'trial', true, 'trial', 'written', true],
+    ...[refusal, 'answer', refusal, refusal, true],
+  ]);
+  await evaluate(trialId, 'fail()');
+  const readErrors = async () =>
+    JSON.stringify(await call('logs', { appId: caller, input: { type: 'runtime-errors' } }));
+  await expect.poll(readErrors).toContain('missing is not defined');
+  expect(await call('closeTrial', { appId: trialId })).toMatchObject({
+    json: { heldBack: ['host.fs.write', `POST ${host}/trial`, `POST ${host}/page-trial`] },
+  });
+
+  expect(await page.evaluate('outcome(auth.getSecret("token"))')).toBe('mine');
+  expect(await page.evaluate('outcome(clipboard.read())')).toBe('mine');
+  expect(await page.evaluate('outcome(kivostrell.storage.get("k"))')).toBe('mine');
+  expect(readFileSync(join(desktop.home, 'notes/a.md'), 'utf8')).toBe('mine');
+  expect(received.filter((line) => line.endsWith('trial'))).toEqual([]);
+  expect((await desktop.asked()).length).toBe(shown);
 });
