@@ -86,8 +86,9 @@ test('what opens a new tab reaches the site once, with the data of a form', asyn
   expect(await tab.evaluate('opener')).toBe(null);
   const pages = site.requests.filter((request) => !request.endsWith('/favicon.ico'));
   expect(pages).toEqual(['POST /submit', 'GET /account']);
-  await closeLastTab();
-  await closeLastTab();
+  await home.evaluate("const later = open(''); setTimeout(() => { later.location = '/dialogs'; })");
+  await expectTitles('Test site', 'Thanks', 'Account', 'Dialogs');
+  for (let count = 0; count < 3; count++) await closeLastTab();
   await expectTitles('Test site');
 });
 

@@ -426,6 +426,35 @@ test('the session decides permissions, and learns which page asks', async () => 
   expect(await desktop.clipboard.readText()).toBe('copied');
 });
 
+test('a window that a page opens makes no request unless it is adopted', async () => {
+  const requests: string[] = [];
+  const server = createServer(({ method, url }, response) => {
+    requests.push(`${method} ${url}`);
+    response.setHeader('content-type', 'text/html').end('<link rel="icon" href="data:,">');
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, 'listening');
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { page } = await openApp('a');
+  const post = (path: string) =>
+    page.run(`{ const form = document.createElement('form');
+      Object.assign(form, { method: 'post', action: '${site}${path}', target: '_blank' });
+      document.body.append(form); form.submit() }`);
+  const refused = new Promise((resolve) => page.handlePopup(({ url }) => resolve(url)));
+  await post('/refused');
+  expect(await refused).toBe(`${site}/refused`);
+
+  const adopted = new Promise<View>((resolve) =>
+    page.handlePopup((request) => resolve(request.open({ keepsOpener: false }))),
+  );
+  await post('/adopted');
+  const view = await adopted;
+  views.push(view);
+  window.addView(view);
+  await next(view.page, 'loaded');
+  expect(requests).toEqual(['POST /adopted']);
+});
+
 test('a failed sub-frame is reported as such', async () => {
   const { page } = await openApp('a');
   const failed = next(page, 'load-failed');
