@@ -43,6 +43,7 @@ beforeAll(async () => {
       call: (frame, channel, args) => {
         if (channel === 'fail') throw new Error('BAD: it failed');
         if (channel === 'count') return 1n;
+        if (channel === 'bytes') return { file: { bytes: args[0] } };
         return { types: args.map((arg) => typeof arg), last: args.at(-1), isTop: frame.isTop };
       },
       send: (frame, channel, args) => void sent.push([frame.url, channel, ...args]),
@@ -79,6 +80,7 @@ const bridge = bridgeSource(
       hasSeen: (listener: object) => seen.has(listener) || !seen.add(listener),
       ask: (...args: unknown[]) => bridge.call('ask', ...args),
       fail: (channel = 'fail') => bridge.call(channel),
+      echo: (bytes: Uint8Array) => bridge.call('bytes', bytes),
       tell: (word: string) => bridge.send('tell', word),
       on: (listener: (payload: unknown) => void) => bridge.on('news', listener),
     });
@@ -127,6 +129,15 @@ test('what passes between a page and its bridge stays what it is', async () => {
     const [passed, own, called] = await window.page.run<unknown[]>(`${before} ${passes}`);
     expect([passed, called], before).toEqual([own, 2]);
   }
+});
+
+test('megabytes cross in both directions, wherever they are in a message', async () => {
+  const echo = `api.echo(new Uint8Array(20_000_000).fill(7)).then(({ file: { bytes } }) =>
+    [bytes instanceof Uint8Array, bytes.length, bytes.at(-1)])`;
+  const start = process.threadCpuUsage();
+  expect(await window.page.run(echo)).toEqual([true, 20_000_000, 7]);
+  // Takes about 200 ms; as a list of numbers it takes several seconds.
+  expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(2_000);
 });
 
 test('a bridge knows a listener again, and does not keep it once it is taken back', async () => {

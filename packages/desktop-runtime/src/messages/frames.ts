@@ -39,9 +39,18 @@ function parseMessage(text: string) {
   });
 }
 
-/** A reply of megabytes would take seconds as a JSON array of numbers. */
-function encodeReply(reply: unknown): unknown {
-  return Buffer.isBuffer(reply) ? { type: 'Buffer', base64: reply.toString('base64') } : reply;
+/** Like `JSON.stringify`, but bytes become base64: as a list of numbers, megabytes take minutes. */
+function stringify(message: unknown): string {
+  const prototype: { toJSON(): unknown } = Buffer.prototype;
+  const usual = prototype.toJSON;
+  prototype.toJSON = function (this: Buffer) {
+    return { type: 'Buffer', base64: this.toString('base64') };
+  };
+  try {
+    return JSON.stringify(message);
+  } finally {
+    prototype.toJSON = usual;
+  }
 }
 
 export class PageFrame implements Frame {
@@ -77,7 +86,7 @@ export class PageFrame implements Frame {
 
   send(channel: string, payload: unknown): boolean {
     if (this.#isGone || !this.isBridged) return false;
-    this.#write(JSON.stringify([0, channel, payload]));
+    this.#write(stringify([0, channel, payload]));
     return true;
   }
 
@@ -116,7 +125,7 @@ export class PageFrame implements Frame {
     let reply: string;
     try {
       // Serialised inside the `try`: a result that JSON cannot encode is an error too.
-      reply = JSON.stringify([id, 1, encodeReply(await this.#receiver.call(this, channel, args))]);
+      reply = stringify([id, 1, await this.#receiver.call(this, channel, args)]);
     } catch (error) {
       reply = JSON.stringify([id, 0, error instanceof Error ? error.message : String(error)]);
     }
