@@ -1,14 +1,15 @@
 // Tracks long-running work on an app's files: agent runs and the app's own servers. It is stopped
 // before the app's copies are moved or removed, or it would continue in the wrong copy.
+import type { AppWorkEnd } from '@kivostrell/kivoagent/events';
 import { sanitizeAppId } from './app-paths.ts';
 import { runGracefulFlush } from './graceful-flush.ts';
 
-type Stop = () => unknown;
+type Stop = (cause: AppWorkEnd) => unknown;
 
 const works = new Map<string, Set<Stop>>();
 const limits = { minWaitMs: 0, maxWaitMs: 5_000, pollIntervalMs: 20 };
 
-/** Registers work; `stop` asks it to end. Returns a function to call once it has ended. */
+/** Registers work; `stop` asks it to end, and is told why. Returns a function to call once it has ended. */
 export function beginAppWork(appId: string, stop: Stop): () => void {
   const key = keyOf(appId);
   const known = works.get(key) ?? new Set();
@@ -23,14 +24,14 @@ export function beginAppWork(appId: string, stop: Stop): () => void {
  * Never throws, and stops waiting after a timeout. Don't call it while holding the container lock:
  * the work may need the lock to finish.
  */
-export async function stopAppWork(appId: string): Promise<void> {
+export async function stopAppWork(appId: string, cause: AppWorkEnd): Promise<void> {
   const key = keyOf(appId);
   if (!works.has(key)) return;
   const { idleReached } = await runGracefulFlush(
     appId,
     {
       abortWorker: async () => {
-        await Promise.all([...(works.get(key) ?? [])].map((stop) => stop()));
+        await Promise.all([...(works.get(key) ?? [])].map((stop) => stop(cause)));
       },
       isWorkerIdle: async () => !works.has(key),
     },

@@ -71,6 +71,11 @@ test('an app is written, merged, edited, and its edits discarded', async () => {
   states.push(await invoke('app:get-mode', appId));
 
   await invoke('app-html:write', appId, 'B');
+  const archive = join(getAppsRoot(), '../app-archives', appId);
+  const replacedPages = (await readdir(archive)).map((name) =>
+    readFile(join(archive, name, 'index.html'), 'utf8'),
+  );
+  expect(await Promise.all(replacedPages)).toEqual(['A']);
   states.push(await invoke('app:get-mode', appId));
   expect(await invoke('app:switch-mode', appId, 'branch')).toEqual({
     ok: true,

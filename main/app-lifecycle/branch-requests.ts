@@ -101,7 +101,7 @@ async function runBranchOperation(
     const execute = kind === 'merge' ? executeMerge : executeDiscard;
     const result = await execute(buildAppLayoutForBranchOps(id), {
       ...buildMergeOpsDeps(id),
-      gracefulFlushWorker: stopAppWork,
+      gracefulFlushWorker: (stoppedId) => stopAppWork(stoppedId, kind),
     });
     if (!result.ok) return await fail(result.error?.message || `${kind} failed`);
 

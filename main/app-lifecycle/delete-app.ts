@@ -16,7 +16,7 @@ export async function deleteApp(appId: string): Promise<void> {
   const id = sanitizeAppId(appId);
   const deletedDir = join(deletedAppsDir(), `${id}-${Date.now()}`);
   // Running work would keep writing and partly recreate the app.
-  await stopAppWork(id);
+  await stopAppWork(id, 'delete');
   const isForgotten = await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
     await moveAway(getAppContainerDir(id), deletedDir);

@@ -320,13 +320,17 @@ test('merging or deleting an app ends the run that works on it, without its half
   const container = getAppContainerDir(appId);
   const page = join(container, 'main', 'index.html');
   const before = readFileSync(inApp('index.html'), 'utf8');
-  for (const channel of ['app:merge-branch', 'app-html:delete']) {
+  for (const [channel, endedBy] of [
+    ['app:merge-branch', 'merge'],
+    ['app-html:delete', 'delete'],
+  ] as const) {
     events.length = 0;
     turns = [{ tools: [write('index.html', 'half')] }, { text: 'thinking', end: 'stall' }];
     const stopped = run(channel);
     await until(() => expect(textOf(events)).toContain('thinking'));
     expect(await call(channel, appId)).toMatchObject({ ok: true });
     await stopped;
+    expect(events.at(-1)).toMatchObject({ reason: 'aborted', endedBy });
     if (existsSync(page)) expect(readFileSync(page, 'utf8')).toBe(before);
   }
   expect(existsSync(container)).toBe(false);

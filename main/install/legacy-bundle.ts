@@ -33,7 +33,7 @@ export async function installLegacyBundle(
     await writeTextFiles(layOutFiles(bundle), stagingDir);
     const texts = { name: plainText(manifest.name), description: plainText(manifest.description) };
     const pkg = describePackage(appId, { ...manifest, ...texts }, stagingDir);
-    await stopAppWork(appId);
+    await stopAppWork(appId, 'install');
     return await withContainerLock(appId, () =>
       placePackage(
         pkg,

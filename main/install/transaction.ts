@@ -69,7 +69,7 @@ export async function installFromArtifact(
     const confirmLoss = askOnceAboutLosses(pkg, policy, hooks);
     await confirmLoss(await planPlacement(pkg, policy.placement));
 
-    await stopAppWork(appId);
+    await stopAppWork(appId, 'install');
     return await withContainerLock(appId, async () => {
       // A newer version may have been installed while the user was being asked.
       const latest = await decide(pkg, false, hooks);

@@ -127,7 +127,7 @@ test.skipIf(process.platform === 'win32')(
     await expect.poll(() => states.at(-1)).toBe('frozen');
     expect((await call('count')).result).toBe(2);
     await expect.poll(() => states.at(-1)).toBe('frozen');
-    await stopAppWork(appId);
+    await stopAppWork(appId, 'merge');
     await expectEnded(running);
     expect(readRecentCrashes(appId)).toEqual([]);
   },

@@ -118,7 +118,7 @@ async function install(
   order.isRegistered = true;
   if (defects && !runs.feedback.holdsBack(appId, run.op)) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
-  present(order, app);
+  present(order, app, check.checks);
   return undefined;
 }
 
@@ -141,7 +141,11 @@ async function register({ appId, change }: Order, check: DeliveryCheck): Promise
 }
 
 /** Opens the app for the user who asked for it, unless they have turned to another one. */
-function present({ appId, agentId, isFromUser, previous }: Order, app: KivoAppEntry): void {
+function present(
+  { appId, agentId, isFromUser, previous }: Order,
+  app: KivoAppEntry,
+  checks: DeliveryCheck['checks'],
+): void {
   const { selectedKivoId, selectKivo, locale } = useUIStore.getState();
   const { addNewBadge, addUpdateBadge } = useAppStore.getState();
   progress().setDone('kivoagent', appId, agentId);
@@ -151,6 +155,7 @@ function present({ appId, agentId, isFromUser, previous }: Order, app: KivoAppEn
     previousHtml: previous?.package.html,
     newPkg: app.package,
     agentId,
+    checks,
   });
 }
 

@@ -13,7 +13,7 @@ import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
-import { runs, sendAbort } from './run-dispatch.ts';
+import { runs, sendAbort, stopRun } from './run-dispatch.ts';
 import { CHAT_RUN_STALL_MS } from './run-timers.ts';
 import { sendMessage } from './send-message.ts';
 import { startBridge } from './start-bridge.ts';
@@ -102,6 +102,7 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
   await sendMessage('Hi', main);
   emit(requests[0], { type: 'delta', text: 'H' });
   await sendMessage('And?', main);
+  expect(texts().at(-1)).toContain('Your request has been queued');
   expect(requests.map(({ message }) => message)).toEqual(['Hi']);
   emit(
     requests[0],
@@ -117,13 +118,7 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
   );
   await vi.waitFor(() => expect(requests).toHaveLength(2));
   emit(requests[1], { type: 'delta', text: 'Yes' }, ended('Yes'));
-  expect(texts()).toEqual([
-    'user: Hi',
-    'assistant: Hello',
-    'user: And?',
-    'assistant: ⏳ A task is currently running. Your request has been queued.',
-    'assistant: Yes',
-  ]);
+  expect(texts()).toEqual(['user: Hi', 'assistant: Hello', 'user: And?', 'assistant: Yes']);
   await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));
 });
 
@@ -205,6 +200,16 @@ test('late events of a stopped run change nothing', async () => {
     'assistant: Begin',
     'user: Two',
   ]);
+});
+
+test('the chat says who ended a run: the user, or a merge of its app', async () => {
+  await sendMessage('One', main);
+  await sendMessage('Two', main);
+  stopRun();
+  expect(texts()).toEqual(['user: One', 'user: Two', 'assistant: Stopped']);
+  await sendMessage('Three', main);
+  emit(requests.at(-1), ended('', { reason: 'aborted', endedBy: 'merge' }));
+  await vi.waitFor(() => expect(texts().at(-1)).toContain('because the app was merged'));
 });
 
 test("a stop ends the chat's build, but not a creation in the app builder", async () => {

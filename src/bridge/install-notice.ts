@@ -1,4 +1,5 @@
 // Tells the user that an install has finished. It does not reload the app.
+import type { Check } from '../../contracts/self-test/report.ts';
 import { useAppStore } from '../store/apps/app-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
@@ -10,6 +11,9 @@ export interface NotifyOpts {
   newPkg?: { html?: string; manifest: { version?: string } };
   /** The chat bucket of the conversation that led to the install. */
   agentId?: string;
+  isImport?: boolean;
+  /** What the desktop has tried in the app, and found to work. */
+  checks?: Check[] | undefined;
 }
 
 const PREVIEW_LINES = 20;
@@ -19,7 +23,7 @@ export function notifyAndRefresh(
   appId: string,
   op: 'create' | 'update',
   appName: string,
-  { previousHtml, newPkg, agentId }: NotifyOpts = {},
+  { previousHtml, newPkg, agentId, isImport, checks }: NotifyOpts = {},
 ): void {
   const bucket = agentId ?? resolveMessageBucket({ provider: MAIN_CHAT_BUCKET });
   const newLineCount = countLines(newPkg?.html);
@@ -31,6 +35,8 @@ export function notifyAndRefresh(
     appName,
     version: newPkg?.manifest.version ?? '',
     op,
+    ...(isImport && { isImport }),
+    ...(checks && { checks }),
     oldLineCount,
     newLineCount,
     added: Math.max(growth, 0),

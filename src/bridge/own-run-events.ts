@@ -52,6 +52,13 @@ export function actOnEvent(run: CurrentRun, event: RoutedAgentEvent): boolean {
   return true;
 }
 
+const endTexts = {
+  merge: 'bridge.endedByMerge',
+  discard: 'bridge.endedByDiscard',
+  install: 'bridge.endedByInstall',
+  delete: 'bridge.endedByDelete',
+} as const;
+
 async function endRun(
   run: CurrentRun,
   event: Extract<RoutedAgentEvent, { type: 'run_ended' }>,
@@ -64,6 +71,10 @@ async function endRun(
   await endBuild(run, event);
   if (run.platformReport) previewAgentFeedback(run.agentId, run.platformReport);
   if (runs.current !== run) return;
+  if (event.endedBy) {
+    const content = t(endTexts[event.endedBy]);
+    useChatStore.getState().addMessage(run.agentId, { role: 'assistant', content });
+  }
   // A run that the user stopped never gets here, so an aborted run counts as interrupted too.
   if (event.reason !== 'completed' && event.resumable) runs.finishInterrupted(run);
   else runs.finish();

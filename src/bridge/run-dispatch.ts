@@ -16,6 +16,7 @@ export function delegateRuns(dispatcher: RunDispatcher): () => void {
 
 export const dispatchRun = (request: RunRequest) => runs.dispatch(request);
 export const sendAbort = () => runs.abort();
+export const stopRun = () => runs.stop();
 export const resetConversationState = () => runs.resetConversation();
 
 /** Queues an app's problem for the agent to repair unprompted. */

@@ -74,16 +74,26 @@ export class RunDispatcher {
     const run = toPendingRun(request);
     if (get().sending) {
       this.queue.push(run);
-      if (run.source === 'chat') addNotice(run.agentId, t('bridge.messageQueued'));
+      if (run.source === 'chat') {
+        addNotice(run.agentId, t('bridge.messageQueued'), queueNoticeId(run));
+      }
       return { queued: true };
     }
     this.start(run);
     return { queued: false };
   }
 
+  /** The user's own stop, which leaves a word in the chat. */
+  stop(): void {
+    const agentId = this.run?.agentId;
+    this.abort();
+    if (agentId) addNotice(agentId, t('bridge.stopped'));
+  }
+
   /** Stops the current run and drops everything that is queued. */
   abort(): void {
     requestAbort();
+    this.queue.forEach(removeQueueNotice);
     this.queue = [];
     this.feedback.clear();
     cancelRepairs();
@@ -175,6 +185,7 @@ export class RunDispatcher {
     useUIStore.getState().clearActiveGate();
     // The next message closes an open question, even if it was queued before the question came.
     takeQuestionOf(agentId);
+    removeQueueNotice(pending);
     const run = this.track(pending);
     chat().markNewTurn(agentId);
     chat().save();
@@ -311,8 +322,16 @@ export class RunDispatcher {
 /** Errors cross the process border as text, with their code in front. */
 const hasCode = (error: unknown, code: string) => messageOf(error).startsWith(`${code}:`);
 
-function addNotice(agentId: string | undefined, content: string): void {
-  if (agentId) chat().addMessage(agentId, { role: 'assistant', content });
+function addNotice(agentId: string | undefined, content: string, id?: string): void {
+  if (agentId) chat().addMessage(agentId, { role: 'assistant', content, ...(id && { id }) });
+}
+
+const queueNoticeId = ({ runId }: PendingRun) => `queued-${runId}`;
+
+function removeQueueNotice(run: PendingRun): void {
+  const messages = chat().getMessages(run.agentId);
+  const others = messages.filter(({ id }) => id !== queueNoticeId(run));
+  if (others.length < messages.length) chat().setMessages(run.agentId, others);
 }
 
 function toPendingRun({

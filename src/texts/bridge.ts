@@ -35,6 +35,20 @@ export const bridgeTexts = defineTexts({
     en: 'This AI response stalled, so I stopped it automatically. Your last message was received; you can ask again.',
     zh: '这轮 AI 响应太久没有进展，已自动停止。刚才的信息已经收到，你可以直接再问一次。',
   },
+  stopped: { en: 'Stopped', zh: '已停止' },
+  endedByMerge: {
+    en: 'Stopped, because the app was merged. What was changed since the last answer is undone.',
+    zh: '已停止：应用被合并了。上次回复之后的改动已撤销。',
+  },
+  endedByDiscard: {
+    en: 'Stopped, because the changes to the app were discarded.',
+    zh: '已停止：应用的改动被放弃了。',
+  },
+  endedByInstall: {
+    en: 'Stopped, because another version of the app was installed. What was changed since the last answer is undone.',
+    zh: '已停止：应用安装了另一个版本。上次回复之后的改动已撤销。',
+  },
+  endedByDelete: { en: 'Stopped, because the app was deleted.', zh: '已停止：应用被删除了。' },
   runInterrupted: { en: 'The task was interrupted. Continue?', zh: '任务中断了，要继续吗？' },
   floodHint: {
     en: 'Split long tasks, or start a new session with /new',

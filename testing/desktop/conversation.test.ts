@@ -60,7 +60,6 @@ test('a page that is reloaded in the middle of an answer goes on with it, and a 
     'Once upon a time',
     'they lived happily.',
     'And another',
-    '⏳ A task is currently running. Your request has been queued.',
     'Another one, then.',
   ];
   expect(await transcript()).toEqual(expected);

@@ -56,7 +56,7 @@ export async function* runWithUndo(
       const settlement = settlementOf(event.reason, hasFailed, chatKind);
       if (chatKind) interruptedApps.set(appId, settlement === 'set-aside' ? work.appIds : []);
       await work.settle(settlement);
-      yield event;
+      yield { ...event, ...(work.endedBy && { endedBy: work.endedBy }) };
       // The engine's remaining clean-up is not part of the run.
       return;
     }

@@ -1,5 +1,6 @@
 // A run that may change apps: one at a time for each app, and undone when it fails.
 import type { ChildProcess } from 'node:child_process';
+import type { AppWorkEnd } from '@kivostrell/kivoagent/events';
 import { endTreeNow } from '@kivostrell/node-kit/process-tree';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { sanitizeAppId } from '../../app-home/app-paths.ts';
@@ -43,10 +44,16 @@ export class WritingRun {
   readonly #apps = new Map<string, Promise<EndTurn | undefined>>();
   readonly #programs = new Set<ChildProcess>();
   #isSettled = false;
+  #endedBy: AppWorkEnd | undefined;
 
   constructor(runId: string, stop: AbortController) {
     this.#runId = runId;
     this.#stop = stop;
+  }
+
+  /** What was done to one of its apps, if that aborted the run. */
+  get endedBy(): AppWorkEnd | undefined {
+    return this.#endedBy;
   }
 
   get appIds(): string[] {
@@ -83,7 +90,10 @@ export class WritingRun {
       return undefined;
     }
     // Register the run, so that it is aborted before the app's copies are moved or deleted.
-    const endWork = beginAppWork(appId, () => stop.abort());
+    const endWork = beginAppWork(appId, (cause) => {
+      this.#endedBy = cause;
+      stop.abort();
+    });
     await rollBackInterruptedRuns();
     await snapshotBegin(appId, this.#runId);
     return () => {

@@ -260,6 +260,9 @@ export interface CancelRequestedEvent {
   type: 'run_cancel_requested';
 }
 
+/** What the host did to the app, for which it had to end the run. */
+export type AppWorkEnd = 'merge' | 'discard' | 'install' | 'delete';
+
 /** The run is over; the session is saved. */
 export interface RunEndedEvent {
   type: 'run_ended';
@@ -276,6 +279,8 @@ export interface RunEndedEvent {
   waitingFor?: { kind: 'permission' | 'input' | 'plan'; id: string };
   /** The session holds this run's progress, so "continue" resumes it. */
   resumable: boolean;
+  /** Set by the host. */
+  endedBy?: AppWorkEnd;
 }
 
 export type KivoAgentEvent =

@@ -53,9 +53,6 @@ export const isFinished = (status: PendingAppStatus) => status === 'done' || sta
 export const isFailed = (status: PendingAppStatus) =>
   status === 'failed' || status === 'install_failed';
 
-export const isActive = ({ status }: PendingApp) =>
-  !isFinished(status) && status !== 'install_failed';
-
 export const createPendingSlice: StateCreator<PendingSlice> = (set, get) => {
   const find = (appId: string) => get().pendingApps.find(({ app_id }) => app_id === appId);
   return {

@@ -4,8 +4,6 @@ import { Composition, isComposing } from '@kivostrell/ui/input-method';
 import { ArrowUp } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useRef } from 'react';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
-import { useAppStore } from '../../../store/apps/app-store.ts';
-import { isActive } from '../../../store/apps/pending-slice.ts';
 import { isInProgress } from '../../../store/build-session.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useSessionStore } from '../../../store/sessions/session-store.ts';
@@ -52,7 +50,6 @@ function MessageInput(pane: ChatPane) {
   const hasElements = useChatStore((state) => state.selectedElements.length > 0);
   const hasReport = useChatStore((state) => state.pendingUserReport !== null);
   const { sending, buildSession } = useBridgeFor(agentId, appId);
-  const hasPendingApp = useAppStore((state) => state.pendingApps.some(isActive));
   const { files, add: addFile, remove: removeFiles } = useStagedFiles(agentId);
   const slash = useSlashCommands(draft);
   const mentions = useChatMentions(pane, draft);
@@ -146,9 +143,7 @@ function MessageInput(pane: ChatPane) {
         <span className="flex-1" />
         <ModelSelectorButton />
         <ContextRingButton />
-        {(sending || hasPendingApp || (buildSession && isInProgress(buildSession))) && (
-          <StopButton />
-        )}
+        {(sending || (buildSession && isInProgress(buildSession))) && <StopButton />}
         <IconButton
           icon={ArrowUp}
           label={t('shell.send')}

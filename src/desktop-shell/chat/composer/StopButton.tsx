@@ -1,19 +1,11 @@
 import { Button, IconButton, Popover } from '@kivostrell/ui';
 import { Square } from 'lucide-react';
 import { useLayoutEffect, useState } from 'react';
-import { sendAbort } from '../../../bridge/run-dispatch.ts';
-import { useAppStore } from '../../../store/apps/app-store.ts';
-import { isActive } from '../../../store/apps/pending-slice.ts';
+import { stopRun } from '../../../bridge/run-dispatch.ts';
 import { useT } from '../../../store/translate.ts';
 import { focusComposer } from './focus.ts';
 
 const buttonOrPopover = '[data-stop], [role=dialog]:has([data-stop])';
-
-function stop(): void {
-  sendAbort();
-  const { pendingApps, removePendingApp } = useAppStore.getState();
-  for (const { app_id } of pendingApps.filter(isActive)) removePendingApp(app_id);
-}
 
 /** Stops the run after a confirmation, since a stray click could discard a lot of work. */
 export function StopButton() {
@@ -52,7 +44,7 @@ export function StopButton() {
           tone="danger"
           onClick={() => {
             setOpen(false);
-            stop();
+            stopRun();
           }}
         >
           {t('shell.stop')}

@@ -4,7 +4,7 @@ import { CircleX, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
-import { sendAbort } from '../../../bridge/run-dispatch.ts';
+import { stopRun } from '../../../bridge/run-dispatch.ts';
 import { isTrialChannelLive } from '../../../official-channel/official-route.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
@@ -106,7 +106,7 @@ function StopPreviousTask() {
     return <p className="text-accent-text">{t('errorCard.previousStopped')}</p>;
   }
   const stop = () => {
-    sendAbort();
+    stopRun();
     setStopped(true);
   };
   return (
