@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { expect, test } from 'vitest';
-import { previewUrl } from '../contracts/authoring/preview-address.ts';
+import { previewHostname, previewUrl } from '../contracts/authoring/preview-address.ts';
 import type { RunEvent } from '../contracts/authoring/run-events.ts';
 import { bearerHeader, runEventsPath, SHELL_ORIGIN } from '../contracts/authoring/server-routes.ts';
 import {
@@ -61,7 +61,8 @@ test('every route refuses a foreign Host or Origin, and previews cannot reach th
   for (const route of routes) {
     const path = route.path.replace(/:\w+(\{.*\})?|\*/g, 'x');
     const isPreview = path.startsWith('/apps/');
-    const [own, other] = isPreview ? ['localhost', '127.0.0.1'] : ['127.0.0.1', 'localhost'];
+    const preview = previewHostname(path.split('/')[2] ?? '');
+    const [own, other] = isPreview ? [preview, '127.0.0.1'] : ['127.0.0.1', preview];
     const host = `${own}:${port}`;
     const foreign: Record<string, string>[] = [
       { host: `rebound.example:${port}` },
@@ -71,6 +72,8 @@ test('every route refuses a foreign Host or Origin, and previews cannot reach th
       { host, origin: `http://${own}:1` },
       { host, origin: `http://${other}:${port}` },
       { host, origin: 'https://demo.apps.kivostrell.invalid' },
+      { host, origin: `http://${previewHostname('other')}:${port}` },
+      { host: `localhost:${port}` },
       ...(isPreview ? [] : [{ host: `${other}:${port}` }]),
     ];
     const method = route.method === 'ALL' ? 'POST' : route.method;
@@ -87,12 +90,14 @@ test('every route refuses a foreign Host or Origin, and previews cannot reach th
     }
   }
   for (const path of ['/apps/../api/health', '/apps/%2e%2e/api/health', '/apps/x/../../']) {
-    const { status } = await send(url, 'GET', path, { host: `localhost:${port}` });
+    const { status } = await send(url, 'GET', path, { host: `${previewHostname('x')}:${port}` });
     expect(status, path).toBeOneOf([400, 403]);
   }
+  const ofOther = { host: `${previewHostname('other')}:${port}` };
+  expect((await send(url, 'GET', '/apps/demo/', ofOther)).status).toBe(403);
   expect(await send(url, 'GET', '/apps/demo/?v=2')).toMatchObject({
     status: 307,
-    headers: { location: `http://localhost:${port}/apps/demo/?v=2` },
+    headers: { location: `http://${previewHostname('demo')}:${port}/apps/demo/?v=2` },
   });
 });
 
@@ -122,8 +127,8 @@ test('the API and the chat page need the token, which only the owner can read', 
 });
 
 /** The headers with which a browser requests a preview's files. */
-async function enterPreviews(server: { url: string; token: string }) {
-  const { host, pathname, search } = new URL(previewUrl(server, 'any'));
+async function enterPreview(server: { url: string; token: string }, appId: string) {
+  const { host, pathname, search } = new URL(previewUrl(server, appId));
   const { headers } = await send(server.url, 'GET', pathname + search, { host });
   expect(headers.location).toBe(pathname);
   return { host, cookie: headers['set-cookie']?.[0]?.split(';')[0] ?? '' };
@@ -152,7 +157,7 @@ test('previews come from the workspace, then from installed copies, and from now
     ['APP-A1/a%00b', 404],
     ['unknown/', 404],
   ];
-  const headers = await enterPreviews({ url, token });
+  const headers = await enterPreview({ url, token }, 'APP-A1');
   const { host, cookie } = headers;
   for (const [query, stranger] of [
     ['', {}],
@@ -165,7 +170,8 @@ test('previews come from the workspace, then from installed copies, and from now
   const asBearer = bearerHeader(cookie.split('=')[1] ?? '');
   expect((await send(url, 'GET', '/api/health', asBearer)).status).toBe(401);
   for (const [path, expected] of cases) {
-    const { status, body } = await send(url, 'GET', `/apps/${path}`, headers);
+    const host = `${previewHostname(path.split('/')[0] ?? '')}:${new URL(url).port}`;
+    const { status, body } = await send(url, 'GET', `/apps/${path}`, { host, cookie });
     expect(status === 200 ? body : status, path).toBe(expected);
   }
   expect((await send(url, 'GET', '/apps/APP-A1/', headers)).headers).toMatchObject({
@@ -179,7 +185,7 @@ test('a preview gets a stand-in bridge, and the shared libraries that its manife
   const manifest = { schema_version: 2, id: 'app.local.a', shared_libs: ['dayjs'] };
   put(join(config.draftsRoot, 'a/manifest.json'), JSON.stringify(manifest));
   put(join(config.draftsRoot, 'a/index.html'), '<html><head><script src="app.js"></script>');
-  const headers = await enterPreviews({ url, token });
+  const headers = await enterPreview({ url, token }, 'a');
   const get = (path: string) => send(url, 'GET', path, headers);
   const { body } = await get('/apps/a/');
   const [, bridge] = /<script>(.*?)<\/script>/s.exec(body) ?? [];

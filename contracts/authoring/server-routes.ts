@@ -5,8 +5,6 @@ import type { AuthoringRunRecord } from './run-record.ts';
 export const SERVER_NAME = 'desktop-sdk-iframe';
 /** The chat page and `/api/` answer only under this host name. */
 export const API_HOSTNAME = '127.0.0.1';
-/** Previews run generated code, so they get an origin that can reach neither page nor API. */
-export const PREVIEW_HOSTNAME = 'localhost';
 /** The shell page's origin as the browser reports it. No other page may call or frame the server. */
 export const SHELL_ORIGIN = 'https://desktop.kivoshell.invalid';
 

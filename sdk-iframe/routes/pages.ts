@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
+import { PREVIEW_LIBRARIES_PATH } from '../../contracts/authoring/preview-address.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
 import {
@@ -11,17 +12,14 @@ import {
 import { validateSharedLibs } from '../../contracts/shared-libs/validate-shared-libs.ts';
 import type { ServerContext } from '../server/context.ts';
 
-/** On the previews' origin. No app id starts with a dot. */
-const librariesPath = '/apps/.libs/';
-
 /** Previews of apps, and the built chat page at the root. */
 export function pageRoutes({ config, installedApps }: ServerContext): Hono {
   return new Hono()
     .get(
-      `${librariesPath}*`,
+      `${PREVIEW_LIBRARIES_PATH}*`,
       serveStatic({
         root: config.sharedLibraryDir,
-        rewriteRequestPath: (path) => path.slice(librariesPath.length - 1),
+        rewriteRequestPath: (path) => path.slice(PREVIEW_LIBRARIES_PATH.length - 1),
       }),
     )
     .get('/apps/:appId/:path{.*}', async (c, next) => {
@@ -54,6 +52,6 @@ async function addHostScripts(file: string): Promise<string | undefined> {
   const { buildPreviewBridge } = await import('./preview-bridge.ts');
   const tags = generateSharedLibScriptTags(resolved.map(({ id }) => id)).join('');
   const html = await readFile(file, 'utf8');
-  const libraries = tags.replaceAll(sharedLibraryUrl(''), librariesPath);
+  const libraries = tags.replaceAll(sharedLibraryUrl(''), PREVIEW_LIBRARIES_PATH);
   return placeInHead(html, buildPreviewBridge() + libraries);
 }

@@ -2,18 +2,19 @@
 // neither a site in the user's browser, nor one that rebinds its name to loopback, nor a preview.
 import type { MiddlewareHandler } from 'hono';
 import {
-  API_HOSTNAME,
-  PREVIEW_HOSTNAME,
-  SHELL_ORIGIN,
-} from '../../contracts/authoring/server-routes.ts';
+  isPreviewHostname,
+  PREVIEW_LIBRARIES_PATH,
+  previewHostname,
+} from '../../contracts/authoring/preview-address.ts';
+import { API_HOSTNAME, SHELL_ORIGIN } from '../../contracts/authoring/server-routes.ts';
 import type { ServerContext } from './context.ts';
 
 export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHandler {
   return async (c, next) => {
     const isPreview = c.req.path.startsWith('/apps/');
     const apiHost = `${API_HOSTNAME}:${context.port}`;
-    const ownHost = isPreview ? `${PREVIEW_HOSTNAME}:${context.port}` : apiHost;
-    const { host, origin } = c.req.header();
+    const { host = '', origin } = c.req.header();
+    const ownHost = isPreview ? `${previewHostOf(c.req.path, host)}:${context.port}` : apiHost;
     const isAllowedOrigin = [undefined, SHELL_ORIGIN, `http://${host}`].includes(origin);
     if (!isAllowedOrigin || (host !== ownHost && host !== apiHost)) {
       return c.json({ error: 'forbidden host or origin' }, 403);
@@ -37,5 +38,14 @@ export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHa
     // An app may frame its own pages.
     const ancestors = isPreview ? `'self' ${SHELL_ORIGIN}` : SHELL_ORIGIN;
     c.header('Content-Security-Policy', `frame-ancestors ${ancestors}`, { append: true });
+    // Another app could otherwise run a preview's scripts.
+    if (isPreview) c.header('Cross-Origin-Resource-Policy', 'same-origin');
   };
+}
+
+/** All previews share the libraries. */
+function previewHostOf(path: string, host: string): string {
+  const { hostname = '' } = URL.parse(`http://${host}`) ?? {};
+  if (path.startsWith(PREVIEW_LIBRARIES_PATH) && isPreviewHostname(hostname)) return hostname;
+  return previewHostname(path.split('/')[2] ?? '');
 }

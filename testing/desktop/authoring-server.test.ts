@@ -47,15 +47,28 @@ test('the shell reaches the server, a preview does not, and the next desktop ado
   const chatPage = await embed(desktop, chatPageUrl({ url, token }, 'dark'));
   expect(await chatPage.evaluate(post, abort)).toBe(200);
 
-  const workspace = join(desktop.userData, 'sdk-iframe', 'apps', 'APP-A1');
-  mkdirSync(workspace, { recursive: true });
-  writeFileSync(join(workspace, 'index.html'), '<script type="module" src="app.js"></script>');
-  writeFileSync(join(workspace, 'app.js'), 'document.body.append("Hello")');
+  for (const appId of ['APP-B2', 'APP-A1']) {
+    const workspace = join(desktop.userData, 'sdk-iframe', 'apps', appId);
+    mkdirSync(workspace, { recursive: true });
+    writeFileSync(join(workspace, 'index.html'), '<script type="module" src="app.js"></script>');
+    writeFileSync(join(workspace, 'app.js'), 'document.body.append("Hello")');
+  }
+  const other = await embed(desktop, previewUrl({ url, token }, 'APP-B2'));
+  await expect.poll(() => other.textContent('body')).toBe('Hello');
   const preview = await embed(desktop, previewUrl({ url, token }, 'APP-A1'));
   await expect.poll(() => preview.textContent('body')).toBe('Hello');
   expect(await preview.evaluate('location.search + document.cookie')).toBe('');
   expect(await preview.evaluate(post, abort)).toBe('blocked');
   expect(await preview.evaluate(post, { address: path, headers })).toBe(403);
+  const addresses = ['/apps/APP-B2/app.js', new URL('app.js', other.url()).href];
+  for (const address of addresses) {
+    const read = (url: string) =>
+      fetch(url).then(
+        ({ ok }) => ok,
+        () => false,
+      );
+    expect(await preview.evaluate(read, address), address).toBe(false);
+  }
 
   await crash(desktop);
   // This request makes the server log to a pipe that no longer has a reader.

@@ -8,6 +8,7 @@ import { join, relative } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { unzipSync } from 'fflate';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { previewHostname } from '../../contracts/authoring/preview-address.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { findFilesWith } from '../find-files-with.ts';
 import { CHAT_APP, callApi, DIARY_APP, fillProfile, startServices } from '../full-profile.ts';
@@ -62,9 +63,9 @@ describe.runIf(process.platform === 'linux')('in a full profile', () => {
     }
     expect(served).toEqual([]);
 
-    // Previews answer only under this host name, which any local process can claim.
+    // A preview answers only under its host name, which any local process can claim.
     const preview = `GET /apps/${CHAT_APP}/index.html`;
-    const host = `localhost:${authoringPort}`;
+    const host = `${previewHostname(CHAT_APP)}:${authoringPort}`;
     expect(await statusOf(authoringPort, preview, { host })).toBe(401);
   });
 
