@@ -11,6 +11,19 @@ interface ToolSummary {
   expand: string;
 }
 
+/** What the agent waits for, or writes, between two of its texts. */
+export type ModelStatus =
+  | { state: 'answering' | 'silent' }
+  | { state: 'writing'; file: string }
+  | {
+      state: 'retrying';
+      attempt: number;
+      maxRetries: number;
+      retryDelayMs: number;
+      error: string;
+      code?: string | undefined;
+    };
+
 /** A run starts with `subagent_spawned` and ends with `final` or `error`. */
 export type OrchestratorEvent =
   | { kind: 'subagent_spawned'; subtaskId?: string }
@@ -31,8 +44,10 @@ export type OrchestratorEvent =
     }
   /** Ends each of the agent's turns. */
   | { kind: 'usage'; result: Omit<ResultMessage, 'result' | 'errors'> }
+  | ({ kind: 'model_status' } & ModelStatus)
   | { kind: 'final'; report: string }
-  | { kind: 'error'; message?: string };
+  /** `code` is that of a failed model call. */
+  | { kind: 'error'; message?: string; code?: string | undefined };
 
 /** One JSON line of standard input. */
 export interface Interjection {

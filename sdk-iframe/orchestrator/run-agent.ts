@@ -6,6 +6,7 @@ import {
   authoringRunArguments,
   type CliEnvelope,
 } from '../../contracts/authoring/commands.ts';
+import { explainModelFailure } from '../../contracts/authoring/model-failure.ts';
 import {
   ORCHESTRATOR_MARKER,
   parseOrchestratorLine,
@@ -24,7 +25,9 @@ interface AgentJob extends Pick<AuthoringRunRequest, 'mode' | 'kind'> {
 
 type AgentOutcome =
   /** `missedInputs` were acknowledged to the user, but came too late for the agent. */
-  { ok: true; result: AuthoringRunResult; missedInputs: string[] } | { ok: false; error: string };
+  | { ok: true; result: AuthoringRunResult; missedInputs: string[] }
+  /** `cause` says in the user's words what was wrong with the model. */
+  | { ok: false; error: string; cause?: string | undefined };
 
 const maxTailLength = 4000;
 
@@ -34,6 +37,7 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
   const inputs: string[] = [];
   let stopTakingInput = () => {};
   let reportedError = '';
+  let cause: string | undefined;
   let diagnosticTail = '';
 
   const onInput = (input: Writable) => {
@@ -51,9 +55,13 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
     }
     if (event?.kind === 'usage') recordSdkUsage(event.result, run);
     if (!event || signal.aborted) return;
-    if (event.kind === 'error') reportedError = event.message ?? '';
+    if (event.kind === 'error') {
+      reportedError = event.message ?? '';
+      cause = explainModelFailure(reportedError, event.code, run.locale);
+    }
     try {
-      timeline.show(event);
+      if (cause) timeline.showFailure(cause, reportedError);
+      else timeline.show(event);
     } catch (error) {
       console.warn(`[orchestrator-create] skipped a malformed event: ${messageOf(error)}`);
     }
@@ -89,5 +97,5 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
   }
   const error = reportedError || `${diagnosticTail}${stderr}`.trim() || `exit code ${code}`;
   if (!reportedError) run.say(`⚠️ ${error}`);
-  return { ok: false, error };
+  return { ok: false, error, cause };
 }

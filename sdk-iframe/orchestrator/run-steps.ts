@@ -19,6 +19,8 @@ export interface RunEnd {
   isError: boolean;
   /** For the user. */
   text: string;
+  /** What was wrong with the model. The conversation has it already. */
+  cause?: string | undefined;
   /** The whole failure, for the diagnostic report. */
   detail?: string;
 }
@@ -41,7 +43,7 @@ export async function performRun(run: OrchestratorRun): Promise<RunEnd> {
   const written = await writeApp(run, isEdit);
   switch (written.outcome) {
     case 'failed':
-      return failed(t('run.agentFailed'), written.error);
+      return { ...failed(t('run.agentFailed'), written.error), cause: written.cause };
     case 'asked':
       return { outcome: 'asked', isError: false, text: written.report };
     case 'unchanged':

@@ -101,17 +101,18 @@ function describeAbort({ signal, hasBegunInstall, t }: OrchestratorRun): RunEnd 
   return { outcome: 'timed-out', isError: true, text, detail: timeLimitReason };
 }
 
-function finishRun(run: OrchestratorRun, { outcome, isError, text, detail }: RunEnd): void {
+function finishRun(run: OrchestratorRun, { outcome, isError, text, cause, detail }: RunEnd): void {
   const { server, runId, appId, installedAppId } = run;
   // The page shows `resultText` only when nothing else was said. A question, and that an edit
   // changed nothing, have come from the orchestrator already.
   if (isError || outcome === 'delivered') run.say(`${isError ? '⚠️' : '✓'} ${text}`);
   const isInstalled = run.hasBegunInstall && server.installedApps.getInstalledAppReference(appId);
-  const result: RunResult = { isError, resultText: text, outcome };
+  const resultText = cause ? `${cause} ${text}` : text;
+  const result: RunResult = { isError, resultText, outcome };
   run.emit('cli_done', {
     ...result,
     ...(isInstalled && { installedAppId }),
-    ...(isError && { message: text }),
+    ...(isError && { message: resultText }),
   });
   if (outcome === 'stopped') {
     server.runStore.upsertRun(runId, { status: 'aborted', terminalReason: `${run.signal.reason}` });

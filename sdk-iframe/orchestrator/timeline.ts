@@ -38,6 +38,11 @@ export class Timeline {
       case 'task_update':
         this.#showTaskEnd(event);
         break;
+      case 'model_status': {
+        const { kind, ...status } = event;
+        this.#emit('health_event', { kind, ...status });
+        break;
+      }
       case 'error':
         this.say(`\n⚠️ ${event.message || 'orchestrator error'}`);
         break;
@@ -57,6 +62,15 @@ export class Timeline {
     this.#pause = undefined;
     this.#narration = '';
     if (text) this.#emit('cli_text', { text: text.endsWith('\n') ? text : `${text}\n` });
+  }
+
+  /** A failure in the user's words, with the original message behind it. */
+  showFailure(cause: string, message: string): void {
+    this.flush();
+    const id = `orch-failure-${Date.now()}-${randomSuffix()}`;
+    const input = { title: cause, detail: '', expand: message };
+    this.#emit('cli_tool_use', { id, name: 'worker_tool', input });
+    this.#emit('cli_tool_result', { id, content: message, isError: true });
   }
 
   #showTool({ summary, tool, subtaskId, taskId }: EventOf<'subagent_tool'>): void {

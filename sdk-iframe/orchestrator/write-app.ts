@@ -9,7 +9,8 @@ import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
 type WriteOutcome =
-  Pick<AuthoringRunResult, 'outcome' | 'report'> | { outcome: 'failed'; error: string };
+  | Pick<AuthoringRunResult, 'outcome' | 'report'>
+  | { outcome: 'failed'; error: string; cause?: string | undefined };
 
 const goalTexts = defineTexts({
   nothingWritten: {
@@ -27,7 +28,7 @@ export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<W
   const goal = buildGoal(run);
   const mode = isEdit ? 'edit' : 'create';
   const first = await runAgent(run, { mode, goal, kind: run.wantsSpec ? 'spec' : 'goal' });
-  if (!first.ok) return { outcome: 'failed', error: first.error };
+  if (!first.ok) return { ...first, outcome: 'failed' };
 
   const judge = (result: AuthoringRunResult) =>
     isEdit ? judgeEdit(result, run) : judgeCreation(result, run.cwd);
@@ -46,7 +47,7 @@ export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<W
   }
   // The work of the first turn is installed in any case.
   if (result.outcome === 'changed') return result;
-  return second.ok ? judge(second.result) : { outcome: 'failed', error: second.error };
+  return second.ok ? judge(second.result) : { ...second, outcome: 'failed' };
 }
 
 /** The last run's changes may be complete already. */

@@ -12,7 +12,7 @@ export const renderer = new TranscriptRenderer();
 const typingIndicator: AssistantText = {
   type: 'assistant_text',
   id: 'typing',
-  text: '...',
+  text: '',
   status: 'streaming',
   source: 'typing_indicator',
 };
@@ -39,7 +39,8 @@ function render(): void {
   isScheduled = false;
   const { run, pendingRequests } = getState();
   const { messages, devMode, devEvents } = transcript.state;
-  const items = run || pendingRequests > 0 ? [...messages, typingIndicator] : messages;
+  const indicator = { ...typingIndicator, text: run?.modelNotice ?? '' };
+  const items = run || pendingRequests > 0 ? [...messages, indicator] : messages;
   const { runId, phase, terminal, ledgerSnapshot } = run?.progress ?? NO_PROGRESS;
   renderer.render(items, {
     devMode,

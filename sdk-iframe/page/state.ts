@@ -42,6 +42,8 @@ export interface Run {
   hostSignal?: 'ready' | 'timeout';
   progress: ReducerState;
   progressAt: number;
+  /** What the user waits for, if more than three dots can say it. */
+  modelNotice?: string;
   /** The model's done card, held back until the app is on screen. */
   heldDoneCard?: Fields;
 }

@@ -309,10 +309,16 @@ test('an edit that ends behind a collapsed chat leaves an unread mark', async ()
 });
 
 test('a refused key ends the creation with its reason, and never shows the key', async () => {
-  agentTurns = [{ status: 401, error: `invalid api key ${apiKey}` }];
+  agentTurns = [
+    { status: 503, retryAfterMs: 4000 },
+    { status: 401, error: `invalid api key ${apiKey}` },
+  ];
   await startCreation('做一个抽签器');
-  await shell.getByRole('main').getByRole('alert').waitFor();
-  await chat().getByText('invalid api key').first().waitFor();
+  await chat().getByText('The model service is busy. Trying again in 4 s').waitFor();
+  await takeScreenshot('busy');
+  const reason = 'The model service refuses the API key';
+  await shell.getByRole('main').getByRole('alert').getByText(reason).waitFor();
+  await chat().getByText(reason).waitFor();
   await takeScreenshot('refused');
   expect(await chat().locator('body').innerText()).not.toContain(apiKey);
   await expect.poll(() => button('Create App').isEnabled()).toBe(true);

@@ -77,6 +77,8 @@ export interface RetryMessage {
   max_retries: number;
   retry_delay_ms: number;
   error: string;
+  /** Built-in agent only. */
+  error_code?: string;
 }
 
 /** The older part of the conversation was replaced by a summary. */
@@ -115,6 +117,8 @@ export interface ResultMessage {
   /** The text of the last answer, or the error message. */
   result?: string;
   errors?: string[];
+  /** Built-in agent only: the kind of a failed model call. */
+  error_code?: string;
   duration_ms: number;
   /** The number of model calls. */
   num_turns: number;

@@ -20,6 +20,7 @@ export class TurnReporter {
   readonly #openCalls = new Set<string>();
   #lastText = '';
   #error = '';
+  #errorCode = '';
 
   constructor(settings: ReporterSettings) {
     this.#settings = settings;
@@ -55,7 +56,10 @@ export class TurnReporter {
 
   onEvent(event: KivoAgentEvent): void {
     const { sessionId, send, warn } = this.#settings;
-    if (event.type === 'error') this.#error = event.error;
+    if (event.type === 'error') {
+      this.#error = event.error;
+      this.#errorCode = event.code;
+    }
     if (event.type === 'warning') warn(`${event.message} ${event.detail ?? ''}\n`);
     if (event.type !== 'api_retry') return;
     this.#abandonAnswer();
@@ -67,6 +71,7 @@ export class TurnReporter {
       max_retries: event.maxAttempts - 1,
       retry_delay_ms: event.waitMs,
       error: event.error,
+      error_code: event.code,
     });
   }
 
@@ -105,7 +110,10 @@ export class TurnReporter {
       case 'aborted':
         return failure('error_during_execution', 'The turn was interrupted.');
       default:
-        return failure('error_during_execution', this.#error);
+        return {
+          ...failure('error_during_execution', this.#error),
+          ...(this.#errorCode && { error_code: this.#errorCode }),
+        };
     }
   }
 

@@ -16,6 +16,7 @@ import { getLocale, t } from '../texts/catalog.ts';
 import { addCliText, addResultText, finishCliToolUse, upsertCliToolUse } from './cli-events.ts';
 import type { RunEnd } from './end-run.ts';
 import { formatRunErrorMessage } from './error-texts.ts';
+import { describeModelStatus } from './model-notice.ts';
 
 /** The waiting plan was deleted, or decided by another client. */
 const planGoneReasons = ['plan_not_found', 'approved_plan_immutable'];
@@ -23,6 +24,9 @@ const stopReasons = ['user-abort', 'interrupted'];
 
 /** Returns how the run ended, if this event ends it. */
 export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | undefined {
+  if (event === 'cli_text' || event === 'cli_tool_use' || event === 'message') {
+    delete run.modelNotice;
+  }
   switch (event) {
     case 'cli_session':
       run.isOrchestrator = data.model === 'orchestrator';
@@ -69,6 +73,7 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       break;
     }
     case 'health_event':
+      run.modelNotice = describeModelStatus(data) ?? run.modelNotice;
       if (data.kind !== 'recoverable_context_overflow') break;
       upsertNotice(`run-compacting-${run.id}`, t('chat.compacting'));
       break;

@@ -59,6 +59,19 @@ export const chatTexts = defineTexts({
   },
   confirmWait: { en: 'Wait a moment', zh: '等我一下' },
   confirmCreate: { en: 'Create it ({seconds}s)', zh: '确认创建（{seconds}s）' },
+  modelSilent: {
+    en: 'The model has gone quiet. Still waiting for it …',
+    zh: '模型暂时没有响应，仍在等待…',
+  },
+  modelWriting: { en: 'Writing {file} …', zh: '正在写 {file}…' },
+  modelBusy: {
+    en: 'The model service is busy. Trying again in {seconds} s',
+    zh: '模型服务繁忙，{seconds} 秒后重试',
+  },
+  modelUnreachable: {
+    en: 'The model cannot be reached. Trying again in {seconds} s',
+    zh: '无法连接模型服务，{seconds} 秒后重试',
+  },
   confirmWaiting: {
     en: 'Sure. Tell me whatever you want to add.',
     zh: '好的，你有什么要补充的尽管告诉我。',

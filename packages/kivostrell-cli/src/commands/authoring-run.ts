@@ -5,8 +5,9 @@ import {
   type OrchestratorEvent,
 } from '../../../../contracts/authoring/orchestrator-events.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
+import { isText, recordOf } from '../../../../contracts/records.ts';
 import type { Arguments } from '../arguments.ts';
-import { usageError } from '../cli-error.ts';
+import { toCliError, usageError } from '../cli-error.ts';
 import type { Run } from '../command-table.ts';
 import { orchestrate } from '../orchestrator/orchestrator.ts';
 import { readInputFile } from '../read-input-file.ts';
@@ -50,7 +51,9 @@ export const authoringRun: Run = async (args) => {
 
   const data = await withDirectorLock(run, () =>
     work().catch((error) => {
-      emit({ kind: 'error', message: messageOf(error) });
+      const { modelError } = recordOf(toCliError(error).data);
+      const code = isText(modelError) ? modelError : undefined;
+      emit({ kind: 'error', message: messageOf(error), ...(code && { code }) });
       throw error;
     }),
   );

@@ -43,8 +43,11 @@ export class Conversation {
         result = '',
         subtype,
         num_inputs = 1,
+        error_code: modelError,
       } = await this.#readTurn();
-      if (is_error) throw new CliError('E_AGENT', result || errors.join('; ') || subtype);
+      if (is_error) {
+        throw new CliError('E_AGENT', result || errors.join('; ') || subtype, { modelError });
+      }
       this.#unanswered -= num_inputs;
       this.lastAnswer = result;
     }

@@ -36,7 +36,11 @@ beforeEach(async () => {
 const call = (name: string, input: Record<string, unknown>) => ({ name, input });
 const write = (file_path: string, content: string) => call('Write', { file_path, content });
 const eventsOf = (stderr: string) =>
-  stderr.split('\n').flatMap((line) => parseOrchestratorLine(line) ?? []);
+  stderr
+    .split('\n')
+    .flatMap((line) => parseOrchestratorLine(line) ?? [])
+    // They depend on how fast the machine is.
+    .filter(({ kind }) => kind !== 'model_status');
 
 async function setUp(
   turns: Parameters<typeof startModelServer>[0]['turns'],
@@ -212,7 +216,7 @@ test('a refusing provider or a missing agent fails the run with an error event',
   for (const [env, message] of cases) {
     const { ended, events } = await run([{ status: 401, error: `Bad key ${apiKey}` }], {}, env);
     expect(ended.code).toBe(1);
-    expect(events.at(-1)).toEqual({ kind: 'error', message: expect.stringMatching(message) });
+    expect(events.at(-1)).toMatchObject({ kind: 'error', message: expect.stringMatching(message) });
     expect(ended.stdout + ended.stderr).not.toContain(apiKey);
   }
 });

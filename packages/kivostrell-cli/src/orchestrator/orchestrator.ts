@@ -15,6 +15,7 @@ import { type FileHashes, hashFiles } from '../workflow/file-hashes.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
 import { startAgent } from './agent.ts';
 import { Conversation } from './conversation.ts';
+import { ModelWatch } from './model-watch.ts';
 import { Narrator, SUBTASK_ID } from './narrator.ts';
 import {
   buildFirstMessage,
@@ -48,7 +49,11 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
   const locale = localeOf(task.goal);
   const narrator = new Narrator(emit, locale);
   const agent = await startAgent(run, task.sources);
-  const conversation = new Conversation(agent, narrator.onMessage);
+  const watch = new ModelWatch(emit);
+  const conversation = new Conversation(agent, (message) => {
+    narrator.onMessage(message);
+    watch.onMessage(message);
+  });
   emit({ kind: 'subagent_spawned', subtaskId: SUBTASK_ID });
   try {
     let before = hashFiles(run.dir);
@@ -66,6 +71,7 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
     const outcome = work.filesChanged.length > 0 ? 'changed' : idle;
     return announce({ outcome, report: lastAnswer, ...work }, orchestration);
   } finally {
+    watch.dispose();
     input?.destroy();
     await agent.stop();
   }

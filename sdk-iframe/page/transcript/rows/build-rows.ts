@@ -1,7 +1,7 @@
 // Decides which items are shown, and which are folded or dropped as noise.
 import { summarizeInline } from '../../../../contracts/authoring/redact.ts';
 import { readElementTags, removeElementTags } from '../../../../contracts/element-tags.ts';
-import type { TranscriptMessage } from '../store/messages.ts';
+import type { AssistantText, TranscriptMessage } from '../store/messages.ts';
 import { shouldRenderAssistantText } from './assistant-text.ts';
 import type { Row, WorkRow } from './row.ts';
 import { readAssistantDocumentGroup, readAssistantNoiseGroup } from './text-groups.ts';
@@ -33,14 +33,15 @@ export function buildRows(
     at += group?.length ?? 1;
   }
   // One key for all indicators: the page replaces its indicator with nearly every event.
-  if (messages.some(isTyping)) rows.push({ kind: 'typing', key: 'typing' });
+  const typing = messages.findLast(isTyping);
+  if (typing) rows.push({ kind: 'typing', key: 'typing', text: typing.text });
   if (devMode) {
     return [...rows, { kind: 'dev', key: 'dev-panel', events: devEvents, count: devEvents.length }];
   }
   return rows.length > 0 ? applyNoiseBudget(rows) : [{ kind: 'empty', key: 'empty-state' }];
 }
 
-const isTyping = (item: TranscriptMessage) =>
+const isTyping = (item: TranscriptMessage): item is AssistantText =>
   item.type === 'assistant_text' && item.source === 'typing_indicator';
 
 function isCanceledWork(item: TranscriptMessage): boolean {
@@ -56,7 +57,8 @@ function rowOf(item: TranscriptMessage, devMode: boolean): Row | undefined {
   const key = item.id;
   switch (item.type) {
     case 'user_message': {
-      const { text, selectedElements, attachedFiles } = item;
+      // Transcripts of earlier versions lack the lists.
+      const { text, selectedElements = [], attachedFiles } = item;
       // A message from the main chat has its selection in the text.
       const described = readElementTags(text).map((tag) => {
         const [, selector, content] = /^<(.*?)>(?: "(.*)")?$/s.exec(tag) ?? [];

@@ -38,7 +38,9 @@ export type Row =
   | { kind: 'system'; key: string; text: string; severity: SystemSeverity }
   | { kind: 'collapsed'; key: string; count: number }
   | { kind: 'dev'; key: string; events: readonly unknown[]; count: number }
-  | { kind: 'typing' | 'empty'; key: string };
+  /** `text` says what keeps the agent waiting, if anything does. */
+  | { kind: 'typing'; key: string; text: string }
+  | { kind: 'empty'; key: string };
 
 /** Consecutive items that share one row, or none if they are noise. */
 export interface Group {

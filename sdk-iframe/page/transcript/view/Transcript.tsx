@@ -98,7 +98,7 @@ const RowView = memo(function RowView({ row, devMode }: { row: Row } & ViewOptio
     case 'assistant':
       return <AssistantBubble text={row.text} />;
     case 'typing':
-      return <TypingDots />;
+      return <TypingDots text={row.text} />;
     case 'system':
       return <SystemLine text={row.text} severity={row.severity} />;
     case 'card':

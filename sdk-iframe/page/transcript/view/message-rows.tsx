@@ -53,12 +53,17 @@ export function AssistantBubble({ text }: { text: string }) {
   return <div className="assistant-message">{redactForDisplay(text).trim()}</div>;
 }
 
-export function TypingDots() {
+export function TypingDots({ text }: { text: string }) {
   return (
-    <div className="typing-message" role="img" aria-label={t('transcript.typing')}>
-      <span />
-      <span />
-      <span />
+    <div className="flex items-center gap-2">
+      <div className="typing-message" role="img" aria-label={t('transcript.typing')}>
+        <span />
+        <span />
+        <span />
+      </div>
+      <p role="status" className="text-xs text-muted">
+        {redactForDisplay(text)}
+      </p>
     </div>
   );
 }

@@ -1,0 +1,33 @@
+// What the user reads beside the dots when the model keeps them waiting.
+import { isConnectionFailure } from '../../../contracts/authoring/model-failure.ts';
+import type { ModelStatus } from '../../../contracts/authoring/orchestrator-events.ts';
+import type { RunEventPayloads } from '../../../contracts/authoring/run-events.ts';
+import { t } from '../texts/catalog.ts';
+
+type HealthEvent = RunEventPayloads['health_event'];
+type RetryStatus = Extract<ModelStatus, { state: 'retrying' }>;
+
+/** Undefined for an event that says nothing about the model, and empty if it is answering again. */
+export function describeModelStatus(event: HealthEvent): string | undefined {
+  const status = event as object;
+  if (event.kind === 'model_status') return describe(status as ModelStatus);
+  if (event.kind !== 'provider_api_retry') return undefined;
+  return describe({ ...(status as RetryStatus), state: 'retrying' });
+}
+
+function describe(status: ModelStatus): string {
+  switch (status.state) {
+    case 'answering':
+      return '';
+    case 'silent':
+      return t('chat.modelSilent');
+    case 'writing':
+      return t('chat.modelWriting', { file: status.file });
+    case 'retrying': {
+      const { attempt, maxRetries, retryDelayMs, error, code } = status;
+      const key = isConnectionFailure(`${error}`, code) ? 'modelUnreachable' : 'modelBusy';
+      const seconds = Math.ceil((retryDelayMs || 0) / 1000);
+      return `${t(`chat.${key}`, { seconds })} (${attempt}/${maxRetries})`;
+    }
+  }
+}
