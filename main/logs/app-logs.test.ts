@@ -1,13 +1,16 @@
 import { appendFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, getAppsRoot, resolveAppLogPath } from '../app-home/app-paths.ts';
+import { addTrialCopy, removeTrialCopy } from '../app-home/trial-copies.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { appendJsonlEvent, type LogFile } from './envelope.ts';
 import type { FoldedError } from './error-debouncer.ts';
+import { healthFrom } from './health-rules.ts';
 import { createLogFacade } from './log-facade.ts';
 import { readJsonlTail } from './log-reader.ts';
 import { appendRevLog, readLastRevFromLog } from './revision-log.ts';
@@ -160,6 +163,24 @@ test('logs are written only with the flag on; errors of the chat and the shell g
       { seq: 4, count: 1 },
     ]);
   }
+});
+
+test('errors of a trial copy are in the log of its app, and reach neither its health nor a repair', async () => {
+  const app = { appId, isOfBranch: false, newAppRequest: undefined };
+  const copy = addTrialCopy({ ...app, session: {} as Session });
+  const log = createLogFacade(new AppSeqAllocator());
+  const observe = vi.fn();
+  log.registerErrorObserver(observe);
+  log.runtimeError(copy.id, sample);
+  log.runtimeError(appId, sample);
+  log.flushErrors();
+  const lines = await readLog('runtime-errors');
+  expect(lines).toMatchObject([{ app_id: appId, sample: { isTrial: true } }, { app_id: appId }]);
+  expect(observe).toHaveBeenCalledOnce();
+  expect(
+    healthFrom(lines.map((line) => JSON.stringify(line)).join('\n'), Date.now()),
+  ).toMatchObject({ errorCount1h: 1 });
+  removeTrialCopy(copy.id);
 });
 
 test('a log that an app has filled is cut to its newest events, and the numbering goes on', async () => {
