@@ -4,9 +4,15 @@ import { defineTexts } from '../../contracts/texts/translator.ts';
 export const cardTexts = defineTexts({
   create: { en: 'Created', zh: '已创建' },
   update: { en: 'Updated', zh: '已更新' },
+  import: { en: 'Imported', zh: '已导入' },
   open: { en: 'Open', zh: '打开' },
   openApp: { en: 'Open {name}', zh: '打开 {name}' },
   save: { en: 'Save', zh: '保存' },
+  passedTest: { en: 'Tested: {checks}.', zh: '已测试：{checks}。' },
+  checkedSoFar: {
+    en: 'The test could not try what it is for. Checked so far: {checks}.',
+    zh: '自测没能试用它的主要功能。目前已检查：{checks}。',
+  },
   issues: { en: 'Issues?', zh: '遇到问题？' },
   page_frozen: { en: 'Page Frozen', zh: '页面无响应' },
   button_dead: { en: 'Button Dead', zh: '按钮没反应' },

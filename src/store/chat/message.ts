@@ -1,6 +1,7 @@
 import type { ChatActivity } from '@kivostrell/ui/narrative';
 import type { PageElement } from '../../../contracts/authoring/page-messages.ts';
 import { commentSafeJson } from '../../../contracts/markers/grammar.ts';
+import type { Check } from '../../../contracts/self-test/report.ts';
 import { trimMarkdown } from './trim-markdown.ts';
 
 export interface ChatMessage {
@@ -87,11 +88,15 @@ export interface UpdateDiffData {
   appName: string;
   version: string;
   op: 'create' | 'update';
+  /** The app came from a file, so nobody here has just written it. */
+  isImport?: boolean;
   oldLineCount: number;
   newLineCount: number;
   added: number;
   removed: number;
   preview: string;
+  /** What the desktop has tried in the app, and found to work. */
+  checks?: Check[];
 }
 
 export type BucketMap = Record<string, ChatMessage[]>;

@@ -1,6 +1,8 @@
 // Announces a created or updated app, and offers one-click reports of what is wrong with it.
 import { Button } from '@kivostrell/ui';
 import { CircleCheck, Sparkles } from 'lucide-react';
+import { provesMainAction } from '../../../../contracts/self-test/report.ts';
+import { describeChecks } from '../../../../contracts/self-test/texts.ts';
 import { appIdOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
@@ -21,7 +23,15 @@ const ISSUE_TAGS: [ReportedIssue, color: string][] = [
 
 export default function UpdateDiffCard({ data }: CardProps) {
   const t = useT();
-  const { appId = '', appName = appId, version, op } = parsePayload<UpdateDiffData>(data) ?? {};
+  const locale = useUIStore((state) => state.locale);
+  const {
+    appId = '',
+    appName = appId,
+    version,
+    op,
+    isImport,
+    checks = [],
+  } = parsePayload<UpdateDiffData>(data) ?? {};
   const isInstalled = useAppStore(({ apps }) => apps.some((app) => appIdOf(app) === appId));
   const pendingIssue = useChatStore(({ pendingUserReport: report }) =>
     report?.appId === appId ? report.issueType : undefined,
@@ -43,7 +53,7 @@ export default function UpdateDiffCard({ data }: CardProps) {
         <span
           className={`notice-category bg-current/10 ${isNew ? 'text-done-text' : 'text-key-text'}`}
         >
-          {t(isNew ? 'cards.create' : 'cards.update')}
+          {t(isImport ? 'cards.import' : isNew ? 'cards.create' : 'cards.update')}
         </span>
         {version && <span className="text-xs font-normal text-muted">v{version}</span>}
         {isInstalled && (
@@ -57,21 +67,30 @@ export default function UpdateDiffCard({ data }: CardProps) {
           </Button>
         )}
       </div>
-      <div className="flex flex-wrap items-center gap-1.5 border-t border-line pt-2.5 text-xs">
-        <span className="text-muted">{t('cards.issues')}</span>
-        {ISSUE_TAGS.map(([issue, color]) => (
-          <Button
-            key={issue}
-            tone="plain"
-            aria-pressed={issue === pendingIssue}
-            className="inline-flex items-center gap-1.5 rounded-full border border-line px-2 py-0.5 hover:bg-hover aria-pressed:border-line-strong aria-pressed:bg-pressed"
-            onClick={() => report(issue)}
-          >
-            <span className="size-1.5 rounded-full" style={{ background: color }} />
-            {t(`cards.${issue}`)}
-          </Button>
-        ))}
-      </div>
+      {checks.length > 0 && (
+        <p className="text-xs text-muted">
+          {t(provesMainAction({ checks }) ? 'cards.passedTest' : 'cards.checkedSoFar', {
+            checks: describeChecks(checks, locale),
+          })}
+        </p>
+      )}
+      {!isImport && (
+        <div className="flex flex-wrap items-center gap-1.5 border-t border-line pt-2.5 text-xs">
+          <span className="text-muted">{t('cards.issues')}</span>
+          {ISSUE_TAGS.map(([issue, color]) => (
+            <Button
+              key={issue}
+              tone="plain"
+              aria-pressed={issue === pendingIssue}
+              className="inline-flex items-center gap-1.5 rounded-full border border-line px-2 py-0.5 hover:bg-hover aria-pressed:border-line-strong aria-pressed:bg-pressed"
+              onClick={() => report(issue)}
+            >
+              <span className="size-1.5 rounded-full" style={{ background: color }} />
+              {t(`cards.${issue}`)}
+            </Button>
+          ))}
+        </div>
+      )}
     </div>
   );
 }
