@@ -77,6 +77,9 @@ async function writeAppPage(
   manifest?: string,
   setup?: string,
 ): Promise<void> {
+  // The shell only writes whole packages of the older format, which may replace an installed app.
+  const { archiveBeforeOverwrite } = await import('../install/archive.ts');
+  await withContainerLock(appId, () => archiveBeforeOverwrite(resolveAppDir(appId), appId));
   await writeBranchFiles(appId, async () => ({
     'index.html': html,
     ...(manifest && { [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest) }),

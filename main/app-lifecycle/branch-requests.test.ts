@@ -6,7 +6,12 @@ import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { callAsShell as invoke } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getActiveAppMode, getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import {
+  getActiveAppMode,
+  getAppContainerDir,
+  getAppsRoot,
+  resolveAppDir,
+} from '../app-home/app-paths.ts';
 import { beginAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { setDesktop } from '../core/desktop.ts';

@@ -2,9 +2,11 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
+import { atomicClone } from '../app-home/atomic-mv.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
-import { haveSameFiles, listNames } from './file-tree.ts';
+import { haveSameFiles, listNames, removeTree } from './file-tree.ts';
 import { readAnyManifest, textOr } from './package-record.ts';
+import { cloneForArchivePrefix, getSwapsRoot, uniqueSuffix } from './work-folders.ts';
 
 /** Leaves the copy where it is if it is empty or the archive has the same files already. */
 export async function archiveOldVersion(copyDir: string, appId: string): Promise<void> {
@@ -20,6 +22,19 @@ export async function archiveOldVersion(copyDir: string, appId: string): Promise
   const name = isFree ? version : `${prefix}-${Date.now()}-${basename(copyDir)}`;
   await mkdir(archiveDir, { recursive: true });
   await retryableMv(copyDir, join(archiveDir, name));
+}
+
+/** Archives a copy that stays where it is and is about to be overwritten. */
+export async function archiveBeforeOverwrite(copyDir: string, appId: string): Promise<void> {
+  if ((await listNames(copyDir)).length === 0) return;
+  const clone = join(getSwapsRoot(), cloneForArchivePrefix + uniqueSuffix(), 'branch');
+  try {
+    await mkdir(dirname(clone), { recursive: true });
+    await atomicClone(copyDir, clone);
+    await archiveOldVersion(clone, appId);
+  } finally {
+    await removeTree(dirname(clone));
+  }
 }
 
 export const removeArchive = (appId: string) =>

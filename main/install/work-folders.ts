@@ -8,6 +8,8 @@ import { listNames, removeTree } from './file-tree.ts';
 
 export const uniqueSuffix = () => randomBytes(6).toString('hex');
 
+export const cloneForArchivePrefix = '.archive-';
+
 export async function createStagingDir(): Promise<string> {
   const folder = join(getStagingRoot(), stagingPrefix() + uniqueSuffix());
   await mkdir(folder, { recursive: true });
@@ -18,6 +20,9 @@ export async function createStagingDir(): Promise<string> {
 export async function removeStaleStagingDirs(): Promise<void> {
   for (const name of await listNames(getStagingRoot())) {
     if (name.startsWith(stagingPrefix())) await removeTree(join(getStagingRoot(), name));
+  }
+  for (const name of await listNames(getSwapsRoot())) {
+    if (name.startsWith(cloneForArchivePrefix)) await removeTree(join(getSwapsRoot(), name));
   }
 }
 
