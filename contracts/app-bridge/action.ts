@@ -9,6 +9,8 @@ export interface ActionDefinition {
   reply: z.ZodType;
   /** Capabilities of which the app needs one, in addition to the gateway's rule for the action. */
   needs?: readonly string[];
+  /** An app from before capabilities existed needs to declare none of them. */
+  allowsLegacy?: boolean;
   /** Whether a package may call it while it is test-rendered, before the user has consented. */
   isAllowedBeforeInstall?: boolean;
 }

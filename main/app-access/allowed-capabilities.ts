@@ -29,6 +29,12 @@ export function allowedCapabilities(appId: string, declared: readonly string[]):
   return allowed.filter((name) => name !== 'local_network' && name !== 'lan_network');
 }
 
+/** What the user has granted, declared or not. */
+export function grantedCapabilities(appId: string): string[] {
+  const entries = getAppPermissions().list(storedIdOf(appId));
+  return entries.filter(({ granted }) => granted).map(({ capability }) => capability);
+}
+
 /** Whether the user has switched the capability off, under either spelling. */
 export function isSwitchedOff(appId: string, capability: string): boolean {
   const spellings = [capability, LEGACY_PERMISSION_CAPABILITY_MAP[capability] ?? capability];

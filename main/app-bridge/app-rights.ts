@@ -8,7 +8,11 @@ import {
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { TRIAL_REFUSAL } from '../../contracts/review/trial-errors.ts';
-import { allowedCapabilities, isSwitchedOff } from '../app-access/allowed-capabilities.ts';
+import {
+  allowedCapabilities,
+  grantedCapabilities,
+  isSwitchedOff,
+} from '../app-access/allowed-capabilities.ts';
 import {
   type AppManifest,
   readServedManifest,
@@ -30,19 +34,21 @@ export function authorize(appId: string, action: string, definition: ActionDefin
 
   const manifest = findManifest(appId);
   const declared = declaredCapabilities(manifest);
-  const capabilities = allowedCapabilities(appId, declared ?? defaultCapabilities);
-  // An app from before capabilities existed needs no declaration, but the user's denials still hold.
-  const legacyMode =
-    !declared &&
-    isLegacyManifest(manifest) &&
-    !(findActionPolicy(action)?.anyOf ?? []).some((name) => isSwitchedOff(appId, name));
+  const { needs, allowsLegacy } = definition;
+  // An app from before capabilities existed needs no declaration, but the user's decisions hold.
+  const isLegacy = !declared && isLegacyManifest(manifest);
+  const undeclared = isLegacy ? grantedCapabilities(appId) : [];
+  const capabilities = allowedCapabilities(
+    appId,
+    declared ?? [...defaultCapabilities, ...undeclared],
+  );
+  const asked = [...(findActionPolicy(action)?.anyOf ?? []), ...(needs ?? [])];
+  const legacyMode = isLegacy && !asked.some((name) => isSwitchedOff(appId, name));
 
   const { reason } = capabilityGateway.check({ action, capabilities, legacyMode });
   if (reason) throw deny(reason);
-  const { needs } = definition;
-  if (needs && !needs.some((name) => capabilities.includes(name))) {
-    throw deny(capabilityRequired(needs));
-  }
+  const isCovered = !needs || needs.some((name) => capabilities.includes(name));
+  if (!isCovered && !(legacyMode && allowsLegacy)) throw deny(capabilityRequired(needs));
   return capabilities;
 }
 

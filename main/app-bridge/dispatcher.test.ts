@@ -70,7 +70,7 @@ const inertFamilies = ACTION_FAMILIES.map(
   (family): ActionFamily => family.map(([name, one]) => [name, { ...one, handle: () => ({}) }]),
 );
 
-test('every action is refused if undeclared, switched off, malformed or meant for another app', async () => {
+test('every action is refused if undeclared, switched off or malformed, and is the caller’s own', async () => {
   const table = inertFamilies.flat();
   expect(table.map(([action]) => action).sort()).toEqual(Object.keys(BRIDGE_ACTIONS).sort());
   const trusted = startApp('app.local.trusted', { capabilities: everything }, inertFamilies);
@@ -95,7 +95,7 @@ test('every action is refused if undeclared, switched off, malformed or meant fo
         await trusted.outcome(action.toUpperCase(), BRIDGE_PAYLOAD),
       ],
       action,
-    ).toEqual(['served', gated, gated, 'PERMISSION_DENIED', 'INVALID_ARGS', 'UNKNOWN_ACTION']);
+    ).toEqual(['served', gated, gated, 'served', 'INVALID_ARGS', 'UNKNOWN_ACTION']);
   }
   expect(await trusted.outcome('constructor')).toBe('UNKNOWN_ACTION');
 });
@@ -146,10 +146,18 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
   const { invoke } = startApp('old', manifest);
   const exec = () => invoke('shell.exec', { command: 'echo one && echo two' });
 
-  expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('served');
-  expect(await outcome('host.network.fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
+  for (const action of ['fetch', 'ws.connect', 'fs.pick', 'auth.getSecret', 'kivoagent.chat']) {
+    expect(await outcome(action, BRIDGE_PAYLOAD), action).toBe('served');
+  }
+  for (const action of ['host.network.fetch', 'clipboard.read', 'ws.listen']) {
+    expect(await outcome(action, BRIDGE_PAYLOAD), action).toBe('PERMISSION_DENIED');
+  }
+  getAppPermissions().set('old', 'clipboard', true);
+  expect(await outcome('clipboard.read')).toBe('served');
   getAppPermissions().set('old', 'network', false);
-  expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
+  for (const action of ['fetch', 'ws.connect']) {
+    expect(await outcome(action, BRIDGE_PAYLOAD), action).toBe('PERMISSION_DENIED');
+  }
 
   const both = (await Promise.all([exec(), exec()])).map(({ __error }) => __error);
   expect([...both, message.mock.calls.length]).toEqual([
@@ -170,6 +178,18 @@ test('a capability that is declared by its registry id can be switched off under
   expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('served');
   getAppPermissions().set('app.local.ids', 'tool:legacy.network', false);
   expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
+});
+
+test('a copied app whose calls still name its original reaches its own data', async () => {
+  const copy = startApp('app.local.copy', { capabilities: ['storage'] });
+  const original = startApp('app.local.original', { capabilities: ['storage'] });
+  const appId = 'app.local.original';
+  const file = { path: 'a.txt', appId };
+  expect(await copy.invoke('fs.appWrite', { ...file, content: 'mine' })).toMatchObject({
+    ok: true,
+  });
+  expect(await copy.invoke('fs.appRead', file)).toMatchObject({ content: 'mine' });
+  expect(await original.outcome('fs.appRead', file)).toBe('NOT_FOUND');
 });
 
 test("an app with the shell's name doesn't get the shell's secrets", async () => {

@@ -8,7 +8,7 @@ import { isRecord } from '../../contracts/records.ts';
 import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
-import { findTrialCopy, originalIdOf } from '../app-home/trial-copies.ts';
+import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { RateLimit } from '../core/rate-limit.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
@@ -99,10 +99,8 @@ async function serve(
   if (!copy && isTrialCopyId(appId)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   if (served.prepare && !copy) await served.prepare(appId);
   const capabilities = authorize(appId, action, served.definition);
+  // An app id in the payload changes nothing: a copied or imported app still names its original.
   const payload = parsePayload(served.definition, given);
-  if (namesAnotherApp(originalIdOf(appId), given, payload)) {
-    throw new BridgeError('PERMISSION_DENIED', 'An app can only act as itself');
-  }
   if (copy) {
     const serveIt = served.handle.bind(served);
     return answerTrialCopy(action, { appId, capabilities, frame, copy, payload, serve: serveIt });
@@ -112,17 +110,6 @@ async function serve(
   }
   if (isPreinstallProbeAppId(appId)) removeTrialDataWhenGone(appId, frame);
   return served.handle(payload, { appId, capabilities, frame });
-}
-
-/**
- * An app id that the action doesn't take would be ignored, and the app would overwrite its own data
- * with what it meant for another.
- */
-function namesAnotherApp(appId: string, given: unknown, accepted: unknown): boolean {
-  if (!isRecord(given) || !isRecord(accepted)) return false;
-  return ['appId', 'app_id'].some(
-    (field) => (given[field] ?? appId) !== appId && !(field in accepted),
-  );
 }
 
 /** A device action's failure has both shapes, so that either check finds it. */

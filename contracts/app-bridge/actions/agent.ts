@@ -26,6 +26,7 @@ export const agentActions = {
       usage: z.object({ inputTokens: z.number(), outputTokens: z.number() }).optional(),
     }),
     needs: ['kivoagent_invoke'],
+    allowsLegacy: true,
   },
   'kivoagent.notify': {
     description:

@@ -80,11 +80,13 @@ export const secretActions = {
     payload: z.object({ key: secretKey }),
     reply: ok.extend({ value: z.string().nullable() }),
     needs,
+    allowsLegacy: true,
   },
   'auth.setSecret': {
     description: 'Stores a secret such as an API token, encrypted. A null value deletes it.',
     payload: z.object({ key: secretKey, value: z.string().max(65_536).nullable() }),
     reply: ok,
     needs,
+    allowsLegacy: true,
   },
 } satisfies ActionDefinitions;

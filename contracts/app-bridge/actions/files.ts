@@ -90,6 +90,7 @@ export const pickerActions = {
       z.null(),
     ]),
     needs: ['filesystem', 'host.fs.read'],
+    allowsLegacy: true,
   },
   'fs.bookmark.pick': {
     description: 'Lets the user pick a file or folder and returns its path; null if cancelled.',

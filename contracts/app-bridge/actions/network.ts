@@ -49,6 +49,7 @@ export const webSocketActions = {
     }),
     reply: z.object({ connected: z.literal(true), channel }),
     needs,
+    allowsLegacy: true,
     isAllowedBeforeInstall: true,
   },
   'ws.send': {
@@ -56,6 +57,7 @@ export const webSocketActions = {
     payload: z.object({ channel, data: z.union([z.string(), bytes]) }),
     reply: ok,
     needs,
+    allowsLegacy: true,
     isAllowedBeforeInstall: true,
   },
   'ws.close': {
