@@ -56,8 +56,9 @@ export interface PublishRecord {
 
 /** An app's stable copy, packed for publishing, and what the service must know of its lineage. */
 export interface PreparedPackage {
-  bytes: Uint8Array;
   sha256: string;
+  /** In bytes. */
+  size: number;
   /** The version in the packed manifest. */
   version: string;
   dna_id: string | null;
@@ -147,7 +148,8 @@ export interface MarketplaceCalls {
   ) => Reply<{ decision: PublishDecision }>;
   'marketplace:publish:create-release': (payload: {
     request: CreateReleaseRequest;
-    artifact_bytes: Uint8Array;
+    /** Left out for the package that was prepared last: megabytes would freeze the shell. */
+    artifact_bytes?: Uint8Array;
   }) => { ok: true; release: MarketRelease } | (Failure & { errorCode?: UploadErrorCode });
 
   'marketplace:auth:send-code': (email: string) => Reply;

@@ -40,7 +40,7 @@ export function buildReleaseRequest(
     version: packed.version,
     manifest_app_id: appId,
     artifact_sha256: packed.sha256,
-    artifact_size: packed.bytes.byteLength,
+    artifact_size: packed.size,
     changelog,
     capability_summary: capabilities,
     publish_context: { dna_id: packed.dna_id, dna_variant_id: packed.dna_variant_id, ...context },

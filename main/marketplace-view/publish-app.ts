@@ -67,7 +67,7 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
   const proposed = ensureVersionGreater(request.version?.trim() || app.version, latest);
   const { packed, decision } = await packAndDecide(appId, proposed, publisher);
 
-  const { bytes, sha256, version } = packed;
+  const { sha256, version } = packed;
   const manifest = readPublishedManifest(appId);
   const releaseRequest = buildReleaseRequest(appId, packed, decision, {
     changelog: request.changelog ?? '',
@@ -87,10 +87,7 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
       ...(await classifyMarketplaceEntry(folder, manifest)),
     },
   });
-  const created = await createRelease(
-    { artifact_bytes: bytes, request: releaseRequest },
-    publisher,
-  );
+  const created = await createRelease({ request: releaseRequest }, publisher);
   if (!created.ok) return created;
   const { release_id } = created.release;
   return { ok: true, version, sha256, ...targetOfDecision(decision), release_id } as const;

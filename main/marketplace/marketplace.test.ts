@@ -34,6 +34,7 @@ import { loadConfig, setConfig } from './config.ts';
 import { start } from './entry.ts';
 import { marketplaceFile } from './files.ts';
 import { marketplacePorts } from './ports.ts';
+import { findPreparedBytes } from './prepare-package.ts';
 
 start();
 connectPorts(marketplacePorts, { subscriptions });
@@ -74,7 +75,7 @@ const prepare = async (version: string) =>
   success(await call('prepare-package', appId, { version }));
 
 /** What the shell does with a prepared package. */
-async function publish({ bytes, sha256, version, ...lineage }: PreparedPackage) {
+async function publish({ size, sha256, version, ...lineage }: PreparedPackage) {
   const decided = await call('publish:decide', {
     ...lineage,
     manifest_app_id: appId,
@@ -88,12 +89,10 @@ async function publish({ bytes, sha256, version, ...lineage }: PreparedPackage) 
     expected_previous_release_id:
       decision.kind === 'create_release' ? decision.previous_release_id : null,
     artifact_sha256: sha256,
-    artifact_size: bytes.length,
+    artifact_size: size,
     publish_context: lineage,
   };
-  const { release } = success(
-    await call('publish:create-release', { request, artifact_bytes: bytes }),
-  );
+  const { release } = success(await call('publish:create-release', { request }));
   const published = { ...release, ...targetOfDecision(decision) };
   await call('save-publish-record', appId, version, sha256);
   await call('update-subscription', { ...published, app_id: appId });
@@ -232,7 +231,7 @@ describe('publishing', () => {
       .concat(['logs/run.txt', 'feedback.jsonl', 'session.json', 'devlog.json', 'dna.json'])
       .map((name) => [name, '{}']);
     writeFiles(main, Object.fromEntries(planted));
-    const packed = Object.keys(unzipSync((await prepare('1.0.0')).bytes));
+    const packed = Object.keys(unzipSync(findPreparedBytes((await prepare('1.0.0')).sha256)));
     expect(packed).toEqual(['manifest.json', 'app.js', 'index.html']);
 
     writeFiles(main, { 'app.js': `const key = "sk-${'a1B2'.repeat(10)}"` });

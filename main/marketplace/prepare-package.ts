@@ -31,6 +31,14 @@ interface PackageOrigin {
 /** The packages that are packed but not yet published, by digest. */
 const origins = new Map<string, PackageOrigin>();
 
+/** The package that was prepared last, until it is published. */
+let latest: { sha256: string; bytes: Buffer } | undefined;
+
+export function findPreparedBytes(sha256: string): Buffer {
+  if (latest?.sha256 === sha256) return latest.bytes;
+  throw new Error('PACKAGE_GONE: another app has been packed since; publish again');
+}
+
 /** The app gets its lineage ids now, but the new version only when the release exists. */
 export async function preparePackage(
   appId: string,
@@ -52,14 +60,15 @@ export async function preparePackage(
     const authoredHash = await hashAuthoredFiles(folder);
     const bytes = await packAppDirStable(folder, { omit: isPrivateFile, manifest: { version } });
     const sha256 = await hexDigest(bytes);
+    latest = { sha256, bytes };
     origins.set(sha256, { appId, localVersion, version, contentHash, authoredHash });
 
     const { dna_id, variant_id, forked_from } = lineage;
     const isFork = source && forked_from?.variant_id === source.variant_id;
     return {
       ok: true,
-      bytes,
       sha256,
+      size: bytes.length,
       version,
       dna_id,
       dna_variant_id: variant_id,
@@ -76,6 +85,7 @@ export async function preparePackage(
 
 /** Call when the service has confirmed the release with this package. */
 export async function markPublished(sha256: string, releaseId: string): Promise<void> {
+  if (latest?.sha256 === sha256) latest = undefined;
   const origin = origins.get(sha256);
   if (!origin) return;
   origins.delete(sha256);

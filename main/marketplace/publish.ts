@@ -12,7 +12,7 @@ import { trackEvent } from '../logs/analytics.ts';
 import { uploadReleaseArtifact } from './artifact-upload.ts';
 import { loadConfig } from './config.ts';
 import { jsonRequest, marketFetch, NOT_A_MARKETPLACE, requestObject } from './market-fetch.ts';
-import { markPublished } from './prepare-package.ts';
+import { findPreparedBytes, markPublished } from './prepare-package.ts';
 
 type CreateRelease = MarketplaceCalls['marketplace:publish:create-release'];
 
@@ -37,9 +37,10 @@ export async function decidePublish(
 
 /** A failed upload is a result, since it has a code. Any other failure throws. */
 export async function createRelease(
-  { request, artifact_bytes }: Parameters<CreateRelease>[0],
+  { request, artifact_bytes: givenBytes }: Parameters<CreateRelease>[0],
   { baseUrl, authToken } = requirePublisher(),
 ): Promise<ReturnType<CreateRelease>> {
+  const artifact = givenBytes ?? findPreparedBytes(request.artifact_sha256);
   const { release, artifact_upload_url: uploadUrl } = await requestObject<{
     release?: MarketRelease;
     artifact_upload_url?: unknown;
@@ -52,7 +53,7 @@ export async function createRelease(
   }
 
   const { release_id, artifact_sha256: sha256 } = release;
-  const params = { uploadUrl, artifact: artifact_bytes, sha256, baseUrl, authToken };
+  const params = { uploadUrl, artifact, sha256, baseUrl, authToken };
   const upload = await uploadReleaseArtifact(params);
   if (!upload.ok) {
     return { ok: false, error: `release created but ${upload.error}`, errorCode: upload.errorCode };

@@ -197,16 +197,13 @@ export async function publishLocalApp({ appId, version, ...input }: PublishInput
   if (!reply.ok) return reply;
   // The service judges the version as it was typed; packing replaces an empty one.
   const packed = { ...reply, version };
-  const { bytes, sha256 } = packed;
   const decided = await startPublish(buildDecisionRequest(appId, packed));
   if (!decided.ok) return decided;
 
   const { decision } = decided;
   const context = { ...input.context, ...authorFields() };
   const request = buildReleaseRequest(appId, packed, decision, { ...input, context });
-  const created = await askMarketplace((api) =>
-    api.marketplacePublishCreateRelease?.({ request, artifact_bytes: bytes }),
-  );
+  const created = await askMarketplace((api) => api.marketplacePublishCreateRelease?.({ request }));
   cancelPublish();
   if (!created.ok) return created;
 
@@ -214,7 +211,7 @@ export async function publishLocalApp({ appId, version, ...input }: PublishInput
   await recordPublish({
     appId,
     version,
-    sha256,
+    sha256: packed.sha256,
     ...targetOfDecision(decision),
     release_id: release.release_id,
   });
