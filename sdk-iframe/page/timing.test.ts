@@ -154,6 +154,10 @@ test("the host's signals count only after the run's end, and `done` is sent once
     page.post(signal);
     await pass(60_000);
     expect([page.ends(), hasTimeoutNotice()]).toEqual([['done'], showsTimeout]);
+    // The app has painted later than the host waits.
+    page.post({ type: 'host_app_ready', runId: page.server.starts[0]?.runId });
+    await pass();
+    expect(hasTimeoutNotice()).toBe(false);
   }
 });
 

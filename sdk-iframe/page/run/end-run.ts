@@ -28,6 +28,7 @@ const hostSilenceMs = 35_000;
 const retryPromptWindow = 10;
 
 export const queueNoticeId = (run: Run) => `run-queue-${run.id}`;
+const hostTimeoutNoticeId = (runId: string) => `run-host-ready-timeout-${runId}`;
 export const reconnectNoticeId = (run: Run) => `run-reconnect-${run.id}`;
 
 let closingTimer: ReturnType<typeof setTimeout> | undefined;
@@ -87,6 +88,8 @@ export function settleOpenWork(status: 'success' | 'error' | 'canceled'): void {
 
 /** The host's word on whether the app is on screen. Before the run's end it is only remembered. */
 export function noteHostSignal(signal: 'ready' | 'timeout', runId?: string): void {
+  // The app has appeared after all.
+  if (signal === 'ready' && runId) replaceItem(hostTimeoutNoticeId(runId));
   const { run: activeRun, closingRun } = getState();
   const run = activeRun ?? closingRun;
   if (!run || (runId && runId !== run.id)) return;
@@ -115,7 +118,7 @@ function awaitHost(run: Run): void {
 function release(run: Run): void {
   isReleased = true;
   if (run.hostSignal === 'timeout') {
-    upsertNotice(`run-host-ready-timeout-${run.id}`, t('chat.hostTimedOut'));
+    upsertNotice(hostTimeoutNoticeId(run.id), t('chat.hostTimedOut'));
   }
   foldEarlierCards();
   if (!run.isOrchestrator) {

@@ -90,11 +90,23 @@ export class ReadyWatch {
     this.#cancelWait();
     this.#remember(appId);
     const stop = onAppEvent(SDK_PREVIEW_RENDERED_EVENT, appId, () => this.reportReady(appId));
-    const timer = setTimeout(() => this.#reportTimeout(appId), PAINT_TIMEOUT_MS);
+    const timer = setTimeout(() => {
+      this.#reportTimeout(appId);
+      this.#awaitLatePaint(appId);
+    }, PAINT_TIMEOUT_MS);
     this.#cancelWait = () => {
       stop();
       clearTimeout(timer);
     };
+  }
+
+  /** The page has told the user by now, and takes that back. The run is over, and so is this watch. */
+  #awaitLatePaint(appId: string): void {
+    const { post, runId } = this.run;
+    const stop = onAppEvent(SDK_PREVIEW_RENDERED_EVENT, appId, () => {
+      stop();
+      post({ type: 'host_app_ready', runId, appId });
+    });
   }
 
   #awaitMainCopy(appId: string): void {
