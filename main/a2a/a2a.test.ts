@@ -168,6 +168,18 @@ test("apps share no idempotency keys, and hear only of their own messages' answe
   expect(answers).toEqual(['notes first', 'notes again']);
 });
 
+test("few tasks of an app's page wait for the user, and none once the app is deleted", () => {
+  const messages = new AppMessages(service);
+  const send = (idempotencyKey: string) =>
+    messages.sendToMain('plain', { text: 'Sum up', idempotencyKey }).status;
+  expect(['1', '2', '3'].map(send)).toEqual(['delivered', 'delivered', 'delivered']);
+  expect(() => send('4')).toThrow('3 tasks of this app are still open');
+  expect(send('3')).toBe('queued');
+  messages.sendToMain('notes', { text: 'Mine' });
+  service.endTasksOf('plain');
+  expect(service.bus.listPending().map(({ text }) => text)).toEqual(['Mine']);
+});
+
 test("an app's page cannot use the shell's channels or another app's tools", async () => {
   registerA2AIpc();
   const page = { kind: 'app', appId: 'plain' } as Caller;

@@ -1,6 +1,7 @@
 // Messages from app pages to the main chat, and the way back for their events.
 import {
   type A2AEvent,
+  type A2AMessageEnvelope,
   type A2AParticipant,
   channelBetween,
   MAIN_PARTICIPANT,
@@ -52,7 +53,8 @@ export class AppMessages {
     // The bus has one index of keys for all senders. An app's key cannot contain a slash.
     const key = idempotencyKey && `${appId}/${idempotencyKey}`;
     const { bus } = this.#service;
-    const open = bus.listPending(MAIN_PARTICIPANT).filter((one) => one.from.appId === appId);
+    const isOwn = ({ from, context }: A2AMessageEnvelope) => from.appId === appId && !context;
+    const open = bus.listPending(MAIN_PARTICIPANT).filter(isOwn);
     if (open.length >= MAX_OPEN_TASKS && !(key && bus.isKnownKey(key))) {
       const message = `${open.length} tasks of this app are still open`;
       throw new BridgeError('RATE_LIMITED', message);

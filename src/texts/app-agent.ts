@@ -86,5 +86,6 @@ export const mainChatTaskTexts = defineTexts({
   },
   run: { en: 'Run task', zh: '执行任务' },
   decline: { en: 'Decline', zh: '拒绝' },
+  declineAll: { en: 'Decline all from this app', zh: '拒绝该应用的所有任务' },
   declined: { en: 'The user declined this task.', zh: '用户拒绝了这个任务。' },
 });

@@ -198,6 +198,13 @@ test("an app's page speaks only as itself, and its tasks run in turn with the us
       ['second', COURIER, 'completed', 'Did the second.'],
       ['third', COURIER, 'completed', 'Did the third.'],
     ]);
+
+  for (const text of ['fourth', 'fifth', 'sixth']) await sendToMain(text);
+  await question('fourth').waitFor();
+  await choose('Decline all from this app');
+  await expect
+    .poll(() => page.evaluate('answers.slice(3).map(([id, , status]) => id + status)'), patiently)
+    .toEqual(['fourthfailed', 'fifthfailed', 'sixthfailed']);
   await showChat();
   await screenshot('tasks');
 });

@@ -1,20 +1,22 @@
 // The main chat can run programs, so a task from an app's page needs the user's consent.
-import { ConfirmDialog } from '@kivostrell/ui';
+import { Button, ConfirmDialog } from '@kivostrell/ui';
 import { create } from 'zustand';
 import type { A2AMessageEnvelope } from '../../../contracts/a2a/records.ts';
 import { useT } from '../../store/translate.ts';
 
+type Answer = 'run' | 'decline' | 'decline-all';
+
 interface Question {
   envelope: A2AMessageEnvelope;
-  answer(mayRun: boolean): void;
+  answer(answer: Answer): void;
 }
 
 export const useTaskQuestion = create<{ question: Question | null }>(() => ({ question: null }));
 
 /** One question at a time. An abort withdraws it, and counts as a no. */
-export function askToRunTask(envelope: A2AMessageEnvelope, signal: AbortSignal): Promise<boolean> {
-  const { promise, resolve: answer } = Promise.withResolvers<boolean>();
-  signal.addEventListener('abort', () => answer(false));
+export function askToRunTask(envelope: A2AMessageEnvelope, signal: AbortSignal): Promise<Answer> {
+  const { promise, resolve: answer } = Promise.withResolvers<Answer>();
+  signal.addEventListener('abort', () => answer('decline'));
   useTaskQuestion.setState({ question: { envelope, answer } });
   return promise.finally(() => useTaskQuestion.setState({ question: null }));
 }
@@ -33,7 +35,7 @@ export function TaskConsent() {
       description={t('mainChatTask.warning')}
       confirmLabel={t('mainChatTask.run')}
       cancelLabel={t('mainChatTask.decline')}
-      onAnswer={question.answer}
+      onAnswer={(mayRun) => question.answer(mayRun ? 'run' : 'decline')}
     >
       <p className="text-xs text-muted">{from.appId}</p>
       <blockquote
@@ -43,6 +45,9 @@ export function TaskConsent() {
       >
         {text}
       </blockquote>
+      <Button tone="quiet" className="mt-2" onClick={() => question.answer('decline-all')}>
+        {t('mainChatTask.declineAll')}
+      </Button>
     </ConfirmDialog>
   );
 }

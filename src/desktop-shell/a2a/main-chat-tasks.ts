@@ -16,12 +16,16 @@ import { claimA2A, completeA2A, sendA2A } from './a2a-client.ts';
 import { askToRunTask } from './TaskConsent.tsx';
 
 const MAIN_A2A_WATCHDOG_TIMEOUT_MS = 30 * 60_000;
+/** How long the user is spared the tasks of an app after declining them all. */
+const DECLINE_ALL_MS = 10 * 60_000;
 
 type Outcome = [status: A2ACompletionStatus, text: string];
 
 export class MainChatTasks {
   readonly #takenIds = new Set<string>();
+  readonly #declinedUntil = new Map<string, number>();
   #queue = Promise.resolve();
+  #current: { id: string; end: AbortController } | undefined;
   /** The task that was answered last, and the last message that its app was sent. */
   #answered: { envelope: A2AMessageEnvelope; answerId: string } | undefined;
 
@@ -32,6 +36,11 @@ export class MainChatTasks {
     this.#queue = this.#queue
       .then(() => this.#answer(envelope))
       .catch((error) => console.warn(`[a2a] task ${id} was not answered:`, error));
+  }
+
+  /** Call when a task has been completed, which may have happened elsewhere: its app was deleted. */
+  end(messageId: string): void {
+    if (this.#current?.id === messageId) this.#current.end.abort();
   }
 
   /** Call when a run has ended: its answer goes to the last task's app too, if it says so. */
@@ -54,11 +63,21 @@ export class MainChatTasks {
   }
 
   async #answer(envelope: A2AMessageEnvelope): Promise<void> {
-    const signal = AbortSignal.timeout(MAIN_A2A_WATCHDOG_TIMEOUT_MS);
+    const end = new AbortController();
+    this.#current = { id: envelope.id, end };
+    const signal = AbortSignal.any([end.signal, AbortSignal.timeout(MAIN_A2A_WATCHDOG_TIMEOUT_MS)]);
     const outcome = await this.#run(envelope, signal).catch(
       (error): Outcome => (signal.aborted ? unfinished(envelope) : ['failed', messageOf(error)]),
     );
     if (outcome) await completeA2A(completionOf(envelope, ...outcome));
+  }
+
+  async #ask(envelope: A2AMessageEnvelope, signal: AbortSignal): Promise<boolean> {
+    const { appId = '' } = envelope.from;
+    if (Date.now() < (this.#declinedUntil.get(appId) ?? 0)) return false;
+    const answer = await askToRunTask(envelope, signal);
+    if (answer === 'decline-all') this.#declinedUntil.set(appId, Date.now() + DECLINE_ALL_MS);
+    return answer === 'run';
   }
 
   async #run(envelope: A2AMessageEnvelope, signal: AbortSignal): Promise<Outcome | undefined> {
@@ -71,7 +90,7 @@ export class MainChatTasks {
     // After a reload the prompt may be in the chat already, and its run goes on.
     if (!mainMessages().some((message) => message.id === promptId)) {
       // Only what the user typed in an app's agent panel has a context.
-      const mayRun = context !== undefined || (await askToRunTask(envelope, signal));
+      const mayRun = context !== undefined || (await this.#ask(envelope, signal));
       signal.throwIfAborted();
       if (!mayRun) return ['failed', t('mainChatTask.declined')];
       // A new run would close a question that the user has yet to answer.

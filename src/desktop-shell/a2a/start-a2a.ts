@@ -13,6 +13,7 @@ export async function startA2A(): Promise<void> {
   subscribeA2AEvents((event) => {
     projection.onEvent(event);
     if (event.type === 'message') tasks.take(event.envelope);
+    if (event.type === 'completion') tasks.end(event.completion.messageId);
   });
   useKivoAgentBridge.subscribe(({ sending }, before) => {
     if (before.sending && !sending) tasks.forwardFollowup();
