@@ -34,7 +34,8 @@ import { appViewPorts } from './ports.ts';
 import { Surfaces } from './surfaces.ts';
 import type { AppViewEntry } from './view-entry.ts';
 
-const VIEW_BACKGROUND = '#0b0d10';
+/** Shown until the app has painted. */
+const viewBackground = { dark: '#0b0d10', light: '#ffffff' };
 
 /** Binds a manager to the window. The views of an earlier window are destroyed. */
 export function initAppViewManager(window: DesktopWindow): KivoAppViewManager {
@@ -200,7 +201,9 @@ export class KivoAppViewManager {
     bridges: readonly Bridge[],
     dataId = appId,
   ): AppViewEntry {
-    const view = getDesktop().createView({ session, bridges, background: VIEW_BACKGROUND });
+    const mode = this.contexts.get(appId).theme?.mode === 'light' ? 'light' : 'dark';
+    const background = viewBackground[mode];
+    const view = getDesktop().createView({ session, bridges, background });
     const { page } = view;
     const wcSafe = wrapWebContents(page, { label: appId });
     const entry: AppViewEntry = {

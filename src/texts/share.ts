@@ -75,6 +75,8 @@ export const shareTexts = defineTexts({
     en: '“{name}” was exported at version {version}',
     zh: '已导出「{name}」{version} 版',
   },
+  exportedApp: { en: '“{name}” was exported', zh: '已导出「{name}」' },
+  exportedTo: { en: 'The file is at {path}.', zh: '文件位于 {path}。' },
   exportUnmerged: {
     en: 'The Branch has changes (version {version}) that aren’t merged yet and aren’t in the file.',
     zh: '分支应用（{version} 版）中有尚未合并的修改，文件不包含这些修改。',
@@ -108,10 +110,10 @@ export const shareWizardTexts = defineTexts({
     en: 'They can save data, which is kept apart from yours.',
     zh: '可以保存数据，这些数据与你的分开存放。',
   },
-  'private-only': { en: 'For people I choose', zh: '发给指定的人' },
+  'private-only': { en: 'Collaborate, with a PIN', zh: '凭 PIN 协作' },
   'private-onlyDetail': {
-    en: 'The same rights as Collaborate. The link works for anyone, so set a PIN.',
-    zh: '权限与「协作」相同。任何人都能打开链接，请设置 PIN。',
+    en: 'The same rights as Collaborate. Set a PIN below: without one, the link works for anyone.',
+    zh: '权限与「协作」相同。请在下方设置 PIN，否则任何人都能打开链接。',
   },
   lifetime: { en: 'How long does the link last?', zh: '链接有效多久？' },
   '24h': { en: '24 hours', zh: '24 小时' },

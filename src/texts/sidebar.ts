@@ -45,8 +45,8 @@ export const sidebarTexts = defineTexts({
 
   deleteQuestion: { en: 'Delete “{name}”?', zh: '删除“{name}”？' },
   deleteDetail: {
-    en: 'The app and its branch are removed. The data that it saved stays, in case you install it again.',
-    zh: '应用及其分支将被删除。它保存的数据会保留，重新安装后仍可使用。',
+    en: 'This cannot be undone. Export the app first if you may want it back. The data that it saved stays, for a later install.',
+    zh: '此操作无法撤销。如果以后可能还需要它，请先导出。它保存的数据会保留，重新安装后仍可使用。',
   },
   deleteRelated: {
     en: '“{name}” comes from the same creation and is deleted with it.',

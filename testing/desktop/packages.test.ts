@@ -57,6 +57,8 @@ test('an app is imported, upgraded, downgraded, exported and deleted, and keeps 
   await chooseFromMenu('Export');
   await expect.poll(() => unzip('-t', exported).toString()).toContain('No errors detected');
   expect(unzip('-p', exported, 'index.html').toString()).toBe('v1.5.0');
+  await shell.getByText(`The file is at ${exported}.`).waitFor();
+  await shell.keyboard.press('Escape');
 
   await chooseFromMenu('Delete');
   await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();

@@ -89,6 +89,7 @@ async function showInstalledApp(appId: string, peek: PackagePeek, previous?: Kiv
     newPkg: useAppStore.getState().getApp(appId)?.package,
     // While an editor is open, the notice would go to that app's own chat, which no pane shows.
     agentId: MAIN_CHAT_BUCKET,
+    isImport: true,
   });
 }
 

@@ -56,12 +56,15 @@ export async function exportKivoFile(
 export async function exportFromMenu(app: KivoAppEntry): Promise<void> {
   const name = appNameOf(app, useUIStore.getState().locale);
   try {
-    const { cancelled } = await exportKivoFile(app);
-    const { version = '', unmergedVersion } = (await describeExport(app)) ?? {};
-    if (cancelled || unmergedVersion === undefined) return;
-    const title = t('share.exportedVersion', { name, version });
-    const reason = t('share.exportUnmerged', { version: unmergedVersion });
-    void showInstallDialog('failure', { title, reason });
+    const { cancelled, filePath, fileName } = await exportKivoFile(app);
+    if (cancelled) return;
+    const { version, unmergedVersion } = (await describeExport(app)) ?? {};
+    const title = version
+      ? t('share.exportedVersion', { name, version })
+      : t('share.exportedApp', { name });
+    const place = t('share.exportedTo', { path: filePath ?? fileName });
+    const lacks = unmergedVersion && t('share.exportUnmerged', { version: unmergedVersion });
+    void showInstallDialog('failure', { title, reason: lacks ? `${place} ${lacks}` : place });
   } catch (error) {
     const title = t('install.exportFailed', { name });
     void showInstallDialog('failure', { title, reason: messageOf(error) });

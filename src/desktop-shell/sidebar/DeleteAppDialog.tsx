@@ -1,10 +1,11 @@
-import { ConfirmDialog } from '@kivostrell/ui';
+import { Button, ConfirmDialog } from '@kivostrell/ui';
 import { create } from 'zustand';
 import { appNameOf } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { listRelatedAppIds } from '../../store/apps/transcript-links.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { exportFromMenu } from '../share/export-package.ts';
 import { focusAppRow } from './app-actions.ts';
 
 const useQuestion = create<{ appId?: string; focusId?: string }>(() => ({}));
@@ -19,6 +20,7 @@ export function DeleteAppDialog() {
   const { appId, focusId } = useQuestion();
   if (!appId) return null;
   const { getApp, deleteApp } = useAppStore.getState();
+  const app = getApp(appId);
   const [name = appId, ...relatedNames] = listRelatedAppIds(appId)
     .flatMap((id) => getApp(id) ?? [])
     .map((app) => appNameOf(app, locale));
@@ -35,6 +37,10 @@ export function DeleteAppDialog() {
         if (isConfirmed) void deleteApp(appId);
         focusAppRow(isConfirmed ? focusId : appId);
       }}
-    />
+    >
+      {app?.status === 'active' && (
+        <Button onClick={() => void exportFromMenu(app)}>{t('sidebar.exportApp')}</Button>
+      )}
+    </ConfirmDialog>
   );
 }
