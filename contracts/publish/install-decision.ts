@@ -53,7 +53,16 @@ export function coexistingId({ id, lineage }: InstallIdentity): string {
   for (const char of lineage) {
     hash = BigInt.asUintN(64, (hash ^ BigInt(char.codePointAt(0) ?? 0)) * 0x100000001b3n);
   }
-  const mark = `-${hash.toString(36)}`;
+  return appendMark(id, `-${hash.toString(36)}`);
+}
+
+/** Whether an app got its id because the given one was taken. */
+export function isCoexistingId(appId: string, id: string): boolean {
+  const mark = /-[0-9a-z]{8,13}$/.exec(appId)?.[0];
+  return mark !== undefined && appendMark(id, mark) === appId;
+}
+
+function appendMark(id: string, mark: string): string {
   const lastPart = id.slice(id.lastIndexOf('.') + 1);
   return id.slice(0, id.length - lastPart.length) + lastPart.slice(0, 64 - mark.length) + mark;
 }

@@ -68,14 +68,24 @@ export async function continueRelease(sources: readonly string[], copyDir: strin
 
 /** Whether the copy holds anything that no release has, so that replacing it would cost the user. */
 export async function holdsOwnWork(appId: string, mode: AppMode): Promise<boolean> {
+  return (await inspectCopy(appId, mode)).hasOwnWork;
+}
+
+/** The hash is undefined if the copy is missing or empty. */
+export async function inspectCopy(
+  appId: string,
+  mode: AppMode,
+): Promise<{ contentHash: string | undefined; hasOwnWork: boolean }> {
   const copyDir = resolveAppDir(appId, mode);
   const contentHash = await hashAuthoredFiles(copyDir);
-  if (!contentHash) return false;
   const release = readRelease(copyDir);
-  if (release) return release.contentHash !== contentHash;
+  if (!contentHash) return { contentHash, hasOwnWork: false };
+  if (release) return { contentHash, hasOwnWork: release.contentHash !== contentHash };
   // Only a v2 package can show that an app from before these records came from one.
-  if (existsSync(join(copyDir, RELEASE_FILE)) || !readAppV2Manifest(copyDir)) return true;
-  return (await wasEditedHere(appId)) || differsFromItsPackage(copyDir);
+  const isUnknown = existsSync(join(copyDir, RELEASE_FILE)) || !readAppV2Manifest(copyDir);
+  const hasOwnWork =
+    isUnknown || (await wasEditedHere(appId)) || (await differsFromItsPackage(copyDir));
+  return { contentHash, hasOwnWork };
 }
 
 /** Whether an agent has ever changed the app on this device. Merges and installs don't reset it. */

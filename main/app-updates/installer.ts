@@ -7,14 +7,13 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
-import { coexistingId } from '../../contracts/publish/install-decision.ts';
+import { isCoexistingId } from '../../contracts/publish/install-decision.ts';
 import { isText } from '../../contracts/records.ts';
 import { clearExternalRootCache } from '../app-bridge/entry.ts';
-import { getAppContainerDir, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
+import { getAppContainerDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { installService } from '../install/install-service.ts';
-import { readLineage } from '../install/package-record.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
@@ -85,7 +84,7 @@ async function install(
       artifactPath,
       checksum: `sha256:${digest}`,
       name: app_id,
-      targetAppId: chooseTargetId(params, source),
+      targetAppId: chooseTargetId(params),
       sessionId: `update-${app_id}-${Date.now()}`,
       release: { version: params.remote_version, releaseId: params.marketplace_release_id },
       hooks: buildConsentHooks(source.type === 'marketplace' ? 'marketplace' : 'file-import'),
@@ -106,25 +105,13 @@ async function assertHoldsVersion(artifactPath: string, offered: string): Promis
 }
 
 /** A source must not replace another app: it would inherit that app's data, secrets and grants. */
-function chooseTargetId({ app_id, remote_app_id }: InstallParams, source: UpdateSource): string {
+function chooseTargetId({ app_id, remote_app_id }: InstallParams): string {
   const id = normalizeV2IdToV1AppId(remote_app_id?.trim() || app_id);
-  if (id === app_id || isCoexistingCopy(app_id, id, source)) return app_id;
+  if (id === app_id || isCoexistingId(app_id, id)) return app_id;
   if (existsSync(getAppContainerDir(id))) {
     throw new Error(`the update names the id of another installed app: ${id}`);
   }
   return id;
-}
-
-/** Whether the app got its id at install time because the declared one was taken. */
-function isCoexistingCopy(appId: string, id: string, source: UpdateSource): boolean {
-  const lineages = [
-    readLineage(resolveAppDir(appId, 'main')),
-    readLineage(resolveAppDir(appId)),
-    source.type === 'marketplace' ? source.family_id : undefined,
-  ];
-  return lineages.some(
-    (lineage) => lineage && coexistingId({ id, lineage, version: '' }) === appId,
-  );
 }
 
 /** The update is committed by now, so none of these steps may report a failure. */

@@ -6,12 +6,12 @@ import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { isForkOfMain } from '../app-branch/freshness.ts';
-import { hashAuthoredFiles, hashComparableAppFiles } from '../app-branch/hash.ts';
+import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { type AppMeta, loadMeta, META_SCHEMA_VERSION } from '../app-branch/meta.ts';
 import { exists } from '../app-branch/recovery.ts';
 import {
   continueRelease,
-  holdsOwnWork,
+  inspectCopy,
   type Release,
   readRelease,
   writeRelease,
@@ -61,24 +61,26 @@ export async function planPlacement(
     return { mode: 'main', branchFrom: replacesBranch ? 'package' : undefined, release };
   }
 
-  const hasBranchWork = (await isRunnable(branchPath)) && (await holdsOwnWork(appId, 'branch'));
-  const [mainHash, branchHash] = await Promise.all([mainPath, branchPath].map(hashAuthoredFiles));
+  const [main, branch] = [await inspectCopy(appId, 'main'), await inspectCopy(appId, 'branch')];
+  const isBranchInMain = branch.contentHash === main.contentHash;
+  const hasBranchWork = branch.hasOwnWork && (await isRunnable(branchPath));
   if (mode === 'branch') {
-    const loses = hasBranchWork && branchHash !== mainHash ? 'unmerged' : undefined;
+    const loses = hasBranchWork && !isBranchInMain ? 'unmerged' : undefined;
     return { mode, branchFrom: 'package', release, loses };
   }
-  const hasMainWork = hasMain && (await holdsOwnWork(appId, 'main'));
-  const branch = readRelease(branchPath);
-  const isNewerImport =
-    branch?.source === 'import' &&
-    branchHash !== mainHash &&
-    looseVersionGt(branch.version, release.version);
-  if (!hasBranchWork && !isNewerImport) {
+  if (!hasBranchWork && !isNewerImport(branchPath, release, isBranchInMain)) {
     if (isInBranch) return { mode: 'branch', branchFrom: 'package', release };
-    return { mode: 'main', branchFrom: hasMainWork ? 'main' : 'package', release };
+    return { mode: 'main', branchFrom: main.hasOwnWork ? 'main' : 'package', release };
   }
-  const isKept = !hasMainWork || branchHash === mainHash || (await isForkOfMain(appId));
+  const isKept = !main.hasOwnWork || isBranchInMain || (await isForkOfMain(appId));
   return { mode: 'main', release, loses: isKept ? undefined : 'merged' };
+}
+
+/** Whether the user has imported a version above the release, and not merged it yet. */
+function isNewerImport(branchPath: string, release: Release, isMerged: boolean): boolean {
+  const branch = readRelease(branchPath);
+  if (isMerged || branch?.source !== 'import') return false;
+  return looseVersionGt(branch.version, release.version);
 }
 
 /** The copy whose version the app's saved state most likely belongs to. */
