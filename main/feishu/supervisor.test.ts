@@ -57,7 +57,7 @@ async function deliver(...message: Parameters<FakeFeishu['deliver']>) {
   return again;
 }
 
-test('a chat’s messages run one at a time, a failure is reported, and a stop lets them finish', async () => {
+test('a chat’s messages run one at a time, a failure is reported, and a quit lets them finish', async () => {
   expect(await supervisor.start(FEISHU_BOT)).toEqual({ ok: true, state: 'connected' });
   for (const text of ['wait', 'fail', 'last']) await deliver({ text });
   await untilShown('Working…', 'Working…', 'Working…');
@@ -70,6 +70,16 @@ test('a chat’s messages run one at a time, a failure is reported, and a stop l
   expect(readFeishuConfig()?.enabled).toBe(true);
   await supervisor.stop();
   expect(await supervisor.autoStart()).toEqual({ ok: true, state: 'stopped', skipped: 'disabled' });
+});
+
+test('the user’s stop cancels what runs and waits', async () => {
+  await supervisor.start(FEISHU_BOT);
+  for (const text of ['wait', 'last']) await deliver({ text });
+  await untilShown('Working…', 'Working…');
+  void supervisor.stop();
+  await untilShown('Cancelled', 'Cancelled');
+  expect(runs.map(({ signal }) => signal?.aborted)).toEqual([true]);
+  release.resolve();
 });
 
 test('a lost socket or sleep cancels the answers with a notice, and what came meanwhile is answered once', async () => {

@@ -109,10 +109,13 @@ export class FeishuSupervisor {
     return this.start(runtime);
   }
 
-  /** Lets running answers finish. Unless `persistDisabled` is false, the bot stays off for good. */
+  /**
+   * Unless `persistDisabled` is false, the bot stays off for good. Its runs execute commands unasked,
+   * so the user's stop cancels them; at a quit they may still finish.
+   */
   async stop({ persistDisabled = true } = {}): Promise<void> {
     this.#setStatus({ state: 'stopped' });
-    const closed = this.#teardown({ cancelsRuns: false });
+    const closed = this.#teardown({ cancelsRuns: persistDisabled });
     this.#session = undefined;
     this.#forgetMessages();
     this.#options.onRuntimeChanged(undefined);

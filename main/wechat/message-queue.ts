@@ -17,18 +17,22 @@ export class WechatMessageQueue {
     this.#dispatch = dispatch;
   }
 
-  /** The message is skipped if the signal has aborted by its turn. */
-  enqueue(message: WechatInboundMessage, signal: AbortSignal): void {
+  /**
+   * The message is skipped, for good, if the signal has aborted by its turn. Resolves when it is
+   * done with.
+   */
+  enqueue(message: WechatInboundMessage, signal: AbortSignal): Promise<void> {
     const sessionId = getWechatSessionId(message.ctx);
     const task = Promise.resolve(this.#tails.get(sessionId))
       .then(async () => {
-        if (!signal.aborted && this.#markSeen(message)) await this.#dispatch(message, signal);
+        if (this.#markSeen(message) && !signal.aborted) await this.#dispatch(message, signal);
       })
       .catch((error) => console.error('[wechat-bridge] dispatch failed:', messageOf(error)))
       .finally(() => {
         if (this.#tails.get(sessionId) === task) this.#tails.delete(sessionId);
       });
     this.#tails.set(sessionId, task);
+    return task;
   }
 
   /** False if it was seen before. */

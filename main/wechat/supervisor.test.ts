@@ -88,8 +88,9 @@ test('sleep cancels the messages before it, and the next one waits for the endin
   supervisor.resume();
   await untilReceived(3);
   expect(runs.map(({ signal }) => signal?.aborted)).toEqual([true]);
+  await untilShown('Cancelled', 'Cancelled');
   release.resolve();
-  await untilShown('after');
+  await untilShown('Cancelled', 'Cancelled', 'after');
   expect(runs).toHaveLength(2);
 });
 

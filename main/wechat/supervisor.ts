@@ -1,4 +1,5 @@
 // Keeps one bot connected to the agent: polls, reconnects after a failure, and follows system sleep.
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import {
   WECHAT_OWNER_UNKNOWN,
@@ -6,6 +7,7 @@ import {
   type WechatStatus,
 } from '../../contracts/ipc/wechat.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { getImTranslator } from '../im/texts.ts';
 import {
   readWechatConfig,
   readWechatToken,
@@ -38,11 +40,15 @@ interface Session {
   runtime: WechatRuntimeConfig;
   context: WechatBridgeContext;
   recentMessages: WechatRecentMessage[];
+  /** Not answered yet. */
+  openMessages: Set<WechatInboundMessage>;
 }
 
 const WECHAT_RECENT_MESSAGE_LIMIT = 200;
 const WECHAT_RECENT_MESSAGE_TEXT_LIMIT = 4000;
 const MAX_RECONNECT_DELAY_MS = 60_000;
+/** The network often goes before the program learns of a sleep. */
+const NOTICE_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 
 export class WechatSupervisor {
   readonly #options: SupervisorOptions;
@@ -84,7 +90,7 @@ export class WechatSupervisor {
       if (this.#isActive) return { ok: true, state, skipped: 'already-running' };
     } else {
       this.#teardown();
-      this.#session = { runtime, context, recentMessages: [] };
+      this.#session = { runtime, context, recentMessages: [], openMessages: new Set() };
     }
     if (state !== 'suspended') this.#connectAfresh();
     return { ok: true, state: this.#status.state };
@@ -146,7 +152,8 @@ export class WechatSupervisor {
       onAnswered: () => (this.#attempt = 0),
       onMessage: (message) => {
         remember(session.recentMessages, message);
-        this.#queue.enqueue(message, signal);
+        session.openMessages.add(message);
+        this.#queue.enqueue(message, signal).finally(() => session.openMessages.delete(message));
       },
     }).catch((error) => {
       if (signal.aborted) return;
@@ -170,7 +177,12 @@ export class WechatSupervisor {
     this.#setStatus({ state: 'reconnecting', attempt: ++this.#attempt });
   }
 
+  /** Who waits for an answer learns that none will come. */
   #teardown(): void {
+    for (const message of this.#session?.openMessages ?? []) {
+      void sayCancelled(this.#session as Session, message);
+    }
+    this.#session?.openMessages.clear();
     clearTimeout(this.#reconnectTimer);
     this.#work.abort();
     this.#work = new AbortController();
@@ -180,8 +192,7 @@ export class WechatSupervisor {
     const session = this.#session;
     const answer = session && (await runAgent(session.context, message, signal));
     if (!session || answer === undefined) return;
-    const { chatId: to, contextToken } = message.ctx;
-    const recipient = { runtime: session.runtime, to, contextToken };
+    const recipient = senderOf(session, message);
     await sendWechatReply(recipient, answer)
       .catch((error) => sendWechatText(recipient, `[error] ${messageOf(error)}`))
       .catch((error) => console.error('[wechat-bridge] error reply failed:', messageOf(error)));
@@ -191,6 +202,27 @@ export class WechatSupervisor {
     this.#status = status;
     this.#options.onStatus(status);
   }
+}
+
+const senderOf = ({ runtime }: Session, { ctx }: WechatInboundMessage) => ({
+  runtime,
+  to: ctx.chatId,
+  contextToken: ctx.contextToken,
+});
+
+async function sayCancelled(session: Session, message: WechatInboundMessage): Promise<void> {
+  const recipient = senderOf(session, message);
+  const t = await getImTranslator();
+  let failure: unknown;
+  for (const delayMs of NOTICE_DELAYS_MS) {
+    await sleep(delayMs, undefined, { ref: false });
+    try {
+      return await sendWechatText(recipient, t('im.cancelled'));
+    } catch (error) {
+      failure = error;
+    }
+  }
+  console.warn('[wechat-bridge] a chat was not told of a cancellation:', messageOf(failure));
 }
 
 const isSameAccount = (one: WechatRuntimeConfig, other: WechatRuntimeConfig) =>
