@@ -1,5 +1,7 @@
 // The sharing host and the bots reach their services only through the user's proxy.
+import dns from 'node:dns';
 import { once } from 'node:events';
+import { createServer as createHttpServer } from 'node:http';
 import { get } from 'node:https';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { getCACertificates, setDefaultCACertificates, TLSSocket } from 'node:tls';
@@ -7,6 +9,10 @@ import { createCertificate } from '@kivostrell/desktop-runtime/server/certificat
 import { findProxyAgent, setSystemProxyOverride } from '@kivostrell/kivoagent/model/proxy';
 import { startRelay } from '@kivostrell/share-relay/relay';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { fetchFamily } from '../main/app-bridge/families/fetch.ts';
+import { webSocketFamily } from '../main/app-bridge/families/web-sockets.ts';
+import type { BridgeCall } from '../main/app-bridge/family.ts';
 import { createLarkWSClient } from '../main/feishu/lark/ws-adapter.ts';
 import { beginQrRegistration } from '../main/feishu/qr-registration.ts';
 import { bootShareHost } from '../main/share/boot.ts';
@@ -97,6 +103,48 @@ test.each(['http', 'socks5', 'environment'])(
     onTestFinished(() => bot.disconnect());
     await bot.connect(new AbortController().signal);
     expect([...asked]).toEqual(Object.keys(hosts));
+  },
+);
+
+test.each(['http', 'socks5', 'environment'])(
+  'the requests and sockets of apps use a proxy: %s',
+  async (source) => {
+    const server = createHttpServer((_request, response) => void response.end('reached'));
+    new WebSocketServer({ server });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => void server.close());
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const asked = await useProxy(source, { 'api.service.example': address });
+    const frame = {
+      frameId: source,
+      isAlive: () => true,
+      send: () => true,
+      onGone: () => () => {},
+    };
+    const call = { appId: 'app', capabilities: ['network'], frame } as unknown as BridgeCall;
+    const actions = new Map([...fetchFamily, ...webSocketFamily]);
+    const request = actions.get('fetch')?.handle({ url: 'https://api.service.example/' }, call);
+    expect(await request).toMatchObject({ body: 'reached' });
+    const socket = { url: 'wss://api.service.example/', channel: 'c' };
+    expect(await actions.get('ws.connect')?.handle(socket, call)).toMatchObject({
+      connected: true,
+    });
+    expect([...asked]).toEqual(['api.service.example']);
+
+    // Names that lead to this computer stay out of reach, and what needs no proxy gets none.
+    const lookup = vi
+      .spyOn(dns, 'lookup')
+      .mockImplementation(((_name: string, _options: unknown, done: CallableFunction) =>
+        done(null, [{ address: '127.0.0.1', family: 4 }])) as never);
+    onTestFinished(() => lookup.mockRestore());
+    for (const [name, url] of [
+      ['fetch', 'https://a.example/'],
+      ['ws.connect', 'wss://a.example/'],
+    ] as const) {
+      await expect(actions.get(name)?.handle({ url }, call), name).rejects.toMatchObject({
+        code: 'PERMISSION_DENIED',
+      });
+    }
   },
 );
 

@@ -18,16 +18,17 @@ export const fetchFamily = defineFamily(fetchActions, {
 
 async function fetchForApp(request: Request, call: BridgeCall): Promise<ActionReply<'fetch'>> {
   // The HTTP client is large, and most apps never need it.
-  const { BlockedAddressError, guardedFetch } = await import(
-    '@kivostrell/node-kit/guarded-network'
-  );
+  const [{ BlockedAddressError, guardedFetch }, { findProxyDispatcher }] = await Promise.all([
+    import('@kivostrell/node-kit/guarded-network'),
+    import('@kivostrell/kivoagent/model/proxy'),
+  ]);
   const aborter = new AbortController();
   const timeout = new BridgeError('TIMEOUT', `No response in ${BRIDGE_FETCH_ABORT_TIMEOUT_MS}ms`);
   const timer = setTimeout(() => aborter.abort(timeout), BRIDGE_FETCH_ABORT_TIMEOUT_MS);
   const stopWatching = call.frame.onGone(() => aborter.abort());
   try {
     const init = { ...toRequestInit(request), signal: aborter.signal };
-    const response = await guardedFetch(request.url, init, call.capabilities);
+    const response = await guardedFetch(request.url, init, call.capabilities, findProxyDispatcher);
     const { ok, status, statusText } = response;
     const headers = Object.fromEntries(response.headers);
     const bytes = await readBody(response.body, Number(headers['content-length']));

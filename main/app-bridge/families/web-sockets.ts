@@ -1,6 +1,11 @@
 // Outbound WebSockets. A socket belongs to the document that opened it and closes with it.
 import { randomUUID } from 'node:crypto';
-import { shouldBlockNetworkRequest } from '@kivostrell/node-kit/address-guard';
+import { lookup as dnsLookup } from 'node:dns';
+import type { LookupFunction } from 'node:net';
+import {
+  networkCapabilityForUrl,
+  shouldBlockNetworkRequest,
+} from '@kivostrell/node-kit/address-guard';
 import { WebSocket } from 'ws';
 import { webSocketActions } from '../../../contracts/app-bridge/actions/network.ts';
 import type { ActionPayload } from '../../../contracts/app-bridge/actions.ts';
@@ -43,10 +48,8 @@ export const webSocketFamily = defineFamily(webSocketActions, {
 
 async function connect(request: ActionPayload<'ws.connect'>, { frame, capabilities }: BridgeCall) {
   const { url, protocols, headers, channel = randomUUID() } = request;
-  const { BlockedAddressError, guardedLookup } = await import(
-    '@kivostrell/node-kit/guarded-network'
-  );
   assertReachable(url, capabilities);
+  const { BlockedAddressError, connection } = await prepareConnection(url, capabilities);
   const key = keyOf(frame, channel);
   if (!frame.isAlive() || (sockets.get(key)?.readyState ?? WebSocket.CLOSED) <= WebSocket.OPEN) {
     throw new BridgeError('WS_ERROR', `WebSocket "${channel}" is already open`);
@@ -54,8 +57,7 @@ async function connect(request: ActionPayload<'ws.connect'>, { frame, capabiliti
 
   let socket: WebSocket;
   try {
-    const lookup = guardedLookup(capabilities);
-    const options = { headers: filterHeaders(headers), lookup, handshakeTimeout };
+    const options = { headers: filterHeaders(headers), ...connection, handshakeTimeout };
     socket = new WebSocket(url, protocols, options);
   } catch (error) {
     throw new BridgeError('WS_ERROR', messageOf(error) || 'Failed to create WebSocket');
@@ -79,6 +81,26 @@ async function connect(request: ActionPayload<'ws.connect'>, { frame, capabiliti
     forwardEvents(socket, frame, channel);
   });
   return { connected: true as const, channel };
+}
+
+/** Through the user's proxy, or directly with each address checked. */
+async function prepareConnection(url: string, capabilities: readonly string[]) {
+  const [{ BlockedAddressError, checkProxiedHost, guardedLookup }, { findProxyAgent }] =
+    await Promise.all([
+      import('@kivostrell/node-kit/guarded-network'),
+      import('@kivostrell/kivoagent/model/proxy'),
+    ]);
+  const target = new URL(new URL(url).href.replace(/^ws/, 'http'));
+  const agent = networkCapabilityForUrl(target.href) ? undefined : await findProxyAgent(target);
+  const guarded = guardedLookup(capabilities);
+  if (!agent) return { BlockedAddressError, connection: { lookup: guarded } };
+  await checkProxiedHost(target.hostname, capabilities).catch((error) => {
+    throw new BridgeError('PERMISSION_DENIED', messageOf(error));
+  });
+  // The agent looks the proxy's own name up too, which is often this computer.
+  const lookup: LookupFunction = (host, options, done) =>
+    (host === target.hostname ? guarded : dnsLookup)(host, options, done);
+  return { BlockedAddressError, connection: { agent, lookup } };
 }
 
 function assertReachable(url: string, capabilities: readonly string[]): void {

@@ -2,8 +2,13 @@
 // so the address that was checked is the one connected to, whatever the name resolves to next time.
 import dns from 'node:dns';
 import type { LookupFunction } from 'node:net';
-import { Agent, fetch, Headers, type RequestInit, type Response } from 'undici';
-import { type BlockReason, findHostBlock, shouldBlockNetworkRequest } from './address-guard.ts';
+import { Agent, type Dispatcher, fetch, Headers, type RequestInit, type Response } from 'undici';
+import {
+  type BlockReason,
+  findHostBlock,
+  networkCapabilityForUrl,
+  shouldBlockNetworkRequest,
+} from './address-guard.ts';
 
 export class BlockedAddressError extends Error {
   readonly reason: BlockReason;
@@ -35,6 +40,20 @@ export function guardedLookup(capabilities: readonly string[]): LookupFunction {
 }
 
 /**
+ * For a connection through a proxy, which looks the name up by itself. One that only the proxy knows
+ * passes; one that leads to a blocked address here throws `BlockedAddressError`.
+ */
+export function checkProxiedHost(host: string, capabilities: readonly string[]): Promise<void> {
+  return new Promise((resolve, reject) =>
+    guardedLookup(capabilities)(host.replace(/^\[|\]$/g, ''), { all: true }, (error) =>
+      error instanceof BlockedAddressError ? reject(error) : resolve(),
+    ),
+  );
+}
+
+type FindProxy = (url: URL) => Promise<Dispatcher | undefined>;
+
+/**
  * Like `fetch`, but throws `BlockedAddressError` if the URL or any redirect leads to an address that
  * the capabilities don't cover. After five redirects the next one is returned as it is.
  */
@@ -42,11 +61,16 @@ export async function guardedFetch(
   url: string,
   init: RequestInit,
   capabilities: readonly string[],
+  findProxy?: FindProxy,
 ): Promise<Response> {
   let target = url;
   let request = init;
   for (let redirects = 0; ; redirects++) {
-    const response = await fetchOnce(target, request, capabilities, redirects > 0);
+    const response = await fetchOnce(target, request, {
+      capabilities,
+      findProxy,
+      isRedirect: redirects > 0,
+    });
     const location = response.headers.get('location');
     const isRedirect = redirectStatuses.includes(response.status) && location !== null;
     if (!isRedirect || redirects === maxRedirects) return response;
@@ -57,20 +81,30 @@ export async function guardedFetch(
   }
 }
 
+interface FetchOptions {
+  capabilities: readonly string[];
+  findProxy: FindProxy | undefined;
+  isRedirect: boolean;
+}
+
 async function fetchOnce(
   url: string,
   init: RequestInit,
-  capabilities: readonly string[],
-  isRedirect: boolean,
+  { capabilities, findProxy, isRedirect }: FetchOptions,
 ): Promise<Response> {
   const decision = shouldBlockNetworkRequest(url, capabilities);
   if (decision.blocked) throw new BlockedAddressError(url, decision.reason, isRedirect);
   try {
-    return await fetch(url, { ...init, redirect: 'manual', dispatcher: agentFor(capabilities) });
+    // Services on this computer and in the home network are never behind the proxy.
+    const proxy = networkCapabilityForUrl(url) ? undefined : await findProxy?.(new URL(url));
+    if (proxy) await checkProxiedHost(new URL(url).hostname, capabilities);
+    const dispatcher = proxy ?? agentFor(capabilities);
+    return await fetch(url, { ...init, redirect: 'manual', dispatcher });
   } catch (error) {
-    const { cause } = error as Error;
-    if (!(cause instanceof BlockedAddressError)) throw error;
-    throw new BlockedAddressError(url, cause.reason, isRedirect);
+    const blocked = [error, (error as Error).cause].find(
+      (one) => one instanceof BlockedAddressError,
+    );
+    throw blocked ? new BlockedAddressError(url, blocked.reason, isRedirect) : error;
   }
 }
 

@@ -23,7 +23,7 @@ export function setSystemProxyOverride(resolver: ProxyResolver | undefined): voi
  */
 export async function fetchThroughProxy(url: URL, init: RequestInit): Promise<Response> {
   const request = { ...init, redirect: 'manual' as const };
-  const dispatcher = await proxyFor(url);
+  const dispatcher = await findProxyDispatcher(url);
   if (!dispatcher) return fetch(url, request);
   // Node's built-in `fetch` does not accept a dispatcher from another copy of undici.
   const { fetch: fetchThrough } = await import('undici');
@@ -63,8 +63,8 @@ async function createSocksConnector(proxy: string): Promise<Agent['createConnect
 /** Services on this machine are never behind a proxy. */
 const isLocal = ({ hostname }: URL) => /^(localhost|127\.[\d.]+|\[::1\])$/.test(hostname);
 
-/** Returns undefined for a direct connection. */
-async function proxyFor(url: URL): Promise<Dispatcher | undefined> {
+/** For the `fetch` of undici. Returns undefined for a direct connection. */
+export async function findProxyDispatcher(url: URL): Promise<Dispatcher | undefined> {
   if (isLocal(url)) return undefined;
   const proxy = resolveProxy ? await resolveProxy(url.href) : environmentKey();
   if (!proxy) return undefined;
