@@ -8,6 +8,7 @@ import type {
   SdkIframeMessage,
 } from '../../contracts/authoring/page-messages.ts';
 import { formatRunEvent, type RunEventDraft } from '../../contracts/authoring/run-events.ts';
+import type { RunRequest } from '../../contracts/authoring/run-request.ts';
 import { SHELL_ORIGIN } from '../../contracts/authoring/server-routes.ts';
 
 afterEach(() => {
@@ -30,7 +31,7 @@ function fakeServer() {
     /** It takes requests, and never answers. */
     isSilent: false,
     takesInput: false,
-    starts: [] as { runId: string; prompt: string; localPaths?: string[] }[],
+    starts: [] as RunRequest[],
     inputs: [] as string[],
     paths: [] as string[],
     stream: undefined as ReadableStreamDefaultController<Uint8Array> | undefined,
@@ -238,6 +239,27 @@ test('after a reload, the queue follows the resumed run; without one, its messag
   const later = await openPage({ transcriptSnapshot: snapshot?.messages });
   expect(later.items().at(-1)).toMatch(/关闭了.*“再大一点”$/);
   expect([later.server.starts, later.owed()]).toEqual([[], '']);
+});
+
+test('"continue", and the same request once more, go on with unfinished work and its attachments', async () => {
+  const page = await openPage();
+  const stop = async () => {
+    page.post({ type: 'abort' });
+    await pass();
+  };
+  page.post({ type: 'send', prompt: '把标题改成红色', localPaths: ['/sketch.png'] });
+  await pass();
+  await stop();
+  for (const prompt of ['继续', '把标题改成红色', '把标题改成蓝色']) {
+    await page.send(prompt);
+    await stop();
+  }
+  expect(page.server.starts.map((start) => [start.isContinuation, start.localPaths])).toEqual([
+    [undefined, ['/incoming', '/sketch.png']],
+    [true, ['/sketch.png']],
+    [true, ['/incoming']],
+    [undefined, ['/incoming']],
+  ]);
 });
 
 test('a request from a control skips the routing, and a stop holds it back until it has started', async () => {

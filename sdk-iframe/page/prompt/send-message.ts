@@ -100,7 +100,9 @@ async function handleMessage(
   if (getState().pendingCreate) return addSupplement(message);
   if (mayBeCreation || shouldAskBeforeCreate()) return requestConfirmation(message);
   const wantsChoice = route.intent === 'ask_choice';
-  return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt);
+  // "Send your message again to continue", as some notices put it.
+  const isContinuation = findRequests().at(-2)?.text === prompt;
+  return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, { isContinuation });
 }
 
 /** The user's messages that said more than "hello" or "go on". */

@@ -20,11 +20,14 @@ interface ElementPickerProps {
   appId: string;
   session: BranchSession;
   onRequest(message: string): void;
+  /** The element has been picked, and what the user types next belongs in the chat. */
+  onDone(): void;
   onExit(): void;
 }
 
 /** While it is mounted, a click in the app picks an element and opens the edit bar beside it. */
-export function ElementPicker({ appId, session, onRequest, onExit }: ElementPickerProps) {
+export function ElementPicker(props: ElementPickerProps) {
+  const { appId, session, onRequest, onDone, onExit } = props;
   const [picked, setPicked] = useState<SelectedElementInfo>();
   const exit = useEffectEvent(onExit);
 
@@ -54,6 +57,10 @@ export function ElementPicker({ appId, session, onRequest, onExit }: ElementPick
   }, [appId]);
 
   if (!picked) return null;
+  const close = () => {
+    setPicked(undefined);
+    onDone();
+  };
   const send = (message: string) => {
     // The message describes the element itself, so it needs no chip in the composer.
     useChatStore.getState().removeSelectedElement(picked.selector);
@@ -63,7 +70,7 @@ export function ElementPicker({ appId, session, onRequest, onExit }: ElementPick
     setPendingHighlight(appId, buildHighlightJS([picked.selector]));
     shimmerWhileAgentWorks(appId, session, picked.selector);
   };
-  return <ElementEditBar element={picked} onSend={send} onClose={() => setPicked(undefined)} />;
+  return <ElementEditBar element={picked} onSend={send} onClose={close} />;
 }
 
 function shimmerWhileAgentWorks(appId: string, { state }: BranchSession, selector: string): void {

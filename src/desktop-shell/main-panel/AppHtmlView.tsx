@@ -13,6 +13,7 @@ import { WaitingChangeButton } from '../branch/WaitingChangeButton.tsx';
 import { ElementPicker } from '../element-edit/ElementPicker.tsx';
 import { useSharing } from '../share/use-sharing.tsx';
 import { AppToolbar, EditButton, PickElementButton } from './AppToolbar.tsx';
+import { focusEditChat } from './focus-edit-chat.ts';
 import { requestAppChange } from './request-app-change.ts';
 import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
 
@@ -94,6 +95,7 @@ export function AppHtmlView(props: AppHtmlViewProps) {
               appId={appId}
               session={editor.branch}
               onRequest={(request) => requestAppChange(appId, request, { isBuildRequest: true })}
+              onDone={() => focusEditChat(appId)}
               onExit={() => setIsPicking(false)}
             />
           )}

@@ -51,6 +51,7 @@ export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
         ref={frame}
         src={address}
         title={t('authoring.chat')}
+        data-chat-of={host.appId}
         inert={status !== 'ready'}
         onLoad={() => host.greetPage()}
         className="min-h-0 w-full flex-1"
