@@ -1,5 +1,5 @@
 // One query of the planner: collects the model's visible text within limits of time and effort.
-import type { AgentMessage } from '@kivostrell/coding-agent/messages';
+import type { AgentMessage, BlockEvent } from '@kivostrell/coding-agent/messages';
 import { messageOf } from '../../contracts/message-of.ts';
 import { findJson } from './extract-json.ts';
 import { hasSteps } from './payload.ts';
@@ -28,6 +28,8 @@ export class PlannerError extends Error {
 }
 
 const AUTHORING_PLAN_VISIBLE_TEXT_GRACE_MS = 120_000;
+/** How the built-in agent reports an answer without text. */
+const emptyAnswer = /gave an empty answer/i;
 
 function extractSdkAssistantText(message: AgentMessage): string {
   if (message.type === 'result') return typeof message.result === 'string' ? message.result : '';
@@ -65,8 +67,11 @@ export async function runPlanQuery(
 }
 
 class PlanAnswer {
-  text = '';
   readonly #settings: PlanQuerySettings;
+  /** Of the messages that have arrived whole. */
+  #finished = '';
+  /** Of the message that is still being written. */
+  #streamed = '';
   readonly #wallClockMs: number;
   readonly #startedAt = Date.now();
   #sawActivity = false;
@@ -79,6 +84,10 @@ class PlanAnswer {
     this.#wallClockMs = wallClockMs;
   }
 
+  get text(): string {
+    return this.#finished + this.#streamed;
+  }
+
   /** True once the text holds a whole plan. Throws if a limit is exceeded. */
   add(message: AgentMessage): boolean {
     const { attemptLabel, onStream, toolBudget, messageBudget } = this.#settings;
@@ -86,11 +95,14 @@ class PlanAnswer {
     this.#sawActivity = true;
     if (elapsedMs > this.#wallClockMs) throw this.stop('planner_query_timeout');
     this.#count(message);
+    if (message.type === 'stream_event') this.#stream(message.event);
 
+    const wasStreamed = this.#streamed !== '';
     const delta = this.#newTextOf(message);
+    if (message.type === 'assistant' || message.type === 'system') this.#streamed = '';
     if (delta) {
-      this.text += delta;
-      onStream({ type: 'delta', attemptLabel, delta, text: this.text });
+      this.#finished += delta;
+      if (!wasStreamed) onStream({ type: 'delta', attemptLabel, delta, text: this.text });
       // A half-sent plan already holds a complete inner object, so any JSON is not enough.
       if (hasSteps(findJson(this.text))) return true;
     } else if (message.type === 'system' && message.subtype) {
@@ -108,23 +120,39 @@ class PlanAnswer {
 
   finish(): string {
     if (this.text.trim() || !this.#sawActivity) return this.text;
-    const code = this.#sawReasoning ? 'planner_reasoning_only_empty' : 'planner_empty_text';
-    throw new PlannerError(code, '');
+    throw this.#stopEmpty();
+  }
+
+  #stopEmpty(): PlannerError {
+    return this.stop(this.#sawReasoning ? 'planner_reasoning_only_empty' : 'planner_empty_text');
   }
 
   stop(code: string): PlannerError {
     return new PlannerError(code, this.text);
   }
 
-  #count(message: AgentMessage): void {
+  /** Shows text while it is written. The whole message follows, and counts. */
+  #stream(event: BlockEvent): void {
     const { attemptLabel, onStream } = this.#settings;
+    if (event.type !== 'content_block_delta') return;
+    if (event.delta.type === 'thinking_delta' && !this.#sawReasoning) this.#noteReasoning();
+    if (event.delta.type !== 'text_delta') return;
+    const delta = event.delta.text;
+    this.#streamed += delta;
+    onStream({ type: 'delta', attemptLabel, delta, text: this.text });
+  }
+
+  #noteReasoning(): void {
+    const { attemptLabel, onStream } = this.#settings;
+    this.#sawReasoning = true;
+    onStream({ type: 'status', attemptLabel, subtype: 'reasoning', text: '' });
+  }
+
+  #count(message: AgentMessage): void {
     const types: string[] = partsOf(message).map(({ type }) => type);
     if (message.type === 'assistant' || message.type === 'result') this.#messages++;
     this.#toolUses += types.filter((type) => type === 'tool_use').length;
-    if (types.includes('thinking') || types.includes('reasoning')) {
-      this.#sawReasoning = true;
-      onStream({ type: 'status', attemptLabel, subtype: 'reasoning', text: '' });
-    }
+    if (types.includes('thinking') || types.includes('reasoning')) this.#noteReasoning();
   }
 
   /** A result repeats the last answer, or holds an error message that must not become a plan. */
@@ -133,6 +161,7 @@ class PlanAnswer {
     if (message.type !== 'result') return text;
     if (!message.is_error) return this.text.includes(text.trim()) ? '' : text;
     if (message.subtype === 'error_max_turns') throw this.stop('planner_message_budget');
+    if (emptyAnswer.test(text)) throw this.#stopEmpty();
     // An outside agent also sends the error message as an answer.
     const partialText = this.text.replace(text, '');
     throw new PlannerError(text || message.errors?.join('; ') || message.subtype, partialText);

@@ -62,7 +62,14 @@ export async function runAuthoringPlanOnlyPlanner(
     if (first.plan) return first.plan;
 
     attemptLabel = repairAttempt;
-    const repaired = await ask(buildJsonRepairPrompt(input.prompt, answer), attemptLabel);
+    const repaired = await ask(buildJsonRepairPrompt(input.prompt, answer), attemptLabel).catch(
+      (error) => {
+        // Without the repair, only an answer in prose is of use.
+        if (input.abortController?.signal.aborted || /^\s*[{`]/.test(answer)) throw error;
+        console.warn(`[planner] ${attemptLabel} failed: ${messageOf(error)}`);
+        return '';
+      },
+    );
     const { plan } = parsePlan(repaired, input);
     if (plan) return plan;
     const excerpt = foldWhitespace(answer).slice(0, 800);
