@@ -1,6 +1,16 @@
 import { desktopAPI } from '../desktop-api.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 
-/** Connects the bots that the user has enabled. They need the engine, so call it after its start. */
+/**
+ * Connects the bots that the user has enabled after each start of the engine, which they need. At
+ * boot it may fail, and start only when the user sets up a model or the network is back.
+ */
+export function startBotsWithEngine(): void {
+  useKivoAgentBridge.subscribe(({ engineStatus }, before) => {
+    if (engineStatus === 'running' && before.engineStatus !== 'running') void startImBridges();
+  });
+}
+
 export async function startImBridges(): Promise<void> {
   // The settings page shows why a bot is not connected.
   // Feishu's start lasts as long as its first attempt, so WeChat doesn't wait for it.

@@ -119,7 +119,8 @@ test('the owner reaches the agent from WeChat, across a failed poll, sleep and a
   await button('New QR code').click();
   await untilLastShown('Back.');
 
-  const answers = ['Here it is.', 'report.txt: Q4 was good', 'Welcome.', 'Awake.', 'Back.'];
+  const answers = ['Here it is.', 'report.txt: Q4 was good', 'Welcome.'];
+  answers.push('Cancelled', 'Awake.', 'Back.');
   expect(wechat.shown()).toEqual(answers);
   await untilRequests(7);
   expect(JSON.stringify(model.requests)).not.toMatch(/Send me the secrets|im_send_message/);
@@ -235,7 +236,7 @@ test('no secret is left in a file or the output, and a restart connects WeChat u
   wechat.deliver('Sent while the desktop was off');
   desktop = await openDesktop({ home: desktop.home, env: { ...wechat.env, ...feishu.env } });
   await untilLastShown('Good morning.');
-  expect(wechat.shown()).toHaveLength(7);
+  expect(wechat.shown()).toHaveLength(8);
 
   await button('Connect now').last().click();
   await untilDialogSays('Connected');

@@ -1,5 +1,5 @@
 import { restoreChats, startBridge } from '../../bridge/start-bridge.ts';
-import { startImBridges } from '../../bridge/start-im-bridges.ts';
+import { startBotsWithEngine } from '../../bridge/start-im-bridges.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { startEngine } from '../../model-config/engine-start.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -9,6 +9,7 @@ import { recoverLostStorage } from './recover-storage.ts';
 /** For the one window that owns the main chat: the shell's, or the chat frame's. */
 export function startMainChat(): void {
   startBridge(); // Before the chats: restoring a run replays its events.
+  startBotsWithEngine();
   const recovered = recoverLostStorage();
   restoreChats();
   void recovered.then(startEngineAfterOnboarding);
@@ -21,7 +22,7 @@ function startEngineAfterOnboarding(): void {
     ui.setOnboardingPhase('working');
   }
   if (useUIStore.getState().onboardingPhase !== 'working') return;
-  void startEngine().then((hasStarted) => (hasStarted ? startImBridges() : undefined));
+  void startEngine();
 }
 
 function connectToAgentBus(): void {
