@@ -120,6 +120,8 @@ export class PageHost {
 
   abort(): void {
     this.#post({ type: 'abort' });
+    // Nobody answers without a page, and the server may never come back.
+    if (this.state.getState().status !== 'ready') this.#settle();
   }
 
   /** A page that is still loading is told later. */
