@@ -29,6 +29,7 @@ import { AppLoader, type LoadRequest } from './loading/loader.ts';
 import { deliverContextOnLoad } from './page/page-context.ts';
 import { captureConsole, guardNavigation } from './page/page-events.ts';
 import { buildApplyThemeScript } from './page/page-scripts.ts';
+import { noteLoads } from './page/readiness.ts';
 import { isPermitted } from './permissions.ts';
 import { appViewPorts } from './ports.ts';
 import { Surfaces } from './surfaces.ts';
@@ -228,6 +229,7 @@ export class KivoAppViewManager {
     deliverContextOnLoad(this, entry);
     entry.companions.push(
       { dispose: assignPageToApp(page.id, dataId) },
+      noteLoads(entry),
       watchForLoss(this, entry),
       watchForEmptyPage(this, entry),
       this.paint.monitor(entry),

@@ -9,12 +9,11 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { msUntilReady } from '../app-views/page/readiness.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { activityOf } from './page-activity.ts';
 
 export const REPLY_TIMEOUT_MS = 60_000;
-/** Pages may register their handlers shortly after the load event. */
-const readyAfterLoadMs = 250;
 
 /** The app's view once it can take calls, loaded in the background if need be. */
 export async function findReadyView(appId: string): Promise<AppViewEntry | undefined> {
@@ -26,7 +25,7 @@ export async function findReadyView(appId: string): Promise<AppViewEntry | undef
     const entry = await manager.ensureAppLoaded(appId);
     // Another publisher's branch under review must neither see nor answer the app's calls.
     if (entry.dataId !== appId) return undefined;
-    const waitMs = activityOf(entry).loadedAt + readyAfterLoadMs - Date.now();
+    const waitMs = msUntilReady(entry);
     if (waitMs <= 0) return entry;
     await sleep(waitMs);
     // Another load may have begun meanwhile.

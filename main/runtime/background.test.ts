@@ -77,6 +77,21 @@ const jump = (ms: number) => vi.setSystemTime(Date.now() + ms);
 const steps = (from: number, to: number, step: number) =>
   Array.from({ length: Math.floor((to - from) / step) + 1 }, (_, index) => from + index * step);
 
+test('a changed interval counts from the last run, also after a restart', async () => {
+  installApp('app.edited', 24 * 3600);
+  const { wakes, minutesOf } = createAdmission();
+  await boot(wakes, hour);
+  await pass(30 * hour);
+  installApp('app.edited', 2 * 3600);
+  await syncInstalledJobs(getRuntimeJobScheduler());
+  await boot(wakes, hour);
+  await pass(4 * hour);
+  installApp('app.edited', 12 * 3600);
+  await syncInstalledJobs(getRuntimeJobScheduler());
+  await pass(20 * hour);
+  expect(minutesOf('app.edited').map((minutes) => minutes / 60)).toEqual([24, 30, 32, 34, 46]);
+});
+
 test('a week of restarts, sleep and clock jumps fires no job twice, in a burst or for a deleted app', async () => {
   installApp('app.often', 6 * 3600, { concurrency: { dedupeWindowSec: 60 } });
   for (const appId of ['app.daily', 'app.deleted', 'app.vanished']) installApp(appId, 24 * 3600);

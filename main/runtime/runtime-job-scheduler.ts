@@ -62,13 +62,19 @@ export class RuntimeJobScheduler {
     for (const job of store.loadAll()) this.#jobs.set(job.id, job);
   }
 
-  /** A known identity keeps its job, interval and schedule; only the policy is refreshed. */
+  /** A known identity keeps its job. Another interval counts from the last run. */
   register(registration: RuntimeJobRegistration): RuntimeJob {
     const identityHash = createJobIdentityHash(registration.identity);
     const known = this.list().findLast((job) => job.identityHash === identityHash);
     if (known) {
       known.policy = registration.policy ?? known.policy;
-      return known;
+      const { intervalMs } = registration;
+      if (intervalMs === known.intervalMs) return known;
+      const lastRunAt = (known.nextRunAt ?? this.#clock.now()) - (known.intervalMs ?? 0);
+      return this.#update(known, {
+        intervalMs,
+        nextRunAt: nextRunAfter(lastRunAt, { intervalMs }),
+      });
     }
     const now = this.#clock.now();
     const createdAt = new Date(now).toISOString();
@@ -194,6 +200,9 @@ export class RuntimeJobScheduler {
   }
 }
 
-function nextRunAfter(now: number, { intervalMs }: RuntimeJobRegistration): number | undefined {
+function nextRunAfter(
+  now: number,
+  { intervalMs }: Pick<RuntimeJobRegistration, 'intervalMs'>,
+): number | undefined {
   return intervalMs ? now + intervalMs : undefined;
 }

@@ -1,9 +1,11 @@
 // Takes an admitted wake to the app's page, which is loaded in the background if need be.
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { WakeEvent } from '../../contracts/app-bridge/page-messages.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { msUntilReady } from '../app-views/page/readiness.ts';
 import { isQuitting } from '../core/quitting.ts';
 import { noteWake } from './recent-wakes.ts';
 
@@ -13,7 +15,9 @@ async function materializeRuntimeApp(appId: string): Promise<boolean> {
   if (!views || isQuitting()) return false;
   if (!views.getViewEntry(appId) && !readServedManifest(resolveServedFolder(appId))) return false;
   // Also for an existing view: its page may still be loading.
-  const { page, dataId } = await views.ensureAppLoaded(appId);
+  const entry = await views.ensureAppLoaded(appId);
+  const { page, dataId } = entry;
+  await sleep(Math.max(0, msUntilReady(entry)));
   // Another publisher's branch under review gets none of the app's wakes.
   return !page.isDestroyed && dataId === appId;
 }

@@ -70,6 +70,16 @@ test('a LAN peer that connects before the server is announced reaches the page',
   await vi.waitFor(() => expect(seen).toEqual(['hi']));
 });
 
+test('an app that starts to listen late still gets its wakes, each once', () => {
+  const { kivostrell, push } = runScript(() => ({}));
+  const wake = (runId: string) => push('kivo:event', { event: 'system:wake', data: { runId } });
+  const seen: string[] = [];
+  wake('early');
+  kivostrell.lifecycle.onWake(({ runId }: Untyped) => seen.push(runId));
+  wake('later');
+  expect(seen).toEqual(['early', 'later']);
+});
+
 test('a tool call waits until the page is ready, and is answered once', () => {
   const { window, sent, push } = runScript(() => ({}));
   push('kivostrell:agent:invoke-tool', { invokeId: '1', name: 'add', args: 2 });

@@ -29,6 +29,17 @@ export function createSubscriptions(
     }
   };
 
+  /** The wakes that arrive before the app listens: it may still be loading its data. */
+  let earlyWakes: unknown[] | undefined = [];
+  onEvent('system:wake', (wake) => earlyWakes?.push(wake));
+
+  function listenForWakes(callback: Callback): () => void {
+    const listener = guarded(callback, '[kivostrell:lifecycle:onWake] listener error:');
+    for (const wake of earlyWakes ?? []) void listener(wake);
+    earlyWakes = undefined;
+    return onEvent('system:wake', listener);
+  }
+
   /** Delivers every record of a thread once and in order, also those from before the call. */
   function followStream(threadId: string, callback: Callback): () => void {
     let highestSeq = 0;
@@ -141,8 +152,7 @@ export function createSubscriptions(
       );
       return onEvent('a2a:event', guarded(callback, '[kivostrell:a2a] listener error:'));
     },
-    'lifecycle.onWake': (callback) =>
-      onEvent('system:wake', guarded(callback, '[kivostrell:lifecycle:onWake] listener error:')),
+    'lifecycle.onWake': listenForWakes,
     'processStream.onEvent': followStream,
     'ws.listen': listenOnLan,
     'browser.onWcvEvent': (handler) =>
