@@ -1,9 +1,9 @@
-// Entry pages that were handed to a load as text. They are served instead of the file on disk.
+// Entry pages that were handed to a load as text, for apps that have none on disk yet.
 
 const MAX_PAGES = 16;
 const pages = new Map<string, string>();
 
-/** Only the most recently loaded pages are kept; the others fall back to their files. */
+/** Only the most recently loaded pages are kept. */
 export function rememberLoadedPage(appId: string, html: string): void {
   pages.delete(appId);
   pages.set(appId, html);
