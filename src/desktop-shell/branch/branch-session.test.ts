@@ -64,6 +64,9 @@ test('an app returns to its stable copy when its editor closes in a switch, or b
   copies.mode = 'branch';
   session.endRun(true);
   await expect.poll(() => switches).toEqual(['branch', 'main', 'main']);
+  // A queued request leaves the copy alone that the user is working with.
+  await session.preparePrompt('Add tags');
+  expect(switches).toHaveLength(3);
 });
 
 test.each(['en', 'zh'] as const)(

@@ -124,7 +124,8 @@ export class BranchSession {
 
   /** Shows the branch copy, which the run is about to change. Throws if that is refused. */
   async preparePrompt(prompt: string): Promise<PreparedPrompt> {
-    await this.#show('branch');
+    // A queued request may start when the user has left the editor and uses the stable copy.
+    if (!this.#isClosed) await this.#show('branch');
     await this.refresh();
     return withMergeContext(prompt, this.state.getState().review);
   }
