@@ -242,6 +242,9 @@ test('a confirmation that is displaced before its answer is declined', async () 
   expect(approvals.slice(1), 'by the next confirmation').toEqual([['c2', false]]);
   expect(useKivoAgentBridge.getState().activeGateId).toBe('c3');
   expect(useUIStore.getState().respondedGates).not.toHaveProperty('c3');
+  markGateResponded('p1', 'an answer from another conversation');
+  emit(requests[0], { type: 'permission_request', permissionId: 'p1' });
+  expect(useUIStore.getState().respondedGates).not.toHaveProperty('p1');
 });
 
 test('the next message answers an open question, also when its run has ended', async () => {

@@ -180,6 +180,19 @@ test('a call that waits for approval says so, also when its id was used before',
   }
 });
 
+test('a plan waits for its own approval, also when its id was used before', async () => {
+  const { shell } = desktop;
+  const plan = { title: 'Tidy up', steps: [{ title: 'Sort the notes' }] };
+  for (const request of ['Tidy my notes', 'Tidy them again']) {
+    await button('New conversation').click();
+    turns.push({ tools: [{ id: 'plan-1', name: 'set_plan', input: plan }] });
+    await say(shell, request);
+    await button('Approve').click();
+    await shell.getByText('✓ Approved').waitFor();
+    await button('Switch the model: large-model').waitFor();
+  }
+});
+
 test('the model service completes a route from the catalog, without its key', async () => {
   const ask = (request: object) =>
     desktop.shell.evaluate(

@@ -66,6 +66,7 @@ test('the agent may do one thing and not another', async () => {
   await shell.getByRole('radio', { name: 'Allow', checked: true }).waitFor();
   await shell.getByRole('button', { name: 'Submit' }).click();
   await see('git reset --hard');
+  await shell.getByRole('button', { name: 'Submit', disabled: false }).waitFor();
   await shell.keyboard.press('ArrowDown');
   await shell.keyboard.press('ArrowDown');
   await shell.keyboard.press('Enter');
