@@ -1,5 +1,5 @@
 // Hands prompts to the coding agent, one at a time and under the watchdog.
-import type { UserInput } from '@kivostrell/coding-agent/messages';
+import type { AgentMessage, UserInput } from '@kivostrell/coding-agent/messages';
 import { findCliCapability } from '../../contracts/authoring/capabilities.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { loadCapabilities } from '../cli-workflow/capabilities.ts';
@@ -8,6 +8,7 @@ import type { SdkQuery } from '../executor/run-query.ts';
 import { getSdkMaxTurns, type SdkOptions } from '../executor/sdk-options.ts';
 import { getAdditionalDirectories } from '../prompts/local-references.ts';
 import { auditKivoStrellPromptPolicy } from '../prompts/prompt-policy.ts';
+import { withinTime } from '../runs/within-time.ts';
 import { writePromptPolicyAudit } from '../sessions/policy-audit-file.ts';
 import { AgentMessages } from './agent-messages.ts';
 import type { Execution } from './execution.ts';
@@ -29,6 +30,8 @@ interface Attempt extends PromptRunOptions {
   isOver: boolean;
 }
 
+/** An agent that has another message to answer begins at once. */
+const NEXT_TURN_MS = 10_000;
 const contextOverflow =
   /context.?(length|window|size)|prompt is too long|too many tokens|token limit|input token count.*exceeds|request.{0,10}too large/i;
 
@@ -127,8 +130,14 @@ export class AgentDriver {
 
   async #consume(query: SdkQuery, attempt: Attempt): Promise<void> {
     const { run, input } = this.#execution;
-    for await (const message of query) {
-      if (attempt.isOver || run.signal.aborted) return;
+    /** Whether a result may have answered only the first of several messages. */
+    let mayGoOn = false;
+    while (true) {
+      const next: Promise<IteratorResult<AgentMessage>> = query.next();
+      const read = await (mayGoOn ? withinTime(next, NEXT_TURN_MS) : next);
+      if (!read || read.done || attempt.isOver || run.signal.aborted) return;
+      mayGoOn = false;
+      const message = read.value;
       attempt.lastMsgAt = Date.now();
       this.#messages.handle(message);
       if (message.type !== 'result') continue;
@@ -138,8 +147,10 @@ export class AgentDriver {
         throw new Error(message.result || message.errors?.join('\n') || fallback);
       }
       // A query with an open input never ends by itself.
-      attempt.openInputs -= message.num_inputs ?? attempt.openInputs;
+      // An outside agent doesn't say how many messages its turn took. If one is left, it goes on.
+      attempt.openInputs -= message.num_inputs ?? 1;
       const isWaiting = input.awaitingUserInput && input.closedReason === null;
+      mayGoOn = message.num_inputs === undefined && attempt.openInputs > 0 && !isWaiting;
       if (attempt.openInputs <= 0 && !isWaiting) return;
     }
   }

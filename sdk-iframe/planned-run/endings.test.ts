@@ -1,7 +1,8 @@
 // How a run ends when its agent misbehaves. The agent and `kivoapp` are real, and no desktop is there.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { MODEL_KEY, runRequest, writePage } from '../../testing/authoring-script.ts';
 import type { ModelScript, ModelTurn } from '../../testing/model-server.ts';
 import { fakeTheWatchdogClock, serveInProcess } from '../../testing/planned-runs.ts';
@@ -111,6 +112,39 @@ test('a remark that the agent has taken survives an overflow of its context', as
   await vi.waitUntil(() => model.requests.length === 3);
   expect(run.hasSent('fresh_session_continuation')).toBe(true);
   expect(JSON.stringify(model.requests[2]?.body)).toContain('And green');
+  await post(`/api/chat/${run.runId}/abort`, {});
+  await run.ended();
+});
+
+test('an outside agent that answers each message by itself gets to the last one', async () => {
+  const base = mkdtempSync(join(tmpdir(), 'kivo-outside-'));
+  onTestFinished(() => rmSync(base, { recursive: true }));
+  const sdk = join(base, 'node_modules', '@anthropic-ai', 'claude-agent-sdk');
+  mkdirSync(sdk, { recursive: true });
+  writeFileSync(join(sdk, 'package.json'), '{ "type": "module", "exports": "./index.js" }');
+  // It answers the first message only after the second has arrived.
+  writeFileSync(
+    join(sdk, 'index.js'),
+    `export async function* query({ prompt }) {
+      const messages = [];
+      let arrived = () => {};
+      (async () => { for await (const one of prompt) { messages.push(one); arrived(); } })();
+      while (messages.length < 2) await new Promise((resolve) => (arrived = resolve));
+      for (const { message } of messages) {
+        await new Promise((resolve) => setTimeout(resolve, 100));
+        const text = 'Heard: ' + message.content.slice(-9);
+        yield { type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text }] } };
+        yield { type: 'result', subtype: 'success', is_error: false, result: text, usage: {} };
+      }
+      await new Promise(() => {});
+    }`,
+  );
+  const { post, start } = await setUp([], { KIVO_AGENT: 'outside', KIVO_SDK_REQUIRE_BASE: base });
+  const run = await start();
+  const input = { prompt: 'And green', clientInputId: 'remark-2' };
+  const send = () => post(`/api/chat/${run.runId}/input`, input);
+  await vi.waitUntil(async () => (await send()).ok);
+  await vi.waitUntil(() => run.hasSent('Heard: And green'));
   await post(`/api/chat/${run.runId}/abort`, {});
   await run.ended();
 });

@@ -1,6 +1,7 @@
 // One query of the planner: collects the model's visible text within limits of time and effort.
 import type { AgentMessage, BlockEvent } from '@kivostrell/coding-agent/messages';
 import { messageOf } from '../../contracts/message-of.ts';
+import { withinTime } from '../runs/within-time.ts';
 import { findJson } from './extract-json.ts';
 import { hasSteps } from './payload.ts';
 
@@ -172,10 +173,3 @@ const partsOf = (message: AgentMessage) =>
   message.type === 'assistant' && Array.isArray(message.message?.content)
     ? message.message.content
     : [];
-
-/** Undefined after the timeout. Closing a query does not always end the wait for its next message. */
-function withinTime<Value>(work: Promise<Value>, timeoutMs: number): Promise<Value | undefined> {
-  const timeout = Promise.withResolvers<undefined>();
-  const timer = setTimeout(timeout.resolve, timeoutMs);
-  return Promise.race([work, timeout.promise]).finally(() => clearTimeout(timer));
-}

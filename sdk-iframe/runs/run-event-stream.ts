@@ -19,7 +19,7 @@ const sseHeaders = {
 interface StreamOptions {
   runId: string;
   appId: string;
-  store: Pick<AuthoringRunStore, 'appendEvent'>;
+  store: Pick<AuthoringRunStore, 'appendEvent' | 'readEvents'>;
   /** The stored history, for a run that has left memory. */
   records?: RunEventRecord[];
   onClose(): void;
@@ -75,15 +75,23 @@ export class RunEventStream {
     const body = new ReadableStream<Uint8Array>({
       start: (controller) => {
         subscriber = controller;
-        for (const record of this.#buffer) {
-          if (record.seq > afterSeq) subscriber.enqueue(encode(record));
-        }
+        for (const record of this.#readAfter(afterSeq)) subscriber.enqueue(encode(record));
         if (this.#isClosed) subscriber.close();
         else this.#subscribers.add(subscriber);
       },
       cancel: () => void this.#subscribers.delete(subscriber),
     });
     return new Response(body, { headers: sseHeaders });
+  }
+
+  /** A long run's first events are only in the store. */
+  #readAfter(afterSeq: number): RunEventRecord[] {
+    const first = this.#buffer[0]?.seq ?? 1;
+    const stored = afterSeq + 1 < first ? this.#store.readEvents(this.runId, afterSeq) : [];
+    return [
+      ...stored.filter(({ seq }) => seq < first),
+      ...this.#buffer.filter(({ seq }) => seq > afterSeq),
+    ];
   }
 
   close(): void {

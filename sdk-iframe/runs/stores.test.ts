@@ -10,11 +10,13 @@ import {
   statusTransition,
   transitionGate,
 } from '../../contracts/authoring/delivery-ledger.ts';
-import type { RunEventName } from '../../contracts/authoring/run-events.ts';
+import { type RunEventName, readRunEvents } from '../../contracts/authoring/run-events.ts';
 import type { WorkflowEvent } from '../../contracts/authoring/workflow-events.ts';
 import { createRunEventRecord } from './event-record.ts';
 import { LedgerStore } from './ledger-store.ts';
+import { RUN_EVENT_BUFFER_LIMIT } from './run-event-stream.ts';
 import { AuthoringRunStore } from './run-store.ts';
+import { RunStreams } from './run-streams.ts';
 import { eventToLegacySse, readWorkflowEventsFromWorkspace } from './workflow-events.ts';
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'runs-'));
@@ -47,6 +49,19 @@ test("a run's status follows its last deciding event", () => {
   }
   expect(store.markProcessLost('run-1')?.status).toBe('completed');
   expect(store.upsertRun('..', { status: 'running' })).toBeUndefined();
+});
+
+test('a replay begins with the first event, however long the run', async () => {
+  const streams = new RunStreams(new AuthoringRunStore(newFolder()));
+  const { stream } = streams.start('run-long', {});
+  const delta = { type: 'stream_event' };
+  for (let seq = 1; seq <= RUN_EVENT_BUFFER_LIMIT + 5; seq++) stream.append('message', delta);
+  stream.append('done', { ok: true });
+  const numbers: number[] = [];
+  for await (const { data } of readRunEvents(stream.subscribe(2))) numbers.push(data.sseSeq);
+  expect(numbers).toEqual(
+    Array.from({ length: RUN_EVENT_BUFFER_LIMIT + 4 }, (_, index) => index + 3),
+  );
 });
 
 test('records merge, an undefined field is removed, and a session needs a conversation id', () => {
