@@ -103,4 +103,8 @@ test('local references exist, are files or folders, and count once', () => {
     { path: file, type: 'file', size: 3 },
   ]);
   expect(getAdditionalDirectories(join(root, 'missing'), references)).toEqual([folder, root]);
+
+  const localPaths = Array.from({ length: 20 }, (_, index) => join(root, `${index}.txt`));
+  for (const path of localPaths) writeFileSync(path, '');
+  expect(collectLocalReferences({ localPaths, prompt: '' })).toHaveLength(20);
 });

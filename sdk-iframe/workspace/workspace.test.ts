@@ -64,6 +64,24 @@ test('two requests prepare a stale workspace once, keeping its uploads and a bac
   expect(server.sessions.readSdkSessionId('APP-1')).toBeNull();
 });
 
+test('a creation that was stopped keeps its files, whatever its manifest says by then', async () => {
+  const env = authoringServerEnv();
+  vi.stubEnv('HOME', env.HOME);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const server = createServerContext(readServerConfig(env));
+  const request = { appId: 'APP-1', existingApp: false };
+  const cwd = fill(join(server.config.draftsRoot, 'APP-1'), { '.uploads/a.txt': '' });
+  await ensureCliChatPreparedWorkspace(server, { ...request, cwd, runId: 'r1' });
+  const manifests = ['{"id":"app.local.other","name":"Timer"}', '{"id":'];
+  for (const [index, manifest] of manifests.entries()) {
+    fill(cwd, { 'manifest.json': manifest, 'index.html': 'half written' });
+    await ensureCliChatPreparedWorkspace(server, { ...request, cwd, runId: `r${index + 2}` });
+    expect(readFileSync(join(cwd, 'index.html'), 'utf8')).toBe('half written');
+    const { id, name } = JSON.parse(readFileSync(join(cwd, 'manifest.json'), 'utf8'));
+    expect([id, name]).toEqual(['app.local.app-1', index === 0 ? 'Timer' : 'New app']);
+  }
+});
+
 test('checkpoints stay inside the workspace, and a failed one has no ref', async () => {
   const outer = mkdtempSync(join(tmpdir(), 'outer-'));
   execFileSync('git', ['init', '-q', outer]);
