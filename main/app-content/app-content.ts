@@ -41,7 +41,7 @@ export const BLANK_PAGE = '.blank';
 /** Where a session's pages get an app's files from. */
 interface AppSource {
   resolveFolder(appId: string): string;
-  /** An entry page to serve instead of the folder's. */
+  /** The entry page of an app that has none on disk. The caller may know only an older version. */
   findPage?(appId: string): string | undefined;
   hostElements?: HostElements;
 }
@@ -88,7 +88,7 @@ async function serveAppFile(
     const found = file ?? (await findComponentFile(folder, path));
     return found ? serveFile(found, request, headers) : refuse(404);
   }
-  const html = source.findPage?.(appId) ?? (file && (await readFile(file, 'utf8')));
+  const html = file ? await readFile(file, 'utf8') : source.findPage?.(appId);
   if (html === undefined) return refuse(404);
   // Loaded with the first app: it holds the fonts and styles of app pages.
   const { assembleAppHtml } = await import('./app-page.ts');
