@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { findProxyAgent } from '@kivostrell/kivoagent/model/proxy';
 import { HostClient, pipeStreamToLocalHttp } from '@kivostrell/share-relay/host-client';
 import type {
@@ -34,6 +35,8 @@ import { readSharingLimits } from './shared-app.ts';
 const EXPIRY_SWEEP_MS = 1000;
 /** How long the first use waits for the tunnel before it goes on as "connecting". */
 const CONNECT_WAIT_MS = 3000;
+const FIRST_RESTORE_WAIT_MS = 1000;
+const LAST_RESTORE_WAIT_MS = 60_000;
 /** Relay streams take their permit before their app is known. */
 const PENDING_APP = '__pending__';
 
@@ -56,6 +59,8 @@ export class ShareHostRuntime {
   readonly #shares = new Map<string, ActiveShare>();
   /** The latest registration in flight for each app. Removing it cancels that registration. */
   readonly #registering = new Map<string, symbol>();
+  /** Identifies the present connection to the relay. */
+  #connection: symbol | undefined;
   #state: ShareHostState = 'idle';
   #sweepTimer: NodeJS.Timeout | undefined;
 
@@ -75,11 +80,9 @@ export class ShareHostRuntime {
       getToken: () => this.#relay.renewHostToken(),
       findAgent: () => findProxyAgent(new URL(buildTunnelHttpOrigin(config.tunnelUrl))),
       onStream: (stream) => this.#acceptStream(stream),
-      onConnect: () => {
-        this.#setState('online');
-        void this.#syncRelay();
-      },
+      onConnect: () => void this.#syncRelay(),
       onDisconnect: (reason) => {
+        this.#connection = undefined;
         if (this.#state !== 'offline') console.warn('[share-host] offline:', messageOf(reason));
         this.#setState('offline');
       },
@@ -105,6 +108,7 @@ export class ShareHostRuntime {
   /** Ends every share without waiting for the relay, which is told at the next start. */
   async stop(): Promise<void> {
     this.#setState('idle');
+    this.#connection = undefined;
     clearInterval(this.#sweepTimer);
     this.#registering.clear();
     for (const share of this.#shares.values()) this.#drop(share);
@@ -225,26 +229,47 @@ export class ShareHostRuntime {
     );
   }
 
-  /** After every connection: the relay may have restarted, or have missed a revocation. */
+  /**
+   * After every connection: the relay may have restarted, or have missed a revocation. The host is
+   * online only when all links work again.
+   */
   async #syncRelay(): Promise<void> {
-    for (const share of [...this.#shares.values()]) await this.#registerAgain(share);
+    const connection = Symbol();
+    this.#connection = connection;
+    let lost = [...this.#shares.values()];
+    if (lost.length > 0) this.#setState('connecting');
+    let waitMs = FIRST_RESTORE_WAIT_MS;
+    while (lost.length > 0) {
+      const failed: ActiveShare[] = [];
+      for (const share of lost) if (!(await this.#registerAgain(share))) failed.push(share);
+      lost = failed;
+      if (lost.length > 0) await sleep(waitMs, undefined, { ref: false });
+      if (this.#connection !== connection) return;
+      waitMs = Math.min(waitMs * 2, LAST_RESTORE_WAIT_MS);
+    }
+    this.#setState('online');
     for (const shortcode of this.#deps.issuedCodes.list()) {
       if (!this.#findShare(shortcode)) await this.#revokeCode(shortcode);
     }
   }
 
-  async #registerAgain({ appId, shortcode, shareToken, expiresAt }: ActiveShare): Promise<void> {
-    if (!this.#findShare(shortcode)) return;
+  /** False if it should be tried again. */
+  async #registerAgain(lost: ActiveShare): Promise<boolean> {
+    const { appId, shortcode, shareToken, expiresAt } = lost;
+    if (!this.#findShare(shortcode)) return true;
     const ttlMs = expiresAt - Date.now();
     try {
       await this.#relay.register({ appPath: `/${appId}/`, shortcode, shareToken, ttlMs });
       // The share may have been revoked meanwhile, and now exist at the relay again.
       this.#deps.issuedCodes.add(shortcode);
+      return true;
     } catch (error) {
       console.warn(`[share-host] the link of ${appId} was not restored:`, messageOf(error));
+      if (!messageOf(error).includes('shortcode_unavailable')) return false;
       // Don't list a link that will never work again.
       const share = this.#findShare(shortcode);
-      if (share && messageOf(error).includes('shortcode_unavailable')) this.#drop(share);
+      if (share) this.#drop(share);
+      return true;
     }
   }
 

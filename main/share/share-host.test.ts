@@ -10,6 +10,7 @@ import { getAppContainerDir } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { bootShareHost, type ShareHost } from './boot.ts';
 import { readShareConfigFromEnv, type ShareHostConfig } from './config.ts';
+import { ControlPlane } from './control-plane.ts';
 
 const secret = 'the secret of the test relay';
 const page = '<html><head></head><body>Hello</body></html>';
@@ -315,8 +316,12 @@ test('links and data survive a restart of the relay, and no link outlives its ex
   const skipAhead = (ms: number) => vi.spyOn(Date, 'now').mockImplementation(() => now() + ms);
 
   skipAhead(5_400_000);
+  const register = vi.spyOn(ControlPlane.prototype, 'register');
+  register.mockRejectedValueOnce(new Error('busy')).mockRejectedValueOnce(new Error('busy'));
   await restartRelay();
+  await expect.poll(() => host.runtime.getState()).toBe('connecting');
   await expect.poll(() => statusOf(lasting)).toBe(200);
+  await expect.poll(() => host.runtime.getState()).toBe('online');
   expect((await get(brief)).body).toContain('has ended');
   expect(host.runtime.getRegistrations()).toEqual([lasting]);
   const ann = await visit(lasting, 'ann-12345');
