@@ -72,7 +72,8 @@ export async function runEdit(desktop: OpenDesktop, wish: QuietWish): Promise<Ed
   const model = await startModelServer({
     slices: 'events',
     turns: ({ body }, index) => {
-      if (index >= turns.length) reports.push(JSON.stringify(body.messages.at(-1).content));
+      if (index >= turns.length)
+        reports.push(JSON.stringify(body.messages.at(-1).content).split('<request>').at(-1) ?? '');
       return turns[index] ?? { text: 'All done.' };
     },
   });

@@ -58,5 +58,9 @@ export const faults: Fault[] = [
     clue: /manifest\.json.{0,40}JSON/,
   },
   { key: 'cut-off', spoil: (files) => files, isCutOff: true, clue: /were cut off/ },
-  { key: 'no-files', spoil: () => ({}), clue: /has not written the app’s page|is missing or empty/ },
+  {
+    key: 'no-files',
+    spoil: () => ({}),
+    clue: /has not written the app’s page|is missing or empty/,
+  },
 ];

@@ -83,11 +83,15 @@ export function appWorksOnUserFiles(workspace: string): boolean {
     .some((path) => reachesFiles.test(readFileSync(join(workspace, path), 'utf8')));
 }
 
-/** What the app is about, in its own words. Page code such as `JSON.parse` says nothing about that. */
-function describesTextFile(workspace: string, goal: string): boolean {
+/**
+ * Whether the app speaks of text files, as in a button "Export CSV". Page code such as `JSON.parse`
+ * says nothing about that.
+ */
+function describesTextFile(workspace: string, goal: string, page: string): boolean {
   const [manifest, handlers] = readDeclarations(workspace);
   const { name, description, outputContract } = manifest ?? {};
-  const purpose = [goal, name, description, outputContract, handlers?.outputContract];
+  const shownText = page.replace(/<(script|style)\b[^]*?<\/\1>|<[^>]*>/gi, ' ');
+  const purpose = [goal, name, description, outputContract, handlers?.outputContract, shownText];
   return textFormats.test(JSON.stringify(purpose));
 }
 
@@ -101,7 +105,7 @@ export async function inferArtifactPolicy(
   const files = await Promise.all(['manifest.json', 'handlers.json', 'index.html'].map(readStart));
   const text = [goal, ...files].join('\n');
   const policy = policies.find(([pattern]) => pattern.test(text))?.[1] ?? genericPolicy;
-  const acceptsText = describesTextFile(workspace, goal);
+  const acceptsText = describesTextFile(workspace, goal, files[2] ?? '');
   const label = t(`artifact.${acceptsText ? 'generic' : policy.kind}`);
   return { ...policy, acceptsText, label };
 }

@@ -112,17 +112,19 @@ test('a media app has produced nothing until it writes a finished file of a plau
   );
 });
 
-test('a text file counts as output when the request or the manifest is about one', async () => {
+test('a text file counts as output when the request, the manifest or the page speaks of one', async () => {
   const workspace = mkdtempSync(join(tmpdir(), 'kivo-artifacts-'));
   onTestFinished(() => rmSync(workspace, { recursive: true }));
-  writeFileSync(join(workspace, 'index.html'), '<script>JSON.parse("<video>")</script>');
-  const cases: [goal: string, manifest: object, counts: boolean][] = [
+  const script = '<script>JSON.parse("<video>")</script>';
+  const cases: [goal: string, manifest: object, counts: boolean, page?: string][] = [
     ['Export my list of videos as CSV', {}, true],
     ['把视频列表导出为表格', {}, true],
     ['Cut my videos', { outputContract: [{ type: 'fs.write', path: 'cuts.srt' }] }, true],
     ['Cut my videos', { entry: 'index.html', description: 'Cuts videos' }, false],
+    ['Change the title of my video list', {}, true, '<button>Export CSV</button>'],
   ];
-  for (const [goal, manifest, counts] of cases) {
+  for (const [goal, manifest, counts, page = ''] of cases) {
+    writeFileSync(join(workspace, 'index.html'), script + page);
     writeFileSync(join(workspace, 'manifest.json'), JSON.stringify(manifest));
     const policy = await inferArtifactPolicy(workspace, goal, createSelfTestTranslator('en'));
     const written = new Map([['list.csv', { size: 90, mtimeMs: 1 }]]);
