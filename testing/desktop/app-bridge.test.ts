@@ -20,7 +20,7 @@ const appId = 'app.local.sampler';
 const indexHtml = `<h1>Sampler</h1><script>
   window.early = kivostrell.getContext();
   window.seen = [];
-  for (const name of ['init', 'event', 'locale', 'theme', 'storage-init'])
+  for (const name of ['init', 'event', 'locale', 'theme', 'storage-init', 'locale-request', 'theme-request'])
     addEventListener('kivostrell:' + name, ({ detail }) => seen.push([name, detail]));
 </script>`;
 const server = createServer(async (request, response) => {
@@ -169,10 +169,12 @@ test('a reload closes the sockets of the old page and rolls back its transaction
     .toEqual({ ok: false, error: 'no such table: unfinished' });
 });
 
-test('every load gets its context, even if it finishes before the page has connected', async () => {
+test('every load gets its context before all else, even if it finishes before the page has connected', async () => {
+  const names = 'seen.map(([name]) => name)';
   for (let load = 0; load < 15; load++) {
     page = await openApp(desktop, appId);
-    await waitInPage('seen.some(([name]) => name === "storage-init")');
+    await waitInPage(`${names}.includes("storage-init") && ${names}.includes("theme-request")`);
+    expect(await page.evaluate(`${names}[0]`)).toBe('init');
     await desktop.call('appViewDestroy', appId);
   }
 });

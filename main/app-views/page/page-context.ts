@@ -1,5 +1,5 @@
 // Every load of a page starts afresh, its own reloads included, so each one gets the context again.
-
+import { callSource } from '@kivostrell/desktop-runtime';
 import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
 import { type AppManifest, resolveServedFolder } from '../../app-content/served-folder.ts';
@@ -8,7 +8,7 @@ import { readAppStorage } from '../../host-services/app-storage.ts';
 import { accentOf } from '../app-manifest.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import type { AppViewEntry } from '../view-entry.ts';
-import { buildApplyLocaleScript, buildApplyThemeScript } from './page-scripts.ts';
+import { buildApplyLocaleScript, buildApplyThemeScript, untilInitialized } from './page-scripts.ts';
 
 /** Lists that the shell's form of a manifest may lack. */
 const V2_LISTS = ['binaries', 'runtimes', 'external_roots'];
@@ -33,9 +33,13 @@ async function deliverContext(manager: KivoAppViewManager, entry: AppViewEntry):
     const manifests = buildRuntimeContextManifest(appId, manifest);
     wcSafe.send('kivo:init', { ...manifests, locale, theme, filesDir: appFilesDir(dataId) });
   }
-  const run = (script: string) => void wcSafe.run(script, { asUser: true }).catch(() => {});
-  run(buildApplyLocaleScript(locale));
-  if (theme) run(buildApplyThemeScript(appId, theme, accentOf(manifest)));
+  const scripts = [
+    // Scripts take another way to the page than messages, and could overtake the first one.
+    ...(manifest ? [`await ${callSource(untilInitialized)}`] : []),
+    buildApplyLocaleScript(locale),
+    ...(theme ? [buildApplyThemeScript(appId, theme, accentOf(manifest))] : []),
+  ];
+  wcSafe.run(`(async () => { ${scripts.join('; ')} })()`, { asUser: true }).catch(() => {});
   wcSafe.send('kivo:storage-init', storage);
 }
 

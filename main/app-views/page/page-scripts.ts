@@ -20,6 +20,16 @@ export function buildApplyLocaleScript(locale: unknown): string {
   return callSource(applyLocaleInPage, locale === 'en' || locale === 'en-US' ? 'en' : 'zh');
 }
 
+/** Resolves once the page has got its first context, or could do without. */
+export function untilInitialized(): Promise<unknown> {
+  const { kivostrell } = window as { kivostrell?: { getContext?(): { manifest?: unknown } } };
+  if (!kivostrell?.getContext || kivostrell.getContext().manifest) return Promise.resolve();
+  return new Promise((resolve) => {
+    addEventListener('kivostrell:init', resolve, { once: true });
+    setTimeout(resolve, 3000);
+  });
+}
+
 export function applyThemeInPage(appId: string, theme: AppThemeData, accent: string): void {
   const mode = theme.mode === 'light' ? 'light' : 'dark';
   const root = document.documentElement;
