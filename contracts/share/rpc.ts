@@ -27,6 +27,7 @@ const SHARE_ERROR_CODES = [
   'PIN_INVALID',
   'PIN_RATE_LIMITED',
   'STALE_STATE',
+  'QUOTA_EXCEEDED',
 ] as const;
 export type ShareErrorCode = (typeof SHARE_ERROR_CODES)[number];
 

@@ -1,23 +1,10 @@
 // What a visitor's call does once it is admitted.
 import { hash } from 'node:crypto';
-import {
-  APP_STATE_KEY,
-  type ShareErrorCode,
-  type ShareMethod,
-} from '../../../contracts/share/rpc.ts';
+import { APP_STATE_KEY, type ShareMethod } from '../../../contracts/share/rpc.ts';
+import { ShareCallError } from '../call-error.ts';
 import type { VisitorStorage } from '../databases.ts';
 
 const done = { ok: true };
-
-/** A refusal that a visitor's page can act on. */
-export class ShareCallError extends Error {
-  readonly code: ShareErrorCode;
-
-  constructor(code: ShareErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
 
 /** The state snapshot is common to all visitors; every other key belongs to one session. */
 export function invokeMethod(

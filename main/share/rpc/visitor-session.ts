@@ -14,8 +14,9 @@ import {
   type ShareErrorCode,
 } from '../../../contracts/share/rpc.ts';
 import type { ActiveShare } from '../active-share.ts';
+import { ShareCallError } from '../call-error.ts';
 import type { ShareAudit, VisitorStorage } from '../databases.ts';
-import { invokeMethod, ShareCallError } from './methods.ts';
+import { invokeMethod } from './methods.ts';
 
 /** A read-only visitor must not be able to fill the disk through the audit trail's keys. */
 const MAX_AUDITED_KEY_LENGTH = 1024;

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { VisitorStorage } from './databases.ts';
+
+test('visitors can fill only their part of the disk, and remove what they saved', async () => {
+  await useTemporaryUserData();
+  const storage = new VisitorStorage({ maxBytes: 1_000_000 });
+  const fill = () => {
+    for (let key = 0; key < 100; key++) storage.set('app', `${key}`, 'x'.repeat(50_000));
+  };
+  expect(fill).toThrow(expect.objectContaining({ code: 'QUOTA_EXCEEDED' }));
+  expect(storage.get('app', '0')).toHaveLength(50_000);
+  const keys = storage.list('app', '');
+  expect(keys.length).toBeGreaterThan(10);
+  for (const key of keys) storage.remove('app', key);
+  storage.set('app', 'new', 'x'.repeat(50_000));
+  storage.close('app');
+});
