@@ -46,6 +46,8 @@ export interface AuthoringRunRecord {
   workspaceDir?: string;
   cwd?: string;
   configHash?: string;
+  /** Tells a repeated request from another one with the same run id. */
+  requestHash?: string;
   workspaceGeneration?: string;
   branchBaseAt?: string;
   evidenceRef?: string;

@@ -133,11 +133,13 @@ export class AgentDriver {
     /** Whether a result may have answered only the first of several messages. */
     let mayGoOn = false;
     while (true) {
-      const next: Promise<IteratorResult<AgentMessage>> = query.next();
-      const read = await (mayGoOn ? withinTime(next, NEXT_TURN_MS) : next);
+      const next = query.next();
+      const read: IteratorResult<AgentMessage> | undefined = await (mayGoOn
+        ? withinTime(next, NEXT_TURN_MS)
+        : next);
       if (!read || read.done || attempt.isOver || run.signal.aborted) return;
       mayGoOn = false;
-      const message = read.value;
+      const message: AgentMessage = read.value;
       attempt.lastMsgAt = Date.now();
       this.#messages.handle(message);
       if (message.type !== 'result') continue;

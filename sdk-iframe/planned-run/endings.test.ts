@@ -116,6 +116,23 @@ test('a remark that the agent has taken survives an overflow of its context', as
   await run.ended();
 });
 
+test('another request with a live run id takes over; a repeated one only reads along', async () => {
+  const { model, start, post } = await setUp([stall, stall]);
+  const fields = { runId: 'create-run-1', prompt: 'A red clock' };
+  const first = await start(fields);
+  await vi.waitUntil(() => model.requests.length === 1);
+  await start(fields);
+  const other = await start({ ...fields, prompt: 'A blue clock' });
+  await vi.waitUntil(() => first.hasSent('superseded by'));
+  await vi.waitUntil(() => model.requests.length === 2);
+  expect(JSON.stringify(model.requests[1]?.body)).toContain('A blue clock');
+  await post('/api/chat/create-run-1/abort', {});
+  await vi.waitUntil(() => other.hasSent('user-abort'));
+  expect(other.hasSent('superseded by')).toBe(false);
+  const late = runRequest(model, { ...fields, appId, prompt: 'A green clock' });
+  expect((await post('/api/chat', late)).status).toBe(409);
+});
+
 test('an outside agent that answers each message by itself gets to the last one', async () => {
   const base = mkdtempSync(join(tmpdir(), 'kivo-outside-'));
   onTestFinished(() => rmSync(base, { recursive: true }));

@@ -4,16 +4,29 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { chooseApiKey, endpointOf, hostnameOf } from '../model-proxy/request-route.ts';
 import { classifyEditPlanRequirement } from '../plans/draft-plan.ts';
 import type { RunEventStream } from '../runs/run-event-stream.ts';
+import { hashRunConfig, type RunPatch } from '../runs/run-store.ts';
+import { withinTime } from '../runs/within-time.ts';
 import type { ServerContext } from '../server/context.ts';
+import { conflict } from '../server/requests.ts';
 import { execute } from './execute.ts';
 import { draftPlan, findPlanRefusal, revisePlan } from './plan-phase.ts';
 import { type PlannedOrder, PlannedRun } from './run.ts';
 import { formatSdkErrorMessage } from './texts.ts';
 
-/** The run goes on without a reader. A run id that is already known starts nothing. */
-export function startPlannedRun(server: ServerContext, order: PlannedOrder): RunEventStream {
-  const { runId, appId, cwd } = order;
-  const { stream, isNew } = server.streams.start(runId, {
+const TAKEOVER_MS = 10_000;
+
+/**
+ * Answers with the run's events. The run goes on without a reader. A repeated request gets the
+ * events of the first; another one with its run id takes the place of a live run.
+ */
+export async function startPlannedRun(
+  server: ServerContext,
+  order: PlannedOrder,
+): Promise<Response> {
+  const { runId, appId, cwd, prompt, task, existingApp } = order;
+  const requestHash = hashRunConfig([appId, prompt, JSON.stringify(task), `${existingApp}`]);
+  const record: RunPatch = {
+    requestHash,
     status: 'running',
     op: order.existingApp ? 'update' : 'create',
     runtimeMode: 'sdk',
@@ -22,14 +35,34 @@ export function startPlannedRun(server: ServerContext, order: PlannedOrder): Run
     targetAppId: server.installedApps.getInstalledAppReference(appId)?.appId,
     workspaceDir: cwd,
     cwd,
-  });
-  if (!isNew) return stream;
+  };
+  const known = server.streams.readSettledRun(runId)?.requestHash;
+  if (known && known !== requestHash) {
+    await endLiveRun(server, runId);
+    const stream = server.streams.takeOver(runId, record);
+    const earlierSeq = stream.lastSeq;
+    begin(server, order, stream);
+    return stream.subscribe(earlierSeq);
+  }
+  const { stream, isNew } = server.streams.start(runId, record);
+  if (isNew) begin(server, order, stream);
+  return stream.subscribe(0);
+}
 
+async function endLiveRun({ streams, registry }: ServerContext, runId: string): Promise<void> {
+  const live = streams.get(runId);
+  if (!live || live.isClosed) throw conflict('this runId belongs to a run that has ended');
+  registry.activeRuns.get(runId)?.abort('superseded by another request');
+  await withinTime(live.closed, TAKEOVER_MS);
+  if (!live.isClosed) throw conflict('the run with this runId does not end');
+}
+
+function begin(server: ServerContext, order: PlannedOrder, stream: RunEventStream): void {
   // Before the run supersedes another: a repeated request must not stop the execution under way.
   const refusal = findPlanRefusal(server, order);
   if (refusal) {
     stream.append('error', refusal);
-    return stream;
+    return;
   }
   const run = new PlannedRun(server, order, stream);
   perform(run).catch((error) => {
@@ -41,7 +74,6 @@ export function startPlannedRun(server: ServerContext, order: PlannedOrder): Run
       detail: detail.slice(0, 2000),
     });
   });
-  return stream;
 }
 
 async function perform(run: PlannedRun): Promise<void> {

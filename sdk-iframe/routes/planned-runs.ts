@@ -36,7 +36,7 @@ export async function answerWithPlannedRun(context: ServerContext, body: Body): 
   const order = readPlannedOrder(context, body);
   // On first use: most servers never start such a run.
   const { startPlannedRun } = await import('../planned-run/start-run.ts');
-  return startPlannedRun(context, order).subscribe(0);
+  return startPlannedRun(context, order);
 }
 
 function readPlannedOrder({ config, plans }: ServerContext, body: Body): PlannedOrder {

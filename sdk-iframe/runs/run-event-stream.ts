@@ -37,6 +37,7 @@ export class RunEventStream {
   readonly #buffer: RunEventRecord[];
   #lastSeq: number;
   #isClosed = false;
+  readonly #closing = Promise.withResolvers<void>();
 
   constructor({ runId, appId, store, records = [], onClose }: StreamOptions) {
     this.runId = runId;
@@ -47,8 +48,16 @@ export class RunEventStream {
     this.#lastSeq = records.reduce((last, { seq }) => Math.max(last, seq), 0);
   }
 
+  get lastSeq(): number {
+    return this.#lastSeq;
+  }
+
   get isClosed(): boolean {
     return this.#isClosed;
+  }
+
+  get closed(): Promise<void> {
+    return this.#closing.promise;
   }
 
   /** Never throws. An end event closes the stream, and only the first one counts. */
@@ -96,6 +105,7 @@ export class RunEventStream {
 
   close(): void {
     this.#isClosed = true;
+    this.#closing.resolve();
     for (const subscriber of this.#subscribers) subscriber.close();
     this.#subscribers.clear();
     this.#onClose();

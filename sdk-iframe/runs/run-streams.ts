@@ -41,6 +41,12 @@ export class RunStreams {
     return { stream: this.#add(runId, record.appId ?? ''), isNew: true };
   }
 
+  /** Goes on with the stream of a run that another one with its id has taken over from. */
+  takeOver(runId: string, record: RunPatch): RunEventStream {
+    ignoreWriteFailure(() => this.#store.upsertRun(runId, { status: 'starting', ...record }));
+    return this.#add(runId, record.appId ?? '', this.#store.readEvents(runId));
+  }
+
   /** The record of a run. One that an earlier server left running is marked as interrupted first. */
   readSettledRun(runId: string): AuthoringRunRecord | undefined {
     const run = this.#store.readRun(runId);

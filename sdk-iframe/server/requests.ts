@@ -21,6 +21,7 @@ type PermissionMode = (typeof PERMISSION_MODES)[number];
 
 /** Throw it to respond with status 400 and `{ error }`. */
 export const badRequest = (message: string) => new HTTPException(400, { message });
+export const conflict = (message: string) => new HTTPException(409, { message });
 
 /** A missing or malformed body reads as empty, so that the route names the field it needs. */
 export async function readJsonBody(request: HonoRequest): Promise<Record<string, unknown>> {
