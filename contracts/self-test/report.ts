@@ -9,6 +9,7 @@ export type FindingKind =
   | 'illegible'
   | 'scrolls-sideways'
   | 'no-effect'
+  | 'stale'
   | 'not-shown'
   | 'not-kept'
   | 'second-refused'

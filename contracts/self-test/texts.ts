@@ -28,6 +28,10 @@ const finding = defineTexts({
     en: '“{subject}” has no effect: nothing on the page changed and nothing was saved',
     zh: '「{subject}」没有作用：页面没有任何变化，也没有保存任何内容',
   },
+  stale: {
+    en: 'What “{subject}” does appears only after a reload of the page',
+    zh: '「{subject}」的结果要重新加载页面后才会显示',
+  },
   'not-shown': {
     en: 'A new entry (“{subject}”) appears only after a reload of the page',
     zh: '新条目（「{subject}」）要重新加载页面后才会显示',

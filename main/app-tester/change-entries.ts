@@ -7,7 +7,7 @@ import { contains, hasEffect, type TestRun } from './test-run.ts';
 export async function changeEntries(run: TestRun, first: Entry): Promise<void> {
   if (first.isNumeric || !first.isShown) return;
   const hasSecond = await addSecond(run, first);
-  const steps = hasSecond ? [search, tick, remove, rename] : [tick, rename];
+  const steps = hasSecond ? [search, tick, remove, rename] : [search, tick, rename];
   for (const step of steps) {
     const count = run.findings.length;
     await step(run);

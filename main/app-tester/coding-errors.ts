@@ -27,7 +27,7 @@ export function findCodingErrors(
   for (const error of page.thrown.errors) {
     const subject = error.message;
     const core = subject.replace(/^(?:Uncaught )?\w*Error: /, '');
-    const isSeen = words.includes(core.slice(0, 60));
+    const isSeen = !error.isCaught || words.includes(core.slice(0, 60));
     const isMistake = surely.test(subject) || (likely.test(subject) && isSeen && !wasRefused);
     if (isMistake && !found.has(subject)) {
       found.set(subject, { kind: 'thrown', subject, place: sources.placeOf(error) });

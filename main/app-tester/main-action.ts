@@ -1,33 +1,39 @@
 // The main action of an app without a form: a button that does something, a clock that runs, or a
 // canvas to draw on.
-import { says } from './choose-controls.ts';
 import { takesStrokes } from './inspect-page.ts';
 import type { Control } from './page-kit.ts';
 import { hasEffect, type TestRun } from './test-run.ts';
 import type { Moment } from './tested-page.ts';
 
-const MAX_TRIED = 4;
 const CLOCK_LIMIT_MS = 3_000;
 const clock = /^\s*\d{1,2}:\d{2}(?::\d{2})?(?:[.,]\d+)?\s*$/m;
 
-export async function tryMainAction(run: TestRun): Promise<void> {
-  if ((await draw(run)) || run.checks.has('used')) return;
-  const buttons = await run.listButtons();
-  const main = buttons.find((one) => says('action', one));
-  const tried = [...new Set([main, ...buttons])].filter((one) => one !== undefined);
-  for (const button of tried.slice(0, MAX_TRIED)) {
-    const before = await run.page.look();
-    const after = await run.waitForEffect(before, await run.press(button));
-    if (!hasEffect(before, after)) continue;
-    run.checks.add('used');
-    return checkClock(run, button, after);
+/** Presses a button and judges what it did. False if it seems to do nothing. */
+export async function tryButton(run: TestRun, button: Control): Promise<boolean> {
+  const before = await run.page.look();
+  const after = await run.waitForEffect(before, await run.press(button));
+  if (!hasEffect(before, after)) return false;
+  run.checks.add('used');
+  await checkClock(run, button, after);
+  const isSilent = !hasEffect({ ...before, ...uncounted }, { ...after, ...uncounted });
+  if (isSilent && after.writes > before.writes) await checkStaleness(run, button, before);
+  return true;
+}
+
+/** A press that only stores something should show at once what the next load will show. */
+async function checkStaleness(run: TestRun, button: Control, before: Moment): Promise<void> {
+  const loads: string[] = [];
+  for (let count = 0; count < 2; count++) {
+    await run.page.load();
+    loads.push((await run.page.look()).text);
+    if (loads[0] === before.text) return;
   }
-  const [first] = tried;
-  if (first) run.find('no-effect', first.label, first);
+  // Some pages show something else at every load.
+  if (loads[0] === loads[1]) run.find('stale', button.label, button);
 }
 
 /** After "Start", the time on the page of a timer has to change. */
-export async function checkClock(run: TestRun, button: Control, look: Moment): Promise<void> {
+async function checkClock(run: TestRun, button: Control, look: Moment): Promise<void> {
   const isTimer =
     /timer|clock|stopwatch|pomodoro|countdown|focus|计时|秒表|番茄|时钟/i.test(
       `${run.goal} ${run.page.runtime.page.title}`,
@@ -41,7 +47,7 @@ export async function checkClock(run: TestRun, button: Control, look: Moment): P
   }
 }
 
-async function draw(run: TestRun): Promise<boolean> {
+export async function draw(run: TestRun): Promise<boolean> {
   const { page } = run;
   const before = await page.look();
   if (before.canvases.length === 0 || !(await takesStrokes(page))) return false;

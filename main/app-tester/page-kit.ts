@@ -71,7 +71,7 @@ export function installPageKit(name: string, maxTimerMs: number) {
       for (;;) {
         const text = shownText();
         const isWorking = counts.open > 0 || progress.test(text);
-        const isBusy = isWorking || timers.size > 0;
+        const isBusy = isWorking || timers.size > 0 || isAnimating();
         if (!isBusy && text === last) return false;
         if (performance.now() >= end) return isWorking;
         last = isBusy ? undefined : text;
@@ -261,6 +261,14 @@ export function installPageKit(name: string, maxTimerMs: number) {
 
   function shownText(): string {
     return document.body ? readText(document.body) : '';
+  }
+
+  /** A dialog may hand over its values only once it has faded out. */
+  function isAnimating(): boolean {
+    return document.getAnimations().some(({ playState, effect }) => {
+      const { endTime = 0 } = effect?.getComputedTiming() ?? {};
+      return playState === 'running' && Number(endTime) <= maxTimerMs;
+    });
   }
 
   function isShown(element: Element): boolean {

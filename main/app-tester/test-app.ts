@@ -8,9 +8,10 @@ import { ENTRY, findForm, says } from './choose-controls.ts';
 import { findCodingErrors } from './coding-errors.ts';
 import { type Entry, enter } from './enter.ts';
 import { findDeadButtons, findIllegibleTexts, findOverflow } from './inspect-page.ts';
-import { checkClock, tryMainAction } from './main-action.ts';
+import { draw, tryButton } from './main-action.ts';
 import { OwnSources } from './own-sources.ts';
-import { contains, hasEffect, TestRun } from './test-run.ts';
+import type { Control } from './page-kit.ts';
+import { contains, TestRun } from './test-run.ts';
 import { PageHangs, TestedPage } from './tested-page.ts';
 
 export interface TestOptions {
@@ -19,11 +20,12 @@ export interface TestOptions {
   signal?: AbortSignal | undefined;
 }
 
-/** A start screen, a button "New", and the form. */
-const MAX_STEPS_TO_FORM = 3;
+const MAX_STEPS_TO_FORM = 5;
 const EXPLORE_MS = 1_500;
 const MAX_EXPLORED = 12;
 const EXPLORE_REST_MS = 400;
+/** Of buttons with the same label. */
+const MAX_PRESSES = 2;
 
 export async function testApp(
   runtime: RuntimePage,
@@ -64,27 +66,32 @@ async function inspect(run: TestRun): Promise<void> {
   }
 }
 
+/** Looks for a form, if need be behind a start screen, a button "New" or a day of a calendar. */
 async function operate(run: TestRun): Promise<void> {
   const { page, way } = run;
   const tried = new Set<string>();
-  for (let step = 0; step < MAX_STEPS_TO_FORM; step++) {
+  let first: Control | undefined;
+  for (let step = 0; step <= MAX_STEPS_TO_FORM; step++) {
     const form = findForm(await page.do('controls'), run.url !== '');
     const entry = form && (await enter(run, form, ENTRY));
     if (entry) return followEntry(run, entry);
-    const buttons = (await run.listButtons()).filter(({ label }) => !tried.has(label));
-    const next =
-      buttons.find((one) => says('open', one)) ?? buttons.find((one) => says('begin', one));
+    if (step === 0 && (await draw(run))) return;
+    const next = await chooseNext(run, tried);
     if (!next) break;
+    first ??= next;
     tried.add(next.label);
-    const before = await page.look();
-    const after = await run.press(next);
-    if (!hasEffect(before, after)) continue;
-    way.push(next.label);
-    if (says('open', next)) continue;
-    run.checks.add('used');
-    await checkClock(run, next, after);
+    if (await tryButton(run, next)) way.push(next.label);
+    if (run.findings.some(({ kind }) => kind === 'stale')) return;
   }
-  await tryMainAction(run);
+  if (first && !run.checks.has('used')) run.find('no-effect', first.label, first);
+}
+
+async function chooseNext(run: TestRun, tried: Set<string>): Promise<Control | undefined> {
+  const buttons = (await run.listButtons()).filter(({ label }) => !tried.has(label));
+  const isWanted = (['open', 'begin', 'action'] as const).map(
+    (kind) => (one: Control) => says(kind, one),
+  );
+  return isWanted.map((test) => buttons.find(test)).find(Boolean) ?? buttons[0];
 }
 
 async function followEntry(run: TestRun, entry: Entry): Promise<void> {
@@ -115,19 +122,23 @@ async function followEntry(run: TestRun, entry: Entry): Promise<void> {
 async function explore(run: TestRun): Promise<void> {
   run.isExploring = true;
   const end = performance.now() + EXPLORE_MS;
-  const pressed = new Set(run.steps.map(({ action }) => action));
+  const presses = new Map<string, number>();
+  for (const { action } of run.steps) presses.set(action, MAX_PRESSES);
+  const countOf = ({ label }: Control) => presses.get(`press "${label}"`) ?? 0;
   for (let count = 0; count < MAX_EXPLORED && performance.now() < end; count++) {
     const controls = await run.page.do('controls');
-    const next = controls.find(
+    const usable = controls.filter(
       (one) =>
         /button|toggle/.test(one.kind) &&
         one.type !== 'link' &&
         !one.coveredBy &&
         !says('forbidden', one) &&
-        !pressed.has(`press "${one.label}"`),
+        countOf(one) < MAX_PRESSES,
     );
+    // Cards and fields of a game share their labels.
+    const next = usable.find((one) => countOf(one) === 0) ?? usable.at(-1);
     if (!next) return;
-    pressed.add(`press "${next.label}"`);
+    presses.set(`press "${next.label}"`, countOf(next) + 1);
     await run.press(next, EXPLORE_REST_MS);
   }
 }

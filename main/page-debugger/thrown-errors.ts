@@ -12,6 +12,7 @@ export interface ThrownError {
   line: number;
   /** The source text of that line. */
   source: string;
+  isCaught: boolean;
 }
 
 interface ParsedScript {
@@ -28,7 +29,7 @@ interface CallFrame {
 
 interface Paused {
   reason: string;
-  data?: { description?: string };
+  data?: { description?: string; uncaught?: boolean };
   callFrames: CallFrame[];
   asyncStackTrace?: AsyncStack;
 }
@@ -107,6 +108,7 @@ export class ThrownErrors {
       url: this.scripts.get(place.scriptId)?.url || place.url,
       line: place.lineNumber + 1,
       source: '',
+      isCaught: data?.uncaught !== true,
     };
     this.errors.push(error);
     this.#reads.push(this.#readLine(place.scriptId, place.lineNumber, error));
