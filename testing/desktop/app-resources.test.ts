@@ -41,13 +41,14 @@ test('above the budget the view hidden longest is hibernated, and keeps its thum
   for (const appId of appIds) await desktop.call('appViewDestroy', appId);
 });
 
-test('when memory runs short a hidden app gives its share back, and the shown one runs on', async () => {
+test('when memory runs short a hidden app gives its share back, but no typed text, and the shown one runs on', async () => {
   const [hog, shown] = ['app.local.hog', 'app.local.shown'];
   writeApp(desktop, hog, {
-    'index.html': '<script>var kept = new Uint8Array(3e8).fill(1)</script>',
+    'index.html': '<textarea></textarea><script>var kept = new Uint8Array(3e8).fill(1)</script>',
   });
   writeApp(desktop, shown, { 'index.html': counter });
   const hogPage = await openApp(desktop, hog);
+  await hogPage.evaluate(`document.querySelector('textarea').value = 'draft'`);
   const button = (await openApp(desktop, shown)).getByRole('button');
   await button.click();
 
@@ -60,7 +61,9 @@ test('when memory runs short a hidden app gives its share back, and the shown on
     .poll(() => desktop.log('wcv-recovery.jsonl'))
     .toContain('"kind":"memory","value":0.05');
 
-  expect(await (await openApp(desktop, hog)).evaluate('kept.length')).toBe(3e8);
+  const reopened = await openApp(desktop, hog);
+  expect(await reopened.evaluate('kept.length')).toBe(3e8);
+  await expect.poll(() => reopened.locator('textarea').inputValue()).toBe('draft');
 });
 
 test('the cost of views is recorded on request', () => {

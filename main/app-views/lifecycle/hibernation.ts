@@ -16,7 +16,7 @@ const BUDGET_CHECK_MS = 5_000;
 const idleLimitsMs = {
   views: Number.POSITIVE_INFINITY,
   processor: 15 * 60_000,
-  memory: 2 * 60_000,
+  memory: 30_000,
 };
 
 export class Hibernation {
