@@ -9,6 +9,7 @@ import {
   validateAgentScheduleRequest,
 } from '../../contracts/requests/agent-schedule.ts';
 import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
+import { mayAskUser, noteDecline } from '../app-access/declined-questions.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
@@ -90,7 +91,9 @@ export async function preauthorizeTool(
   );
   if (known) return { ok: true, fingerprint: known };
   const isAsking = listPreauthRequests().some((request) => request.appId === appId);
-  if (isAsking || isUnattended(appId)) return refuse('PERMISSION_PROMPT_UNAVAILABLE');
+  if (isAsking || isUnattended(appId) || !mayAskUser(appId)) {
+    return refuse('PERMISSION_PROMPT_UNAVAILABLE');
+  }
 
   const { description, kind, inputSchema } = found.tool;
   const fingerprint = await askForPreauth(
@@ -106,7 +109,9 @@ export async function preauthorizeTool(
     },
     frame,
   );
-  return fingerprint ? { ok: true, fingerprint } : refuse('PERMISSION_DENIED');
+  if (fingerprint) return { ok: true, fingerprint };
+  noteDecline(appId);
+  return refuse('PERMISSION_DENIED');
 }
 
 /** Runs a due job, unless its app has lost the right to it. A throw becomes the job's result. */

@@ -137,6 +137,16 @@ test('an app that a tool operates opens nothing in front of the user', async () 
   expect(await outcomes()).toEqual(['served', 'served', 'served']);
 });
 
+test('an app that opens its file dialog again and again is refused after three cancellations', async () => {
+  const open = vi.fn(async () => []);
+  setDesktop({ dialogs: { open } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  const { invoke, outcome } = startApp('app.local.pushy', { capabilities: ['filesystem'] });
+  for (let round = 0; round < 3; round++) expect(await invoke('fs.pick', {})).toBeNull();
+  expect(await outcome('fs.pick', {})).toBe('RATE_LIMITED');
+  expect(open).toHaveBeenCalledTimes(3);
+});
+
 test("a legacy app needs no declarations, but the user's denials and consent still count", async () => {
   const message = vi.fn(async () => ({ button: 1 }));
   setDesktop({ dialogs: { message } } as unknown as Desktop);

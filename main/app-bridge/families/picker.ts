@@ -5,6 +5,7 @@ import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import type { PickedFile, PickedPath } from '../../../contracts/ipc/host-services.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { mimeTypeForExtension } from '../../../contracts/requests/file-content.ts';
+import { mayAskUser, noteDecline } from '../../app-access/declined-questions.ts';
 import { MAX_FILE_READ_SIZE, pickPath, readAllowedFile } from '../../host-services/file-dialogs.ts';
 import { assertSizeWithin } from '../contained-files.ts';
 import { defineFamily } from '../family.ts';
@@ -40,8 +41,20 @@ async function pick(appId: string, accept?: string[], directory?: boolean): Prom
   if (appsWithOpenDialog.has(appId)) {
     throw new BridgeError('RATE_LIMITED', 'A file dialog of this app is already open');
   }
+  if (!mayAskUser(appId)) {
+    throw new BridgeError(
+      'RATE_LIMITED',
+      'The user has cancelled several file dialogs of this app',
+    );
+  }
   appsWithOpenDialog.add(appId);
-  return pickPath(accept, directory, appId).finally(() => appsWithOpenDialog.delete(appId));
+  try {
+    const picked = await pickPath(accept, directory, appId);
+    if (picked.cancelled) noteDecline(appId);
+    return picked;
+  } finally {
+    appsWithOpenDialog.delete(appId);
+  }
 }
 
 async function readPicked({ name, size, filePath }: Omit<PickedFile, 'relativePath'>) {

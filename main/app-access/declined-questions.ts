@@ -1,0 +1,15 @@
+// Spares the user an app that asks again as soon as its question is closed.
+const maxDeclines = 3;
+const memoryMs = 60_000;
+const declinesByApp = new Map<string, number[]>();
+
+const recentDeclines = (appId: string) =>
+  (declinesByApp.get(appId) ?? []).filter((time) => Date.now() - time < memoryMs);
+
+/** Call when the user has closed a dialog of the app without doing what it asked for. */
+export function noteDecline(appId: string): void {
+  declinesByApp.set(appId, [...recentDeclines(appId), Date.now()]);
+}
+
+/** False for a while after several refusals. Whatever opens a dialog for an app asks this first. */
+export const mayAskUser = (appId: string) => recentDeclines(appId).length < maxDeclines;
