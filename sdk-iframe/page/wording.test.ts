@@ -1,6 +1,7 @@
 // The rules that read a text: a user's message, a line of the tool, an app's name.
 import { expect, test, vi } from 'vitest';
 import { inferAppName, normalizeAppTitle } from './cards/done-payload.ts';
+import { readPlanDraft } from './cards/plans.ts';
 import { buildCliAuthoringPrompt } from './prompt/cli-prompt.ts';
 import { classifyLocalPromptRoute, localChatOnlyReply } from './prompt/local-route.ts';
 import { recognizeActivity } from './run/activity.ts';
@@ -69,4 +70,10 @@ test('the prompt of a direct run has the selection in its request, but not in it
   expect(prompt).toContain('edit prepare --app-id <appId>');
   expect(JSON.parse(contract)).toMatchObject({ userRequest: '改红', planMode: 'skip_for_edit' });
   expect(request).toMatch(/\[选中元素: <#a>\]\n- 选择器: #a\n\n\n用户要求：改红$/);
+});
+
+test('a plan is readable while its JSON is still being written', () => {
+  const json = '```json\n{"title": "Tea \\"Timer\\"", "summary": "Counts", "steps": ["Draw", "Sav';
+  expect(readPlanDraft(json)).toBe('Tea "Timer"\n\nCounts\n\n1. Draw\n2. Sav');
+  expect([readPlanDraft('{"ti'), readPlanDraft(' 1. Draw ')]).toEqual(['', '1. Draw']);
 });

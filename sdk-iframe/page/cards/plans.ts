@@ -36,8 +36,25 @@ export function updatePlanMessage(plan: AuthoringPlan): void {
 }
 
 export function updatePlanStreamMessage(runId: string, text: string): void {
-  const shown = `${t('plans.readOnly')}\n\n${text.trim() || t('plans.generating')}`;
+  const shown = `${t('plans.readOnly')}\n\n${readPlanDraft(text) || t('plans.generating')}`;
   upsertText(`plan-stream:${runId}`, shown, 'streaming');
+}
+
+const jsonText = /"((?:[^"\\]|\\.)*)(?:"|$)/g;
+
+/** The planner writes JSON, which arrives bit by bit. */
+export function readPlanDraft(text: string): string {
+  if (!/^\s*(?:```\w*\s*)?\{/.test(text)) return text.trim();
+  const textsIn = (json = '') =>
+    Array.from(json.matchAll(jsonText), ([, value = '']) =>
+      value.replace(/\\n/g, '\n').replace(/\\(.)/g, '$1'),
+    );
+  const after = (pattern: RegExp) => textsIn(pattern.exec(text)?.[1]);
+  const steps = after(/"steps"\s*:\s*\[([^\]]*)/).map((step, index) => `${index + 1}. ${step}`);
+  const [title, summary] = ['title', 'summary'].map(
+    (name) => after(new RegExp(`"${name}"\\s*:\\s*(".*)`, 's'))[0],
+  );
+  return [title, summary, steps.join('\n')].filter(Boolean).join('\n\n');
 }
 
 /** The planner's raw answer is of no use once its run has ended. */
