@@ -33,17 +33,19 @@ export function applyInit(init: PageInitConfig): void {
   if (isNew) openConversation(init);
   setState(({ config }) => ({ config: mergeConfig(config, init) }));
 
-  const { run, endedRunIds, pendingCreate } = getState();
+  const { run, endedRunIds, pendingCreate, pendingRequests } = getState();
+  // With a new id, the same conversation may be in the middle of a message.
+  const isLoaded = isNew && pendingRequests === 0;
   const { resumeRunId } = init;
   if (!run && isSafeId(resumeRunId) && !endedRunIds.includes(resumeRunId)) {
-    if (isNew) queueOwedMessages();
+    if (isLoaded) queueOwedMessages();
     // The page's own copy of the transcript can be ahead of the host's.
     const hostSeq = Math.floor(Number(init.resumeAfterSeq));
     const storedSeq = readStoredSeq(init.appId, resumeRunId);
     resumeRun(resumeRunId, Math.max(Number.isFinite(hostSeq) ? hostSeq : 0, storedSeq));
   } else if (!run && !pendingCreate) {
     settleOpenWork('canceled');
-    if (isNew) reportLostMessages();
+    if (isLoaded) reportLostMessages();
   }
   postToHost({ type: 'ready' });
   startReportingWork();
