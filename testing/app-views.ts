@@ -52,9 +52,18 @@ export async function openApp(desktop: OpenDesktop, appId: string, bounds = APP_
 }
 
 /** Waits for the page in the app's view, however the app was opened. */
-export function findAppPage(desktop: OpenDesktop, appId: string): Promise<Page> {
+export async function findAppPage(desktop: OpenDesktop, appId: string): Promise<Page> {
   const isOfApp = (page: Page) => page.url().includes(`/${appId}/`);
-  return waitFor(desktop.program, () => desktop.shell.context().pages().findLast(isOfApp), appId);
+  const findPages = () => desktop.shell.context().pages().filter(isOfApp);
+  const last = await waitFor(desktop.program, () => findPages().at(-1), appId);
+  if (findPages().length === 1) return last;
+  // A trial copy, or one that is closing, has the same address.
+  const mark = `mark${Math.random()}`;
+  await desktop.call('appViewEval', appId, `window.testMark = '${mark}'`);
+  for (const page of findPages()) {
+    if ((await page.evaluate('window.testMark').catch(() => '')) === mark) return page;
+  }
+  return last;
 }
 
 const branchOf = ({ userData }: Home, appId: string) => join(userData, 'apps', appId, 'branch');

@@ -5,7 +5,7 @@ import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
-import type { TrialCopyData } from '../app-home/trial-copies.ts';
+import { findTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
 import { mayChangeServer } from '../trial-copy/held-back.ts';
 import { copyFilesOnce, staysInCopy } from '../trial-copy/programs.ts';
 import type { BridgeCall, ServedAction } from './family.ts';
@@ -39,6 +39,7 @@ const runProgram = async (call: TrialCall) => {
   const request = call.payload as LaunchRequest;
   if (!staysInCopy(call.copy, request)) throw holdBack(call.copy, request.command);
   await copyFilesOnce(call.copy);
+  if (!findTrialCopy(call.copy.id)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   return call.serve(call.payload, call);
 };
 const fetchUnlessHeldBack = (call: TrialCall) => {

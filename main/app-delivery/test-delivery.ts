@@ -22,7 +22,7 @@ export async function testDelivery(appId: string): Promise<SelfTestReport | unde
       const runtime = await openRuntimePage(copy.id);
       return runtime && (await testApp(runtime, { signal }).finally(runtime.release));
     } finally {
-      await copy.close();
+      copy.close();
     }
   } catch (error) {
     console.warn(`[app-delivery] ${appId} could not be tested:`, messageOf(error));

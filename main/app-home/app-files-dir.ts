@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import { appFilesPath } from '../../contracts/package/app-id.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { findTrialCopy } from './trial-copies.ts';
+import { findTrialFolder } from './trial-copies.ts';
 
 /**
  * Where an app keeps its own files and runs its processes. It lies outside the app's container, so
  * it survives merges, discards and reinstalls.
  */
 export function appFilesDir(appId: string): string {
-  const copy = findTrialCopy(appId);
-  return copy ? join(copy.folder, 'files') : join(getUserDataDir(), appFilesPath(appId));
+  const trialFolder = findTrialFolder(appId);
+  return trialFolder ? join(trialFolder, 'files') : join(getUserDataDir(), appFilesPath(appId));
 }

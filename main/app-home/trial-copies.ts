@@ -4,14 +4,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { Page, Session } from '@kivostrell/desktop-runtime/interface';
-import { makeTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
+import { isTrialCopyId, makeTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 export interface TrialCopyData {
   readonly id: string;
   /** The app that this is a copy of. */
   readonly appId: string;
-  readonly folder: string;
   /** Web storage in memory, apart from that of the app's own view. */
   readonly session: Session;
   /** Gets each new page of the copy, which then loads the app. */
@@ -35,6 +34,10 @@ const copies = new Map<string, TrialCopyData>();
 /** Everything that copies have on disk. The next start removes what a crash leaves here. */
 export const getTrialCopiesFolder = () => join(getUserDataDir(), 'trial-copies');
 
+/** Undefined for an app itself. A copy that has ended must not get the folders of an app either. */
+export const findTrialFolder = (id: string): string | undefined =>
+  isTrialCopyId(id) ? join(getTrialCopiesFolder(), id) : undefined;
+
 export function addTrialCopy(
   given: Pick<TrialCopyData, 'appId' | 'session' | 'newAppRequest' | 'isOfBranch'>,
 ): TrialCopyData {
@@ -42,7 +45,6 @@ export function addTrialCopy(
   const copy: TrialCopyData = {
     ...given,
     id,
-    folder: join(getTrialCopiesFolder(), id),
     values: new Map(),
     secrets: new Map(),
     clipboardText: '',

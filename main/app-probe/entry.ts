@@ -12,6 +12,6 @@ export function start(): void {
 }
 
 export function createAppProbeProvider(): Pick<EngineOptions, 'appProbeProvider'> {
-  const runEnded = (run: object) => void probes.current?.closeProbedCopies(run);
+  const runEnded = (run: object) => probes.current?.closeProbedCopies(run);
   return { appProbeProvider: { version: 1, capabilities: [], probeApp, runEnded } };
 }

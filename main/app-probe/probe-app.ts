@@ -60,7 +60,7 @@ export async function probeApp(
       return { action, ...result } as ProbeResult;
     } finally {
       runtime.release();
-      if (!runOfAgent) void closeProbedCopies(run);
+      if (!runOfAgent) closeProbedCopies(run);
     }
   });
 }
@@ -69,7 +69,7 @@ export async function probeApp(
 async function choosePage(appId: string, request: ProbeRequest, run: object) {
   const batch = request.action === 'interaction-batch' ? parseBatch(request) : undefined;
   if (batch?.isolationMode === 'persistent') {
-    await closeProbedCopy(appId, run);
+    closeProbedCopy(appId, run);
     return appId;
   }
   if (!batch || onlyReads(batch)) return (await findProbedCopy(appId, run)) ?? appId;

@@ -16,12 +16,12 @@ const hashFiles = (appId: string) => hashAuthoredFiles(resolveServedFolder(appId
 
 /** Each batch begins with the app's data as it is now. */
 export async function openProbedCopy(appId: string, run: object): Promise<string> {
-  await closeProbedCopy(appId, run);
+  closeProbedCopy(appId, run);
   const filesHash = await hashFiles(appId);
   const copy = await openTrialCopy(appId);
   const copies = copiesOfRun.get(run) ?? new Map<string, ProbedCopy>();
   copiesOfRun.set(run, copies.set(appId, { copy, filesHash }));
-  if (endedRuns.has(run)) await closeProbedCopies(run);
+  if (endedRuns.has(run)) closeProbedCopies(run);
   return copy.id;
 }
 
@@ -30,22 +30,21 @@ export async function findProbedCopy(appId: string, run: object): Promise<string
   const probed = copiesOfRun.get(run)?.get(appId);
   if (!probed) return undefined;
   if (probed.filesHash === (await hashFiles(appId))) return probed.copy.id;
-  await closeProbedCopy(appId, run);
+  closeProbedCopy(appId, run);
   return undefined;
 }
 
-export async function closeProbedCopy(appId: string, run: object): Promise<void> {
+export function closeProbedCopy(appId: string, run: object): void {
   const copies = copiesOfRun.get(run);
   const probed = copies?.get(appId);
   if (!copies || !probed) return;
   copies.delete(appId);
   if (copies.size === 0) copiesOfRun.delete(run);
-  await probed.copy.close();
+  probed.copy.close();
 }
 
 /** For a run that has ended. A copy that it is still opening closes as well. */
-export async function closeProbedCopies(run: object): Promise<void> {
+export function closeProbedCopies(run: object): void {
   endedRuns.add(run);
-  const appIds = [...(copiesOfRun.get(run)?.keys() ?? [])];
-  await Promise.all(appIds.map((appId) => closeProbedCopy(appId, run)));
+  for (const appId of [...(copiesOfRun.get(run)?.keys() ?? [])]) closeProbedCopy(appId, run);
 }

@@ -22,10 +22,10 @@ export async function openTrial({ appId, input, signal }: BridgeRequest) {
   return { ok: true, trialId: copy.id, artifactDir: copy.filesDir } as const;
 }
 
-export async function closeTrial({ appId }: BridgeRequest) {
+export function closeTrial({ appId }: BridgeRequest) {
   if (!isTrialCopyId(appId)) throw invalid(`${appId} is not a trial`);
   const heldBack = [...(open.get(appId)?.copy.heldBack ?? [])];
-  await endTrial(appId);
+  endTrial(appId);
   return { ok: true, heldBack } as const;
 }
 
@@ -36,12 +36,12 @@ export function noteTrialUse(trialId: string): void {
   trial.timer.refresh();
 }
 
-async function endTrial(trialId: string): Promise<void> {
+function endTrial(trialId: string): void {
   const trial = open.get(trialId);
   if (!trial) return;
   open.delete(trialId);
   clearTimeout(trial.timer);
-  await trial.copy.close();
+  trial.copy.close();
   // Written a minute later, its errors would count against the app's next version.
   getLogFacade().flushErrors();
 }

@@ -7,7 +7,7 @@ import {
   isPreinstallProbeAppId,
   sanitizeAppId,
 } from '../app-home/app-paths.ts';
-import { findTrialCopy } from '../app-home/trial-copies.ts';
+import { findTrialFolder } from '../app-home/trial-copies.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { DatabaseProcess } from './database-process.ts';
 import type { Statement } from './database-worker.ts';
@@ -21,8 +21,8 @@ function getPersistentDataScopeAppId(appId: string): string {
 
 /** Outside the app's container, so that its data survives a deletion and a reinstall. */
 export function getPersistentAppDbPath(scopeAppId: string): string {
-  const copy = findTrialCopy(scopeAppId);
-  if (copy) return join(copy.folder, 'app.db');
+  const trialFolder = findTrialFolder(scopeAppId);
+  if (trialFolder) return join(trialFolder, 'app.db');
   return join(getUserDataDir(), 'app-databases', `${basename(getAppContainerDir(scopeAppId))}.db`);
 }
 

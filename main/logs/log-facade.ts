@@ -121,7 +121,10 @@ export function createLogFacade(
 
 /** Empty for the chat and the shell: they are no apps, and a log would create an app container. */
 function loggedAppId(appId: string): string {
-  return isShellId(appId) ? '' : sanitizeAppId(originalIdOf(appId));
+  const originalId = originalIdOf(appId);
+  // What a trial copy does after its end would count against the app's next version.
+  const isEndedCopy = isTrialCopyId(originalId);
+  return isShellId(appId) || isEndedCopy ? '' : sanitizeAppId(originalId);
 }
 
 const isShellId = (appId: string) => appId === MAIN_CHAT_APP_ID || appId === SHELL_APP_ID;

@@ -1,5 +1,6 @@
 // The sessions in which trial copies run: in memory, and nothing leaves them that changes anything.
-import type { Session } from '@kivostrell/desktop-runtime/interface';
+import type { Page, Session } from '@kivostrell/desktop-runtime/interface';
+import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { answerBlankPage, handleAppContentRequest } from '../app-content/app-content.ts';
 import { APP_CONTENT_SCHEMES } from '../app-content/schemes.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
@@ -9,6 +10,8 @@ import { getDesktop } from '../core/desktop.ts';
 import { mayChangeServer } from './held-back.ts';
 import type { WebStorageCopy } from './web-storage.ts';
 
+const CLEAR_TIMEOUT_MS = 5_000;
+
 /** Reused, because the browser drops open connections while it sets up a new session. */
 const idle: Session[] = [];
 let count = 0;
@@ -16,8 +19,21 @@ let count = 0;
 export const takeSession = (): Session =>
   idle.pop() ?? getDesktop().session(`trial-copy-${++count}`);
 
-export async function returnSession(session: Session): Promise<void> {
-  await session.clearData();
+/** Through its last page: without one, the session would have to open others for it. */
+export async function clearSession(session: Session, page: Page): Promise<boolean> {
+  const clear = async () => {
+    // It may save as it unloads.
+    await page.load('about:blank');
+    await session.clearData();
+  };
+  return withTimeout(clear(), CLEAR_TIMEOUT_MS, 'no answer').then(
+    () => true,
+    () => false,
+  );
+}
+
+export async function returnSession(session: Session, isCleared: boolean): Promise<void> {
+  if (!isCleared) await session.clearData();
   idle.push(session);
 }
 

@@ -1,19 +1,25 @@
 // Opens a copy of an installed app with copies of its data, for tests and probes to operate.
 import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../contracts/message-of.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
-import { addTrialCopy, removeTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
+import {
+  addTrialCopy,
+  findTrialFolder,
+  removeTrialCopy,
+  type TrialCopyData,
+} from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { endAppProcesses } from '../host-process/entry.ts';
 import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { removeTrialFolders } from './entry.ts';
-import { confineSession, returnSession, takeSession } from './session.ts';
+import { clearSession, confineSession, returnSession, takeSession } from './session.ts';
 import { WebStorageCopy } from './web-storage.ts';
 
 export interface TrialCopy {
@@ -24,8 +30,8 @@ export interface TrialCopy {
   readonly filesDir: string;
   /** What its page tried to change outside of it, in vain. */
   readonly heldBack: ReadonlySet<string>;
-  /** Ends the view and removes the copy and its data. Never throws; safe to call twice. */
-  close(): Promise<void>;
+  /** The copy takes no more calls at once; its removal goes on. Never throws; safe to call twice. */
+  close(): void;
 }
 
 export interface TrialOptions {
@@ -52,16 +58,20 @@ export async function openTrialCopy(
   await removeTrialFolders();
   const data = addTrialCopy({ appId, newAppRequest, isOfBranch, session: takeSession() });
   const endUnattended = markUnattended(data.id);
-  let closing: Promise<void> | undefined;
+  let isClosed = false;
   const copy: TrialCopy = {
     id: data.id,
     appId,
     filesDir: appFilesDir(data.id),
     heldBack: data.heldBack,
-    close: () => (closing ??= removeCopy(data).finally(endUnattended)),
+    close() {
+      if (isClosed) return;
+      isClosed = true;
+      removeTrialCopy(data.id);
+      void removeData(data).finally(endUnattended);
+    },
   };
-  const abort = () => void copy.close();
-  signal?.addEventListener('abort', abort);
+  signal?.addEventListener('abort', copy.close);
   try {
     const webStorage = new WebStorageCopy(appId, newAppRequest !== undefined);
     data.fillDatabases = (page) => webStorage.fillDatabases(page);
@@ -74,10 +84,10 @@ export async function openTrialCopy(
     await manager.ensureAppLoaded(data.id);
     return copy;
   } catch (error) {
-    await copy.close();
+    copy.close();
     throw error;
   } finally {
-    signal?.removeEventListener('abort', abort);
+    signal?.removeEventListener('abort', copy.close);
   }
 }
 
@@ -91,11 +101,11 @@ async function copyValues({ appId, values }: TrialCopyData): Promise<void> {
   for (const { key, value } of await listAppEntries(appId)) values.set(key, value);
 }
 
-async function copyDatabase({ id, appId, folder }: TrialCopyData): Promise<void> {
+async function copyDatabase({ id, appId }: TrialCopyData): Promise<void> {
   const path = getPersistentAppDbPath(appId);
-  await mkdir(folder, { recursive: true });
   if (!existsSync(path)) return;
   const target = getPersistentAppDbPath(id);
+  await mkdir(dirname(target), { recursive: true });
   try {
     using source = new DatabaseSync(path, { timeout: 1_000, readOnly: true });
     await backup(source, target, inOneStep);
@@ -111,7 +121,7 @@ async function copyDatabase({ id, appId, folder }: TrialCopyData): Promise<void>
   }
 }
 
-async function removeCopy({ id, folder, session }: TrialCopyData): Promise<void> {
+async function removeData({ id, session }: TrialCopyData): Promise<void> {
   const attempt = async (step: () => unknown) => {
     try {
       await step();
@@ -119,15 +129,16 @@ async function removeCopy({ id, folder, session }: TrialCopyData): Promise<void>
       console.warn(`[trial-copy] ${id} was not removed completely:`, messageOf(error));
     }
   };
-  await attempt(() => {
-    const manager = getAppViewManager();
-    manager?.destroyView(id);
-    manager?.surfaces.forget(id);
-    manager?.contexts.forget(id);
-  });
+  const manager = getAppViewManager();
+  const page = manager?.getViewEntry(id)?.page;
+  const isCleared = page !== undefined && (await clearSession(session, page));
+  await attempt(() => manager?.destroyView(id));
+  manager?.surfaces.forget(id);
+  manager?.contexts.forget(id);
   await attempt(() => endAppProcesses(id));
   await attempt(() => getAppDatabases().close(id));
-  removeTrialCopy(id);
-  await attempt(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
-  await attempt(() => returnSession(session));
+  const folder = findTrialFolder(id);
+  if (folder) await attempt(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
+  // A hung page can't be unloaded, but once it is gone the session clears as well.
+  await attempt(() => returnSession(session, isCleared));
 }
