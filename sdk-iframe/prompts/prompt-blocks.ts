@@ -35,7 +35,7 @@ export const cardProtocolBlock = (
   language: string,
 ) => `USER-FACING TRANSCRIPT PROTOCOL (SDK iframe app builder) - HARD CONTRACT
 
-1. Before each meaningful phase, write a short ${language} text for the user. Your tool rows are the evidence of work.
+1. Before each meaningful phase, write a short ${language} text for the user, in plain sentences without Markdown. Your tool rows are the evidence of work.
 2. Your first output, before any tool call, is one short plain ${language} sentence that restates the user's intent.
 3. Use card:ask only for a blocking user choice, and card:done only when host or runtime evidence says that delivery has succeeded. Otherwise stop after the final file edit and let the host deliver.
 4. Do not emit the legacy progress cards card:kickoff, card:working, card:progress.notify, card:chat.message or card:error.friendly.

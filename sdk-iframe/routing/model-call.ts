@@ -83,10 +83,11 @@ function extractOpenAiText(reply: Record<string, unknown>): string {
     .join('');
 }
 
-/** Removes what is not meant for the user: inline reasoning and cards. */
+/** Removes what is not meant for the user: inline reasoning, cards and marks of Markdown. */
 export const cleanChatAnswer = (text: string): string =>
   text
     .replace(/<think>.*?(?:<\/think>|$)/gs, '')
     .replace(/```card:.*?(?:```|$)/gs, '')
+    .replace(/^#{1,6} |\*\*(?=\S)|(?<=\S)\*\*/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim();

@@ -23,7 +23,7 @@ test.each([
   const { ask, model } = await setUp([
     { text: '**你想**做一个\n记账应用。' },
     { text: '```json\n{"intent":"edit_app","confidence":1.7,"reply":" 好 "}\n```' },
-    { text: '<think>hm</think>可以用蓝色。' },
+    { text: '<think>hm</think>## 颜色\n可以用**蓝色**。' },
     { text: '一个记账应用' },
   ]);
   const body = { protocol, prompt: '蓝一点', selectedElements: [{ selector: '#go', text: 'Go' }] };
@@ -35,7 +35,7 @@ test.each([
   ]).toEqual([
     { ok: true, understanding: '你想做一个 记账应用。' },
     { ok: true, intent: 'edit_app', confidence: 1, reply: '好' },
-    { ok: true, answer: '可以用蓝色。' },
+    { ok: true, answer: '颜色\n可以用蓝色。' },
     { ok: true, prompt: '一个记账应用' },
   ]);
   expect(model.requests[2]).toMatchObject({ protocol, body: { [limitField]: 420 } });

@@ -88,7 +88,7 @@ export const authoringTexts = defineTexts({
   awaitingPreview: { en: 'Your app will appear here', zh: '等待预览就绪' },
   awaitingPreviewHint: {
     en: 'The preview opens as soon as the app is installed',
-    zh: '右侧只会在 app_preview_ready 后刷新',
+    zh: '应用装好后，预览会在这里打开',
   },
   unfinished: { en: 'The app was not finished', zh: '应用创建未完成' },
   unfinishedHint: {

@@ -1,4 +1,5 @@
 // Decides between a chat answer and a run, and gives the chat answer.
+import { explainModelFailure } from '../../../contracts/authoring/model-failure.ts';
 import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
 import { CHAT_ANSWER_APOLOGY } from '../../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';
@@ -57,7 +58,10 @@ export async function answerAsChat(
     settleMessages(messages);
     addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY[getState().locale]);
     // Trying again does not help with a refused key, so the user must see why it failed.
-    if (error) addNotice(t('chat.reason', { reason: error }), 'error');
+    if (error) {
+      const reason = explainModelFailure(error, undefined, getState().locale);
+      addNotice(reason ?? t('chat.reason', { reason: error }), 'error');
+    }
   }
   postToHost({ type: 'chat_done' });
 }
