@@ -1,4 +1,5 @@
 // Publishes an app in one request, for the marketplace page and for the app editor.
+import { ensureVersionGreater } from '../../contracts/marketplace/next-version.ts';
 import {
   buildDecisionRequest,
   buildReleaseRequest,
@@ -19,10 +20,7 @@ import {
   type Publisher,
   requirePublisher,
 } from '../marketplace/publish.ts';
-import {
-  ensureVersionGreater,
-  fetchLatestMarketplaceVariantVersion,
-} from '../marketplace/release-versions.ts';
+import { fetchLatestMarketplaceVariantVersion } from '../marketplace/release-versions.ts';
 import { findMarketplaceSource } from '../marketplace/subscriptions.ts';
 import { describeApp, readPublishedManifest } from './local-apps.ts';
 import {

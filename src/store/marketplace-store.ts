@@ -6,6 +6,7 @@ import type {
   MarketplaceConfigPatch,
   MarketplaceConfigSnapshot,
 } from '../../contracts/ipc/marketplace.ts';
+import { ensureVersionGreater } from '../../contracts/marketplace/next-version.ts';
 import {
   buildDecisionRequest,
   buildReleaseRequest,
@@ -189,18 +190,23 @@ export async function install(request: MarketplaceInstallRequest) {
 interface PublishInput extends ReleaseDetails {
   appId: string;
   version: string;
+  /** Whether the user chose it. Any other may be raised. */
+  isVersionTyped: boolean;
 }
 
 /** The lineage comes from the packed manifest, because the shell's copy of it may have none. */
-export async function publishLocalApp({ appId, version, ...input }: PublishInput) {
-  const reply = await askMarketplace((api) => api.marketplacePreparePackage?.(appId, { version }));
-  if (!reply.ok) return reply;
-  // The service judges the version as it was typed; packing replaces an empty one.
-  const packed = { ...reply, version };
-  const decided = await startPublish(buildDecisionRequest(appId, packed));
+export async function publishLocalApp({ appId, isVersionTyped, ...input }: PublishInput) {
+  let decided = await packAndDecide(appId, input.version);
   if (!decided.ok) return decided;
+  if (!isVersionTyped && decided.decision.kind === 'create_release') {
+    // Only the service still knows the releases of an app that was delisted.
+    const version = ensureVersionGreater(input.version, decided.decision.previous_version);
+    if (version !== input.version) decided = await packAndDecide(appId, version);
+    if (!decided.ok) return decided;
+  }
 
-  const { decision } = decided;
+  const { packed, decision } = decided;
+  const { version } = packed;
   const context = { ...input.context, ...authorFields() };
   const request = buildReleaseRequest(appId, packed, decision, { ...input, context });
   const created = await askMarketplace((api) => api.marketplacePublishCreateRelease?.({ request }));
@@ -216,7 +222,16 @@ export async function publishLocalApp({ appId, version, ...input }: PublishInput
     release_id: release.release_id,
   });
   void refreshListings();
-  return { ok: true as const, release, decision };
+  return { ok: true as const, release, decision, version };
+}
+
+async function packAndDecide(appId: string, version: string) {
+  const reply = await askMarketplace((api) => api.marketplacePreparePackage?.(appId, { version }));
+  if (!reply.ok) return reply;
+  // The service judges the version as it was typed; packing replaces an empty one.
+  const packed = { ...reply, version };
+  const decided = await startPublish(buildDecisionRequest(appId, packed));
+  return decided.ok ? { ...decided, packed } : decided;
 }
 
 async function startPublish(request: PublishDecisionRequest) {

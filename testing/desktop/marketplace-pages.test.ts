@@ -414,4 +414,8 @@ async function delistAfterExpiry(user: User) {
   await user.tab(/^Published/).click();
   await delist();
   await sees('No published apps yet');
+  // The family goes on from its last release, which the desktop has forgotten.
+  await user.tab(/^Unpublished/).click();
+  await shell.getByRole('tabpanel').getByRole('button', { name: 'Publish', exact: true }).click();
+  await sees(/^New version published v/);
 }

@@ -90,7 +90,9 @@ export class PublishSession {
     this.update(appId, { status: { kind: 'publishing' } });
     const capabilities = manifest.capabilities ?? [];
     const context = await describe(app);
-    const reply = await publishLocalApp({ appId, version, changelog, capabilities, context });
+    const isVersionTyped = version !== (manifest.version ?? '');
+    const details = { changelog, capabilities, context };
+    const reply = await publishLocalApp({ appId, version, isVersionTyped, ...details });
     if (!reply.ok) {
       this.update(appId, { status: { kind: 'error', error: reply.error } });
       return false;
@@ -98,7 +100,7 @@ export class PublishSession {
     await refreshPublisherReleases();
     this.update(appId, {
       status: { kind: 'success', message: successMessage(reply.decision, t) },
-      record: { version, published_at: new Date().toISOString() },
+      record: { version: reply.version, published_at: new Date().toISOString() },
       hasChanges: false,
       version: undefined,
       changelog: undefined,
