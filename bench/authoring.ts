@@ -1,5 +1,6 @@
 // Creations and a one-line edit on the whole desktop with a scripted model, against what cannot be
-// avoided: starting Node, writing the files, loading the page and the self-test's fixed waits.
+// avoided: starting Node, writing the files and loading the page. The time from the model's last word
+// to the verdict of the self-test has a goal of its own, which holds on an idle machine.
 // This design misses two goals, because each step is a `kivoapp` process that loads its own modules.
 // Before the first request, two of them start in turn, and the second loads the engine, the schema
 // library and the model client. Before the preview, a third loads the checks, and the install waits
@@ -31,7 +32,7 @@ interface Bench {
 type Timings = Record<string, number>;
 
 const rounds = 3;
-const selfTestWaitsMs = 9 * 2500;
+const verdictGoalMs = 6_000;
 const painted = `new Promise((resolve) =>
   new PerformanceObserver(resolve).observe({ type: 'paint', buffered: true })).then(() => {})`;
 
@@ -62,10 +63,9 @@ function report(samples: Timings[], edit: Awaited<ReturnType<typeof measureEdit>
     samples.map((sample) => sample[name] ?? 0).sort((a, b) => a - b)[rounds >> 1] ?? 0;
   const nodeStart = median('empty Node start');
   const plainPreview = nodeStart + median('writing the files') + 2 * median('page load');
-  const plainOpen = plainPreview + 4 * nodeStart + selfTestWaitsMs;
   const figures: [name: string, ours: number, plain: number, goal: number][] = [
     ['last byte to painted preview, ms', median('to painted preview'), plainPreview, 2],
-    ['last byte to the app in its own view, ms', median('to own view'), plainOpen, 1.2],
+    ['last byte to the verdict, ms', median('to the verdict'), verdictGoalMs, 1],
     ['request to first model request, ms', median('prepare and agent start'), 2 * nodeStart, 3],
     ['model calls for a one-line edit', edit.calls, 2, 1.2],
     ['bytes sent for a one-line edit', edit.sentBytes, 2 * edit.contextBytes, 1.2],
@@ -129,6 +129,7 @@ async function timeCreation(bench: Bench, appId: string): Promise<Timings> {
     'promotion and seal': between('app_branch_event', 'cli_done'),
     'showing the app': between('cli_done', 'own view'),
     'to painted preview': between('last byte', 'painted preview'),
+    'to the verdict': between('last byte', 'app_branch_event'),
     'to own view': between('last byte', 'own view'),
   };
 }
