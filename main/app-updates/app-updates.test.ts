@@ -193,7 +193,8 @@ test('a merge or an import that changes the release corrects which updates are n
 
   // The edits are based on version 1.0.0.
   await merge();
-  expect(await poll()).toMatchObject([{ installed_version: '1.0.0', remote_version: '1.1.0' }]);
+  const [older] = await poll();
+  expect(older).toMatchObject({ installed_version: '1.0.0', remote_version: '1.1.0' });
   expect(subscriptions.read(appId)?.update_source).toEqual(sourceBefore);
 
   const hooks = { ...buildInstallHooks(), confirmReplacement: () => true };
@@ -201,7 +202,7 @@ test('a merge or an import that changes the release corrects which updates are n
   expect(await installService.installArtifact(requestFor(newer, { hooks }))).toMatchObject({
     app_id: appId,
   });
-  const [older] = await poll();
+  expect(await poll()).toEqual([]);
   // The native question about the downgrade is answered with its last button.
   const message = async ({ buttons = [] }: MessageBoxOptions) => ({ button: buttons.length - 1 });
   setDesktop({ dialogs: { message } } as unknown as Desktop);

@@ -1,14 +1,24 @@
 // A merge or an import can bring another release into an app's main copy than the one on record.
 import type { AppUpdateState } from '../../contracts/install/update-state.ts';
+import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { readRelease } from '../app-branch/release-record.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { readAppUpdateState, recordRelease } from './update-store.ts';
 
-/** The app's record, corrected to the release that its main copy really began as. */
+/**
+ * The app's record, corrected to the release that its main copy really began as. A newer one that the
+ * user has imported counts too, even before it is merged: nothing older is an update then.
+ */
 export function readCurrentUpdateState(userDataDir: string, appId: string): AppUpdateState | null {
   const state = readAppUpdateState(userDataDir, appId);
   const folder = state && resolveAppRuntimeDirPath(appId, 'main');
-  const release = folder && readRelease(folder);
+  if (!folder) return state;
+  const [main, branch] = [readRelease(folder), readRelease(resolveAppDir(appId))];
+  const isNewerImport =
+    branch?.source === 'import' &&
+    looseVersionGt(branch.version, main?.version ?? state.installed_version);
+  const release = isNewerImport ? branch : main;
   if (!release) return state;
   const { version: installed_version, releaseId } = release;
   const source = state.update_source;
