@@ -15,7 +15,7 @@ export class ModelWatch {
   /** Tool calls that are running: the model has nothing to say until they end. */
   readonly #running = new Set<string>();
   #silence: NodeJS.Timeout | undefined;
-  #writing: NodeJS.Timeout | undefined;
+  #pending: NodeJS.Timeout | undefined;
   #hasReported = false;
   /** The beginning of the tool call that the model is writing. */
   #input = '';
@@ -34,9 +34,10 @@ export class ModelWatch {
       const { error_code: code } = message;
       this.#report({ state: 'retrying', attempt, maxRetries, retryDelayMs, error, code });
       waitMs += retryDelayMs;
-    } else if (!this.#readFileName(message) && this.#hasReported) {
-      this.#emit({ kind: 'model_status', state: 'answering' });
-      this.#hasReported = false;
+      // The next attempt has begun, even if it says nothing yet.
+      this.#later(this.#withdraw, retryDelayMs);
+    } else if (!this.#readFileName(message)) {
+      this.#withdraw();
     }
     if (this.#running.size > 0) return;
     this.#silence = setTimeout(() => this.#report({ state: 'silent' }), waitMs).unref();
@@ -44,8 +45,19 @@ export class ModelWatch {
 
   dispose(): void {
     clearTimeout(this.#silence);
-    clearTimeout(this.#writing);
+    clearTimeout(this.#pending);
   }
+
+  /** One thing at a time: the next message cancels it. */
+  #later(act: () => void, delayMs: number): void {
+    clearTimeout(this.#pending);
+    this.#pending = setTimeout(act, delayMs).unref();
+  }
+
+  readonly #withdraw = (): void => {
+    if (this.#hasReported) this.#emit({ kind: 'model_status', state: 'answering' });
+    this.#hasReported = false;
+  };
 
   #report(status: ModelStatus): void {
     this.#hasReported = true;
@@ -56,16 +68,15 @@ export class ModelWatch {
   #readFileName(message: AgentMessage): boolean {
     const event = message.type === 'stream_event' ? message.event : undefined;
     if (event?.type !== 'content_block_delta' || event.delta.type !== 'input_json_delta') {
-      clearTimeout(this.#writing);
+      clearTimeout(this.#pending);
       this.#input = '';
       return false;
     }
     const isKnown = fileName.test(this.#input);
-    if (!isKnown) this.#input += event.delta.partial_json;
+    if (!isKnown && this.#input.length < 1000) this.#input += event.delta.partial_json;
     const file = fileName.exec(this.#input)?.[1]?.split(/[\\/]/).at(-1);
     if (file && !isKnown) {
-      const report = () => this.#report({ state: 'writing', file });
-      this.#writing = setTimeout(report, LONG_WRITE_MS).unref();
+      this.#later(() => this.#report({ state: 'writing', file }), LONG_WRITE_MS);
     }
     return file !== undefined;
   }
