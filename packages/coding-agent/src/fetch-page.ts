@@ -1,3 +1,4 @@
+import { findProxyDispatcher } from '@kivostrell/kivoagent/model/proxy';
 import { guardedFetch } from '@kivostrell/node-kit/guarded-network';
 import { readUpTo } from '@kivostrell/protocol-proxy/request';
 import { convert } from 'html-to-text';
@@ -20,7 +21,8 @@ const textType = /^$|^text\/|json|xml|javascript|yaml/i;
 /** Fetches a text resource. Throws if the URL, or any redirect, leads to a non-public address. */
 export async function fetchPage(url: string, signal?: AbortSignal): Promise<FetchedPage> {
   const limits = [AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])];
-  const response = await guardedFetch(url, { signal: AbortSignal.any(limits) }, []);
+  const init = { signal: AbortSignal.any(limits) };
+  const response = await guardedFetch(url, init, [], findProxyDispatcher);
   return readPage(response as unknown as Response);
 }
 
