@@ -17,6 +17,7 @@ export const sidebarTexts = defineTexts({
 
   appActions: { en: 'Actions for {name}', zh: '“{name}”的操作' },
   openInWindow: { en: 'Open in new window', zh: '在新窗口中打开' },
+  restartsApp: { en: 'Restarts the app', zh: '会重启应用' },
   edit: { en: 'Edit', zh: '编辑' },
   closeApp: { en: 'Close app', zh: '关闭应用' },
   rename: { en: 'Rename', zh: '重命名' },

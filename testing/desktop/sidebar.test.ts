@@ -212,6 +212,7 @@ test('a single-file package is imported with its setup, opens, and runs again af
     await page.getByText('Oslo').waitFor();
     await running.waitFor();
     await row('Weather').click({ button: 'right' });
+    await shell.getByRole('menuitem', { name: /new window.*Restarts the app/ }).waitFor();
     await shell.getByRole('menuitem', { name: 'Close app' }).click();
     await running.waitFor({ state: 'detached' });
     await expect.poll(() => page.isClosed()).toBe(true);

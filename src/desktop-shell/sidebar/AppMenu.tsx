@@ -34,7 +34,12 @@ export function AppMenu({ app, appId, rank, previousId, nextId, menu, onRename }
     <RowMenu menu={menu}>
       {isActive && (
         <>
-          <MenuItem icon={AppWindow} onClick={() => openAppInWindow(appId)}>
+          {/* Its view reloads in the other window, and again on the way back. */}
+          <MenuItem
+            icon={AppWindow}
+            hint={isRunning && t('sidebar.restartsApp')}
+            onClick={() => openAppInWindow(appId)}
+          >
             {t('sidebar.openInWindow')}
           </MenuItem>
           <MenuItem icon={Pencil} onClick={() => editApp(appId)}>
