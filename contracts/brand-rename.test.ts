@@ -13,6 +13,10 @@ test('former brand names are rewritten, and a second pass changes nothing', () =
       'Chat with KivoStrell, Kivo apps, Kivo\n  Kivo \r\n',
     ],
     ['/Quarn(?:Agent|Strell)/', '/Kivo(?:Agent|Strell)/'],
+    [
+      `import '${'../'.repeat(3)}${'modules/'.repeat(9)}QuarnStrell2/quarnagent.js'`,
+      `import '${'../'.repeat(3)}${'modules/'.repeat(9)}KivoStrell2/kivoagent.js'`,
+    ],
   ] as const;
   for (const [text, renamed] of cases) {
     expect([brandRename(text), brandRename(renamed)]).toEqual([renamed, renamed]);

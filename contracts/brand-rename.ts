@@ -5,8 +5,8 @@
 const protectedPatterns: readonly RegExp[] = [
   // In JSON and scripts a "/" may be escaped.
   /data:[\w.+-]+\\?\/[\w.+-]+(?:;[\w.+=-]+)*,(?:[^\s"'`<>()\\]+|\\\/)*/g,
-  // Base64 without an address: a long run with letters of both cases and digits.
-  /(?<![\w+/-])(?=[\w+/-]*?[a-z])(?=[\w+/-]*?[A-Z])(?=[\w+/-]*?\d)[\w+/-]{64}[\w+/-]*/g,
+  // Base64 without an address: a long run with letters of both cases and several digits, unlike paths.
+  /(?<![\w+/])(?=[\w+/]*?[a-z])(?=[\w+/]*?[A-Z])(?=(?:[A-Za-z+/]*\d){3})[A-Za-z\d+/]{64}[A-Za-z\d+/]*/g,
   /github\.com\/[\w.-]+\/[\w.-]+/g,
   /quarnstrell\.ai\.evil\.com/g,
   /quarnstrell\.(?:ai|com|net|org|io|dev|co|cn|xyz)\b(?!\.[A-Za-z_])/g,
