@@ -99,6 +99,8 @@ export interface PageMessages {
   /** One of `PageEvents`, or any event that the shell sends. */
   'kivo:event': { event: string; data?: unknown };
   'kivo:storage-init': JsonRecord;
+  /** To a framed page: whether the user can see it. */
+  'kivo:visibility': { visible: boolean };
   'kivo:browser-tab-event': BrowserTabEvent;
   'feishu:event': JsonRecord;
   'feishu:status': JsonRecord;

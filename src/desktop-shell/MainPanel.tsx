@@ -19,7 +19,7 @@ import { DamagedFilesNotice } from './DamagedFilesNotice.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { AgentWorkspace } from './main-panel/AgentWorkspace.tsx';
 import { CorruptedAppPane } from './main-panel/CorruptedAppPane.tsx';
-import { type CenterView, useCenterView } from './main-panel/center-view.ts';
+import { type CenterView, useCenterView, useCoveredApp } from './main-panel/center-view.ts';
 import { PendingCreationCanvas } from './main-panel/PendingCreationCanvas.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
 import { StorageNotice } from './StorageNotice.tsx';
@@ -34,14 +34,19 @@ const PersistentAppSurfaces = lazy(async () => ({
 }));
 
 interface MainPanelProps {
-  /** Shows an app in place of its view, unless it returns nothing. */
-  renderApp?(app: KivoAppEntry): ReactNode;
+  /**
+   * Shows an app in place of its view, unless it returns nothing. A covered app stays mounted behind a
+   * page of the shell.
+   */
+  renderApp?(app: KivoAppEntry, isCovered: boolean): ReactNode;
 }
 
 /** The center of the window. The chat and the opened apps stay mounted behind whatever it shows. */
 export function MainPanel({ renderApp }: MainPanelProps) {
   const view = useCenterView();
-  const renderedApp = view.kind === 'app' && renderApp?.(view.app);
+  const coveredApp = useCoveredApp(view);
+  const selectedApp = view.kind === 'app' ? view.app : coveredApp;
+  const renderedApp = selectedApp && renderApp?.(selectedApp, coveredApp !== undefined);
   const visibleAppId = view.kind === 'app' && !renderedApp ? appIdOf(view.app) : null;
   // Before the paint, so that the previous app's view does not cover the new content.
   useLayoutEffect(() => void appViewAPI.setMainSurfaceIntent(visibleAppId), [visibleAppId]);
@@ -55,7 +60,7 @@ export function MainPanel({ renderApp }: MainPanelProps) {
         <Suspense>
           {isPastFirstPaint && <PersistentAppSurfaces visibleAppId={visibleAppId} />}
         </Suspense>
-        {renderedApp}
+        <div className={coveredApp ? 'hidden' : 'contents'}>{renderedApp}</div>
         <Suspense fallback={<LoadingFallback />}>
           <CenterPage view={view} />
         </Suspense>

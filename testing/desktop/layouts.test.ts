@@ -143,6 +143,15 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await nosy.locator('input').press('Enter');
   expect(await nosy.evaluate('[document.title, left_pad]')).toEqual(['sent', 'from npm']);
 
+  // The app lives on behind the settings.
+  await nosy.evaluate('window.kept = 1');
+  await button('Settings').click();
+  await shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
+  await openFromSidebar('Nosy');
+  await nosy.locator('input').waitFor();
+  expect(await nosy.evaluate('kept')).toBe(1);
+
+  const noValue = { ok: true, value: null };
   const attempt = (code: string) =>
     nosy.evaluate(`(async () => ${code})().then((it) => it?.__error ?? it, (e) => e.name)`);
   const attempts: [code: string, outcome: unknown][] = [
@@ -154,10 +163,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     [`(await fetch('/app.local.notes/code/app.js')).status`, 404],
     [`(await fetch('kivostrell://apps/app.local.notes/code/app.js')).text()`, 'TypeError'],
     [`kivostrell.db.query('SELECT * FROM notes')`, 'DB_ERROR'],
-    [
-      `kivostrell.invoke('storage.get', { key: 'a', appId: 'app.local.notes' })`,
-      'PERMISSION_DENIED',
-    ],
+    [`kivostrell.invoke('storage.get', { key: 'a', appId: 'app.local.notes' })`, noValue],
     [`kivostrell.storage.set('a', 1)`, { ok: true }],
   ];
   for (const [code, outcome] of attempts) expect(await attempt(code), code).toEqual(outcome);

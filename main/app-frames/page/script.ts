@@ -7,6 +7,7 @@ import { applyLocaleInPage, applyThemeInPage } from '../../app-views/page/page-s
 import { captureErrors } from './capture-errors.ts';
 import { connectToShell, type FrameSettings } from './connect.ts';
 import { followHost } from './follow-host.ts';
+import { followVisibility } from './follow-visibility.ts';
 import { restoreFormEvents } from './form-events.ts';
 
 export function buildFrameScripts(appId: string, shellOrigin: string): string {
@@ -19,6 +20,7 @@ export function buildFrameScripts(appId: string, shellOrigin: string): string {
   const source = `((bridge) => {
 (${captureErrors})(bridge);
 (${restoreFormEvents})();
+(${followVisibility})(bridge);
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
 })((${connectToShell})(${JSON.stringify(settings)}));`;

@@ -5,7 +5,11 @@ import { getIosSemanticColors } from '../../../contracts/theme/colors.ts';
 import { type DesktopTheme, THEME_ACCENT } from '../../../contracts/theme/shell/index.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { type KivoAppManifest, toEngineLocale } from '../../store/apps/app-entry.ts';
-import { APP_CONTENT_UPDATED_EVENT, onAppEvent } from '../../store/apps/app-events.ts';
+import {
+  APP_CONTENT_UPDATED_EVENT,
+  APP_PERMISSIONS_CHANGED_EVENT,
+  onAppEvent,
+} from '../../store/apps/app-events.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useLayoutT } from '../layout-texts.ts';
 import { type FrameLink, linkFrame } from './frame-link.ts';
@@ -17,12 +21,15 @@ interface KivoWebViewProps {
   html: string;
   manifest: KivoAppManifest;
   theme: DesktopTheme;
+  /** A page of the shell covers the app, which lives on behind it. */
+  isSuspended: boolean;
 }
 
 type PreparedPage = { address: string; loadId: string } | { error: unknown };
 
 /** Shows an app in a sandboxed inline frame. Key it by the app's id. */
-export function KivoWebView({ html, manifest, theme }: KivoWebViewProps) {
+export function KivoWebView({ html, ...props }: KivoWebViewProps) {
+  const { manifest } = props;
   const t = useLayoutT();
   const page = usePreparedPage(html, manifest);
   // The main process offers updates by itself only for apps that open in a view.
@@ -38,7 +45,7 @@ export function KivoWebView({ html, manifest, theme }: KivoWebViewProps) {
     );
   }
   if ('error' in page) throw page.error;
-  return <AppFrame key={page.loadId} address={page.address} manifest={manifest} theme={theme} />;
+  return <AppFrame key={page.loadId} address={page.address} {...props} />;
 }
 
 /** Prepares the page again only when it, its libraries or the app's files have changed. */
@@ -47,10 +54,19 @@ function usePreparedPage(html: string, manifest: KivoAppManifest): PreparedPage 
   const [updateCount, setUpdateCount] = useState(0);
   const libraries = JSON.stringify([manifest.dependencies, manifest.shared_libs]);
   const prepare = useEffectEvent((signal: AbortSignal) => preparePage(html, manifest, signal));
-  useEffect(
-    () => onAppEvent(APP_CONTENT_UPDATED_EVENT, manifest.id, () => setUpdateCount((n) => n + 1)),
-    [manifest.id],
-  );
+  useEffect(() => {
+    const update = () => setUpdateCount((count) => count + 1);
+    const stops = [
+      onAppEvent(APP_CONTENT_UPDATED_EVENT, manifest.id, update),
+      // The page is bound to the network rights that it was loaded with.
+      onAppEvent(APP_PERMISSIONS_CHANGED_EVENT, manifest.id, ({ capability = 'network' }) => {
+        if (/network|webrtc/.test(capability)) update();
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [manifest.id]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are the reasons to load again
   useEffect(() => {
     const abort = new AbortController();
@@ -65,7 +81,7 @@ function usePreparedPage(html: string, manifest: KivoAppManifest): PreparedPage 
 }
 
 function AppFrame(props: Omit<KivoWebViewProps, 'html'> & { address: string }) {
-  const { address, manifest, theme } = props;
+  const { address, manifest, theme, isSuspended } = props;
   const locale = useUIStore((state) => toEngineLocale(state.locale));
   const frame = useRef<HTMLIFrameElement>(null);
   const link = useRef<FrameLink>(undefined);
@@ -78,6 +94,7 @@ function AppFrame(props: Omit<KivoWebViewProps, 'html'> & { address: string }) {
     if (frame.current) link.current = linkFrame(frame.current, manifest.id, getAppearance);
     return link.current?.close;
   }, [manifest.id]);
+  useEffect(() => link.current?.setSuspended(isSuspended), [isSuspended]);
   useEffect(() => {
     link.current?.push('kivo:theme', buildThemeTokens(theme, manifest.color));
   }, [theme, manifest.color]);

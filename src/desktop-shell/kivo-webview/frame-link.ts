@@ -6,12 +6,18 @@ import {
 } from '../../../contracts/app-bridge/frame-messages.ts';
 import type { AppFrameAppearance } from '../../../contracts/ipc/app-frame.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { isRecord } from '../../../contracts/records.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { openInBrowser } from '../open-in-browser.ts';
 
-export interface FrameLink {
+interface DocumentLink {
   push(channel: string, payload: unknown): void;
   close(): void;
+}
+
+export interface FrameLink extends DocumentLink {
+  /** For as long as the user can't see the app: its media pause, and it misses socket messages. */
+  setSuspended(isSuspended: boolean): void;
 }
 
 /** Serves each document that the frame loads from the app's origin, and no other. */
@@ -21,17 +27,23 @@ export function linkFrame(
   getAppearance: () => AppFrameAppearance,
 ): FrameLink {
   const { origin } = new URL(frame.src);
-  let current: FrameLink | undefined;
+  let current: DocumentLink | undefined;
+  let isSuspended = false;
   const onHello = (event: MessageEvent) => {
     const [port] = event.ports;
     if (event.source !== frame.contentWindow || event.origin !== origin) return;
     if (event.data?.type !== FRAME_HELLO || !port) return;
     current?.close();
-    current = linkDocument(port, appId, getAppearance);
+    current = linkDocument(port, appId, getAppearance, () => isSuspended);
   };
   addEventListener('message', onHello);
   return {
     push: (channel, payload) => current?.push(channel, payload),
+    setSuspended(next) {
+      if (next === isSuspended) return;
+      isSuspended = next;
+      current?.push('kivo:visibility', { visible: !next });
+    },
     close() {
       removeEventListener('message', onHello);
       current?.close();
@@ -43,13 +55,17 @@ function linkDocument(
   port: MessagePort,
   appId: string,
   getAppearance: () => AppFrameAppearance,
-): FrameLink {
+  isSuspended: () => boolean,
+): DocumentLink {
   const api = desktopAPI()?.appFrame;
   const documentId = crypto.randomUUID();
   const post = (message: HostMessage) => port.postMessage(message);
   const push = (channel: string, payload: unknown) => post({ type: 'kivo:push', channel, payload });
   const stopPushes = api?.onPush?.((message) => {
-    if (message.documentId === documentId) push(message.channel, message.payload);
+    const { channel, payload } = message;
+    const isSocketMessage = isRecord(payload) && payload.event === 'ws:message';
+    if (message.documentId !== documentId || (isSocketMessage && isSuspended())) return;
+    push(channel, payload);
   });
   api?.attach?.(documentId, appId);
 

@@ -1,6 +1,9 @@
 import './glass.css';
 
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
+import type { AppSurfaceState } from '../../../../contracts/ipc/app-view.ts';
+import { desktopAPI } from '../../../desktop-api.ts';
+import { appViewAPI } from '../../../hooks/app-view-api.ts';
 import { createAdapter } from '../../../store/apps/app-adapter.ts';
 import { appIdOf, appNameOf, type KivoAppEntry } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
@@ -21,12 +24,18 @@ const KivoWebView = lazy(async () => ({
 export default function DesktopLayoutV2() {
   const editingAppId = useUIStore((state) => state.editingAppId);
   const isUnderReview = useReviewedApps();
-  const renderApp = (app: KivoAppEntry) =>
-    appIdOf(app) === editingAppId || isUnderReview[appIdOf(app)] || needsView(app) ? undefined : (
-      <ErrorBoundary key={appIdOf(app)} label={appIdOf(app)}>
-        <FramedApp app={app} />
+  const tabIds = useAppWindowTabs();
+  const renderApp = (app: KivoAppEntry, isCovered: boolean) => {
+    const appId = appIdOf(app);
+    const hasView = appId === editingAppId || isUnderReview[appId] || tabIds.includes(appId);
+    // Two live pages would overwrite each other's data.
+    if (hasView || needsView(app)) return undefined;
+    return (
+      <ErrorBoundary key={appId} label={appId}>
+        <FramedApp app={app} isSuspended={isCovered} />
       </ErrorBoundary>
     );
+  };
   return (
     <div data-shell-theme="planc" className="glass-layout">
       <div className="glass-backdrop" />
@@ -57,14 +66,41 @@ function needsView({ package: { manifest } }: KivoAppEntry): boolean {
   );
 }
 
-function FramedApp({ app }: { app: KivoAppEntry }) {
+/** The apps that are open in the second window. */
+function useAppWindowTabs(): readonly string[] {
+  const [tabIds, setTabIds] = useState<readonly string[]>([]);
+  useEffect(() => {
+    const isTab = ({ location }: AppSurfaceState) => location.kind === 'app-window-tab';
+    const stop = appViewAPI.onSurfaceStateChanged((state) =>
+      setTabIds((ids) => {
+        if (isTab(state) === ids.includes(state.appId)) return ids;
+        return isTab(state) ? [...ids, state.appId] : ids.filter((id) => id !== state.appId);
+      }),
+    );
+    desktopAPI()
+      ?.appViewListSurfaceStates?.()
+      .then((states) => setTabIds(states.filter(isTab).map(({ appId }) => appId)))
+      .catch(() => {});
+    return stop;
+  }, []);
+  return tabIds;
+}
+
+function FramedApp({ app, isSuspended }: { app: KivoAppEntry; isSuspended: boolean }) {
   const t = useLayoutT();
   const theme = useUIStore((state) => state.theme);
   const { html = '', manifest } = createAdapter(app).getPackageForLegacy();
+  const appId = appIdOf(app);
+  // The hidden view of another layout, or of an edit that has ended.
+  useEffect(() => {
+    void appViewAPI.getSurfaceState(appId).then((state) => {
+      if (state?.location.kind === 'suspended') void appViewAPI.destroy(appId);
+    });
+  }, [appId]);
   return (
     <Suspense fallback={<p className="m-auto text-muted">{t('layouts.loadingApp')}</p>}>
       <h1 className="sr-only">{appNameOf(app, useUIStore.getState().locale)}</h1>
-      <KivoWebView html={html} manifest={manifest} theme={theme} />
+      <KivoWebView html={html} manifest={manifest} theme={theme} isSuspended={isSuspended} />
     </Suspense>
   );
 }
