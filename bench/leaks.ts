@@ -30,7 +30,6 @@ export default function measureLeaks(): Promise<BenchmarkResult> {
     const model = await startModelServer({ slices: 'events', turns: (one) => author.answer(one) });
     Object.assign(process.env, inspectorEnv, {
       TMPDIR: temporary,
-      KIVOSTRELL_SELF_TEST_WAIT_MS: '100',
     });
     const desktop = await openScriptedChat(model, home);
     const inspector = await attachInspector(desktop);

@@ -24,7 +24,7 @@ const fixtures = [
 type Case = (typeof fixtures)[number];
 
 export default async function measurePlannedRuns(): Promise<BenchmarkResult> {
-  const desktop = await openDesktop({ env: { KIVOSTRELL_SELF_TEST_WAIT_MS: '50' } });
+  const desktop = await openDesktop();
   try {
     const server = (await desktop.call('ensureSdkIframeServer')) as ServerAccess;
     const { fixtures: results, summary } = await new SdkCliComparisonHarness<Case>({

@@ -53,7 +53,6 @@ export async function startServices() {
     KIVOSTRELL_ASR_URL: 'wss://speech.invalid',
     KIVO_HMAC_SECRET: keys.speech,
     KIVOSTRELL_SERIAL_PORTS: '/dev/null',
-    KIVOSTRELL_SELF_TEST_WAIT_MS: '50',
   };
   const servers = [model, account, relay, feedback, feishu, wechat];
   const close = () => Promise.all([market.stop(), ...servers.map((server) => server.close())]);

@@ -31,7 +31,7 @@ afterAll(() => desktop.close());
 const startServer = (env?: Record<string, string>) =>
   startAuthoringServer({
     home: desktop.home,
-    env: { KIVOSTRELL_SELF_TEST_WAIT_MS: '50', ...env },
+    env,
   });
 
 async function startRun(
@@ -304,7 +304,7 @@ test('a new run for the same app takes over from the running one', async () => {
 
 test('a stop during the self-test leaves the app on its branch; the next run promotes it', async () => {
   const appId = 'app.local.stopped-late';
-  const server = await startServer({ KIVOSTRELL_SELF_TEST_WAIT_MS: '2500' });
+  const server = await startServer();
   const started = await startRun(server, { appId }, writePage(counterPage()));
   await collectRunEvents(
     started.response,

@@ -26,8 +26,7 @@ beforeAll(async () => {
 });
 afterAll(() => desktop.close());
 
-const startServer = () =>
-  startAuthoringServer({ home: desktop.home, env: { KIVOSTRELL_SELF_TEST_WAIT_MS: '50' } });
+const startServer = () => startAuthoringServer({ home: desktop.home });
 
 /** A turn that the model gives only when the test lets it. */
 function hold(turn: ModelTurn | undefined) {

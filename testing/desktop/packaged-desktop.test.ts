@@ -52,7 +52,6 @@ describe.runIf(process.platform === 'linux')('the Linux package', () => {
       KIVOSTRELL_MODEL_ID: 'scripted-model',
       KIVOSTRELL_MODEL_API_KEY: 'test-key',
       KIVOSTRELL_MODEL_BASE_URL: model.url,
-      KIVOSTRELL_SELF_TEST_WAIT_MS: '50',
     };
     const launcher = join(folder, 'bin', 'kivostrell');
     desktop = await openDesktop({ home: join(folder, 'home'), launcher, env });

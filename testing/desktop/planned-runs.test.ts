@@ -34,7 +34,7 @@ const markTodo = (todoId: string, status: string) =>
 async function setUp(appId: string, env?: Record<string, string>) {
   const server = await startAuthoringServer({
     home: desktop.home,
-    env: { KIVOSTRELL_SELF_TEST_WAIT_MS: '50', ...env },
+    env,
   });
   let script: (ModelTurn | (() => Promise<ModelTurn>))[] = [];
   const model = await startModelServer({
