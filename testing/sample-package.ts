@@ -29,6 +29,14 @@ export function sampleFiles(manifest: Record<string, unknown> = {}, extra: Files
   return { 'manifest.json': JSON.stringify({ ...base, version, entries, ...manifest }), ...files };
 }
 
+/** The package's files without one of them, which its manifest doesn't list either. */
+export function withoutFile(allFiles: Files, path: string): Files {
+  const { [path]: _, ...files } = allFiles;
+  const manifest = JSON.parse(`${files['manifest.json']}`);
+  const entries = manifest.entries.filter((entry: { path: string }) => entry.path !== path);
+  return { ...files, 'manifest.json': JSON.stringify({ ...manifest, entries }) };
+}
+
 export function zipOf(files: Files): Buffer {
   const entries = Object.entries(files).map(([path, content]) => [path, Buffer.from(content)]);
   return Buffer.from(zipSync(Object.fromEntries(entries)));

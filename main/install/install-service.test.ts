@@ -10,6 +10,7 @@ import {
   requestFor,
   sampleFiles,
   sha256,
+  withoutFile,
   writeFiles,
   zipOf,
 } from '../../testing/sample-package.ts';
@@ -225,23 +226,14 @@ test('an app whose id a package shares is replaced only if it is the same app', 
 test('a package whose entry page has another name is listed, and one without its page refused', async () => {
   await useInstallFolders();
   const entry = 'pages/app.html';
-  const files = sampleFiles({ entry }, { [entry]: 'page' });
-  const { 'index.html': _, ...withoutIndex } = files;
-  const manifest = JSON.parse(`${files['manifest.json']}`);
-  const entries = manifest.entries.filter(({ path }: { path: string }) => path === entry);
-  const importFiles = (extra: object) =>
-    installService.installArtifact(
-      requestFor(
-        zipOf({
-          ...withoutIndex,
-          'manifest.json': JSON.stringify({ ...manifest, entries, ...extra }),
-        }),
-      ),
-    );
+  const importFiles = (manifest: object) => {
+    const files = withoutFile(sampleFiles({ ...manifest }, { [entry]: 'page' }), 'index.html');
+    return installService.installArtifact(requestFor(zipOf(files)));
+  };
   expect(await importFiles({ entry: 'missing.html' })).toMatchObject({
     error: { message: expect.stringContaining('missing.html') },
   });
-  expect(await importFiles({})).toMatchObject({ ok: true });
+  expect(await importFiles({ entry })).toMatchObject({ ok: true });
   expect((await scanAppsIndex()).map((app) => app.appId)).toEqual([appId]);
 });
 

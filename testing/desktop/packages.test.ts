@@ -6,7 +6,7 @@ import { findAccessibilityViolations } from '../accessibility.ts';
 import { findAppPage } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
-import { readFiles, sampleAppId, sampleFiles, zipOf } from '../sample-package.ts';
+import { readFiles, sampleAppId, sampleFiles, withoutFile, zipOf } from '../sample-package.ts';
 
 let desktop: OpenDesktop;
 beforeAll(async () => {
@@ -122,6 +122,19 @@ test('an import asks before it takes the place of another app or of changes', as
   await replace();
   await answer('Replace');
   await expect.poll(() => readFileSync(page, 'utf8')).toBe('v2.0.0');
+});
+
+test('an app whose page is not called index.html is shown, and can be deleted', async () => {
+  const [id, entry] = ['app.local.elsewhere', 'pages/start.html'];
+  const page = '<h1>Elsewhere</h1><script>initState({})</script>';
+  const files = sampleFiles({ id, name: 'Elsewhere', entry }, { [entry]: page });
+  await install(zipOf(withoutFile(files, 'index.html')));
+  const heading = async () => (await findAppPage(desktop, id)).locator('h1').innerText();
+  await expect.poll(heading).toBe('Elsewhere');
+  await desktop.shell.locator(`[data-app="${id}"]`).click({ button: 'right' });
+  await desktop.shell.getByRole('menuitem', { name: 'Delete' }).click();
+  await desktop.shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(() => existsSync(containerOf(id))).toBe(false);
 });
 
 test('nothing is placed until the user has approved everything that the package asks for', async () => {
