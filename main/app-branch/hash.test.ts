@@ -38,6 +38,7 @@ test('edits change the digest; publishing, databases and system files do not', a
     ['version', () => manifest({ entry: { a: 2, b: 1 }, version: '2', meta: {}, id: 'a' })],
     ['system file', () => write('code/../.DS_Store')],
     ['publication snapshot', () => write('.marketplace-snapshot.json')],
+    ['release record', () => write('.release.json')],
     ['database', () => write('cache.DB')],
     ['health', () => write('app-health.json')],
     ['run snapshot', () => write('.run-snapshot-r1/index.html')],
