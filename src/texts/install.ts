@@ -62,6 +62,10 @@ export const installTexts = defineTexts({
   sourceAi: { en: 'AI-generated', zh: 'AI 生成' },
   sourcePreset: { en: 'Preset', zh: '预装' },
   sourceUnknown: { en: 'Unknown', zh: '未知来源' },
+  consentPlain: {
+    en: 'What “{name}” may do once it is installed:',
+    zh: '安装后，「{name}」可以：',
+  },
   consentIntro: {
     en: 'This app declares the following capabilities. Items in warning colour require an independent confirmation tick.',
     zh: '此应用声明使用以下能力。标有警告色的项需要你单独勾选确认。',
@@ -74,6 +78,16 @@ export const installTexts = defineTexts({
   continueInstall: { en: 'Continue install', zh: '继续安装' },
 
   mcpTitle: { en: 'MCP capability approval', zh: '审批 MCP 能力' },
+  mcpPlain: {
+    en: 'Your agent will be able to use “{name}” for you: it can {actions}.',
+    zh: '你的智能体将可以代你使用「{name}」：{actions}。',
+  },
+  mcpReads: { en: 'read what the app holds', zh: '读取应用中的内容' },
+  mcpChanges: { en: 'change things in it, after asking you', zh: '在询问你之后修改其中的内容' },
+  mcpPlainPublic: {
+    en: 'Other programs on this computer can use it too.',
+    zh: '这台电脑上的其他程序也可以使用它。',
+  },
   riskHigh: { en: 'HIGH', zh: '高风险' },
   riskMedium: { en: 'MEDIUM', zh: '中风险' },
   riskLow: { en: 'LOW', zh: '低风险' },

@@ -64,6 +64,14 @@ export function CapabilityConsentDialog({ request, onAnswer }: Props) {
         </>
       }
     >
+      <section className="mb-4 text-primary">
+        <p>{t('install.consentPlain', { name: request.appName })}</p>
+        <ul className="mt-1 list-disc pl-5">
+          {[...new Set(declared.map(({ description }) => description))].map(
+            (description) => description && <li key={description}>{description}</li>,
+          )}
+        </ul>
+      </section>
       <p>{t('install.consentIntro')}</p>
       {sensitive.length > 0 && (
         <section className="mt-4 flex flex-col gap-2">

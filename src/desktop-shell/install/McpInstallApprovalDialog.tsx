@@ -26,6 +26,12 @@ export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequ
   const risk = risks[classifyRisk(manifestMcp)];
   const publicTools = countTools(publicProvides, t);
   const publicPart = publicTools.count > 0 ? t('install.mcpPublicPart', publicTools) : '';
+  const tools = toolsOf([...internalProvides, ...publicProvides]);
+  const changes = tools.some(({ kind = 'read' }) => kind !== 'read');
+  const actions = [
+    'install.mcpReads' as const,
+    ...(changes ? (['install.mcpChanges'] as const) : []),
+  ];
   return (
     <Dialog
       open
@@ -54,6 +60,13 @@ export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequ
       }
     >
       <div className="flex flex-col gap-3 wrap-anywhere">
+        <p className="text-primary">
+          {t('install.mcpPlain', {
+            name: appName,
+            actions: actions.map((one) => t(one)).join(', '),
+          })}{' '}
+          {publicTools.count > 0 && t('install.mcpPlainPublic')}
+        </p>
         <p>{t('install.mcpSummary', { ...countTools(internalProvides, t), publicPart })}</p>
         {[...internalProvides, ...publicProvides].map((provider) => (
           <ProviderBlock key={`${provider.expose_to}:${provider.name}`} provider={provider} />

@@ -23,7 +23,9 @@ export function planImport(peek: PackagePeek, t: Translate): InstallPreviewData 
   return {
     complexity: peek.requiresConsent ? 'complex' : isSimple ? 'simple' : 'moderate',
     dna: { seed: { goal: peek.description || (manifest.name ?? '') } },
-    component_list: [...new Set(manifest.capabilities)],
+    component_list: [
+      ...new Set(capabilities.map((one) => (one.knownByEngine && one.description) || one.id)),
+    ],
     layout_description:
       contents.fileCount === 1
         ? t('install.planOneFile', { size })
