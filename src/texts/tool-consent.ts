@@ -5,8 +5,8 @@ export const toolConsentTexts = defineTexts({
   appWants: { en: 'The app “{app}” wants to call', zh: '应用“{app}”想调用工具' },
   outsideWants: { en: 'An outside client wants to call', zh: '外部客户端想调用工具' },
   readsAll: {
-    en: 'Your answer counts for all data that this app lets others read.',
-    zh: '你的选择适用于该应用允许读取的全部数据。',
+    en: 'Your answer counts for all data that “{app}” lets other apps read.',
+    zh: '你的选择适用于“{app}”允许其他应用读取的全部数据。',
   },
   agentWaits: { en: '⏸ Agent will wait for your decision', zh: '⏸ Agent 等待你的回复后才会继续' },
   morePending: { en: '+{count} more pending', zh: '另有 {count} 个待确认' },

@@ -45,7 +45,7 @@ export function TaskConsent() {
       >
         {text}
       </blockquote>
-      <Button tone="quiet" className="mt-2" onClick={() => question.answer('decline-all')}>
+      <Button tone="quiet" className="mt-2 -ml-3.5" onClick={() => question.answer('decline-all')}>
         {t('mainChatTask.declineAll')}
       </Button>
     </ConfirmDialog>

@@ -72,6 +72,7 @@ export default function McpPermissionPrompt({ request, morePending }: Props) {
 function CallDetails({ request, ref }: Pick<Props, 'request'> & { ref?: Ref<HTMLDivElement> }) {
   const t = useT();
   const { appId, toolName, kind, argsSummary } = request;
+  const appName = useAppName(appId);
   return (
     <div
       ref={ref}
@@ -79,7 +80,7 @@ function CallDetails({ request, ref }: Pick<Props, 'request'> & { ref?: Ref<HTML
       className="flex flex-col gap-2 font-mono outline-none wrap-anywhere"
     >
       <p>
-        {useAppName(appId)} · {toolName}
+        {appName} · {toolName}
       </p>
       {argsSummary && (
         <pre
@@ -91,7 +92,9 @@ function CallDetails({ request, ref }: Pick<Props, 'request'> & { ref?: Ref<HTML
         </pre>
       )}
       {kind === 'read' && (
-        <p className="font-sans text-xs text-muted">{t('toolConsent.readsAll')}</p>
+        <p className="font-sans text-xs text-muted">
+          {t('toolConsent.readsAll', { app: appName })}
+        </p>
       )}
     </div>
   );
