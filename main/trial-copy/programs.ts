@@ -1,6 +1,6 @@
 // Which programs of an app may run for its trial copy, and on which files.
 import { constants, existsSync } from 'node:fs';
-import { copyFile, stat } from 'node:fs/promises';
+import { copyFile, stat, utimes } from 'node:fs/promises';
 import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { copyFolder } from '../app-home/copy-folder.ts';
@@ -39,9 +39,12 @@ async function copyFiles({ id, appId }: TrialCopyData): Promise<void> {
   if (!existsSync(source)) return;
   let bytes = 0;
   await copyFolder(source, appFilesDir(id), async (from, to) => {
-    bytes += (await stat(from)).size;
+    const { size, atime, mtime } = await stat(from);
+    bytes += size;
     // What the copy has written itself is newer.
-    if (bytes < MAX_FILES_BYTES && !existsSync(to))
-      await copyFile(from, to, constants.COPYFILE_FICLONE);
+    if (bytes > MAX_FILES_BYTES || existsSync(to)) return;
+    await copyFile(from, to, constants.COPYFILE_FICLONE);
+    // So that it doesn't look like the copy's own work.
+    await utimes(to, atime, mtime);
   });
 }

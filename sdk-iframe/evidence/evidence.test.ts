@@ -121,7 +121,11 @@ test('an observation shows what changed since the baseline, and which evidence i
   fill({ 'work/index.html': 'abc', 'app-data/app_local_demo/files/out.txt': 'x' }, root);
   rmSync(join(cwd, 'old.js'));
 
-  const visualEvidence = { blockers: ['visual-contrast: low'], screenshot: { skipped: true } };
+  const visualEvidence = {
+    blockers: ['visual-contrast: low'],
+    screenshot: { skipped: true },
+    writtenFiles: [{ path: 'tested.csv', size: 5, mtimeMs: 1 }],
+  };
   const observation = await observer.collect({ ...run, visualEvidence, since: 'T' });
   expect(commands).toEqual([
     'logs app.local.demo --type feedback --tail 80 --since T --json',
@@ -129,7 +133,7 @@ test('an observation shows what changed since the baseline, and which evidence i
   ]);
   expect(observation.runtimeErrors).toEqual([entries[1]]);
   expect(formatSandboxStateCapsule(observation).split('\n').slice(6, -1)).toEqual([
-    '- file diff since run baseline: workspace=~index.html(3), -old.js; appFiles=+out.txt(1)',
+    '- file diff since run baseline: workspace=~index.html(3), -old.js; appFiles=+out.txt(1), +tested.csv(5)',
     '- host process traces: act status=error cwd=/files exit=1 stderr=boom',
     '- fs/bridge traces: none',
     '- network traces: none',

@@ -23,6 +23,8 @@ import {
 } from './sandbox-traces.ts';
 import { type Fields, listOf, readJsonOrNull, textOf } from './values.ts';
 
+const MAX_RECENT_FILES = 24;
+
 interface ObserverServices {
   runCliJsonCommand(args: string[], options: { cwd: string }): Promise<CliJsonResult>;
   getInstalledAppReference(appId: string): { appId: string } | null;
@@ -45,6 +47,8 @@ export interface VisualEvidence {
   dom?: object;
   inspect?: object;
   logs?: object;
+  /** By the copy of the app that was tested, which is gone. */
+  writtenFiles?: FileEntry[];
 }
 
 export interface SandboxObservation {
@@ -104,8 +108,12 @@ export class AuthoringSandboxObserver {
   ): Promise<SandboxObservation> {
     const { runId, cwd, visualEvidence, since } = run;
     const { appId, key, filesRoot } = this.#locate(run);
-    const current = takeSnapshots(cwd, filesRoot);
-    const baseline = this.#baselines.get(key) ?? current;
+    const present = takeSnapshots(cwd, filesRoot);
+    const baseline = this.#baselines.get(key) ?? present;
+    const written = visualEvidence?.writtenFiles ?? [];
+    const appFiles = present.appFiles && new Map(present.appFiles);
+    for (const file of written) appFiles?.set(file.path, file);
+    const current = { ...present, appFiles };
     this.#baselines.set(key, baseline);
 
     const readLog = (type: string, tail: string) => {
@@ -126,7 +134,7 @@ export class AuthoringSandboxObserver {
       appFiles: {
         root: filesRoot,
         exists: filesRoot !== null && existsSync(filesRoot),
-        recentFiles: listRecentFiles(filesRoot, 3),
+        recentFiles: [...written, ...listRecentFiles(filesRoot, 3)].slice(0, MAX_RECENT_FILES),
       },
       traces: traces.slice(-40),
       runtimeErrors: entriesOf(all).filter(isRuntimeError).slice(-30),

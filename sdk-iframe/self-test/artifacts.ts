@@ -1,7 +1,7 @@
 // An app that declares file output is judged by the files it writes, not by what its page says.
 import { readFileSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { dirname, extname, join } from 'node:path';
+import { dirname, extname, join, relative } from 'node:path';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { appFilesPath } from '../../contracts/package/app-id.ts';
 import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
@@ -129,6 +129,14 @@ export async function snapshotArtifacts(folder: string): Promise<ArtifactSnapsho
   };
   await visit(folder);
   return files;
+}
+
+/** Without the app's older files, which the copy gets for its programs. */
+export async function listWrittenFiles(folder: string, sinceMs: number) {
+  const files = folder ? await snapshotArtifacts(folder) : [];
+  return [...files]
+    .map(([path, { size, mtimeMs }]) => ({ path: relative(folder, path), size, mtimeMs }))
+    .filter(({ mtimeMs }) => mtimeMs > sinceMs);
 }
 
 /**

@@ -9,6 +9,7 @@ import type { InspectResult } from '../../contracts/debug/inspect.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { readStagedEntryHtml } from '../workspace/entry-page.ts';
+import { listWrittenFiles } from './artifacts.ts';
 import { formControlBlockers } from './control-blockers.ts';
 import { type FunctionalEvidence, runFunctionalTest } from './functional-test.ts';
 import { missingCapabilityBlockers, runtimeErrorBlockers } from './log-blockers.ts';
@@ -70,6 +71,8 @@ export interface VisualRuntimeEvidence extends FunctionalEvidence {
   visualProbe: VisualProbe;
   screenshot: { ok: true; captured: false; skipped: true; source: 'disabled' };
   themeContract: ThemeContractReport;
+  /** What the copy wrote, by path in the app's files folder. It is gone with the copy. */
+  writtenFiles: { path: string; size: number; mtimeMs: number }[];
   blockers: string[];
 }
 
@@ -158,6 +161,8 @@ export class DebugSandboxGates {
     visualProbe: VisualProbe,
     artifactDir: string,
   ): Promise<VisualRuntimeEvidence> {
+    // The page may write as it loads, and opening the copy takes no longer than this.
+    const openedAt = Date.now() - TEST_TIMEOUT_MS;
     const inspect = await this.#call(request, 'debugInspect', { scopes: ['console', 'context'] });
     const { visibleText, consoleErrors } = readInspection(inspect);
     const functional =
@@ -189,6 +194,7 @@ export class DebugSandboxGates {
       screenshot: { ok: true, captured: false, skipped: true, source: 'disabled' },
       themeContract: inspectThemeContract(readStagedEntryHtml(request.cwd)),
       ...functional,
+      writtenFiles: await listWrittenFiles(artifactDir, openedAt),
       blockers,
     };
   }
