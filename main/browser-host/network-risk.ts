@@ -21,7 +21,8 @@ export function classifyBrowserNetworkRisk(
     headerSignals.length > 0 ? 'site_requires_human_verification' : KIND_OF_STATUS[status];
   if (!kind) return undefined;
   const resourceType = response.resourceType || 'other';
-  const isMainFrame = /^(?:mainframe|document)$/i.test(resourceType);
+  // An embedded page is a document too, but says nothing about the site.
+  const isMainFrame = response.isOfTopFrame && resourceType === 'Document';
   const origin = safeOriginLabel(url);
   return {
     kind,

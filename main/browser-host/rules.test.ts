@@ -76,10 +76,13 @@ test.for<[number, string, Record<string, string>, string | undefined, string]>([
   [429, 'XHR', {}, 'rate_limited', 'clear'],
   [403, 'Fetch', { 'CF-Ray': 'x' }, 'site_requires_human_verification', 'clear'],
   [200, 'Document', { 'CF-Ray': 'x', server: 'cloudflare' }, undefined, 'clear'],
+  [403, 'Document of a frame', {}, 'blocked', 'clear'],
   [200, 'Fetch', { 'cf-mitigated': 'A CHALLENGE' }, 'site_requires_human_verification', 'clear'],
 ])('a %i for a %s with %j signals %s', ([status, resourceType, headers, kind, tabStatus]) => {
   const url = 'https://a.example/?token=hidden';
-  const signal = classifyBrowserNetworkRisk({ url, status, resourceType, headers });
+  const response = { url, status, resourceType: resourceType.split(' ')[0] ?? '', headers };
+  const isOfTopFrame = !resourceType.endsWith('frame');
+  const signal = classifyBrowserNetworkRisk({ ...response, isOfTopFrame });
   const clear = createClearBrowserNetworkRiskState();
   const state = signal ? nextBrowserNetworkRiskState(signal, clear) : clear;
   expect([signal?.kind, state.status]).toEqual([kind, tabStatus]);

@@ -62,7 +62,7 @@ export class MarketView {
     let status = 0;
     let isDomReady = false;
     const stopListening = page.on('response', (response) => {
-      if (response.resourceType === 'Document') status ||= response.status;
+      if (response.isOfTopFrame && response.resourceType === 'Document') status ||= response.status;
     });
     // The browser's own error page has a DOM too.
     page.on('dom-ready', () => {

@@ -380,6 +380,8 @@ export interface PageResponse {
   /** For example `Document`, `XHR` or `Image`. */
   resourceType: string;
   frameId?: string;
+  /** Whether the page itself asked for it, rather than a frame in it. */
+  isOfTopFrame: boolean;
 }
 
 export interface PopupOptions extends Omit<PageOptions, 'session'> {

@@ -6,7 +6,8 @@ import type { Listeners } from './listeners.ts';
 export function watchNetwork(protocol: ProtocolSession, page: Listeners<PageEvents>): void {
   protocol.on('Network.responseReceived', ({ response, type, frameId }) => {
     const { url, status, headers } = response;
-    page.emit('response', { url, status, headers, resourceType: type, frameId });
+    const isOfTopFrame = frameId === protocol.targetId;
+    page.emit('response', { url, status, headers, resourceType: type, frameId, isOfTopFrame });
   });
 
   // The headers as sent come in an event of their own, before or after that of their request.
