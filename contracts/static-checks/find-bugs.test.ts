@@ -69,6 +69,15 @@ test.each<[name: string, files: Files, found: RegExp]>([
     /^kivostrell\.storage\.getItem is not a function at index\.html:2\. There are storage\.get,/,
   ],
   [
+    'a column that the table lacks, and a value that a statement lacks',
+    page(
+      `kivostrell.db.exec('CREATE TABLE IF NOT EXISTS teas (id INTEGER PRIMARY KEY, name TEXT)');
+      const save = (run) => run('UPDATE teas SET title = ? WHERE id = ?', ['Oolong', 1]);
+      save(kivostrell.db.exec); kivostrell.db.query('SELECT * FROM teas WHERE id = ?', []);`,
+    ),
+    /no such column: title at index\.html:2\n.*1 placeholders, but gets 0 values at index\.html:3/,
+  ],
+  [
     'an element that nothing creates',
     page(
       "const $ = (id) => document.getElementById(id);\n$('task-list').append('x');",
@@ -139,6 +148,15 @@ test.each<[name: string, files: Files]>([
       const b = document.getElementById('b'); if (b) b.remove();
       const all = { c: document.getElementById('c') }; if (!all.c) throw new Error(); all.c.remove();
       function show() { const d = document.getElementById('d'); if (d === null) return; d.remove(); } show();`),
+  ],
+  [
+    'statements that only look wrong',
+    page(`const run = kivostrell.db.exec; const order = 'name';
+      run('CREATE TABLE IF NOT EXISTS teas (id INTEGER PRIMARY KEY, name TEXT)');
+      run('ALTER TABLE teas ADD COLUMN seconds INTEGER'); run('CREATE INDEX later ON teas (seconds)');
+      run('INSERT INTO teas (name, seconds) VALUES (?, ?)', ['a?', 1]); run('SELECT moon FROM teas ORDER BY ' + order);
+      kivostrell.db.query("SELECT rowid, '?' FROM teas WHERE name = ?1 OR name = ?1", ['b']);
+      document.title = 'Select a tea from teas'; run('SELECT * FROM other'); run(...['SELECT 1']);`),
   ],
   [
     'functions left over from an edit',

@@ -5,6 +5,7 @@ import { collectElementIds } from './element-ids.ts';
 import { loadPage, type PageManifest, type StaticFinding } from './load-page.ts';
 import { findMissingElements } from './missing-elements.ts';
 import { findMissingExports } from './missing-exports.ts';
+import { findSqlErrors } from './sql-errors.ts';
 import { findUndefinedNames } from './undefined-names.ts';
 import { findUnknownMembers } from './unknown-members.ts';
 
@@ -16,9 +17,15 @@ export function findStaticBugs(files: PackageFileMap, manifest: PageManifest): S
     ...findUndefinedNames(page, manifest.shared_libs, ids),
     ...findMissingExports(page),
     ...findUnknownMembers(page),
+    ...findSqlErrors(page),
     ...findMissingElements(page, ids),
   ];
-  return [...new Map(findings.map((one) => [`${one.file} ${one.message}`, one])).values()];
+  findings.sort((a, b) => a.file.localeCompare(b.file) || a.line - b.line);
+  // Only the first place of each.
+  return Array.from(
+    Map.groupBy(findings, ({ file, message }) => `${file} ${message}`).values(),
+    ([first]) => first as StaticFinding,
+  );
 }
 
 /** Worded like an error of the browser, which agents know how to read. */
