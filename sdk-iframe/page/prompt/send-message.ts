@@ -8,6 +8,7 @@ import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { takeOpenQuestion } from '../cards/ask-decision.ts';
 import { addNotice, userMessages } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
+import { saveNow } from '../persistence/save.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import {
   editsExistingApp,
@@ -55,6 +56,8 @@ export function sendMessage(prompt: string, options: MessageOptions = {}): void 
     addNotice(t('chat.tooManyAttachments', { max: MAX_ATTACHMENTS }), 'warning');
   }
   markChanged();
+  // At once: after a sudden end, the user must learn that nothing came of the message.
+  saveNow();
   inTurn(async () => {
     try {
       await handleMessage({ prompt, localPaths, messages: [message] }, selection, isBuildRequest);
