@@ -144,6 +144,13 @@ export function isWindow(
   }
 }
 
+/** The expression itself, or what a variable that is used only here was declared with. */
+export function resolveValue(script: ParsedScript, node: AnyNode): AnyNode {
+  const variable = script.variables.get(node);
+  const isUsedOnce = variable?.references.filter((one) => one.isRead()).length === 1;
+  return (variable && isUsedOnce && initialValueOf(script, variable)) || node;
+}
+
 /** What a variable is declared with, or what an immediately called function gets for a parameter. */
 function initialValueOf({ parents }: ParsedScript, { defs }: Variable): AnyNode | undefined {
   const [definition] = defs;
