@@ -63,6 +63,10 @@ export class OwnSources {
         )
       )
         return true;
+      const members = [...text.matchAll(/localStorage(?:\.(\w+)|\[['"`]([^'"`]+))/g)]
+        .map(([, name, quoted]) => name ?? quoted ?? '')
+        .filter((name) => !/^(?:[gs]etItem|removeItem|clear|key|length)$/.test(name));
+      if (members.some((name) => !setting.test(name))) return true;
       const keys = [...text.matchAll(/(?:[gs]etItem|(?:storage|db)\.[gs]et)\(\s*([^,)]+)/g)].map(
         ([, key = '']) => key.trim(),
       );

@@ -55,6 +55,7 @@ export function installPageKit(name: string, maxTimerMs: number) {
   const timersByDelay = new Map<number, number>();
   const counts = { signals: 0, writes: 0, requests: 0, open: 0 };
   let written = '';
+  let lastStored = readLocalStorage();
   const controlSelector =
     'input:not([type=hidden]), textarea, select, button, summary, a[href], [contenteditable]:not([contenteditable=false]), [role=button], [role=tab], [role=checkbox], [role=switch], [role=menuitem], [onclick]';
   const progress =
@@ -82,6 +83,9 @@ export function installPageKit(name: string, maxTimerMs: number) {
     sleep: (ms: number) => new Promise<void>((resolve) => setTimer(resolve, ms)),
 
     look(): PageLook {
+      const stored = readLocalStorage();
+      if (stored !== lastStored) noteWrite(stored);
+      lastStored = stored;
       const dialog = topDialog();
       return {
         text: shownText(),
@@ -245,7 +249,7 @@ export function installPageKit(name: string, maxTimerMs: number) {
 
   const setTimer = window.setTimeout.bind(window);
   watchWork();
-  watchStorage();
+  watchDatabases();
   answerDialogs();
   Object.defineProperty(window, name, { value: kit });
   return kit;
@@ -509,48 +513,37 @@ export function installPageKit(name: string, maxTimerMs: number) {
     }
   }
 
-  function watchStorage(): void {
-    const note = (...values: unknown[]) => {
-      counts.writes++;
-      try {
-        written += values
-          .map((one) => (typeof one === 'string' ? one : JSON.stringify(one)))
-          .join();
-      } catch {
-        // Not every stored value has a text.
-      }
-    };
-    const { setItem, removeItem, clear } = Storage.prototype;
-    Object.assign(Storage.prototype, {
-      setItem(this: Storage, key: string, value: string) {
-        if (this.getItem(key) !== `${value}`) note(value);
-        setItem.call(this, key, value);
-      },
-      removeItem(this: Storage, key: string) {
-        if (this.getItem(key) !== null) note();
-        removeItem.call(this, key);
-      },
-      clear(this: Storage) {
-        note();
-        clear.call(this);
-      },
-    });
+  function noteWrite(value?: unknown): void {
+    counts.writes++;
+    try {
+      written += typeof value === 'string' ? value : JSON.stringify(value);
+    } catch {
+      // Not every stored value has a text.
+    }
+  }
+
+  /** Apps also write to it as to an object, which no function sees. */
+  function readLocalStorage(): string {
+    return JSON.stringify({ ...localStorage });
+  }
+
+  function watchDatabases(): void {
     const { put, add, delete: remove, clear: empty } = IDBObjectStore.prototype;
     Object.assign(IDBObjectStore.prototype, {
       put(this: IDBObjectStore, ...args: Parameters<IDBObjectStore['put']>) {
-        note(args[0]);
+        noteWrite(args[0]);
         return put.apply(this, args);
       },
       add(this: IDBObjectStore, ...args: Parameters<IDBObjectStore['add']>) {
-        note(args[0]);
+        noteWrite(args[0]);
         return add.apply(this, args);
       },
       delete(this: IDBObjectStore, key: IDBValidKey) {
-        note();
+        noteWrite();
         return remove.call(this, key);
       },
       clear(this: IDBObjectStore) {
-        note();
+        noteWrite();
         return empty.call(this);
       },
     });

@@ -164,6 +164,47 @@ test.each(cases)(
   },
 );
 
+const list = {
+  body: '<form><input placeholder="New item"><button>Add</button></form><ul></ul>',
+  onLoad: `
+    let items = JSON.parse(localStorage.items ?? '[]');
+    const save = () => { localStorage.items = JSON.stringify(items); };
+    const show = () => document.querySelector('ul').replaceChildren(...items.map((text) => {
+      const [row, remove] = [document.createElement('li'), document.createElement('button')];
+      remove.append('Delete');
+      remove.onclick = () => { items = items.filter((one) => one !== text); save(); show(); };
+      row.append(text, remove);
+      return row;
+    }));
+    document.querySelector('form').onsubmit = (event) => {
+      event.preventDefault();
+      items.push(event.target[0].value);
+      save();
+      event.target.reset();
+      show();
+    };
+    show();`,
+};
+
+test.each<[name: string, code: string, mistake: string, blocker: RegExp | undefined]>([
+  ['works', '', '', undefined],
+  ['shows new entries too late', 'reset();\n      show();', 'reset();', /重新加载页面后才会显示/],
+  ['never saves its entries', 'save();\n      event', 'event', /重新加载页面后消失了.*index\.html/],
+  ['deletes the wrong entry', 'one !== text', 'one === text', /删掉的是另一个/],
+  [
+    'hides the error that it catches',
+    'show();\n    };',
+    'try { list(); } catch {}\n    };',
+    /list is not defined \(index\.html:\d+\)/,
+  ],
+])('a list that %s is judged by using it', async (name, code, mistake, blocker) => {
+  const onLoad = list.onLoad.replace(code, mistake);
+  const blockers = await findBlockers(
+    install(`app.local.${name.replaceAll(' ', '-')}`, { ...list, onLoad }),
+  );
+  expect(blockers).toEqual(blocker ? [expect.stringMatching(blocker)] : []);
+});
+
 test.each(['app.local.notes', 'app.local.focus-timer'])('the preset %s passes', async (appId) => {
   await desktop.shell.locator(`[data-app="${appId}"]`).waitFor();
   expect(await findBlockers(appId)).toEqual([]);
