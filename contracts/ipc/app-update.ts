@@ -6,6 +6,13 @@ import { call, on } from './rows.ts';
 export type PollReply =
   { ok: true; updates: CheckResult[] } | { ok: true; inFlight: true } | Failure;
 
+/** `percent` is missing while nobody knows the size. */
+export interface AppUpdateProgress {
+  app_id: string;
+  step: 'download' | 'install' | 'ended';
+  percent?: number;
+}
+
 export type UpdatePromptReply = { ok: true; prompted: boolean } | Failure;
 
 export interface AppUpdateCalls {
@@ -22,6 +29,7 @@ export interface AppUpdatePushes {
   /** Never empty. */
   'app-update:available': CheckResult[];
   'app-update:installed': { app_id: string; version: string };
+  'app-update:progress': AppUpdateProgress;
 }
 
 declare module './index.ts' {
@@ -37,4 +45,5 @@ export const appUpdateApi = {
   appUpdateSkip: call('app-update:skip'),
   onAppUpdateAvailable: on('app-update:available'),
   onAppUpdateInstalled: on('app-update:installed'),
+  onAppUpdateProgress: on('app-update:progress'),
 };

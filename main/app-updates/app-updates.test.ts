@@ -148,13 +148,22 @@ const sources = {
   },
 };
 
-test.each(Object.entries(sources))('an app follows %s and keeps its edits', async (_, setUp) => {
+test.each(Object.entries(sources))('an app follows %s and keeps its edits', async (name, setUp) => {
   const release = await setUp();
   await release('1.1.0', ' Faster. ');
   const [update, ...others] = await poll();
   expect([update?.remote_version, others]).toEqual(['1.1.0', []]);
   expect(await call('install', { update })).toMatchObject({ ok: true, installed_version: '1.1.0' });
   expect([pageOf('main'), pageOf('branch')]).toEqual(['v1.1.0', 'v1.1.0']);
+  const progress = vi
+    .mocked(pushToShell)
+    .mock.calls.flatMap(([channel, event]) => (channel === 'app-update:progress' ? [event] : []));
+  const downloaded = { app_id: appId, step: 'download', percent: 100 };
+  expect(progress).toEqual([
+    ...(name === 'a folder' ? [] : [downloaded]),
+    { app_id: appId, step: 'install' },
+    { app_id: appId, step: 'ended' },
+  ]);
   expect(await poll()).toEqual([]);
 
   writeFiles(resolveAppDir(appId), { 'index.html': 'my edit' });
@@ -355,7 +364,7 @@ test('an update that is committed stays a success when its record cannot be writ
     return installArtifact(request);
   });
   expect(await call('install', { update })).toMatchObject({ ok: true });
-  expect(pushToShell).toHaveBeenLastCalledWith('app-update:installed', expect.anything());
+  expect(pushToShell).toHaveBeenCalledWith('app-update:installed', expect.anything());
 });
 
 test('polls run 5 s after start and then every 10 hours, one at a time', async () => {

@@ -60,6 +60,7 @@ export async function downloadAndInstallUpdate(
     await attempt('state write', () => recordCheck(userDataDir, app_id, { ...failure, checkedAt }));
     return { ...failure, app_id };
   } finally {
+    pushToShell('app-update:progress', { app_id, step: 'ended' });
     await attempt('removing the staged package', () => rm(stagedPath, { force: true }));
   }
 }
@@ -70,7 +71,10 @@ async function install(
   artifactPath: string,
 ): Promise<Installed> {
   const { app_id, download_url, expected_sha256: expected } = params;
-  const digest = await stagePackage(source, download_url, artifactPath);
+  const digest = await stagePackage(source, download_url, artifactPath, (percent) =>
+    pushToShell('app-update:progress', { app_id, step: 'download', percent }),
+  );
+  pushToShell('app-update:progress', { app_id, step: 'install' });
   if (expected && expected.toLowerCase() !== digest) {
     throw new Error(`sha256 mismatch: expected ${expected}, got ${digest}`);
   }

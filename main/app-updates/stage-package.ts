@@ -21,16 +21,15 @@ export async function stagePackage(
   { type }: UpdateSource,
   location: string,
   stagedPath: string,
+  onPercent: (percent: number | undefined) => void = () => {},
 ): Promise<string> {
   try {
     await mkdir(dirname(stagedPath), { recursive: true });
     if (type === 'directory') await stageFromDirectory(location, stagedPath);
-    else
-      await downloadArtifact(
-        location,
-        stagedPath,
-        type === 'github' ? githubHeaders(location) : {},
-      );
+    else {
+      const headers = type === 'github' ? githubHeaders(location) : {};
+      await downloadArtifact(location, stagedPath, headers, onPercent);
+    }
     const hash = createHash('sha256');
     for await (const chunk of createReadStream(stagedPath)) hash.update(chunk);
     return hash.digest('hex');
@@ -46,12 +45,34 @@ async function stageFromDirectory(path: string, stagedPath: string): Promise<voi
   await copyFile(path, stagedPath);
 }
 
-async function downloadArtifact(url: string, stagedPath: string, headers: Record<string, string>) {
-  const save = async ({ ok, status, statusText, body }: Response) => {
+async function downloadArtifact(
+  url: string,
+  stagedPath: string,
+  headers: Record<string, string>,
+  onPercent: (percent: number | undefined) => void,
+) {
+  const save = async (response: Response) => {
+    const { ok, status, statusText } = response;
     if (!ok) throw new Error(`HTTP ${status} ${statusText}`.trim());
-    await writeFile(stagedPath, body ?? '');
+    await writeFile(stagedPath, countBytes(response, onPercent));
   };
   const request = { headers, timeoutMs: DOWNLOAD_TIMEOUT_MS, activity: 'download' } as const;
   await requestFromSource(url, save, request);
   if ((await stat(stagedPath)).size === 0) throw new Error('downloaded artifact is empty');
+}
+
+async function* countBytes(
+  { headers, body }: Response,
+  onPercent: (percent: number | undefined) => void,
+): AsyncGenerator<Uint8Array> {
+  const total = Number(headers.get('content-length')) || undefined;
+  let received = 0;
+  let reported = -1;
+  for await (const chunk of body ?? []) {
+    received += chunk.length;
+    const percent = total && Math.min(100, Math.floor((received / total) * 100));
+    if (percent !== reported) onPercent(percent);
+    reported = percent ?? 0;
+    yield chunk;
+  }
 }

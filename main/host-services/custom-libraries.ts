@@ -14,7 +14,8 @@ import { getDotFolder } from '../core/paths.ts';
 import { isPlainFileName } from './shared-libraries.ts';
 
 const smallestLibraryBytes = 100;
-const downloadTimeoutMs = 30_000;
+/** Limits the silence, not the download: a library can be large and the line slow. */
+const maxSilenceMs = 30_000;
 
 export const getCustomLibrariesFolder = () => join(getDotFolder(), 'custom-libs');
 
@@ -61,7 +62,7 @@ export async function downloadCustomLibrary(
     response = await fetchFromCdn(fallbackUrl, fileName);
   }
   if (!response.ok) throw new Error(`Download failed: ${response.status}`);
-  const content = await response.bytes();
+  const { content } = response;
   if (content.length < smallestLibraryBytes) throw new Error('Downloaded file too small');
   if (!matchesIntegrity(content, integrity)) throw new Error('Integrity check failed');
   await atomicWrite(join(folder, fileName), content);
@@ -76,12 +77,24 @@ function matchesIntegrity(content: Uint8Array, integrity: string | undefined): b
   return createHash(algorithm).update(content).digest().equals(Buffer.from(digest, 'base64'));
 }
 
-function fetchFromCdn(address: string, fileName: string): Promise<Response> {
+async function fetchFromCdn(address: string, fileName: string) {
   const check = ({ href }: URL) => {
     const urlError = findUrlError(href, fileName);
     if (urlError) throw new Error(urlError);
   };
-  return fetchChecked(address, check, AbortSignal.timeout(downloadTimeoutMs));
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(new Error('the CDN fell silent')), maxSilenceMs);
+  try {
+    const { ok, status, body } = await fetchChecked(address, check, silence.signal);
+    const chunks: Uint8Array[] = [];
+    for await (const chunk of body ?? []) {
+      timer.refresh();
+      chunks.push(chunk);
+    }
+    return { ok, status, content: Buffer.concat(chunks) };
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 function findUrlError(address: string, fileName: string): string | undefined {

@@ -270,6 +270,32 @@ test('a library that fails its digest is downloaded again, and a bad download is
   expect(await isCustomLibraryIntact(library)).toBe(true);
 });
 
+test('a library may take long to arrive, but not fall silent', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const download = async (gapsMs: number[]) => {
+    vi.stubGlobal('fetch', async (_url: URL, { signal }: { signal: AbortSignal }) => {
+      const start = async (controller: ReadableStreamDefaultController) => {
+        signal.addEventListener('abort', () => controller.error(signal.reason));
+        for (const gapMs of gapsMs) {
+          await new Promise((resolve) => setTimeout(resolve, gapMs));
+          if (!signal.aborted) controller.enqueue(Buffer.alloc(50));
+        }
+        if (!signal.aborted) controller.close();
+      };
+      return new Response(new ReadableStream({ start: (controller) => void start(controller) }));
+    });
+    const url = 'https://unpkg.com/kit@3.0.0/kit.js';
+    const reply = call('custom-lib:download', url, 'kit-3.0.0.js');
+    // The download begins after the folder has been created.
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1));
+    await vi.advanceTimersByTimeAsync(80_000);
+    return reply;
+  };
+  expect(await download([25_000, 25_000, 25_000])).toMatchObject({ ok: true });
+  expect(await download([25_000, 35_000])).toMatchObject({ ok: false });
+});
+
 test('shipped libraries are read by plain names only', async () => {
   expect(await call('shared-lib:read', 'dayjs-1.11.10.min.js')).toContain('dayjs');
   expect(await call('shared-lib:read', '../../package.json')).toBeNull();

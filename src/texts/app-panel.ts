@@ -11,6 +11,8 @@ export const appPanelTexts = defineTexts({
   about: { en: 'About this app', zh: '关于此应用' },
   details: { en: 'Show details', zh: '查看详情' },
   closeApp: { en: 'Close app', zh: '关闭应用' },
+  updating: { en: 'Updating…', zh: '正在更新…' },
+  updatingPercent: { en: 'Updating… {percent}%', zh: '正在更新… {percent}%' },
   loading: { en: 'Loading', zh: '加载中' },
   noWorkspaceLoaded: { en: 'No workspace loaded', zh: '尚未加载工作区' },
   creationHint: {

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { injectScript } from '../../hooks/app-view-api.ts';
 import { buildAboutCardJS, CLOSE_ABOUT_CARD_JS } from '../../page-scripts/about-card.ts';
 import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { useAppUpdateProgress } from '../../store/apps/update-progress.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { editChatAgentId } from '../../store/chat/message.ts';
 import { t as translate, useT } from '../../store/translate.ts';
@@ -41,6 +42,7 @@ export function AppToolbar({ app, isPageCovered, onClose, children }: AppToolbar
           <span className="truncate">{appNameOf(app, locale)}</span>
         </Button>
       </h1>
+      <UpdateProgress appId={appIdOf(app)} />
       {children}
       <IconButton
         icon={ShieldCheck}
@@ -57,6 +59,18 @@ export function AppToolbar({ app, isPageCovered, onClose, children }: AppToolbar
       <IconButton icon={X} label={t('appPanel.closeApp')} onClick={onClose} />
       {showsDetails && <KivoAppInfoPanel app={app} onClose={() => setShowsDetails(false)} />}
     </div>
+  );
+}
+
+function UpdateProgress({ appId }: { appId: string }) {
+  const t = useT();
+  const progress = useAppUpdateProgress((updates) => updates[appId]);
+  if (!progress) return null;
+  const { percent } = progress;
+  return (
+    <p role="status" className="truncate px-2 text-[13px] text-muted">
+      {percent === undefined ? t('appPanel.updating') : t('appPanel.updatingPercent', { percent })}
+    </p>
   );
 }
 

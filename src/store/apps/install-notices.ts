@@ -18,6 +18,7 @@ import { useAppStore } from './app-store.ts';
 import { openInAppWindow } from './app-window.ts';
 import { listAppsOnDisk, loadScannedApp } from './disk-slice.ts';
 import { withoutPending } from './pending-slice.ts';
+import { noteUpdateProgress } from './update-progress.ts';
 
 /** A new app has no view yet; these attempts cover about ten seconds. */
 const APP_WINDOW_ATTEMPTS = 24;
@@ -34,6 +35,7 @@ export function startAppRegistry(): void {
   );
   desktopAPI()?.onMcpAppInstalled?.(({ app_id }) => void refreshAppFromDisk(app_id));
   desktopAPI()?.kivoagentOnAppInstalled?.(({ appId }) => void refreshAppFromDisk(appId));
+  desktopAPI()?.onAppUpdateProgress?.(noteUpdateProgress);
   desktopAPI()?.onAppUpdateInstalled?.((notice) => void takeInUpdate(notice));
 }
 
