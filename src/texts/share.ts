@@ -38,12 +38,17 @@ export const shareTexts = defineTexts({
     zh: '中继使用的是本机地址，此链接只能在这台电脑上打开。',
   },
   missingDatabase: {
-    en: 'Visitors don’t get this app’s database, so what they enter may not be saved.',
-    zh: '访客无法使用此应用的数据库，他们输入的内容可能不会保存。',
+    en: 'This app keeps its data in a database that visitors don’t get, so it may not work for them.',
+    zh: '此应用把数据存在访客无法使用的数据库中，访客可能无法正常使用它。',
   },
   missingLibraries: {
     en: 'Visitors don’t get this app’s built-in libraries ({names}), so parts of it may not work for them.',
     zh: '访客无法加载此应用的内置库（{names}），部分功能可能无法使用。',
+  },
+
+  onlyHere: {
+    en: 'This app shows web pages in its own tabs, which work only on your computer. It can’t be shared by a link.',
+    zh: '此应用在自带的标签页中显示网页，只能在你的电脑上使用，无法通过链接分享。',
   },
 
   noRelay: { en: 'No share relay is set', zh: '尚未设置分享中继' },

@@ -131,6 +131,20 @@ test('the user shares with a PIN, watches a visitor, and stops the share', async
   await button('Enable link sharing').waitFor();
   await button('Close', dialog(/^Share “/)).click();
 
+  // Apps that visitors cannot use, or not fully, say so before there is a link.
+  for (const [appId, limit, canBeShared] of [
+    ['app.local.notes', /it may not work for them/, 1],
+    ['app.local.browser', /can’t be shared by a link/, 0],
+  ] as const) {
+    await shell.locator(`[data-app="${appId}"]`).click();
+    await button('Share').click();
+    await shell.getByText(limit).first().waitFor();
+    expect(await button('Enable link sharing').count()).toBe(canBeShared);
+    await checkScreen(appId);
+    await button('Close', dialog(/^Share “/)).click();
+  }
+  await shell.locator(`[data-app="${timerId}"]`).click();
+
   await shell.evaluate(
     `desktopAPI.share.registerApp('${timerId}', null, { shareMode: 'readonly', ttlMs: 600_000 })`,
   );

@@ -53,6 +53,12 @@ test('a visitor uses the timer, finds their data again, and is cut off by Stop',
   await expect
     .poll(() => callShare('getRecentAudit', shortcode, 1))
     .toMatchObject([{ method: 'storage.set', key: 'timer', status: 'ok' }]);
+  // The notice covers nothing of the app.
+  const edges =
+    "[document.getElementById('__kivostrell-share-banner').getBoundingClientRect().bottom, document.body.getBoundingClientRect().top]";
+  const [barEnd = 0, appStart = 0] = await page.evaluate<number[]>(edges);
+  expect(barEnd).toBeGreaterThan(0);
+  expect(appStart).toBeGreaterThanOrEqual(barEnd);
   await page.getByRole('button', { name: 'Dismiss' }).click();
   await page.reload();
   await page.getByText('07:00').waitFor();

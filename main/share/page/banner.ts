@@ -19,8 +19,8 @@ const texts = {
 };
 
 const barStyle =
-  'position:fixed;top:0;left:0;right:0;z-index:2147483647;display:flex;align-items:center;' +
-  'justify-content:center;gap:12px;padding:4px 36px 4px 12px;background:rgba(255,249,230,.95);' +
+  'position:absolute;top:0;left:0;right:0;display:flex;align-items:center;' +
+  'justify-content:center;gap:12px;padding:4px 36px 4px 12px;background:rgb(255,249,230);' +
   'color:#4a3b00;font:12px/1.4 system-ui,sans-serif;border-bottom:1px solid rgba(0,0,0,.1)';
 const linkStyle = 'flex:none;font-size:11px;color:#6b5a1a;text-decoration:underline';
 const closeStyle =
@@ -42,24 +42,39 @@ export function renderShareBanner(lang: ShareBannerLang, abuseEmail: string): st
   <a id="${BANNER_ID}-report" href="${address}" target="_blank" rel="noopener noreferrer" style="${linkStyle}">${report}</a>
   <button id="${BANNER_ID}-close" type="button" aria-label="${close}" style="${closeStyle}">×</button>
 </div>
-<script>(${makeDismissible})('${BANNER_ID}');</script>
+<script>(${placeBanner})('${BANNER_ID}');</script>
 `;
 }
 
-/** Runs in the page. */
-function makeDismissible(id: string): void {
+/** Runs in the page. The bar goes above the app, which moves down, and covers nothing of it. */
+function placeBanner(id: string): void {
   const key = '__kivostrell_share_banner_v1';
   const bar = document.getElementById(id);
+  const { documentElement: root, body } = document;
+  if (!bar) return;
+  const movePage = () => {
+    const height = bar.isConnected ? bar.offsetHeight : 0;
+    Object.assign(root.style, { boxSizing: 'border-box', paddingTop: `${height}px` });
+    // The end of a page that fills the window and cannot scroll would be out of reach.
+    body.style.maxHeight = '';
+    const canScroll = ![root, body].some((one) => getComputedStyle(one).overflowY === 'hidden');
+    if (height > 0 && !canScroll) body.style.maxHeight = `calc(100vh - ${height}px)`;
+  };
+  root.insertBefore(bar, body);
+  new ResizeObserver(movePage).observe(bar);
+  movePage();
   try {
     document.getElementById(`${id}-close`)?.addEventListener('click', () => {
-      bar?.remove();
+      bar.remove();
+      movePage();
       try {
         localStorage.setItem(key, '1');
       } catch {
         // The bar comes back with the next load.
       }
     });
-    if (localStorage.getItem(key) === '1') bar?.remove();
+    if (localStorage.getItem(key) === '1') bar.remove();
+    movePage();
   } catch {
     // The page may not use local storage.
   }

@@ -6,6 +6,7 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { ExportPanel } from './ExportPanel.tsx';
 import { SharedAppsDialog } from './SharedAppsDialog.tsx';
 import { ShareLinkDialogPanel } from './ShareLinkDialogPanel.tsx';
+import { canBeShared } from './share-rules.ts';
 import { refreshShares, useRegistration, useShares } from './share-store.ts';
 
 interface ShareCodeDialogProps {
@@ -38,7 +39,7 @@ export default function ShareCodeDialog({ app, onClose, onOpenWizard }: ShareCod
       open
       title={t('share.title', { name: appNameOf(app, locale) })}
       closeLabel={t('shell.close')}
-      actions={tab === 'link' && !status?.unavailable && linkActions}
+      actions={tab === 'link' && !status?.unavailable && canBeShared(app) && linkActions}
       // Anchored at the top, so that the tabs stay under the pointer when the height changes.
       className="mt-[10vh] max-h-[86vh]"
       onClose={onClose}

@@ -1,6 +1,7 @@
 import { Button, ConfirmDialog, cx, IconButton } from '@kivostrell/ui';
 import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
 import { ActiveShareControls } from './ActiveShareControls.tsx';
 import { ErrorNote } from './ErrorNote.tsx';
@@ -12,7 +13,7 @@ import { useShareLink } from './use-share-link.ts';
 const TOAST_SHOWN_MS = 4_000;
 
 interface ShareLinkBarProps {
-  appId: string;
+  app: KivoAppEntry;
   showsWizard: boolean;
   onShowWizard(isShown: boolean): void;
   /** The user is at work in the bar, so it should stay when the share ends. */
@@ -22,7 +23,8 @@ interface ShareLinkBarProps {
 
 /** The strip under the toolbar of a shared app. */
 export default function ShareLinkBar(props: ShareLinkBarProps) {
-  const { appId, showsWizard, onShowWizard, onKeep, onHide } = props;
+  const { app, showsWizard, onShowWizard, onKeep, onHide } = props;
+  const appId = appIdOf(app);
   const t = useT();
   const share = useShareLink(appId);
   const { registration, isOnline, busy } = share;
@@ -95,6 +97,7 @@ export default function ShareLinkBar(props: ShareLinkBarProps) {
       <ErrorNote error={share.error} />
       {showsWizard && (
         <ShareWizardDialog
+          app={app}
           finalFocus={toggle}
           onCancel={() => onShowWizard(false)}
           onConfirm={(choice) => {

@@ -1,11 +1,12 @@
 import { Button, cx } from '@kivostrell/ui';
 import { Link } from 'lucide-react';
-import { isText } from '../../../contracts/records.ts';
 import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
 import { ErrorNote } from './ErrorNote.tsx';
 import { ShareLinks } from './ShareLinks.tsx';
+import { canBeShared } from './share-rules.ts';
 import { useShareLink } from './use-share-link.ts';
+import { VisitorLimits } from './VisitorLimits.tsx';
 
 export function ShareLinkDialogPanel({ app }: { app: KivoAppEntry }) {
   const t = useT();
@@ -13,18 +14,18 @@ export function ShareLinkDialogPanel({ app }: { app: KivoAppEntry }) {
   const { status, registration, isOnline, busy } = share;
   if (status?.unavailable === 'no-relay') return <NoRelayHelp />;
   if (status?.unavailable) return <p>{t(`share.${status.unavailable}`)}</p>;
+  if (!canBeShared(app)) return <p>{t('share.onlyHere')}</p>;
 
   const isBlocked = !registration && !isOnline;
   const idleText = t(isBlocked ? 'share.offline' : busy ? 'share.busy' : 'share.off');
   const action = t(registration ? 'share.stop' : 'share.enable');
-  const { shared_libs, capabilities } = app.package.manifest;
-  const curatedLibraries = [shared_libs].flat().filter(isText);
   return (
     <>
       <p className="flex items-center gap-2">
         <Link className="text-accent-text" />
         {t(registration ? 'share.copy' : 'share.intro')}
       </p>
+      <VisitorLimits app={app} />
       <ShareLinks link={registration?.link} />
       <div className="flex items-center gap-3 rounded-xl border border-line bg-card p-3">
         <p role="status" className={cx('flex-1 text-xs', isBlocked && 'text-muted')}>
@@ -42,14 +43,6 @@ export function ShareLinkDialogPanel({ app }: { app: KivoAppEntry }) {
       </div>
       <ErrorNote error={share.error} />
       {!registration && <p className="text-xs text-muted">{t('share.defaults')}</p>}
-      {[capabilities].flat().includes('database') && (
-        <p className="text-xs text-warn-text">{t('share.missingDatabase')}</p>
-      )}
-      {curatedLibraries.length > 0 && (
-        <p className="text-xs text-warn-text">
-          {t('share.missingLibraries', { names: curatedLibraries.join(', ') })}
-        </p>
-      )}
     </>
   );
 }

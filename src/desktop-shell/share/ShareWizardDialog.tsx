@@ -1,17 +1,20 @@
 import { Button, Dialog, type DialogProps, Input } from '@kivostrell/ui';
 import { type FormEvent, useId, useState } from 'react';
 import { SHARE_MODE_ALIASES, type ShareRegistrationOptions } from '../../../contracts/ipc/share.ts';
+import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
 import { ChoicePills } from '../settings/ChoicePills.tsx';
 import { buildShareChoice, SHARE_WIZARD_TTL_OPTIONS, type WizardState } from './share-rules.ts';
+import { VisitorLimits } from './VisitorLimits.tsx';
 
 interface ShareWizardProps extends Pick<DialogProps, 'finalFocus'> {
+  app: KivoAppEntry;
   onConfirm(choice: ShareRegistrationOptions): void;
   onCancel(): void;
 }
 
 /** Mode, lifetime and PIN, on one page. */
-export function ShareWizardDialog({ onConfirm, onCancel, finalFocus }: ShareWizardProps) {
+export function ShareWizardDialog({ app, onConfirm, onCancel, finalFocus }: ShareWizardProps) {
   const t = useT();
   const id = useId();
   const [state, setState] = useState<WizardState>({ shareMode: 'readonly', ttlId: '24h', pin: '' });
@@ -35,6 +38,7 @@ export function ShareWizardDialog({ onConfirm, onCancel, finalFocus }: ShareWiza
       }
     >
       <form id={id} className="flex flex-col gap-2" onSubmit={confirm}>
+        <VisitorLimits app={app} />
         <h3 className="font-semibold">1. {t('shareWizard.mode')}</h3>
         <ChoicePills
           label={t('shareWizard.mode')}

@@ -1,4 +1,8 @@
 import type { ShareModeAlias, ShareRegistrationOptions } from '../../../contracts/ipc/share.ts';
+import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
+
+/** The tabs of a browser-style app are views of the desktop, without which its page is empty. */
+export const canBeShared = (app: KivoAppEntry): boolean => !app.package.manifest.webview_config;
 
 export const DAY_MS = 24 * 60 * 60_000;
 

@@ -45,7 +45,7 @@ export function useSharing(app: KivoAppEntry) {
   const bar = (isShared || keepsBar) && (
     <Suspense>
       <ShareLinkBar
-        appId={appIdOf(app)}
+        app={app}
         showsWizard={open === 'wizard'}
         onShowWizard={(isShown) => setOpen(isShown ? 'wizard' : undefined)}
         onKeep={() => setKeepsBar(true)}
