@@ -1,6 +1,5 @@
 // Which servers an app's pages may reach by themselves: every public one, unless the user has
 // switched the app's network off. This computer and the home network need their capability.
-import { shouldBlockNetworkRequest } from '@kivostrell/node-kit/address-guard';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { buildAppCspHeader } from '../../contracts/page-runtime/page-policy.ts';
 import {
@@ -33,12 +32,6 @@ export function networkRightsOf(appId: string, folder: string): NetworkRights {
       declaredCapabilities(readServedManifest(folder)) ?? [],
     ),
   };
-}
-
-/** Whether the app may have an address opened outside of its pages. */
-export function mayOpenAddress({ isOff, capabilities }: NetworkRights, url: string): boolean {
-  if (!/^https?:/i.test(url)) return true;
-  return !isOff && !shouldBlockNetworkRequest(url, capabilities).blocked;
 }
 
 /** For all of an app's files: workers have policies of their own. */

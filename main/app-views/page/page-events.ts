@@ -1,8 +1,9 @@
 // What happens when an app page navigates, opens a window or logs.
 
+import { shouldBlockNetworkRequest } from '@kivostrell/node-kit/address-guard';
 import { isUnattended } from '../../app-access/unattended.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
-import { mayOpenAddress, networkRightsOf } from '../../app-content/network-policy.ts';
+import { networkRightsOf } from '../../app-content/network-policy.ts';
 import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
@@ -52,10 +53,15 @@ export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
   });
 }
 
+function mayReach(appId: string, url: string): boolean {
+  const { isOff, capabilities } = networkRightsOf(appId, resolveServedFolder(appId));
+  return !isOff && !shouldBlockNetworkRequest(url, capabilities).blocked;
+}
+
 /** A page can navigate without a click, so that an address could carry its data out. */
 function openIfExternal(appId: string, url: string, reason: string): void {
   if (!/^(?:https?|mailto):/i.test(url) || isUnattended(appId)) return;
-  if (!mayOpenAddress(networkRightsOf(appId, resolveServedFolder(appId)), url)) return;
+  if (/^http/i.test(url) && !mayReach(appId, url)) return;
   getDesktop()
     .openExternal(url)
     .catch((error) =>
