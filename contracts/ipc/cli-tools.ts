@@ -23,6 +23,8 @@ export interface ClaudeCodeDetection {
   path: string | null;
   bundledAvailable: boolean;
   bundledPath: string | null;
+  /** Whether this build carries the agent or knows where to download it. */
+  canInstall: boolean;
   /** Commands that don't accept the arguments we pass. */
   incompatiblePaths: string[];
   /** Our own coding agent is always there, so authoring needs no outside one. */

@@ -68,6 +68,7 @@ posixTest(
     const install = (token = issueConfirmation().token) => installAgent(token, () => {});
 
     vi.stubEnv('KIVOSTRELL_AGENT_SOURCES', join(home, 'absent.json'));
+    expect(await detectClaudeCodeCli()).toMatchObject({ canInstall: false });
     expect(await install()).toEqual({
       ok: false,
       error: expect.stringContaining('this build has no download source'),

@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { delimiter, isAbsolute, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import type { ClaudeCodeDetection } from '../../../contracts/ipc/cli-tools.ts';
 import { readTextIfThere } from '../../core/read-text.ts';
@@ -15,6 +16,11 @@ const isWindows = process.platform === 'win32';
 
 export const AGENT_BINARY_NAME = isWindows ? 'claude.exe' : 'claude';
 export const managedAgentPath = () => managedCommandPath('claude');
+
+/** A release supplies `resources/outside-agent.json`; `KIVOSTRELL_AGENT_SOURCES` names another file. */
+export const downloadSourcesFile = (): string =>
+  process.env.KIVOSTRELL_AGENT_SOURCES ||
+  fileURLToPath(new URL('../../../resources/outside-agent.json', import.meta.url));
 
 /** The first compatible command: the explicit one, the search path's, then the one we installed. */
 export async function findOutsideAgent(env = process.env) {
@@ -62,6 +68,7 @@ export async function detectClaudeCodeCli(): Promise<ClaudeCodeDetection> {
     path: found.path,
     bundledAvailable: bundledPath !== null,
     bundledPath,
+    canInstall: bundledPath !== null || existsSync(downloadSourcesFile()),
     incompatiblePaths: found.incompatiblePaths.filter((path) => !isStale || path !== managed),
     builtIn: true,
   };

@@ -1,6 +1,5 @@
 // Installs one pinned native package of Claude Code. No package manager and no install script runs.
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { z } from 'zod';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getDotFolder } from '../../core/paths.ts';
@@ -11,13 +10,12 @@ import {
   verifySubresourceIntegrity,
 } from './download.ts';
 import { wrapperFor, writeExecutable } from './managed-commands.ts';
-import { AGENT_BINARY_NAME, managedAgentPath } from './outside-agent.ts';
+import { AGENT_BINARY_NAME, downloadSourcesFile, managedAgentPath } from './outside-agent.ts';
 
 const PACKAGE_PREFIX = '@anthropic-ai/claude-code';
 const PINNED_VERSION = '2.1.143';
 const IDLE_TIMEOUT_MS = 60_000;
 
-/** A release supplies `resources/outside-agent.json`; `KIVOSTRELL_AGENT_SOURCES` names another file. */
 const configSchema = z.object({
   /** Tried in this order. */
   sources: z.array(
@@ -61,8 +59,7 @@ function buildPinnedNpmTarballUrl(baseUrl: string, packageName: string): string 
 }
 
 async function readConfig() {
-  const shipped = fileURLToPath(new URL('../../../resources/outside-agent.json', import.meta.url));
-  const text = await readTextIfThere(process.env.KIVOSTRELL_AGENT_SOURCES || shipped);
+  const text = await readTextIfThere(downloadSourcesFile());
   if (text === undefined) {
     throw new Error('this build has no download source; install Claude Code yourself and rescan');
   }

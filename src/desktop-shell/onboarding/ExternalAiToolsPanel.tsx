@@ -15,8 +15,9 @@ const marks = {
 
 export function ExternalAiToolsPanel() {
   const t = useT();
-  const { tools, detected, isLoading, isRefreshing, isInstalling, installLog, rescan, install } =
+  const { tools, detected, canInstall, isLoading, isRefreshing, isInstalling, ...installation } =
     useExternalTools();
+  const { installLog, rescan, install } = installation;
   const [isConfirming, setConfirming] = useState(false);
 
   function row(id: string, label: string) {
@@ -32,7 +33,7 @@ export function ExternalAiToolsPanel() {
         <span className={`text-xs ${isReady ? 'text-done-text' : 'text-muted'}`}>
           {t(`externalTools.${status}`)}
         </span>
-        {id === 'claude-code' && !isFound && (
+        {id === 'claude-code' && !isFound && canInstall && (
           <Button size="sm" isBusy={isInstalling} onClick={() => setConfirming(true)}>
             {t(isInstalling ? 'externalTools.installing' : 'externalTools.install')}
           </Button>

@@ -8,6 +8,7 @@ const MAX_LOG_LENGTH = 2_000;
 export function useExternalTools() {
   const [tools, setTools] = useState<ToolState[]>([]);
   const [detected, setDetected] = useState<string[]>([]);
+  const [canInstall, setCanInstall] = useState(false);
   const [isLoading, setLoading] = useState(true);
   const [isRefreshing, setRefreshing] = useState(false);
   const [isInstalling, setInstalling] = useState(false);
@@ -18,6 +19,7 @@ export function useExternalTools() {
     void Promise.allSettled([
       api?.cliGetSetupState?.().then((state) => setTools(state?.tools ?? [])),
       api?.cliDetectTools?.().then(setDetected),
+      api?.cliDetectClaudeCode?.().then((found) => setCanInstall(found.canInstall)),
     ]).then(() => setLoading(false));
     return api?.cliOnInstallProgress?.(({ line }) =>
       setInstallLog((log) => `${log}${line}\n`.slice(-MAX_LOG_LENGTH)),
@@ -46,5 +48,6 @@ export function useExternalTools() {
     setInstalling(false);
   }
 
-  return { tools, detected, isLoading, isRefreshing, isInstalling, installLog, rescan, install };
+  const state = { tools, detected, canInstall, isLoading, isRefreshing, isInstalling, installLog };
+  return { ...state, rescan, install };
 }
