@@ -1,4 +1,4 @@
-import { Button, Spinner } from '@kivostrell/ui';
+import { Button, cx, Spinner } from '@kivostrell/ui';
 import { ClipboardCheck, MessageCircleQuestion, Square, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
@@ -50,7 +50,7 @@ function DraftWorkspace({ appId }: { appId: string }) {
         ) : (
           <CreationState appId={appId} isWaiting={isWaiting} outcome={outcome} />
         )}
-        {isBusy && preview && <TestCover />}
+        {preview && (isBusy || outcome?.kind !== 'delivered') && <PreviewNote isBusy={isBusy} />}
         {isBusy && !preview && (
           <Button
             icon={Square}
@@ -81,17 +81,23 @@ function Preview({ url, version }: { url: string; version: object }) {
   );
 }
 
-/** The preview looks finished, but has no data and may still change. */
-function TestCover() {
+/** The preview looks finished, but has no data, and the run may still change it or have failed. */
+function PreviewNote({ isBusy }: { isBusy: boolean }) {
   const t = useT();
+  const Icon = isBusy ? Spinner : TriangleAlert;
   return (
-    <div className="absolute inset-0 flex items-start justify-center bg-backdrop p-6">
+    <div
+      className={cx(
+        'absolute inset-x-0 top-0 flex items-start justify-center p-6',
+        isBusy ? 'bottom-0 bg-backdrop' : 'pointer-events-none',
+      )}
+    >
       <p
         role="status"
         className="flex items-center gap-2 rounded-full border border-line bg-card px-4 py-2 text-sm shadow-lg"
       >
-        <Spinner className="size-4 text-accent" />
-        {t('authoring.stillTested')}
+        <Icon className="size-4 text-accent" />
+        {t(isBusy ? 'authoring.stillTested' : 'authoring.unfinished')}
       </p>
     </div>
   );
