@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { findAppPage, openApp } from '../app-views.ts';
@@ -82,6 +82,19 @@ test('a release gets a sensitive capability or an MCP tool only with consent, wh
   await dialog.getByRole('button', { name: 'Continue install' }).click();
   expect(await approved).toEqual(installed);
   expect(await desktop.call('marketplaceInstall', await publish('1.1.0'))).toEqual(installed);
+
+  // Merged changes move to the branch copy, and the user is told.
+  const pageIn = (copy: string) => join(desktop.userData, 'apps', appId, copy, 'index.html');
+  writeFileSync(pageIn('branch'), pageOf('me'));
+  await desktop.shell.evaluate(`desktopAPI.appBranch.mergeBranch('${appId}')`);
+  expect(await desktop.call('marketplaceInstall', await publish('1.1.1'))).toEqual(installed);
+  const message = desktop.frame.getByRole('dialog');
+  await message.getByText('Your changes to “').waitFor();
+  await checkScreen(desktop, 'marketplace-kept-changes');
+  await message.getByRole('button', { name: 'OK' }).click();
+  expect(readFileSync(pageIn('main'), 'utf8')).not.toBe(pageOf('me'));
+  expect(readFileSync(pageIn('branch'), 'utf8')).toBe(pageOf('me'));
+
   const audit = readFileSync(join(desktop.userData, 'logs/capability-audit.jsonl'), 'utf8');
   expect(audit.match(/(?<="grantPath":")[\w-]+/g)).toEqual(['manifest-only', 'user-consent']);
 
