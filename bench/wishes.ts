@@ -30,7 +30,7 @@ interface Outcome {
   falseAlarm: string | undefined;
 }
 
-const DESKTOPS = 4;
+const DESKTOPS = Number(process.env.DESKTOPS ?? 4);
 
 const nameOf = ({ road, wish, fault }: Trial) => `${road.key}/${wish.key}/${fault.key}`;
 
