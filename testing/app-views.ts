@@ -4,6 +4,7 @@
 //   const page = await openApp(desktop, 'app.local.notes');
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { AppViewBounds } from '../contracts/ipc/app-view.ts';
 import { type OpenDesktop, waitFor } from './desktop-driver.ts';
@@ -55,9 +56,12 @@ export async function openApp(desktop: OpenDesktop, appId: string, bounds = APP_
 export async function findAppPage(desktop: OpenDesktop, appId: string): Promise<Page> {
   const isOfApp = (page: Page) => page.url().includes(`/${appId}/`);
   const findPages = () => desktop.shell.context().pages().filter(isOfApp);
-  const last = await waitFor(desktop.program, () => findPages().at(-1), appId);
+  const waitForPage = () => waitFor(desktop.program, () => findPages().at(-1), appId);
+  await waitForPage();
+  // A trial copy, or one that is closing, has the same address. A new app has one before its view.
+  while (!(await desktop.call('appViewGetSurfaceState', appId))) await sleep(20);
+  const last = await waitForPage();
   if (findPages().length === 1) return last;
-  // A trial copy, or one that is closing, has the same address.
   const mark = `mark${Math.random()}`;
   await desktop.call('appViewEval', appId, `window.testMark = '${mark}'`);
   for (const page of findPages()) {
