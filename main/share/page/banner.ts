@@ -52,13 +52,23 @@ function placeBanner(id: string): void {
   const bar = document.getElementById(id);
   const { documentElement: root, body } = document;
   if (!bar) return;
+  const moved: HTMLElement[] = [];
   const movePage = () => {
     const height = bar.isConnected ? bar.offsetHeight : 0;
+    for (const header of moved.splice(0)) header.style.marginTop = '';
     Object.assign(root.style, { boxSizing: 'border-box', paddingTop: `${height}px` });
     // The end of a page that fills the window and cannot scroll would be out of reach.
     body.style.maxHeight = '';
     const canScroll = ![root, body].some((one) => getComputedStyle(one).overflowY === 'hidden');
     if (height > 0 && !canScroll) body.style.maxHeight = `calc(100vh - ${height}px)`;
+    // A fixed header would lie over the bar.
+    let over = height > 0 ? document.elementFromPoint(innerWidth / 2, 1) : null;
+    while (over && over !== body && getComputedStyle(over).position !== 'fixed') {
+      over = over.parentElement;
+    }
+    if (!(over instanceof HTMLElement) || over === body) return;
+    over.style.marginTop = `${height}px`;
+    moved.push(over);
   };
   root.insertBefore(bar, body);
   new ResizeObserver(movePage).observe(bar);
