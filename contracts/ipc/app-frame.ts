@@ -27,6 +27,8 @@ export interface AppFrameSends {
   /** The page has loaded, and is sent its context and storage. */
   'app-frame:ready': (documentId: string, appearance: AppFrameAppearance) => void;
   'app-frame:send': (documentId: string, channel: string, args: unknown[]) => void;
+  /** Opens a web or mail link outside, unless the app may not reach it. */
+  'app-frame:open-link': (documentId: string, url: string) => void;
   /** Ends the document's sockets, processes and background tasks. */
   'app-frame:detach': (documentId: string) => void;
 }
@@ -48,6 +50,7 @@ export const appFrameApi = {
     ready: send('app-frame:ready'),
     call: call('app-frame:call'),
     send: send('app-frame:send'),
+    openLink: send('app-frame:open-link'),
     detach: send('app-frame:detach'),
     onPush: on('app-frame:push'),
   },

@@ -4,6 +4,7 @@ import type { AppFrameAppearance, AppFramePushes } from '../../contracts/ipc/app
 import { findManifest } from '../app-bridge/app-rights.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { buildRuntimeContextManifest } from '../app-views/page/page-context.ts';
+import { openOutside } from '../app-views/page/page-events.ts';
 import { readAppStorage } from '../host-services/app-storage.ts';
 import {
   type Caller,
@@ -31,6 +32,10 @@ export function registerChannels(): void {
     deliverContext(document, appearance).catch((error) =>
       console.warn(`[app-frames] ${document.appId} got no context:`, error),
     );
+  });
+  receive('app-frame:open-link', (_shell, documentId, url) => {
+    const document = documents.get(documentId);
+    if (document) openOutside(document.appId, url, 'link');
   });
   receive('app-frame:send', (_shell, documentId, channel, args) => {
     const document = documents.get(documentId);

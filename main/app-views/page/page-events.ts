@@ -24,10 +24,10 @@ export function guardNavigation({ appId, page }: AppViewEntry): void {
     console.warn(
       `[WCV:${appId}] blocked main-frame navigation to ${hideTypedPasswords(appId, url)}`,
     );
-    openIfExternal(appId, url, 'navigation');
+    openOutside(appId, url, 'navigation');
     return false;
   });
-  page.handlePopup(({ url }) => openIfExternal(appId, url, 'new window'));
+  page.handlePopup(({ url }) => openOutside(appId, url, 'new window'));
 }
 
 export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
@@ -59,7 +59,7 @@ function mayReach(appId: string, url: string): boolean {
 }
 
 /** A page can navigate without a click, so that an address could carry its data out. */
-function openIfExternal(appId: string, url: string, reason: string): void {
+export function openOutside(appId: string, url: string, reason: string): void {
   if (!/^(?:https?|mailto):/i.test(url) || isUnattended(appId)) return;
   if (/^http/i.test(url) && !mayReach(appId, url)) return;
   getDesktop()

@@ -8,7 +8,6 @@ import type { AppFrameAppearance } from '../../../contracts/ipc/app-frame.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { openInBrowser } from '../open-in-browser.ts';
 
 interface DocumentLink {
   push(channel: string, payload: unknown): void;
@@ -87,8 +86,7 @@ function linkDocument(
       case 'kivo:ready':
         return api?.ready?.(documentId, getAppearance());
       case 'kivo:open-link':
-        if (/^(?:https?|mailto):/.test(data.url)) openInBrowser(data.url);
-        return;
+        return api?.openLink?.(documentId, String(data.url));
       case 'kivo:gone':
         return close();
     }
