@@ -8,6 +8,7 @@ export type FindingKind =
   | 'dead-button'
   | 'illegible'
   | 'scrolls-sideways'
+  | 'reloads'
   | 'no-effect'
   | 'stale'
   | 'not-shown'

@@ -24,6 +24,10 @@ const finding = defineTexts({
     en: 'At a width of 360 px the page scrolls sideways, because {subject} is too wide',
     zh: '页面宽 360 像素时会横向滚动，因为 {subject} 太宽',
   },
+  reloads: {
+    en: '“{subject}” reloads the page, so nothing that was entered arrives: the form needs event.preventDefault()',
+    zh: '「{subject}」会重新加载页面，输入的内容因此丢失：表单需要 event.preventDefault()',
+  },
   'no-effect': {
     en: '“{subject}” has no effect: nothing on the page changed and nothing was saved',
     zh: '「{subject}」没有作用：页面没有任何变化，也没有保存任何内容',

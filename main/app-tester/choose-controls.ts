@@ -13,6 +13,8 @@ const words = {
   refuse:
     /^[×✕✖✗xX]$|取消|关闭|返回|删除|清空|清除|重置|移除|\b(?:cancel|close|back|delete|clear|reset|remove|discard|dismiss)\b/i,
   open: /^(?:\+|＋)|新建|添加|新增|增加|创建|记一笔|写|新的|\b(?:new|add|create|compose|write|log|record)\b/i,
+  /** What promises to keep the entry. */
+  store: /添加|新增|保存|记录|记一笔|\b(?:add|save|log|record)\b/i,
   begin:
     /开始|进入|跳过|知道了|好的|继续|玩|\b(?:start|begin|play|get started|continue|skip|got it|let'?s go|enter|next|ok)\b/i,
   search: /搜索|查找|筛选|过滤|\b(?:search|filter|find)\b/i,

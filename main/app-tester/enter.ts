@@ -12,7 +12,9 @@ export interface Entry {
   isStored: boolean;
   /** The form took it: the field is empty again, or gone. */
   isTaken: boolean;
+  hasWritten: boolean;
   hasEffect: boolean;
+  field: Control;
   sentBy: Control | undefined;
 }
 
@@ -20,7 +22,7 @@ export interface Entry {
 export async function enter(run: TestRun, form: Form, text: string): Promise<Entry | undefined> {
   const { page } = run;
   const before = await page.look();
-  const callCount = page.calls.length;
+  const [callCount, loadCount] = [page.calls.length, page.unaskedLoads];
   const filled = await fill(run, form, text);
   if (!filled) return undefined;
   const { field, name } = filled;
@@ -38,7 +40,9 @@ export async function enter(run: TestRun, form: Form, text: string): Promise<Ent
 
   const own = (await page.do('controls')).find(({ id }) => id === field.id);
   const hadEffect = isLive || hasEffect(ready, after);
-  if (hadEffect) run.checks.add('used');
+  if (page.unaskedLoads > loadCount) {
+    run.find('reloads', sentBy?.label ?? field.label, sentBy ?? field);
+  } else if (hadEffect) run.checks.add('used');
   else if (!isRefused) {
     run.find('no-effect', sentBy?.label ?? field.label, sentBy ?? field);
     const [finding] = run.findings.slice(-1);
@@ -50,7 +54,9 @@ export async function enter(run: TestRun, form: Form, text: string): Promise<Ent
     isShown: contains(after.text, name) && !contains(before.text, name),
     isStored: page.hasStored(name, after, callCount),
     isTaken: !own?.value,
-    hasEffect: hadEffect,
+    hasWritten: after.writes > before.writes,
+    hasEffect: hadEffect && page.unaskedLoads === loadCount,
+    field,
     sentBy,
   };
 }

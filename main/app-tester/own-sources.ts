@@ -58,7 +58,7 @@ export class OwnSources {
   storesEntries(): boolean {
     return this.#files.some(({ text }) => {
       if (
-        /\b(?:INSERT\s+(?:OR\s+\w+\s+)?INTO|REPLACE\s+INTO)\b|indexedDB\.open|fs\.appWrite/i.test(
+        /\b(?:INSERT|REPLACE|OR\s+\w+)\s+INTO\b|\bCREATE\s+TABLE\b|indexedDB\.open|fs\.appWrite/i.test(
           text,
         )
       )

@@ -69,12 +69,16 @@ export function installPageKit(name: string, maxTimerMs: number) {
     async rest(limitMs: number): Promise<boolean> {
       const end = performance.now() + limitMs;
       let last: string | undefined;
+      await overtakeNone();
       for (;;) {
         const text = shownText();
         const isWorking = counts.open > 0 || progress.test(text);
         const isBusy = isWorking || timers.size > 0 || isAnimating();
-        if (!isBusy && text === last) return false;
-        if (performance.now() >= end) return isWorking;
+        const isAtRest = !isBusy && text === last;
+        if (isAtRest || performance.now() >= end) {
+          await overtakeNone();
+          return isWorking;
+        }
         last = isBusy ? undefined : text;
         await new Promise((resolve) => setTimer(resolve, 50));
       }
@@ -265,6 +269,21 @@ export function installPageKit(name: string, maxTimerMs: number) {
 
   function shownText(): string {
     return document.body ? readText(document.body) : '';
+  }
+
+  /**
+   * A call of its own comes back only after the app's earlier ones have reached the main process, and
+   * after the replies that are on their way.
+   */
+  async function overtakeNone(): Promise<void> {
+    const { system } = (Reflect.get(window, 'kivostrell') ?? {}) as {
+      system?: { getThemeMode(): Promise<unknown> };
+    };
+    try {
+      await system?.getThemeMode();
+    } catch {
+      // The page is about to go.
+    }
   }
 
   /** A dialog may hand over its values only once it has faded out. */

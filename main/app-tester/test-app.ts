@@ -25,7 +25,7 @@ const EXPLORE_MS = 1_500;
 const MAX_EXPLORED = 12;
 const EXPLORE_REST_MS = 400;
 /** Of buttons with the same label. */
-const MAX_PRESSES = 2;
+const MAX_PRESSES = 3;
 
 export async function testApp(
   runtime: RuntimePage,
@@ -95,9 +95,14 @@ async function chooseNext(run: TestRun, tried: Set<string>): Promise<Control | u
 }
 
 async function followEntry(run: TestRun, entry: Entry): Promise<void> {
-  const { name, isShown, isStored, isTaken, isNumeric, sentBy } = entry;
+  const { name, isShown, isStored, isTaken, isNumeric, field, sentBy } = entry;
   if (!entry.hasEffect) return;
-  const place = sentBy && run.sources.placeOfControl(sentBy);
+  const place = run.sources.placeOfControl(sentBy ?? field);
+  const isSwallowed = isTaken && !isShown && !entry.hasWritten && !isNumeric;
+  if (isSwallowed && run.keepsEntries && sentBy && says('store', sentBy)) {
+    run.findings.push({ kind: 'not-kept', subject: name, place });
+    return;
+  }
   // Without a button the app saves as one types.
   const isEntry = isTaken || (!sentBy && !isNumeric);
   if (!isEntry || !(isShown || isStored)) return;
@@ -123,7 +128,7 @@ async function explore(run: TestRun): Promise<void> {
   run.isExploring = true;
   const end = performance.now() + EXPLORE_MS;
   const presses = new Map<string, number>();
-  for (const { action } of run.steps) presses.set(action, MAX_PRESSES);
+  for (const { action } of run.steps) presses.set(action, 1);
   const countOf = ({ label }: Control) => presses.get(`press "${label}"`) ?? 0;
   for (let count = 0; count < MAX_EXPLORED && performance.now() < end; count++) {
     const controls = await run.page.do('controls');

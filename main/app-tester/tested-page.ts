@@ -1,7 +1,9 @@
 // The page of an app under test: loads it with the test's kit and a debugger, and waits until it rests.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { callSource } from '@kivostrell/desktop-runtime';
+import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import { messageOf } from '../../contracts/message-of.ts';
 import { type WatchedCall, watchCalls } from '../app-bridge/call-watch.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
@@ -13,7 +15,8 @@ const KIT = '__kivostrellTest';
 const MAX_REST_MS = 2_500;
 /** For an app that says that it is at work, such as a converter; for all of the test together. */
 const MAX_WORK_MS = 15_000;
-const ANSWER_TIMEOUT_MS = 5_000;
+/** Only an endless loop takes that long, even on a busy machine. */
+const ANSWER_TIMEOUT_MS = 15_000;
 const LOAD_TIMEOUT_MS = 20_000;
 const POLL_MS = 20;
 
@@ -30,7 +33,15 @@ export interface Moment extends PageLook {
   outwardCalls: number;
 }
 
+/** The kit's own, see `overtakeNone`. */
+const KIT_CALL = 'system.getThemeMode';
 const ownData = /^(?:host\.)?(?:db|storage)\./;
+
+async function whenLoaded(page: Page): Promise<void> {
+  const end = Date.now() + LOAD_TIMEOUT_MS;
+  do await sleep(POLL_MS);
+  while (page.isLoading && !page.isDestroyed && Date.now() < end);
+}
 
 type Kit = Omit<PageKit, 'element' | 'answer'>;
 
@@ -42,6 +53,10 @@ export class TestedPage {
   readonly consoleErrors: string[] = [];
   readonly #signal: AbortSignal | undefined;
   #workPatienceMs = MAX_WORK_MS;
+  /** How often the app has left its page, as a form does whose default action isn't prevented. */
+  unaskedLoads = 0;
+  #isLoading = false;
+  #stopFollowing = () => {};
   #stopListening = () => {};
   /** The address of the app's own files, as the browser sees it. */
   #folder = '';
@@ -55,13 +70,16 @@ export class TestedPage {
   }
 
   get calls(): readonly WatchedCall[] {
-    return this.#calls.calls;
+    return this.#calls.calls.filter(({ action }) => action !== KIT_CALL);
   }
 
   async start(): Promise<void> {
     this.#folder = await this.runtime.page.run<string>("new URL('.', location.href).href");
     this.#stopListening = this.runtime.page.on('console', ({ level, text }) => {
       if (level === 'error' || level === 'warn') this.consoleErrors.push(text.slice(0, 500));
+    });
+    this.#stopFollowing = this.runtime.page.on('load-started', () => {
+      if (!this.#isLoading) this.unaskedLoads++;
     });
     await this.thrown.start();
     const source = callSource(installPageKit, KIT, 1_500);
@@ -72,6 +90,7 @@ export class TestedPage {
 
   async stop(): Promise<void> {
     this.#calls.stop();
+    this.#stopFollowing();
     this.#stopListening();
     await this.thrown.stop();
   }
@@ -82,8 +101,13 @@ export class TestedPage {
 
   async load(): Promise<void> {
     this.#signal?.throwIfAborted();
-    const loaded = getAppViewManager()?.reloadAppToEntry(this.runtime.appId);
-    await withTimeout(Promise.resolve(loaded), LOAD_TIMEOUT_MS, 'the page did not load');
+    this.#isLoading = true;
+    try {
+      const loaded = getAppViewManager()?.reloadAppToEntry(this.runtime.appId);
+      await withTimeout(Promise.resolve(loaded), LOAD_TIMEOUT_MS, 'the page did not load');
+    } finally {
+      this.#isLoading = false;
+    }
     await this.rest();
   }
 
@@ -96,7 +120,7 @@ export class TestedPage {
       const patienceMs = Math.min(limitMs, MAX_REST_MS) + this.#workPatienceMs;
       while (isCalling() && Date.now() < startedAt + patienceMs) await sleep(POLL_MS);
       const count = this.calls.length;
-      const isWorking = await this.do('rest', Math.max(startedAt + limitMs - Date.now(), 1));
+      const isWorking = await this.do('rest', Math.max(startedAt + limitMs - Date.now(), 200));
       const tookMs = Date.now() - startedAt;
       const isOver = tookMs >= (isWorking ? patienceMs : limitMs);
       if (!isOver && (isWorking || this.calls.length !== count)) continue;
@@ -121,14 +145,21 @@ export class TestedPage {
   ): Promise<Awaited<ReturnType<Kit[Name]>>> {
     const list = args.map((one) => JSON.stringify(one)).join(', ');
     const limitMs = ANSWER_TIMEOUT_MS + (name === 'rest' ? MAX_REST_MS : 0);
-    const work = this.runtime.page.run<Awaited<ReturnType<Kit[Name]>>>(
-      `window.${KIT}.${name}(${list})`,
-      { asUser: true },
-    );
-    return withTimeout(work, limitMs, 'the page does not respond').catch((error) => {
-      if (/does not respond/.test(String(error))) throw new PageHangs(String(error));
-      throw error;
+    type Result = Awaited<ReturnType<Kit[Name]>>;
+    const run = () =>
+      this.runtime.page.run<Result>(`window.${KIT}.${name}(${list})`, { asUser: true });
+    const work: Promise<Result> = run().catch(async (error): Promise<Result> => {
+      // The app has left the document in which this ran.
+      if (!/navigated|context|is gone/i.test(messageOf(error))) throw error;
+      await whenLoaded(this.runtime.page);
+      return name === 'press' || name === 'pressEnter' ? (true as Result) : run();
     });
+    try {
+      return await withTimeout(work, limitMs, 'the page does not respond');
+    } catch (error) {
+      if (/does not respond/.test(messageOf(error))) throw new PageHangs(messageOf(error));
+      throw error;
+    }
   }
 
   answerPrompts(text: string): Promise<unknown> {
