@@ -5,7 +5,8 @@ import { expect, test } from 'vitest';
 /** Modules that need the file system or a database; pages never import them. */
 const nodeOnly = [
   'contracts/authoring/{port-file,server-folders,server-identity}.ts',
-  'contracts/package/read-app-folder.ts',
+  'contracts/package/{attachments,describe-files,read-app-folder}.ts',
+  'contracts/static-checks/{find-bugs,sql-errors}.ts',
   'contracts/package/app-dir-reader.ts',
   'contracts/package/zip/*.ts',
   'contracts/cli-bridge/{client,discovery}.ts',

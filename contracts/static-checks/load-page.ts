@@ -57,27 +57,26 @@ export function loadPage(files: PackageFileMap, { entry, shared_libs }: PageMani
   const html = textOfFile(files, entry) ?? '';
   const { markup, elements } = splitPage(html);
   const scripts: PageScript[] = [];
-  const loaded = new Map<string, PageScript | undefined>();
+  const visited = new Set<string>();
   let isComplete = validateSharedLibs(shared_libs ?? []).custom.length === 0;
 
-  const parse = (file: string, code: string, type: SourceType, lineOffset = 0) => {
+  const parse = (file: string, code: string, type: SourceType, lineOffset = 0): void => {
     const script = code.length > MAX_SCRIPT_LENGTH ? undefined : parseScript(code, type);
     if (!script) {
       isComplete = false;
-      return undefined;
+      return;
     }
     const found = { ...script, file, lineOffset, isOwn: isOwnCode(file, code) };
     scripts.push(found);
     for (const path of listImports(found)) loadFile(path, 'module');
     if (loadsMoreCode(found)) isComplete = false;
-    return found;
   };
-  const loadFile = (path: string, type: SourceType) => {
-    if (loaded.has(path)) return;
-    loaded.set(path, undefined);
+  const loadFile = (path: string, type: SourceType): void => {
+    if (visited.has(path)) return;
+    visited.add(path);
     const code = textOfFile(files, path);
     if (code === undefined) isComplete = false;
-    else loaded.set(path, parse(path, code, type));
+    else parse(path, code, type);
   };
 
   for (const { tag, code, line } of elements) {
@@ -123,9 +122,14 @@ const countBreaks = (text: string) => text.split('\n').length - 1;
 export function resolvePath(from: string, address: string): string {
   const root = 'http://app/folder/';
   const { href } = URL.parse(address, root + from) ?? {};
-  return href?.startsWith(root)
-    ? decodeURI(href.slice(root.length).replace(/[?#].*/, ''))
-    : address;
+  if (!href?.startsWith(root)) return address;
+  const path = href.slice(root.length).replace(/[?#].*/, '');
+  try {
+    return decodeURI(path);
+  } catch {
+    // A stray "%" belongs to the name.
+    return path;
+  }
 }
 
 /** The modules of the app that a script imports. Packages have no relative path. */
