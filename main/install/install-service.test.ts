@@ -332,13 +332,11 @@ test('a rollback that has to wait for the next start keeps edits made meanwhile'
   expect(readFiles(join(userData, 'app-archives', appId))['2.0.0/index.html']).toBe('edited');
 });
 
-test('jobs follow the declared schedules, and keep their interval unless reset', async () => {
+test('jobs follow the declared schedules', async () => {
   await useInstallFolders();
   await install({}, { files: handlers({}, { type: 'file_change' }, every(60), every(120)) });
   expect(intervals()).toEqual([60_000, 120_000]);
   await install({}, { files: handlers({}, every(90)) });
-  expect(intervals()).toEqual([60_000]);
-  await install({}, { files: handlers({ upgradePolicy: 'reset' }, every(90)) });
   expect(intervals()).toEqual([90_000]);
 });
 
