@@ -26,6 +26,7 @@ test('SQL reads and changes the one database of its app', async () => {
   await databases.exec('app/a', 'INSERT INTO t (attachment) VALUES (?)', ['x']);
   const inserted = await databases.exec('app/a', 'INSERT INTO t VALUES (?, ?); -- done', [7, null]);
   expect(inserted).toEqual({ changes: 1, lastInsertRowid: 7 });
+  expect(await databases.exec('app/a', 'CREATE INDEX i ON t (id)')).toMatchObject({ changes: 0 });
   // The same container, so the same database.
   expect(await databases.query('app_a', 'SELECT * FROM t WHERE id < ?', [9])).toEqual({
     rows: [

@@ -74,9 +74,16 @@ function query(sql: string, values: SQLInputValue[]): QueriedRows {
 function exec(sql: string, values: SQLInputValue[]): { changes: number; lastInsertRowid: number } {
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
   if (size > DB_MAX_QUOTA_BYTES) throw new Error(quotaError);
-  const { changes, lastInsertRowid } = prepare(sql).run(...values);
-  return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) };
+  const statement = prepare(sql);
+  const changesBefore = countAllChanges();
+  const { changes, lastInsertRowid } = statement.run(...values);
+  // A statement that can change no rows, such as CREATE TABLE, reports those of the one before.
+  const hasChanged = countAllChanges() !== changesBefore;
+  return { changes: hasChanged ? Number(changes) : 0, lastInsertRowid: Number(lastInsertRowid) };
 }
+
+const countAllChanges = () =>
+  database?.prepare('SELECT total_changes() AS count').get()?.count as number;
 
 function prepare(sql: string): StatementSync {
   database ??= openOrReplace(path, open);
