@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import { DebugSandboxGates } from '../../sdk-iframe/self-test/debug-sandbox-gates.ts';
-import { openApp, writeApp } from '../app-views.ts';
+import { loadApp, openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
 
 const appId = 'app.local.diary';
@@ -27,6 +27,8 @@ const html = `<!doctype html><h1>Diary</h1><input id="name"><button id="clear">C
   });
   const done = (request) => new Promise((resolve) => { request.onsuccess = () => resolve(request.result); });
   async function seed() {
+    await navigator.serviceWorker.register('sw.js');
+    await navigator.serviceWorker.ready;
     localStorage.theme = 'dark';
     await storage.set('kept', { list: [1, 2] });
     await db.exec('CREATE TABLE entries (id INTEGER PRIMARY KEY, data BLOB)');
@@ -60,7 +62,10 @@ const html = `<!doctype html><h1>Diary</h1><input id="name"><button id="clear">C
 beforeAll(async () => {
   await start();
   const capabilities = ['storage', 'database', 'filesystem'];
-  writeApp(desktop, appId, { 'index.html': html }, { capabilities });
+  // As with an offline app, any page of this origin could be the app itself.
+  const worker = `onfetch = (event) => event.request.url.endsWith('.blank') && event.respondWith(
+    new Response('<script>localStorage.opened = 1</script>', { headers: { 'content-type': 'text/html' } }))`;
+  writeApp(desktop, appId, { 'index.html': html, 'sw.js': worker }, { capabilities });
 });
 afterAll(() => desktop?.close());
 
@@ -75,6 +80,11 @@ const call: typeof callBridge = async (route, options) => {
   expect(reply).toMatchObject({ ok: true });
   return reply;
 };
+/** Of the app itself: a copy that is closing has the same address. */
+async function readData(): Promise<unknown> {
+  expect(await loadApp(desktop, appId)).toMatchObject({ ok: true });
+  return desktop.call('appViewEval', appId, 'dump()');
+}
 async function openTrial(input = {}, id = appId) {
   const reply = await call('openTrial', { appId: id, input });
   if (!reply.ok) throw new Error(reply.error);
@@ -86,9 +96,8 @@ const evaluate = async (id: string, script: string) => {
 };
 
 test('a copy has all of the data, and clearing it leaves the app alone', async () => {
-  const page = await openApp(desktop, appId);
-  await page.evaluate('seed()');
-  const before = await page.evaluate('dump()');
+  await (await openApp(desktop, appId)).evaluate('seed()');
+  const before = await readData();
   expect(before).toMatchObject({ file: 'mine', pages: [[1, 0, 'image/png', 'png', ['a']]] });
 
   const { trialId } = await openTrial();
@@ -97,7 +106,7 @@ test('a copy has all of the data, and clearing it leaves the app alone', async (
   await desktop.call('appViewDestroy', appId);
   const second = await openTrial();
   await call('closeTrial', { appId: second.trialId });
-  expect(await (await openApp(desktop, appId)).evaluate('dump()')).toEqual(before);
+  expect(await readData()).toEqual(before);
 });
 
 test('a copy never gets the keyboard, wherever the user types meanwhile', async () => {
@@ -149,7 +158,6 @@ test('no test or probe changes what the user has, whether the app is open or clo
       features: [{ name: 'clear', steps }],
       snapshotAfter: { querySelectors: ['h1'], storage: true },
     });
-  const readData = async () => (await openApp(desktop, appId)).evaluate('dump()');
   const before = await readData();
   const appDataRoot = join(desktop.userData, 'apps');
   const gates = new DebugSandboxGates({ callBridge: call });
