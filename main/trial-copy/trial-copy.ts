@@ -7,6 +7,7 @@ import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../contracts/message-of.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
 import {
   addTrialCopy,
   findTrialFolder,
@@ -55,7 +56,8 @@ export async function openTrialCopy(
   signal?.throwIfAborted();
   const manager = getAppViewManager();
   if (!manager) throw new Error('NO_MANAGER: there is no window');
-  await removeTrialFolders();
+  // Waits out a merge, during which the app's folders are being moved.
+  await withContainerLock(appId, removeTrialFolders);
   const data = addTrialCopy({ appId, newAppRequest, isOfBranch, session: takeSession() });
   const endUnattended = markUnattended(data.id);
   let isClosed = false;
