@@ -193,7 +193,8 @@ test.each([
 
 test('a repair that makes the app worse is reverted, and the app is not promoted', async () => {
   const appId = 'app.local.worse';
-  const worse = editPage(brokenCall, `count.textContent = '操作失败'; ${brokenCall}`);
+  // It doesn't even load any more.
+  const worse = editPage('let clicks', 'window.startUp(); let clicks');
   const turns = [...writePage(throwsOnClick), ...worse, { text: 'I cannot find it.' }];
   const { done, text } = await run(await startServer(), { appId }, turns);
   expect(done, text).toMatchObject({ isError: true, outcome: 'unverified', installedAppId: appId });
@@ -339,14 +340,14 @@ test('an edit that broke off goes on when asked to; any other request undoes it,
   ]);
   expect(continued.done, continued.text).toMatchObject({ outcome: 'delivered' });
   expect(continued.text).toContain('Going on with the unfinished changes');
-  expect(continued.sentText(0)).toContain('也没有安装的改动');
+  expect(continued.sentText(0)).toContain('neither finished nor installed');
   expect(installedPage(appId, 'branch')).toContain('<h1>Half');
 
   await breakOff('<h1>Half', '<h1>Lost');
   const other = await ask({ prompt: 'Name it Other' }, editPage('<h1>Half', '<h1>Other'));
   expect(other.done, other.text).toMatchObject({ outcome: 'delivered' });
   expect(other.text).toContain('The unfinished changes of the last run were undone');
-  expect(other.sentText(0)).toContain('那些改动并不存在');
+  expect(other.sentText(0)).toContain('the conversation mentions do not exist');
 });
 
 test('an edit that somebody else overtakes is made again in their version', async () => {
@@ -384,9 +385,10 @@ test('a key that the provider quotes reaches no event, log or file', async () =>
   const server = await startServer();
   const refusal = { status: 401, error: `Incorrect API key provided: ${MODEL_KEY}` };
   const turns = writePage(counterPage()).with(1, refusal);
-  const { done, text } = await run(server, { appId: 'app.local.refused' }, turns);
+  const { done, events } = await run(server, { appId: 'app.local.refused' }, turns);
   expect(done).toMatchObject({ isError: true, outcome: 'failed' });
-  expect(text).toContain('Incorrect API key');
+  expect(done?.resultText).toContain('不接受这个 API Key');
+  expect(JSON.stringify(events)).toContain('Incorrect API key');
   expect(server.output() + desktop.output()).not.toContain(MODEL_KEY);
   // This also covers the files of all earlier runs.
   const files = globSync(['**', '.kivostrell/**', 'user-data/sdk-iframe/apps/*/.*'], {
