@@ -243,7 +243,9 @@ test("a marker's style patch is applied, after a bad one was sent back", async (
     return { text: `<!--KIVO_APP_READY:${JSON.stringify({ appId: idOf('Tally'), editPatch })}-->` };
   };
   const before = readCopy('Tally')['index.html'];
-  await ask('Make the title red', patched('h2'), patched('h1'));
+  // The main chat may patch only an app that the same run has changed.
+  const change = write('Tally', { 'theme.css': 'h1 { margin: 0 }' });
+  await ask('Make the title red', change, patched('h2'), patched('h1'));
   await shown('Tally', 'h1[style]').toBe('Cups');
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain('invalid_patch_shape');
   expect(readCopy('Tally')['index.html']).toBe(before?.replace('<h1>', '<h1 style="color: red;">'));
