@@ -188,6 +188,20 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   })`);
   expect(echo).toBe('hi!');
 
+  // A link leads out only while the app has the network.
+  for (const isOn of [false, true]) {
+    await desktop.call('appPermissionsSet', 'app.local.nosy', 'network', isOn);
+    await nosy.evaluate(`{
+      const link = document.createElement('a');
+      link.href = 'https://out.test/${isOn}';
+      document.body.append(link);
+      link.click();
+    }`);
+  }
+  await expect
+    .poll(async () => (await desktop.asked()).map(({ options }) => options))
+    .toEqual(['https://out.test/true']);
+
   // An endless loop leaves the shell usable, and leaving the app closes its socket.
   await nosy.evaluate('void setTimeout(() => { for (;;); })');
   await openFromSidebar('KivoStrell');
