@@ -140,8 +140,9 @@ async function explore(run: TestRun): Promise<void> {
         !says('forbidden', one) &&
         countOf(one) < MAX_PRESSES,
     );
-    // Cards and fields of a game share their labels.
-    const next = usable.find((one) => countOf(one) === 0) ?? usable.at(-1);
+    // Cards and fields of a game share their labels. Other buttons need no second press.
+    const isShared = ({ label }: Control) => usable.filter((one) => one.label === label).length > 2;
+    const next = usable.find((one) => countOf(one) === 0) ?? usable.findLast(isShared);
     if (!next) return;
     presses.set(`press "${next.label}"`, countOf(next) + 1);
     await run.press(next, EXPLORE_REST_MS);
