@@ -123,8 +123,19 @@ export function decodeValue(encoded: unknown): unknown {
   }
 }
 
+/** Without the databases; it is partial if there are any. */
+export async function readSmallStorage(): Promise<WebStorage> {
+  return {
+    local: Object.keys(localStorage).map((key) => [key, localStorage.getItem(key) ?? '']),
+    cookies: document.cookie.split('; ').filter(Boolean),
+    databases: [],
+    isPartial: (await indexedDB.databases()).length > 0,
+  };
+}
+
 /** Never changes anything: an app may be using its databases at the same time. */
 export async function readWebStorage(
+  readSmall: typeof readSmallStorage,
   encode: typeof encodeValue,
   maxChars: number,
 ): Promise<WebStorage> {
@@ -133,12 +144,7 @@ export async function readWebStorage(
       request.onsuccess = () => resolve(request.result);
       request.onerror = () => reject(request.error);
     });
-  const storage: WebStorage = {
-    local: Object.keys(localStorage).map((key) => [key, localStorage.getItem(key) ?? '']),
-    cookies: document.cookie.split('; ').filter(Boolean),
-    databases: [],
-    isPartial: false,
-  };
+  const storage: WebStorage = { ...(await readSmall()), isPartial: false };
   let chars = 0;
   for (const { name = '' } of await indexedDB.databases()) {
     const opening = indexedDB.open(name);

@@ -13,6 +13,7 @@ import {
   encodeValue,
   fillDatabases,
   fillStorage,
+  readSmallStorage,
   readWebStorage,
   type WebStorage,
 } from './page-storage.ts';
@@ -66,13 +67,15 @@ async function readStorageOf(appId: string, isNewApp: boolean): Promise<WebStora
   const page = getAppViewManager()?.getViewEntry(appId)?.page;
   if (page && !page.isLoading && isAddressOfApp(appId, page.url)) {
     // It may hang, or reload at this moment.
-    const reading = withTimeout(read(page), LIVE_PAGE_TIMEOUT_MS, 'no answer');
-    return reading.catch(() => readClosedApp(appId));
-  }
-  return isNewApp ? undefined : readClosedApp(appId);
+    const reading = page.run<WebStorage>(callSource(readSmallStorage));
+    const storage = await withTimeout(reading, LIVE_PAGE_TIMEOUT_MS, 'no answer').catch(() => {});
+    if (storage && !storage.isPartial) return storage;
+  } else if (isNewApp) return undefined;
+  return readInBlankPage(appId);
 }
 
-async function readClosedApp(appId: string): Promise<WebStorage> {
+/** Databases may be large, and the user's page must not stutter while they are read. */
+async function readInBlankPage(appId: string): Promise<WebStorage> {
   const session = getAppViewManager()?.loader.sessionOf(appId);
   const page = getDesktop().createHiddenPage({ session, bypassesServiceWorkers: true });
   try {
@@ -84,4 +87,4 @@ async function readClosedApp(appId: string): Promise<WebStorage> {
 }
 
 const read = (page: Page) =>
-  page.run<WebStorage>(`(${readWebStorage})(${encodeValue}, ${MAX_CHARS})`);
+  page.run<WebStorage>(`(${readWebStorage})(${readSmallStorage}, ${encodeValue}, ${MAX_CHARS})`);
