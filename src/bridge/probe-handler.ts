@@ -1,5 +1,5 @@
 // Runs the probe requests that arrive as markers. Interactions and storage go to the main process's
-// probe, which alone can roll an app's data back.
+// probe, which runs them in a copy of the app.
 import { parseProbeRequestMarker } from '../../contracts/markers/probe-markers.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import {
