@@ -1,6 +1,7 @@
 // Does to the test's own entries what the app offers: a second one, ticking, deleting, editing, searching.
 import { ENTRY, findForm, isSearch, RENAMED_ENTRY, SECOND_ENTRY, says } from './choose-controls.ts';
 import { type Entry, enter } from './enter.ts';
+import { isHeard } from './inspect-page.ts';
 import type { Item } from './page-kit.ts';
 import { contains, hasEffect, type TestRun } from './test-run.ts';
 
@@ -56,7 +57,10 @@ async function search(run: TestRun): Promise<void> {
     after = await run.waitForEffect(before, await page.look());
   }
   run.note(`search for "Second"`, after);
-  if (!hasEffect(before, after)) run.find('no-effect', field.label, field);
+  // The search may be about something else than these entries.
+  if (!hasEffect(before, after) && !(await isHeard(page, field))) {
+    run.find('no-effect', field.label, field);
+  }
   await page.do('fill', field.id, '');
   await page.do('pressEnter', field.id);
   await page.rest();
@@ -82,10 +86,9 @@ async function tick(run: TestRun): Promise<void> {
 
 async function remove(run: TestRun): Promise<void> {
   const { page } = run;
-  const control = (await itemOf(run, SECOND_ENTRY))?.controls.find(
-    (one) => one.kind === 'button' && says('remove', one),
-  );
-  if (!control) return;
+  const item = await itemOf(run, SECOND_ENTRY);
+  const control = item?.controls.find((one) => one.kind === 'button' && says('remove', one));
+  if (!item || !control) return;
   const before = await page.look();
   const { openDialog } = await run.press(control);
   if (openDialog !== before.openDialog && openDialog >= 0) {
@@ -101,8 +104,9 @@ async function remove(run: TestRun): Promise<void> {
   // An offer to undo may still name it, but has no button to delete it.
   const rest = await itemOf(run, SECOND_ENTRY);
   if (rest?.controls.some((one) => says('remove', one))) {
-    const isOther = !contains(after.text, ENTRY);
-    run.find(isOther ? 'wrong-deleted' : 'delete-without-effect', SECOND_ENTRY, control);
+    if (!contains(after.text, ENTRY)) run.find('wrong-deleted', SECOND_ENTRY, control);
+    // It may have moved to a bin, or ask once more.
+    else if (rest.state === item.state) run.find('delete-without-effect', SECOND_ENTRY, control);
     return;
   }
   run.checks.add('deleted');
@@ -139,7 +143,9 @@ async function rename(run: TestRun): Promise<void> {
   const hasAsked = field !== undefined || after.dialogs.length > before.dialogs.length;
   if (!hasAsked) return;
   if (!contains(after.text, RENAMED_ENTRY)) {
-    run.find('edit-without-effect', ENTRY, control);
+    // With the editor still open, the test has not found out how to save.
+    const isOpen = contains(after.values, RENAMED_ENTRY);
+    if (!isOpen) run.find('edit-without-effect', ENTRY, control);
     return;
   }
   run.checks.add('changed');

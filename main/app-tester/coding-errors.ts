@@ -1,6 +1,6 @@
 // Which of the errors that a page threw or met are mistakes in its code. Apps catch what fails and
 // show it as a sentence, and some errors are provoked on purpose.
-import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
+import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import type { Finding, TestStep } from '../../contracts/self-test/report.ts';
 import type { OwnSources } from './own-sources.ts';
 import type { TestedPage } from './tested-page.ts';
@@ -20,15 +20,12 @@ export function findCodingErrors(
   steps: TestStep[],
 ): Finding[] {
   const found = new Map<string, Finding>();
-  const wasRefused = page.calls.some(
-    ({ error }) => error === HELD_BACK || error === POP_UP_REFUSAL,
-  );
   const words = [...steps.map(({ text }) => text), ...page.consoleErrors].join('\n');
   for (const error of page.thrown.errors) {
     const subject = error.message;
     const core = subject.replace(/^(?:Uncaught )?\w*Error: /, '');
     const isSeen = !error.isCaught || words.includes(core.slice(0, 60));
-    const isMistake = surely.test(subject) || (likely.test(subject) && isSeen && !wasRefused);
+    const isMistake = surely.test(subject) || (likely.test(subject) && isSeen && !page.wasHeldBack);
     if (isMistake && !found.has(subject)) {
       found.set(subject, { kind: 'thrown', subject, place: sources.placeOf(error) });
     }

@@ -7,6 +7,8 @@ export interface Entry {
   /** What identifies it: its text, or a number. */
   name: string;
   isNumeric: boolean;
+  /** The user's own data may hold the same text or number. */
+  wasThere: boolean;
   /** The page shows it outside of the field. */
   isShown: boolean;
   isStored: boolean;
@@ -51,6 +53,7 @@ export async function enter(run: TestRun, form: Form, text: string): Promise<Ent
   return {
     name,
     isNumeric: name === ENTRY_NUMBER,
+    wasThere: contains(before.text, name),
     isShown: contains(after.text, name) && !contains(before.text, name),
     isStored: page.hasStored(name, after, callCount),
     isTaken: !own?.value,

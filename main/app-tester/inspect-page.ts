@@ -3,7 +3,8 @@
 // colour of what lies behind it, and a page that is wider than a phone.
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Finding } from '../../contracts/self-test/report.ts';
-import type { TestedPage } from './tested-page.ts';
+import type { Control } from './page-kit.ts';
+import { KIT, type TestedPage } from './tested-page.ts';
 
 interface RemoteObject {
   objectId?: string;
@@ -67,6 +68,31 @@ export async function takesStrokes(page: TestedPage): Promise<boolean> {
   const isHeard = (pattern: RegExp) =>
     listeners.some(({ type, scriptId }) => pattern.test(type) && page.thrown.isOwn(scriptId));
   return isHeard(/^(?:pointer|mouse|touch)(?:down|start)$/) && isHeard(/move$/);
+}
+
+/** Whether any script listens to what is typed into the field. */
+export async function isHeard(page: TestedPage, { id }: Pick<Control, 'id'>): Promise<boolean> {
+  const { result } = await page.send<{ result: RemoteObject }>('Runtime.evaluate', {
+    expression: `{
+      const path = {};
+      let node = window.${KIT}.element(${id});
+      for (let at = 0; node; node = node.parentNode) path[at++] = node;
+      path;
+    }`,
+    objectGroup: GROUP,
+  });
+  const path = await readMembers(page, result);
+  const answers = path.map(async ([, { objectId }]) => {
+    if (!objectId) return false;
+    const reply = await page.send<{ listeners: Listener[] }>('DOMDebugger.getEventListeners', {
+      objectId,
+    });
+    return reply.listeners.some(
+      ({ type, scriptId }) =>
+        /^(?:input|change|key|search|submit)/.test(type) && page.thrown.scripts.get(scriptId)?.url,
+    );
+  });
+  return (await Promise.all(answers)).includes(true);
 }
 
 /** A handler of the whole page that takes no event cannot tell which button was pressed. */

@@ -98,7 +98,7 @@ async function followEntry(run: TestRun, entry: Entry): Promise<void> {
   const { name, isShown, isStored, isTaken, isNumeric, field, sentBy } = entry;
   if (!entry.hasEffect) return;
   const place = run.sources.placeOfControl(sentBy ?? field);
-  const isSwallowed = isTaken && !isShown && !entry.hasWritten && !isNumeric;
+  const isSwallowed = isTaken && !isShown && !entry.wasThere && !entry.hasWritten && !isNumeric;
   if (isSwallowed && run.keepsEntries && sentBy && says('store', sentBy)) {
     run.findings.push({ kind: 'not-kept', subject: name, place });
     return;
@@ -112,7 +112,7 @@ async function followEntry(run: TestRun, entry: Entry): Promise<void> {
     async holds() {
       if (!(await run.shows(name)) && !(await run.shows('Renamed test'))) return !isShown;
       run.checks.add('kept');
-      if (!isShown && isTaken && contains((await run.page.look()).text, name)) {
+      if (!isShown && !entry.wasThere && isTaken && contains((await run.page.look()).text, name)) {
         run.findings.push({ kind: 'not-shown', subject: name, place });
       }
       return true;

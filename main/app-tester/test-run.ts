@@ -128,7 +128,7 @@ export class TestRun {
       checks: [...this.checks],
       steps: this.steps,
       texts: [...this.#texts],
-      hadRealInput: !this.hasInventedInput,
+      hadRealInput: !this.hasInventedInput && !this.page.wasHeldBack,
       durationMs: Math.round(performance.now() - startedAt),
     };
   }

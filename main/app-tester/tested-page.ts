@@ -4,13 +4,14 @@ import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { messageOf } from '../../contracts/message-of.ts';
+import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { type WatchedCall, watchCalls } from '../app-bridge/call-watch.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { ThrownErrors } from '../page-debugger/thrown-errors.ts';
 import { installPageKit, type PageKit, type PageLook } from './page-kit.ts';
 
-const KIT = '__kivostrellTest';
+export const KIT = '__kivostrellTest';
 /** The longest wait for one reaction of the app. Most take a fraction of it. */
 const MAX_REST_MS = 2_500;
 /** For an app that says that it is at work, such as a converter; for all of the test together. */
@@ -71,6 +72,11 @@ export class TestedPage {
 
   get calls(): readonly WatchedCall[] {
     return this.#calls.calls.filter(({ action }) => action !== KIT_CALL);
+  }
+
+  /** The app was refused something that it may do outside of a test. */
+  get wasHeldBack(): boolean {
+    return this.calls.some(({ error }) => error === HELD_BACK || error === POP_UP_REFUSAL);
   }
 
   async start(): Promise<void> {
