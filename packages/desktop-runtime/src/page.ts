@@ -244,7 +244,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   async readState(): Promise<PageState | undefined> {
-    if (this.#unrestoredState || !this.#current) return this.#unrestoredState;
+    // A copy: the document that is left must not forget the state of the next one.
+    if (this.#unrestoredState) return { ...this.#unrestoredState };
+    if (!this.#current) return undefined;
     const state = this.run<PageState>(callSource(readPageState));
     // A hung or crashed page moves without its state.
     return waitForAnswer(state);
