@@ -1,9 +1,8 @@
 // An app that declares file output is judged by the files it writes, not by what its page says.
 import { readFileSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { dirname, extname, join, relative } from 'node:path';
+import { extname, join, relative } from 'node:path';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
-import { appFilesPath } from '../../contracts/package/app-id.ts';
 import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
 import { isOwnScript } from '../../contracts/review/with-scripts.ts';
 import type { SelfTestTranslator } from './texts.ts';
@@ -109,9 +108,6 @@ export async function inferArtifactPolicy(
   const label = t(`artifact.${acceptsText ? 'generic' : policy.kind}`);
   return { ...policy, acceptsText, label };
 }
-
-export const appArtifactDir = (appsRoot: string, appId: string) =>
-  join(dirname(appsRoot), appFilesPath(appId));
 
 /** Skips what can't be read, and follows no link to a folder. */
 export async function snapshotArtifacts(folder: string): Promise<ArtifactSnapshot> {
