@@ -80,6 +80,14 @@ test('after a restart the sequence continues above the highest number in any log
   expect(() => append(allocator, {})).toThrow('EISDIR');
   await rm(resolveAppLogPath(appId, 'violations'), { recursive: true });
   expect(append(allocator, {}).seq).toBe(42);
+
+  // A line can be longer than what is usually read of a log.
+  await appendFile(
+    resolveAppLogPath(appId, 'violations'),
+    `{"seq":50,"x":"${'x'.repeat(2 ** 21)}"}\n`,
+  );
+  allocator.reset(appId);
+  expect(allocator.nextSeq(appId)).toBe(51);
 });
 
 test('a line truncated by a crash does not corrupt other lines', async () => {

@@ -1,10 +1,11 @@
+import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readNewestLines } from '@kivostrell/node-kit/json-lines';
 import { APP_LOG_FILES, getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 
 /** The highest number is among the newest lines, and reading all of a long log takes seconds. */
-const MAX_SCANNED_BYTES = 1024 * 1024;
+const SCANNED_BYTES = 1024 * 1024;
 
 /**
  * Numbers an app's events across all its logs. No counter is stored: after a restart, numbering
@@ -15,7 +16,7 @@ export class AppSeqAllocator {
 
   nextSeq(appId: string): number {
     const id = sanitizeAppId(appId);
-    const seq = this.next.get(id) ?? highest(logPaths(id).map(readLog)) + 1;
+    const seq = this.next.get(id) ?? Math.max(...logPaths(id).map(readHighest)) + 1;
     this.next.set(id, seq + 1);
     return seq;
   }
@@ -45,11 +46,13 @@ function logPaths(appId: string): string[] {
   return APP_LOG_FILES.map((name) => join(getAppContainerDir(appId), name));
 }
 
-function readLog(path: string): string {
+function readHighest(path: string): number {
   try {
-    return readNewestLines(path, MAX_SCANNED_BYTES);
+    const seq = highest([readNewestLines(path, SCANNED_BYTES)]);
+    // A single line can be longer than what was read.
+    return seq < 0 ? highest([readFileSync(path, 'utf8')]) : seq;
   } catch (error) {
-    return emptyIfMissing(error);
+    return highest([emptyIfMissing(error)]);
   }
 }
 
