@@ -43,7 +43,7 @@ export interface PrivacyConsent {
   accepted: boolean;
   /** ISO time. */
   acceptedAt?: string;
-  version?: string;
+  version?: number;
 }
 
 /** `truncated` when there were more rows than are handed over; `total` counts them all. */

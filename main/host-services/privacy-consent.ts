@@ -5,13 +5,15 @@ import type { PrivacyConsent } from '../../contracts/ipc/host-services.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 /** The version of the privacy terms. Increase it when they change. */
-const termsVersion = '1';
+const termsVersion = 1;
 const getFile = () => join(getUserDataDir(), 'privacy-consent.json');
 
 export async function readPrivacyConsent(): Promise<PrivacyConsent> {
   try {
     const { accepted, acceptedAt, version } = JSON.parse(await readFile(getFile(), 'utf8'));
-    return accepted === true ? { accepted, acceptedAt, version } : { accepted: false };
+    // Older files hold the version as a string.
+    const consent = { accepted: true, acceptedAt, version: Number(version) || termsVersion };
+    return accepted === true ? consent : { accepted: false };
   } catch {
     return { accepted: false };
   }
