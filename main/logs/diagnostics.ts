@@ -8,6 +8,12 @@ import { handleOrReject } from '../ipc/registry.ts';
 import { getDeviceIdentity } from './analytics.ts';
 
 const timeoutMs = 5_000;
+let serviceUrl = '';
+
+/** Takes the reports unless the environment names another address. Empty for none. */
+export function setDiagnosticService(baseUrl: string): void {
+  serviceUrl = baseUrl;
+}
 
 export function registerDiagnosticUploadIPC(): void {
   handleOrReject('diagnostic:upload', uploadDiagnostic);
@@ -30,7 +36,9 @@ export async function uploadDiagnostic(report: DiagnosticReport): Promise<Diagno
 }
 
 function postReport(report: Partial<Record<keyof DiagnosticReport, unknown>>): Promise<Response> {
-  const endpoint = process.env.KIVOSTRELL_DIAGNOSTIC_URL;
+  const endpoint =
+    process.env.KIVOSTRELL_DIAGNOSTIC_URL ||
+    (serviceUrl && new URL('/api/marketplace/feedback', serviceUrl).href);
   if (!endpoint) throw new Error('NO_SERVICE: no service takes diagnostic reports');
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const { macAddress, deviceId } = getDeviceIdentity();

@@ -14,6 +14,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, textOf } from '../../contracts/records.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readStateFile } from '../core/state-file.ts';
+import { sendReportsTo } from '../logs/service-address.ts';
 import {
   deleteAppSecret,
   getSecretRoot,
@@ -81,7 +82,9 @@ export function updateConfig(change: (current: MarketplaceConfig) => Marketplace
   const current = loadConfig();
   const next = change(current);
   saveConfig(next);
-  if (!isSameService(current.base_url, next.base_url)) storeToken(current.base_url, '');
+  if (isSameService(current.base_url, next.base_url)) return;
+  storeToken(current.base_url, '');
+  sendReportsTo(next.base_url);
 }
 
 /** Another account must not inherit the e-mail address or phone number of the previous one. */

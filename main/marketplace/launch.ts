@@ -7,15 +7,15 @@ import { isRecord, isText } from '../../contracts/records.ts';
 import { getAppVersion } from '../core/app-version.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { initAnalytics, trackEvent } from '../logs/analytics.ts';
+import { trackEvent } from '../logs/analytics.ts';
+import { sendReportsTo } from '../logs/service-address.ts';
 import { loadConfig } from './config.ts';
 import { marketFetch } from './market-fetch.ts';
 
 const LAUNCH_MARKER = '.kivostrell-launched';
 
 export function recordLaunch(): void {
-  const { base_url } = loadConfig();
-  if (base_url && !process.env.KIVOSTRELL_ANALYTICS_URL) initAnalytics(base_url);
+  sendReportsTo(loadConfig().base_url);
   trackEvent('app_launch');
   const marker = join(getUserDataDir(), LAUNCH_MARKER);
   if (existsSync(marker)) return;

@@ -29,6 +29,8 @@ import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
 import { installService } from '../install/install-service.ts';
 import { dispatchCall } from '../ipc/registry.ts';
+import { flushAnalytics, trackEvent } from '../logs/analytics.ts';
+import { uploadDiagnostic } from '../logs/diagnostics.ts';
 import { publishApp } from '../marketplace-view/publish-app.ts';
 import { loadConfig, setConfig } from './config.ts';
 import { start } from './entry.ts';
@@ -117,6 +119,21 @@ describe('the account', () => {
     expect(loadConfig()).toMatchObject({ base_url: 'https://other.example', bearer_token: '' });
     await call('set-config', { base_url: '' });
     expect(loadConfig()).toMatchObject({ base_url: url, bearer_token: '', username: '' });
+  });
+
+  test('usage events and error reports follow the address of the marketplace', async () => {
+    await useMarketplace();
+    const paths: (string | undefined)[] = [];
+    const service = await serveOnLoopback((request) => {
+      paths.push(new URL(request.url).pathname);
+      return new Response('{}');
+    });
+    onTestFinished(async () => void (await service.close()));
+    success(await call('set-config', { base_url: service.url }));
+    trackEvent('app_launch');
+    await flushAnalytics();
+    await uploadDiagnostic({ appId: 'a', code: 'js_error', message: 'x', diagnostic: '' });
+    expect(paths).toEqual(['/api/analytics/events', '/api/marketplace/feedback']);
   });
 
   test('a phone login inherits nothing from the previous account, and can merge with it', async () => {
