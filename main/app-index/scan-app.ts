@@ -86,8 +86,8 @@ function withUpdateDiagnostic(meta: JsonRecord | undefined, appId: string) {
 }
 
 /**
- * Packages install without a record. The container's age stands in, so that such an app doesn't look
- * new at every start.
+ * Older versions installed packages without a record. The container's age stands in, so that such an
+ * app doesn't look new at every start.
  */
 function readLifecycleTimestamps(appId: string): { installedAt: string; updatedAt: string } {
   const events = readInstallEvents(appId);

@@ -39,7 +39,7 @@ export interface InstallHooks {
   /** A throw rolls the install back. */
   onInstalled?(pkg: PlacedPackage, snapshot?: InstallSnapshot): unknown;
   /** The install can no longer be rolled back. */
-  onCommitted?(appId: string): unknown;
+  onCommitted?(pkg: PlacedPackage, snapshot?: InstallSnapshot): unknown;
   /** Called once after every failure, when the files are back in place. */
   onRolledBack?(appId: string | undefined, error: InstallError, context: RollbackContext): unknown;
 }
@@ -65,6 +65,8 @@ export interface InstallSnapshot {
   entry: ShadowRegistryEntry | undefined;
   jobs: RuntimeJob[];
   stateSchemaVersion: number | undefined;
+  /** Of the copy that the package replaces. Absent in the journals of older versions. */
+  contentHash?: string | undefined;
 }
 
 export interface RollbackContext {

@@ -1,9 +1,12 @@
 // The standard hooks: they make an installed app known to the rest of the program.
 import type { StagedPackage } from '../../contracts/install/records.ts';
 import { readNormalizedHandlers } from '../../contracts/package/app-dir-reader.ts';
+import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { readAppRevFast } from '../app-home/app-paths.ts';
 import { rebrandAppDir } from '../app-home/rebrand-app-dir.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
+import { getLogFacade } from '../logs/services.ts';
 import { readDeclaredJobs, syncAppJobs } from '../runtime/app-jobs.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { declareAppMcp } from './app-mcp.ts';
@@ -17,7 +20,10 @@ export function buildInstallHooks(): InstallHooks {
     listInstalled: listInstalledVersions,
     beforePlacement,
     onInstalled,
-    onCommitted: dropStateBackup,
+    async onCommitted(pkg, snapshot) {
+      await dropStateBackup(pkg.app_id);
+      await logInstall(pkg, snapshot);
+    },
     async onRolledBack(appId, error, { snapshot }) {
       console.warn(`[install] rollback for ${appId ?? '<unknown>'}:`, error);
       if (appId && snapshot) await restoreSnapshot(appId, snapshot);
@@ -40,7 +46,12 @@ async function beforePlacement(
   await attempt(`reading the installed lifecycle of ${appId}`, () => {
     if (previousDir) stateSchemaVersion = readLifecycle(previousDir).stateSchemaVersion;
   });
-  return { entry: getShadowEntry(appId), jobs: scheduler.list(appId), stateSchemaVersion };
+  return {
+    entry: getShadowEntry(appId),
+    jobs: scheduler.list(appId),
+    stateSchemaVersion,
+    contentHash: previousDir && (await hashComparableAppFiles(previousDir)),
+  };
 }
 
 async function rebrand(appId: string, folder: string): Promise<void> {
@@ -74,5 +85,23 @@ async function onInstalled(pkg: PlacedPackage, snapshot?: InstallSnapshot): Prom
     process_state: 'not_spawned',
     install_dir: pkg.installDir,
     tools: pkg.capabilities,
+  });
+}
+
+/** The app's install and update times come from these events. */
+async function logInstall(pkg: PlacedPackage, previous?: InstallSnapshot): Promise<void> {
+  const { app_id: appId, app_version } = pkg;
+  const version = readAppRevFast(appId);
+  const log = getLogFacade();
+  if (!previous?.contentHash) {
+    log.lifecycle(appId, { event_type: 'installed', version, installer: 'user' });
+    return;
+  }
+  log.lifecycle(appId, {
+    event_type: 'updated',
+    version,
+    delta: `${previous.entry?.app_version ?? '?'} → ${app_version}`,
+    previousHash: previous.contentHash,
+    newHash: (await hashComparableAppFiles(pkg.packageDir)) ?? '',
   });
 }

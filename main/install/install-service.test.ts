@@ -82,7 +82,7 @@ test('a new package lands in the branch copy and is registered under its install
   expect(result).toMatchObject({ state: 'installed', app_id: id, registry_rev: 1 });
 
   const branch = resolveAppDir(id);
-  expect(readdirSync(getAppContainerDir(id))).toEqual(['branch', 'meta.json']);
+  expect(readdirSync(getAppContainerDir(id))).toEqual(['branch', 'lifecycle.jsonl', 'meta.json']);
   expect(await readMeta(getAppContainerDir(id))).toMatchObject({ hasMain: false });
   expect(JSON.parse(container(id)['branch/manifest.json'] ?? '')).toMatchObject({ id });
   const tools = [{ tool_name: 'list_notes' }];
@@ -106,6 +106,11 @@ test("a damaged apps index is replaced, and the apps' tools are registered again
   await restoreToolRegistry();
   expect(loadAllAppIndex()).toMatchObject([{ tools: [{ tool_name: 'list_notes' }] }]);
   expect(await install({ version: '2.0.0' })).toMatchObject({ ok: true });
+  expect(container()['lifecycle.jsonl']?.match(/"(installed|updated)"|1.0.0 → 2.0.0/g)).toEqual([
+    '"installed"',
+    '"updated"',
+    '1.0.0 → 2.0.0',
+  ]);
 });
 
 test('both copies of a main install are rebranded, and a shipped sidecar is dropped', async () => {

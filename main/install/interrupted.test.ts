@@ -39,7 +39,7 @@ async function installEditedVersion1(): Promise<void> {
   writeFiles(getAppStateDir(appId), { 'state.json': 'saved' });
 }
 
-/** Everything that belongs to the app, without times and generated databases. */
+/** Everything that belongs to the app, without logs, times and generated databases. */
 async function snapshot() {
   const userData = getUserDataDir();
   const files = readFiles(getAppContainerDir(appId));
@@ -48,6 +48,7 @@ async function snapshot() {
   return {
     apps: await listAppIds(),
     files: Object.entries(files)
+      .filter(([path]) => path !== 'lifecycle.jsonl')
       .map((file) => (/dna\.db|meta\.json|\.release\.json/.test(file[0]) ? file[0] : file))
       .sort(),
     meta: { hasMain, mainHash, branchBaseHash },

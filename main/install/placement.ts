@@ -51,11 +51,10 @@ export async function placePackage(
 
     const installDir = resolveAppDir(app_id, 'branch');
     const packageDir = resolveAppDir(app_id, placement.mode);
-    await runHook('onInstalled', () =>
-      hooks.onInstalled?.({ ...pkg, installDir, packageDir }, snapshot),
-    );
+    const placed = { ...pkg, installDir, packageDir };
+    await runHook('onInstalled', () => hooks.onInstalled?.(placed, snapshot));
     await commit(swap);
-    await attempt('onCommitted hook', () => hooks.onCommitted?.(app_id));
+    await attempt('onCommitted hook', () => hooks.onCommitted?.(placed, snapshot));
     const { mode: installMode, branchFrom, release } = placement;
     const keepsOwnWork = installMode === 'main' && release && branchFrom !== 'package';
     const result = { ok: true, state: 'installed', app_id, registry_rev, installMode } as const;

@@ -50,9 +50,9 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
         ...(addsTools && { mcp: mcpIn(pkg.stagingDir) }),
       });
     },
-    onCommitted(appId) {
+    onCommitted(pkg, snapshot) {
       if (grants) appendCapabilityGrantAudit(grants);
-      return standard.onCommitted?.(appId);
+      return standard.onCommitted?.(pkg, snapshot);
     },
   };
 }
