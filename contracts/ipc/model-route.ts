@@ -55,6 +55,9 @@ export const networkReasons = {
   ENETUNREACH: 'the network cannot be reached',
 } as const;
 
+/** For a key that cannot be sent, such as one pasted with full-width letters. */
+export const invalidKeyReason = 'the API key contains characters that no key can have';
+
 /** The normalized message for an insufficient balance, whatever the provider's wording. */
 export const balanceReason = '接口余额不足，请先在服务商处充值后再试。';
 

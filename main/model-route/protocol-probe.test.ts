@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
-import type { ProbeCheckRequest } from '../../contracts/ipc/model-route.ts';
+import { invalidKeyReason, type ProbeCheckRequest } from '../../contracts/ipc/model-route.ts';
 import { startModelServer } from '../../testing/model-server.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import { registerProtocolProbeIPC } from './protocol-probe.ts';
@@ -92,6 +92,14 @@ test('a failed chat is explained, and no result contains the key', async () => {
     });
     expect(methods).toEqual(['HEAD', 'POST']);
   }
+});
+
+test('a key that no request can carry is named as the reason', async () => {
+  const { baseUrl } = await serve((_, response) => response.end());
+  const request = { baseUrl, protocol: 'openai-chat', model: 'm', apiKey: 'ｓｋ-1' };
+  expect(await check(request)).toMatchObject({
+    data: { endpointReachable: true, chatWorked: false, error: invalidKeyReason },
+  });
 });
 
 test('a probe times out both before and in the middle of a response', async () => {

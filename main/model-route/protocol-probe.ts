@@ -9,6 +9,7 @@ import { isTimeout, type ProviderResponse, sendRequest } from '@kivostrell/proto
 import {
   balanceReason,
   type Envelope,
+  invalidKeyReason,
   networkReasons,
   type ProbeCheckRequest,
   type ProbeCheckResult,
@@ -64,6 +65,9 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   }
   if (!model) return done({ endpointReachable: true, chatWorked: false, status: reached });
 
+  if (!isHeaderText(apiKey)) {
+    return done({ endpointReachable: true, chatWorked: false, error: invalidKeyReason });
+  }
   let response: ProviderResponse;
   try {
     response = await sendChatProbe(
@@ -77,6 +81,8 @@ async function probe(request: ProbeCheckRequest): Promise<ProbeCheckResult> {
   }
   return done({ endpointReachable: true, ...evaluateChatResponse(response, protocol, apiKey) });
 }
+
+const isHeaderText = (text: string) => /^[\t\x20-\x7e\x80-\xff]*$/.test(text);
 
 /** The HTTP status of any response, or the reason why none came. */
 async function tryReachability(url: URL, timeoutMs: number): Promise<number | string> {

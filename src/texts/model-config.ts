@@ -27,6 +27,10 @@ export const modelConfigTexts = defineTexts({
     en: 'your balance with this provider is used up',
     zh: '接口余额不足，请先在服务商处充值后再试',
   },
+  invalidKey: {
+    en: 'the API key contains characters that no key can have, such as full-width letters',
+    zh: 'API Key 含有无效字符（例如全角字符），请重新粘贴',
+  },
   saveFailed: { en: 'Save failed, please try again', zh: '保存失败，请重试' },
   providersRefreshed: { en: 'The provider list is up to date', zh: '服务商列表已是最新' },
   providersNotRefreshed: {

@@ -1,6 +1,7 @@
 // The connection test: one real request with the endpoint and key that a save would store.
 import {
   balanceReason,
+  invalidKeyReason,
   networkReasons,
   type ProbeCheckResult,
 } from '../../../contracts/ipc/model-route.ts';
@@ -98,6 +99,7 @@ const networkTexts = {
   [networkReasons.EHOSTUNREACH]: 'hostUnreachable',
   [networkReasons.ENETUNREACH]: 'networkUnreachable',
   [balanceReason]: 'balanceUsedUp',
+  [invalidKeyReason]: 'invalidKey',
 } as const;
 
 /** Translates the main process's English reasons. A provider's own message is left as it is. */
