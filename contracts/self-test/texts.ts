@@ -83,7 +83,7 @@ const finding = defineTexts({
 } satisfies Record<FindingKind, { en: string; zh: string }>);
 
 const check = defineTexts({
-  loaded: { en: 'the page loads without an error', zh: '页面可以正常加载' },
+  loaded: { en: 'the page loads', zh: '页面可以加载' },
   used: { en: 'its main action works', zh: '主要操作有效' },
   added: { en: 'an entry can be added', zh: '可以添加条目' },
   kept: { en: 'an entry is still there after a reload', zh: '重新加载后条目还在' },
@@ -98,5 +98,9 @@ export function describeFinding({ kind, subject, place }: Finding, locale: Local
   return place ? `${symptom} (${place})` : symptom;
 }
 
-export const describeChecks = (checks: readonly Check[], locale: Locale) =>
-  checks.map((one) => check[one][locale]).join(locale === 'zh' ? '、' : ', ');
+/** The general ones only where nothing more telling was tried. */
+export function describeChecks(checks: readonly Check[], locale: Locale): string {
+  const telling = checks.filter((one) => one !== 'loaded' && one !== 'used');
+  const named = telling.length > 0 ? telling : checks;
+  return named.map((one) => check[one][locale]).join(locale === 'zh' ? '、' : ', ');
+}
