@@ -223,7 +223,8 @@ export class TabGroup implements TabOwner {
     }
     if (command === 'focus-address' || command === 'new-tab') {
       this.#isFocusDue = false;
-      this.shell.page.focus();
+      // Focusing the page again would take the caret from its address field.
+      if (!this.shell.page.hasFocus) this.shell.page.focus();
     }
     tab?.report({ kind: 'shortcut', command });
   }
