@@ -85,7 +85,7 @@ function folderNameOf(appId: string): string | undefined {
   return /^\.*$/.test(name) ? undefined : name;
 }
 
-async function readAppBundle(appId: string): Promise<string | null> {
+export async function readAppBundle(appId: string): Promise<string | null> {
   const file = resolveAppBundleFile(appId);
   try {
     if (!file || !existsSync(file) || (await isBehindLink(file))) return null;

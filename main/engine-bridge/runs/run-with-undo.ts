@@ -2,6 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import type { KivoAgentEngine, KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import type { ChatRunKind } from '../../../contracts/ipc/engine.ts';
+import { readAppBundle } from '../agent-files.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
 import { instructionsFor } from '../stable-copy.ts';
 import { relocateUploadedFiles } from '../uploads/relocate-uploads.ts';
@@ -12,7 +13,7 @@ import { beginWritingRun, type Settlement, type WritingRun } from './writing-run
 
 type UndoableRequest = Omit<
   RunRequest,
-  'appDir' | 'workspaceDir' | 'appAgentInstructions' | 'signal'
+  'appDir' | 'workspaceDir' | 'guideBundle' | 'appAgentInstructions' | 'signal'
 > & { runId: string };
 
 /** By conversation: the apps whose changes were set aside when its last run broke off. */
@@ -41,6 +42,7 @@ export async function* runWithUndo(
       message: await withUploadsNearby(request.message, appDir),
       appDir,
       workspaceDir: getKivoAgentWorkspaceDir(),
+      guideBundle: (await readAppBundle(appId)) ?? undefined,
       appAgentInstructions: instructionsFor({ appId, op }),
       signal: stop.signal,
     });

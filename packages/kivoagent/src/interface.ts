@@ -55,6 +55,8 @@ export interface RunRequest {
   appDir: string;
   /** The engine's own folder: skills, patterns, uploads. Readable. */
   workspaceDir: string;
+  /** The folder of guides in the workspace's `bundles` that `read_docs` prefers. */
+  guideBundle?: string | undefined;
   /** Identifies the run for `abort`; generated when absent. */
   runId?: string;
   /** Runs in this session instead of the app's active one. A session allows one run at a time. */

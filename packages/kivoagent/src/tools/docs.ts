@@ -4,8 +4,7 @@ import { join, parse } from 'node:path';
 import { z } from 'zod';
 import { defineTool, failed } from './tool.ts';
 
-const bundle = join('bundles', 'stable');
-const guidesDir = join(bundle, 'devedide-guides');
+const defaultBundle = 'stable';
 const designGuide = 'DESIGN_GUIDE';
 
 export const docsTool = defineTool({
@@ -13,13 +12,29 @@ export const docsTool = defineTool({
   description: `Reads one of the guides for making apps. \`${designGuide}\` says how they should look and feel.`,
   phase: 'reading',
   input: z.object({ name: z.string().min(1) }),
-  async run({ name }, { request }) {
-    const dir = join(request.workspaceDir, guidesDir);
-    const files = await readdir(dir).catch(() => []);
-    const guides = new Map(files.map((file) => [parse(file).name, join(dir, file)]));
-    guides.set(designGuide, join(request.workspaceDir, bundle, 'prompts', 'DESIGN.md'));
+  async run({ name }, { request: { workspaceDir, guideBundle = defaultBundle } }) {
+    const guides = new Map<string, string>();
+    // A bundle need not hold every guide.
+    for (const bundle of new Set([defaultBundle, guideBundle])) {
+      for (const [guide, path] of await listGuides(join(workspaceDir, 'bundles', bundle))) {
+        guides.set(guide, path);
+      }
+    }
     const path = guides.get(name);
     if (path) return readFile(path, 'utf8');
     return failed(`There is no guide ${name}. There are: ${[...guides.keys()].join(', ')}.`);
   },
 });
+
+async function listGuides(bundleDir: string): Promise<[string, string][]> {
+  const list = async (folder: string) =>
+    (await readdir(folder).catch(() => [])).map((file) => join(folder, file));
+  const guides = await list(join(bundleDir, 'devedide-guides'));
+  const design = (await list(join(bundleDir, 'prompts'))).filter(
+    (path) => parse(path).base === 'DESIGN.md',
+  );
+  return [
+    ...guides.map((path): [string, string] => [parse(path).name, path]),
+    ...design.map((path): [string, string] => [designGuide, path]),
+  ];
+}
