@@ -2,7 +2,9 @@ import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
+import { getRunDir } from '../engine-folders.ts';
 import { readImages, sniffImage } from './image-ingress.ts';
 import { relocateUploadedFiles } from './relocate-uploads.ts';
 import { canonicalUploadFileName } from './upload-names.ts';
@@ -43,12 +45,19 @@ test('uploads with the same name coexist, the latest is found, and old ones are 
   );
 
   const yesterday = Date.now() / 1000 - 24 * 3600 - 1;
+  const chatDir = getRunDir(MAIN_CHAT_APP_ID);
+  await relocateUploadedFiles(stored.map(({ filePath }) => filePath).join(' '), chatDir);
+  const copies = join(chatDir, 'uploads');
+  for (const name of (await readdir(copies)).slice(1)) {
+    utimesSync(join(copies, name), yesterday, yesterday);
+  }
   for (const { filePath } of stored) {
     for (const path of [filePath, `${filePath}.upload.json`])
       utimesSync(path, yesterday, yesterday);
   }
   await cleanupKivoAgentUploads();
   expect(await readdir(getUploadsDir())).toHaveLength(2);
+  expect(await readdir(copies)).toHaveLength(1);
 });
 
 test("files named in a message are copied to the agent's folder, but links are not", async () => {

@@ -12,9 +12,10 @@ import {
 } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import type { UploadRecord } from '../../../contracts/ipc/uploads.ts';
 import { attachmentRecordEnd } from '../../../contracts/package/attachments.ts';
-import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
+import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
 import { canonicalUploadFileName } from './upload-names.ts';
 
 const mebibyte = 1024 * 1024;
@@ -93,11 +94,13 @@ const readRecord = (path: string): Promise<UploadRecord | undefined> =>
 
 /** Removes what is older than a day. Once per start; it never fails. */
 export async function cleanupKivoAgentUploads(): Promise<void> {
-  const uploadsDir = getUploadsDir();
   const now = Date.now();
-  for (const name of await readdir(uploadsDir).catch(() => [])) {
-    const path = join(uploadsDir, name);
-    const file = await stat(path).catch(() => undefined);
-    if (file && now - file.mtimeMs > retentionMs) await rm(path).catch(() => {});
+  // Runs of the main chat work on copies in a folder of their own.
+  for (const folder of [getUploadsDir(), join(getRunDir(MAIN_CHAT_APP_ID), 'uploads')]) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      const path = join(folder, name);
+      const file = await stat(path).catch(() => undefined);
+      if (file && now - file.mtimeMs > retentionMs) await rm(path).catch(() => {});
+    }
   }
 }
