@@ -21,7 +21,8 @@ const FEEDBACK_MAX_ROUNDS = 2;
 export class FeedbackQueue {
   private items: FeedbackItem[] = [];
   private rounds = new Map<string, number>();
-  private suppressNextAutoRepair = new Set<string>();
+  /** By app: the conversation that asked for its last change. */
+  private suppressNextAutoRepair = new Map<string, string>();
   private readonly dispatch: (run: RunRequest) => Promise<unknown>;
   private readonly hooks: { onQueued(): void; onDrainFailed(): void };
 
@@ -66,9 +67,10 @@ export class FeedbackQueue {
     if (!item) return false;
     const { appId, op, text } = item;
     if (this.holdsBack(appId, op)) {
+      const agentId = this.suppressNextAutoRepair.get(appId) ?? bucketOf(appId);
       this.suppressNextAutoRepair.delete(appId);
       this.items.shift();
-      this.notifyEditsSaved(appId);
+      notifyEditsSaved(appId, agentId);
       return false;
     }
     this.items.shift();
@@ -91,8 +93,8 @@ export class FeedbackQueue {
   }
 
   /** After a change that the user asked for, remaining errors are reported instead of repaired. */
-  suppressOnce(appId: string): void {
-    this.suppressNextAutoRepair.add(appId);
+  suppressOnce(appId: string, agentId: string): void {
+    this.suppressNextAutoRepair.set(appId, agentId);
   }
 
   resetRounds(appId: string): void {
@@ -105,12 +107,12 @@ export class FeedbackQueue {
     this.rounds.clear();
     this.suppressNextAutoRepair.clear();
   }
+}
 
-  private notifyEditsSaved(appId: string): void {
-    const message = { role: 'assistant' as const, content: t('bridge.repairLeftOut') };
-    useChatStore.getState().addMessage(bucketOf(appId), message);
-    console.log(`[Feedback] ${appId}: auto-repair suppressed after user update — notified user`);
-  }
+function notifyEditsSaved(appId: string, agentId: string): void {
+  const message = { role: 'assistant' as const, content: t('bridge.repairLeftOut') };
+  useChatStore.getState().addMessage(agentId, message);
+  console.log(`[Feedback] ${appId}: auto-repair suppressed after user update — notified user`);
 }
 
 const bucketOf = (appId: string) => resolveMessageBucket({ appId, provider: MAIN_CHAT_BUCKET });

@@ -63,7 +63,9 @@ async function endRun(
   run: CurrentRun,
   event: Extract<RoutedAgentEvent, { type: 'run_ended' }>,
 ): Promise<void> {
-  if (run.op === 'update' && run.source === 'chat') runs.feedback.suppressOnce(run.appId);
+  if (run.op === 'update' && run.source === 'chat') {
+    runs.feedback.suppressOnce(run.appId, run.agentId);
+  }
   run.isEnding = true;
   // Wait until the answer is rendered, so that neither a card nor the next run's text lands in it.
   await Promise.resolve();

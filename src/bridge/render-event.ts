@@ -1,4 +1,5 @@
 // Renders engine events as chat messages, activities and cards.
+import { TOOL_DISPLAY_NAMES } from '../../contracts/engine/vocabulary.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
@@ -42,7 +43,7 @@ export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined
       chat.upsertActivity(agentId, event.toolCallId, {
         type: 'tool',
         toolName: event.name,
-        title: event.name,
+        title: TOOL_DISPLAY_NAMES[event.name] ?? event.name,
         detail: extractToolDetail(event.input) || undefined,
         startedAt: Date.now(),
       });
