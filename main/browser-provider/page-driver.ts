@@ -20,7 +20,8 @@ export const REFS = callSource(createRefs, MAX_NODE_TEXT_CHARS);
 export interface PageDriver {
   page: Page;
   session: BrowserCdpSession;
-  run<T>(script: string): Promise<T>;
+  /** `replMode` accepts `await` outside functions, as the console of a browser does. */
+  run<T>(script: string, options?: { replMode: boolean }): Promise<T>;
 }
 
 interface Evaluation<T> {
@@ -39,17 +40,22 @@ export function drivePage<T>(
     { timeoutMs: DEFAULT_TIMEOUT_MS, domains: [], ...options },
     (session) =>
       dialogsOf(page).race(() =>
-        work({ page, session, run: (script) => evaluate(session, script) }),
+        work({ page, session, run: (script, options) => evaluate(session, script, options) }),
       ),
   );
 }
 
-async function evaluate<T>(session: BrowserCdpSession, expression: string): Promise<T> {
+async function evaluate<T>(
+  session: BrowserCdpSession,
+  expression: string,
+  options?: { replMode: boolean },
+): Promise<T> {
   const { result, exceptionDetails } = await session.send<Evaluation<T>>('Runtime.evaluate', {
     expression,
     awaitPromise: true,
     returnByValue: true,
     userGesture: true,
+    ...options,
   });
   if (!exceptionDetails) return result.value;
   const { exception, text } = exceptionDetails;

@@ -1,5 +1,6 @@
 // The operations that the user's tab and the agent's private window share.
 import { setTimeout as sleep } from 'node:timers/promises';
+import { Script } from 'node:vm';
 import { callSource } from '@kivostrell/desktop-runtime';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { captureBrowserScreenshot } from '../page-debugger/screenshot.ts';
@@ -19,10 +20,26 @@ export function readPage(
 }
 
 export async function evaluate({ run }: PageDriver, code: string): Promise<string> {
-  const value = await run<string>(callSource(evaluateCode, code));
+  const value = awaitsOutsideFunctions(code)
+    ? toText(await run<unknown>(code, { replMode: true }))
+    : await run<string>(callSource(evaluateCode, code));
   await sleep(DIALOG_GRACE_WINDOW_MS);
   return value;
 }
+
+function awaitsOutsideFunctions(code: string): boolean {
+  if (!/\bawait\b/.test(code)) return false;
+  try {
+    // Only parses the code.
+    new Script(code);
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+const toText = (value: unknown) =>
+  typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
 
 /** A PNG in base64, of the viewport or of one element. */
 export function takeScreenshot(driver: PageDriver, selector: string | undefined): Promise<string> {

@@ -59,14 +59,44 @@ export async function driveTab<T>(
   }
 }
 
+const auditPolicy = {
+  appChatCompatible: true,
+  officialBrowserAppAllowed: true,
+  requiresVisibleTab: true,
+  requiresAudit: true,
+};
+
+export const PRODUCT_TOOL_METADATA = {
+  providerKind: 'browser-webbridge-product',
+  source: 'browser-kivoapp-product-tool',
+  ...auditPolicy,
+  productTool: true,
+};
+
+const visibleTabBrowserToolMetadata = (tool: string) => ({
+  providerKind: 'visible-tab',
+  source: 'standard-browser-tool',
+  ...auditPolicy,
+  productTool: false,
+  // These run any code or command that the agent writes.
+  riskLevel: ['browser_eval', 'browser_cdp'].includes(tool) ? 'high' : 'medium',
+});
+
 /** Arguments are never logged: they may hold a password. Nor are messages, which may quote them. */
-export function audit(run: BrowserRun, tool: string, tab: Tab | undefined, error?: string): void {
+export function audit(
+  run: BrowserRun,
+  tool: string,
+  tab: Tab | undefined,
+  error?: string,
+  toolMetadata: object = visibleTabBrowserToolMetadata(tool),
+): void {
   const { tabHandle, tabGeneration, partitionId, url } = tab ?? {};
   const record = {
     target: 'Browser WebBridge visible tab',
     ...{ tool, ok: error === undefined, appId: run.appId, sessionId: run.sessionId },
     ...{ tabHandle, tabGeneration, partitionId, url },
     error: error && errorCodeOf(error),
+    toolMetadata,
   };
   console.info('[browser-provider:visible-tab]', JSON.stringify(record));
 }

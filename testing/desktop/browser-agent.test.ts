@@ -110,6 +110,7 @@ test('the agent signs in, fills a form and uploads the file that the user picks'
     expect(await runTask('upload', upload)).toBe(status);
   }
   expect(await evaluate('changes')).toBe('1');
+  expect(await evaluate("const answer = await Promise.resolve('7'); [answer]")).toBe('["7"]');
 
   // React's output appears, which moves the button to another position.
   await call('fill', { ref: refOf('input', 'nickname'), value: 'Countess' });

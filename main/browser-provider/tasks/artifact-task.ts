@@ -142,7 +142,7 @@ export class ArtifactTask {
   report(status: BrowserTaskEvent['status'], detail: string, facts: object): void {
     if (this.hasEnded) return;
     const { id: taskId, toolName } = this;
-    const { appId, sessionId, emitBrowserTaskEvent } = this.#call;
+    const { appId, sessionId, runId, emitBrowserTaskEvent } = this.#call;
     const { labels, protocolVersion } = KINDS[toolName];
     const terminal = status !== 'running' && status !== 'progress';
     this.hasEnded = terminal;
@@ -159,7 +159,7 @@ export class ArtifactTask {
       }),
       ...facts,
     };
-    const line = { sessionId, taskId, toolName, status, terminal, error };
+    const line = { sessionId, runId, taskId, auditId: taskId, toolName, status, terminal, error };
     if (status !== 'progress') console.info('[browser-webbridge:task-event]', JSON.stringify(line));
     emitBrowserTaskEvent({ ...event, data });
     // The agent learns the outcome at the start of its next run.

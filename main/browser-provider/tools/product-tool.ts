@@ -9,6 +9,7 @@ import {
   audit,
   ensureBrowserOpen,
   errorCodeOf,
+  PRODUCT_TOOL_METADATA,
   requireActiveTab,
   type Tab,
 } from '../tab-access.ts';
@@ -43,11 +44,11 @@ export function defineProductTool<Shape extends z.ZodRawShape>(tool: {
         const parsed = parseArguments(input, protocolVersion, args);
         await ensureBrowserOpen(context.appId);
         const data = await run(parsed, call);
-        audit(call, name, call.tab);
+        audit(call, name, call.tab, undefined, PRODUCT_TOOL_METADATA);
         return { ok: true, data };
       } catch (error) {
         const message = messageOf(error);
-        audit(call, name, call.tab, message);
+        audit(call, name, call.tab, message, PRODUCT_TOOL_METADATA);
         const code = errorCodeOf(message);
         return { ok: false, error: message.startsWith(code) ? message : `${code}: ${message}` };
       }
