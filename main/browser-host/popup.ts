@@ -4,7 +4,7 @@ import type { PopupRequest, View } from '@kivostrell/desktop-runtime/interface';
 import { httpOriginOf } from './profile.ts';
 import { redactBrowserUrlForOutput } from './redact-url.ts';
 import type { BrowserTab } from './tab.ts';
-import { describeFailure, WEB_PAGE_OPTIONS } from './web-page.ts';
+import { describeProblem, WEB_PAGE_OPTIONS } from './web-page.ts';
 
 export class SignInPopup {
   readonly view: View;
@@ -25,7 +25,7 @@ export class SignInPopup {
       tab.report({ kind: 'popup-navigated', ...this.#facts() });
     });
     page.on('load-failed', (failure) => {
-      const facts = describeFailure(failure);
+      const facts = describeProblem(failure);
       if (facts) tab.report({ kind: 'popup-failed', ...this.#facts(failure.url), ...facts });
     });
     for (const event of ['close-requested', 'crashed', 'destroyed'] as const) {

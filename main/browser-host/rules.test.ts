@@ -9,6 +9,7 @@ import { placeInShell, readRectangle } from './placement.ts';
 import { resolveBrowserAcceptLanguages } from './profile.ts';
 import { redactBrowserUrlForOutput } from './redact-url.ts';
 import { resolveBrowserWebviewUrl, shouldPreserveOpenerPopup } from './url-rules.ts';
+import { describeProblem } from './web-page.ts';
 
 const MASK = '%5BREDACTED%5D';
 
@@ -100,4 +101,10 @@ test.for<[unknown, number, number[] | undefined]>([
   const shell = { x: 200, y: 40, width: 1000, height: 720 };
   const placed = placeInShell(readRectangle(reported), shell, zoom);
   expect(placed && Object.values(placed)).toEqual(expected);
+});
+
+test('a site that asks for a password has not failed, unlike one that cannot be found', () => {
+  const codes = ['ERR_NAME_NOT_RESOLVED', 'ERR_ABORTED', 'ERR_INVALID_AUTH_CREDENTIALS'];
+  const problems = codes.map((code) => describeProblem({ url: '', code, isTopFrame: true }));
+  expect(problems.map(Boolean)).toEqual([true, false, false]);
 });

@@ -22,7 +22,7 @@ import {
 import type { SignInPopup } from './popup.ts';
 import { redactBrowserUrlForOutput } from './redact-url.ts';
 import { findNavigationRefusal } from './url-rules.ts';
-import { describeFailure } from './web-page.ts';
+import { describeProblem } from './web-page.ts';
 
 const NAVIGATION_SETTLE_TIMEOUT_MS = 15_000;
 const HANG_TIMEOUT_MS = Math.min(10_000, PAGE_TIMEOUT_MS);
@@ -154,7 +154,7 @@ export class BrowserTab {
     });
     page.on('title-changed', (title) => this.report({ kind: 'title', title }));
     page.on('load-failed', (failure) => {
-      const facts = describeFailure(failure);
+      const facts = describeProblem(failure);
       const url = redactBrowserUrlForOutput(failure.url);
       if (facts) this.#setProblem({ kind: 'fail', url, ...facts });
     });

@@ -33,3 +33,7 @@ export function describeFailure({ code, isTopFrame }: PageEvents['load-failed'])
   if (!isTopFrame || code === 'ERR_ABORTED') return undefined;
   return { errorCode: ERROR_CODES[code] ?? GENERIC_ERROR_CODE, errorDesc: code };
 }
+
+/** Leaves out HTTP authentication: the browser is asking the user for the password meanwhile. */
+export const describeProblem = (failure: PageEvents['load-failed']) =>
+  failure.code === 'ERR_INVALID_AUTH_CREDENTIALS' ? undefined : describeFailure(failure);
