@@ -6,6 +6,10 @@ export const welcomeTexts = defineTexts({
     en: 'You can open and use existing apps right away. Configure an AI model when you want to create or edit apps.',
     zh: '你可以直接打开和使用左侧已有应用。需要创建或修改应用时，再配置 AI 模型即可。',
   },
+  introductionConfigured: {
+    en: 'Open your apps on the left, or say here what you want to do or build.',
+    zh: '你可以打开左侧已有应用，也可以在这里告诉我想做什么、想创建什么应用。',
+  },
   readyTitle: { en: 'Ready Now', zh: '可直接使用' },
   readyExamples: {
     en: 'Browse apps · Open local tools · Import .kivo apps',

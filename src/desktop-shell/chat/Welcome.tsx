@@ -14,7 +14,9 @@ export function KivoAgentWelcomeBubble() {
       <div>
         <Logo className="mb-3 size-9" />
         <p className="mb-1 text-lg font-semibold">{t('welcome.title')}</p>
-        <p className="text-muted">{t('welcome.introduction')}</p>
+        <p className="text-muted">
+          {t(isConfigured ? 'welcome.introductionConfigured' : 'welcome.introduction')}
+        </p>
       </div>
       {sections.map((section) => (
         <div key={section}>

@@ -78,6 +78,11 @@ function ModelField({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) 
   const model = useSetupForm((form) => form.customModel);
   const isFetching = useSetupForm((form) => form.customFetchingModels);
   const { modelChoices } = useSetupView();
+  const [isTyping, setTyping] = useState(false);
+  const handleTyping = (isTyped: boolean) => {
+    setTyping(isTyped);
+    onModelTyped(isTyped);
+  };
   const beside = (
     <>
       <RefreshModelsButton
@@ -90,7 +95,8 @@ function ModelField({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) 
       </span>
     </>
   );
-  if (modelChoices.length > 0) {
+  // The list may arrive while the user types a name, which must not be lost.
+  if (modelChoices.length > 0 && !isTyping) {
     return (
       <Field label={t('setup.model')} beside={beside}>
         <ModelSelect value={model} choices={modelChoices} onChange={handleCustomModelChange} />
@@ -99,18 +105,23 @@ function ModelField({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) 
   }
   return (
     <Field label={t('setup.model')} beside={beside}>
-      {(id) => <TypedModel id={id} model={model} onTyped={onModelTyped} />}
+      {(id) => <TypedModel id={id} model={model} choices={modelChoices} onTyped={handleTyping} />}
     </Field>
   );
 }
 
 /** Changing the model sends probe requests, so the text is committed only on blur or Enter. */
-function TypedModel(props: { id: string; model: string; onTyped(isTyped: boolean): void }) {
-  const { id, model, onTyped } = props;
+function TypedModel(props: {
+  id: string;
+  model: string;
+  choices: readonly string[];
+  onTyped(isTyped: boolean): void;
+}) {
+  const { id, model, choices, onTyped } = props;
   const t = useT();
   const [draft, setDraft] = useState<string>();
-  const confirm = () => {
-    if (draft !== undefined && draft.trim() !== model) handleCustomModelChange(draft);
+  const confirm = (typed = draft) => {
+    if (typed !== undefined && typed.trim() !== model) handleCustomModelChange(typed);
     setDraft(undefined);
     onTyped(false);
   };
@@ -125,12 +136,19 @@ function TypedModel(props: { id: string; model: string; onTyped(isTyped: boolean
         setDraft(event.target.value);
         onTyped(event.target.value.trim() !== '');
       }}
-      onBlur={confirm}
+      onBlur={() => confirm()}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') confirm();
+        if (event.key === 'Enter') confirm(draft && (findOnlyMatch(draft, choices) ?? draft));
       }}
     />
   );
+}
+
+/** Enter takes it, as it does in the list of models. */
+function findOnlyMatch(typed: string, choices: readonly string[]): string | undefined {
+  const query = typed.trim().toLowerCase();
+  const matching = choices.filter((choice) => choice.toLowerCase().includes(query));
+  return query && matching.length === 1 ? matching[0] : undefined;
 }
 
 function Protocols() {
