@@ -9,6 +9,8 @@ interface AboutCard {
   summary: string;
   highlights: string[];
   color: string;
+  /** The app's icon as an image address; without one the tile is plain. */
+  iconUrl?: string | undefined;
   highlightsText: string;
   closeText: string;
   colors: { background: string; text: string; mutedText: string };
@@ -54,6 +56,7 @@ function toggleAboutCard(about: AboutCard): void {
   const header = add(card, 'display: flex; align-items: center; gap: 12px');
   const tile = add(header, 'flex: none; width: 42px; height: 42px; border-radius: 11px');
   tile.style.backgroundColor = about.color;
+  if (about.iconUrl) tile.style.background = `center / contain no-repeat url("${about.iconUrl}")`;
   const heading = add(header, 'flex: 1; min-width: 0');
   const title = add(heading, 'display: flex; align-items: center; gap: 8px; white-space: nowrap');
   add(title, 'overflow: hidden; text-overflow: ellipsis; font-weight: 600', about.name);

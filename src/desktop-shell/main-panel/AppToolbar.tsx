@@ -1,6 +1,6 @@
 import { Button, IconButton } from '@kivostrell/ui';
 import { GitBranch, Info, MousePointerClick, ShieldCheck, X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { injectScript } from '../../hooks/app-view-api.ts';
 import { buildAboutCardJS, CLOSE_ABOUT_CARD_JS } from '../../page-scripts/about-card.ts';
 import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
@@ -27,10 +27,12 @@ export function AppToolbar({ app, isPageCovered, onClose, children }: AppToolbar
   const t = useT();
   const locale = useUIStore((state) => state.locale);
   const [showsDetails, setShowsDetails] = useState(false);
+  const heading = useRef<HTMLHeadingElement>(null);
   const { openPermissionDrawer } = useUIStore.getState();
+  const toggleCard = () => toggleAboutCard(app, toImageUrl(heading.current?.querySelector('svg')));
   return (
     <div className="@container flex h-11 shrink-0 items-center gap-0.5 border-b border-line bg-panel px-2">
-      <h1 className="mr-auto flex min-w-0">
+      <h1 ref={heading} className="mr-auto flex min-w-0">
         <Button
           tone="quiet"
           title={t('appPanel.details')}
@@ -52,7 +54,7 @@ export function AppToolbar({ app, isPageCovered, onClose, children }: AppToolbar
       <IconButton
         icon={Info}
         label={t('appPanel.about')}
-        onClick={() => (isPageCovered ? setShowsDetails(true) : toggleAboutCard(app))}
+        onClick={() => (isPageCovered ? setShowsDetails(true) : toggleCard())}
         // The card is in the app's page, which gets no keys while this button has the focus.
         onKeyDown={({ key }) => key === 'Escape' && injectScript(appIdOf(app), CLOSE_ABOUT_CARD_JS)}
       />
@@ -122,11 +124,19 @@ export function PickElementButton({ isPicking, onClick }: { isPicking: boolean; 
   );
 }
 
-function toggleAboutCard(app: KivoAppEntry): void {
+/** The sanitized icon as it is shown. As an image it is inert in the app's page. */
+function toImageUrl(icon: SVGElement | null | undefined): string | undefined {
+  if (!icon) return undefined;
+  const markup = new XMLSerializer().serializeToString(icon);
+  return `data:image/svg+xml,${encodeURIComponent(markup)}`;
+}
+
+function toggleAboutCard(app: KivoAppEntry, iconUrl: string | undefined): void {
   const { locale, theme } = useUIStore.getState();
   const script = buildAboutCardJS({
     ...readAppInfo(app, locale),
     color: normalizeColor(iconOf(app).color),
+    iconUrl,
     highlightsText: translate('appInfo.highlights'),
     closeText: translate('shell.close'),
     colors: { background: theme.bgRaised, text: theme.txtPrimary, mutedText: theme.txtSecondary },
