@@ -3,7 +3,7 @@ import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
-import { type ChatMessage, newMessageId } from '../store/chat/message.ts';
+import { type ChatMessage, MAIN_CHAT_BUCKET, newMessageId } from '../store/chat/message.ts';
 import { t } from '../store/translate.ts';
 import {
   classifyAndCollectAttachments,
@@ -32,6 +32,23 @@ export function sendMessage(
   runs.feedback.resetRounds(appId);
   // Sends are chained: encoding images is slow, and a later message must not overtake this one.
   const send = lastSend.then(() => sendWithEarlier(earlier, { id, text }, { appId, op, agentId }));
+  lastSend = send.catch(() => {});
+  return send;
+}
+
+/** Sends a message of the main chat that found no model, and those that wait before it. */
+export function resendMessage(id: string): Promise<void> {
+  const { getMessages, setMessages } = useChatStore.getState();
+  const messages = getMessages(MAIN_CHAT_BUCKET);
+  const found = messages.find((message) => message.id === id);
+  if (!found?.awaitsModel) return Promise.resolve();
+  const { awaitsModel: _awaitsModel, ...message } = found;
+  setMessages(
+    MAIN_CHAT_BUCKET,
+    messages.map((one) => (one === found ? message : one)),
+  );
+  const target: Target = { appId: MAIN_CHAT_APP_ID, op: 'chat', agentId: MAIN_CHAT_BUCKET };
+  const send = lastSend.then(() => sendWithEarlier([], { id, text: found.content }, target));
   lastSend = send.catch(() => {});
   return send;
 }

@@ -1,6 +1,12 @@
 import { Button } from '@kivostrell/ui';
 import { Pause, TriangleAlert } from 'lucide-react';
-import type { ImageOmittedBadge as ImageOmitted } from '../../store/chat/message.ts';
+import { resendMessage } from '../../bridge/send-message.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useChatStore } from '../../store/chat/chat-store.ts';
+import {
+  type ImageOmittedBadge as ImageOmitted,
+  MAIN_CHAT_BUCKET,
+} from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import type { Translate } from '../../texts/catalog.ts';
@@ -36,6 +42,23 @@ function buildImageOmittedLabel(
 }
 
 /** The answer was cut off. */
+/** For the newest message that found no model, once there is one. */
+export function ResendButton({ messageId }: { messageId: string }) {
+  const t = useT();
+  const isConfigured = useKivoAgentBridge((state) => state.configured);
+  const isNewest = useChatStore(
+    (state) =>
+      state.getMessages(MAIN_CHAT_BUCKET).findLast(({ awaitsModel }) => awaitsModel)?.id ===
+      messageId,
+  );
+  if (!isConfigured || !isNewest) return null;
+  return (
+    <Button size="sm" onClick={() => void resendMessage(messageId)}>
+      {t('shell.tryAgain')}
+    </Button>
+  );
+}
+
 export function PartialBadge() {
   const t = useT();
   return (

@@ -11,7 +11,7 @@ import { ActivityList } from './ActivityList.tsx';
 import { AttachmentCard } from './attachments/AttachmentCard.tsx';
 import { InlineFile } from './InlineFile.tsx';
 import type { MessageRow as Row } from './list/chat-rows.ts';
-import { ImageOmittedBadge, PartialBadge } from './MessageBadges.tsx';
+import { ImageOmittedBadge, PartialBadge, ResendButton } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
 import { copiedText } from './text/message-text.ts';
 import { useCopy } from './use-copy.ts';
@@ -25,7 +25,7 @@ const newMs = 500;
 
 export const MessageRow = memo(function MessageRow({ row, isStreaming }: MessageRowProps) {
   const { message, card, segment, isFirst, isLast, isGrouped } = row;
-  const { role, badges, attachment, attachments, a2aSource } = message;
+  const { role, badges, attachment, attachments, a2aSource, awaitsModel } = message;
   const isFile = attachment || attachments?.length;
   // Only new messages fade in, not rows that scroll into view.
   const [isNew] = useState(() => Date.now() - (creationTime(message.id) ?? 0) < newMs);
@@ -69,6 +69,7 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
       )}
       {isLast && badges?.image_omitted && <ImageOmittedBadge badge={badges.image_omitted} />}
       {isLast && !isFile && badges?.partial && <PartialBadge />}
+      {isLast && awaitsModel && <ResendButton messageId={message.id} />}
       {showsTime && <TimeRow message={message} canCopy={Boolean(segment) && !a2aSource} />}
     </div>
   );
@@ -98,6 +99,7 @@ const renderedFields = [
   'a2aSource',
   'attachment',
   'attachments',
+  'awaitsModel',
   'badges',
   'files',
   'timestamp',
