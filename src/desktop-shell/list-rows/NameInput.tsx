@@ -31,7 +31,11 @@ export function NameInput({ label, name = '', onDone }: NameInputProps) {
       onBlur={() => finish(text.trim())}
       onKeyDown={(event) => {
         if (isComposing(event.nativeEvent)) return;
-        if (event.key === 'Enter') finish(text.trim());
+        if (event.key === 'Enter') {
+          // The key would go on to press the row, which gets the focus.
+          event.preventDefault();
+          finish(text.trim());
+        }
         if (event.key === 'Escape') finish('');
       }}
     />

@@ -58,6 +58,7 @@ function Rail() {
         {shell.apps.map(({ id, name, description, icon }) => (
           <Tile
             key={id}
+            data-app={id}
             name={name}
             title={description ? `${name}\n${description}` : name}
             isSelected={id === selectedKivoId}
@@ -93,6 +94,8 @@ function Rail() {
 }
 
 interface TileProps {
+  /** For an app's tile; its menu finds the app by it. */
+  'data-app'?: string;
   name: string;
   title: string;
   isSelected: boolean;

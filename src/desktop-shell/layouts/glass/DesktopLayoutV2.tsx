@@ -14,6 +14,7 @@ import { useLayoutT } from '../../layout-texts.ts';
 import { MainPanel } from '../../MainPanel.tsx';
 import { LeaveConfirmation } from '../../sessions/SessionList.tsx';
 import { UpdatePill } from '../../updates/UpdatePill.tsx';
+import { AppTileMenu } from '../AppTileMenu.tsx';
 import { LocaleToggle } from '../LocaleToggle.tsx';
 import { SidebarV2 } from './SidebarV2.tsx';
 
@@ -49,6 +50,7 @@ export default function DesktopLayoutV2() {
         </ErrorBoundary>
       </div>
       <LeaveConfirmation />
+      <AppTileMenu />
     </div>
   );
 }

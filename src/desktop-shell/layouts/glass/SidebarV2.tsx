@@ -73,6 +73,7 @@ function AppEntries() {
     return (
       <Entry
         key={appId}
+        appId={appId}
         name={appNameOf(app, locale)}
         isActive={appId === selectedId}
         onClick={() => openApp(appId)}
@@ -87,6 +88,8 @@ function AppEntries() {
 }
 
 interface EntryProps {
+  /** Gives the entry the app's menu. */
+  appId?: string;
   name: string;
   isActive?: boolean;
   onClick?(): void;
@@ -94,10 +97,11 @@ interface EntryProps {
   children: ReactNode;
 }
 
-const Entry = ({ name, isActive, onClick, children }: EntryProps) => (
+const Entry = ({ appId, name, isActive, onClick, children }: EntryProps) => (
   <Button
     tone="plain"
     className="glass-entry"
+    data-app={appId}
     aria-current={isActive ? 'page' : undefined}
     disabled={!onClick}
     onClick={onClick}

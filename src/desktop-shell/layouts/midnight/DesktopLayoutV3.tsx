@@ -2,6 +2,7 @@ import { DesktopLayoutV3 as Shell } from '@kivostrell/ui/shell/index';
 import { ErrorBoundary } from '../../ErrorBoundary.tsx';
 import { MainPanel } from '../../MainPanel.tsx';
 import { LeaveConfirmation } from '../../sessions/SessionList.tsx';
+import { AppTileMenu } from '../AppTileMenu.tsx';
 import { DesktopShellProvider } from './DesktopShellProvider.tsx';
 
 export default function DesktopLayoutV3() {
@@ -13,7 +14,12 @@ export default function DesktopLayoutV3() {
             <MainPanel />
           </ErrorBoundary>
         )}
-        renderOverlays={() => <LeaveConfirmation />}
+        renderOverlays={() => (
+          <>
+            <LeaveConfirmation />
+            <AppTileMenu />
+          </>
+        )}
       />
     </DesktopShellProvider>
   );
