@@ -73,6 +73,10 @@ test.each(['Flat', 'Midnight', 'Glass'])(
     await shell.getByRole('log').getByText(`Done, ${layout}.`).waitFor();
     await checkScreen(desktop, `${layout}-chat`);
 
+    await shell.locator('[data-app="app.local.notes"]').click({ button: 'right' });
+    await shell.getByRole('menuitem', { name: 'Rename' }).click();
+    await shell.getByLabel('App name').press('Enter');
+
     await openFromSidebar('Notes');
     const notes = await (layout === 'Glass'
       ? findFrame('app.local.notes')
