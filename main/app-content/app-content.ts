@@ -2,6 +2,7 @@
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
+import { rememberAddedHead } from '../app-home/added-head.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
 import { getSharedLibrary, sharedLibraryFolder } from '../host-services/shared-libraries.ts';
@@ -93,7 +94,9 @@ async function serveAppFile(
   // Loaded with the first app: it holds the fonts and styles of app pages.
   const { assembleAppHtml } = await import('./app-page.ts');
   const { hostElements: host } = source;
-  return new Response(await assembleAppHtml(html, folder, { isOffline: network.isOff, host }), {
+  const served = await assembleAppHtml(html, folder, { isOffline: network.isOff, host });
+  rememberAddedHead(appId, path.join('/'), html, served);
+  return new Response(served, {
     headers: {
       ...headers,
       'content-type': 'text/html; charset=utf-8',

@@ -1,6 +1,7 @@
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { withSourceColumns } from '../app-home/added-head.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { getFlags } from '../core/flags.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -82,7 +83,7 @@ function recordPageError(log: LogFacade, appId: string | undefined, raw: unknown
     col: Number(raw.col) || undefined,
   };
   const { category, severity } = classifyRuntimeSample(sample);
-  log.runtimeError(appId, { ...sample, category, severity });
+  log.runtimeError(appId, { ...withSourceColumns(appId, sample), category, severity });
 }
 
 function reportRuntimeError(log: LogFacade, appId: string, raw: ErrorSample): void {

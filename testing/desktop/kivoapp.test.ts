@@ -57,7 +57,7 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
 
   writePage(dir, 'Second');
   expect(await json('deliver', '--dir', dir)).toMatchObject({ op: 'update' });
-  writePage(dir, 'Third');
+  writePage(dir, 'Third', 'window.pour = () => { throw new Error("spout") }');
   expect(await kivoapp('update', dir, '--if-match', 'rev:1')).toMatchObject({
     code: 1,
     stderr: expect.stringMatching(/^Error \[E_REV_MISMATCH\]: .*--if-match rev:2.*\n$/),
@@ -93,6 +93,14 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   expect(await json('check', appId, '--body', reloaded)).toMatchObject({ ok: true });
   const refused = await kivoapp('inspect', appId, '--body', body({ scopes: ['moon'] }));
   expect(refused).toMatchObject({ code: 1, stderr: expect.stringContaining('SCOPE_UNKNOWN') });
+
+  await probe('setTimeout(pour)');
+  const findSpout = async () => {
+    const logs = JSON.stringify(await json('logs', appId, '--type', 'runtime-errors'));
+    const [, column] = /spout.*?"col":(\d+)/.exec(logs) ?? [];
+    return column && pageOf(dir).slice(Number(column) - 1, Number(column) + 8);
+  };
+  await expect.poll(findSpout).toBe('new Error');
 });
 
 test("an authoring run delivers to the branch, and never overwrites somebody else's work", async () => {
