@@ -1,7 +1,9 @@
 import { Button, cx, Dialog } from '@kivostrell/ui';
 import { ExternalLink } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
+import { resolveCapability } from '../../../contracts/capabilities/registry.ts';
 import { getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
+import type { Locale } from '../../../contracts/texts/translator.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
@@ -58,11 +60,7 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
         {capabilities.length > 0 && (
           <Section title={t('appInfo.capabilities')}>
             {capabilities.map((capability) => (
-              <Capability
-                key={capability}
-                name={capability}
-                label={labelOf(LABELS, capability, locale)}
-              />
+              <Capability key={capability} name={capability} label={labelFor(capability, locale)} />
             ))}
           </Section>
         )}
@@ -81,6 +79,12 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
       </div>
     </Dialog>
   );
+}
+
+function labelFor(capability: string, locale: Locale): string {
+  const { knownByEngine, description } = resolveCapability(capability, locale);
+  const hasLabel = Object.hasOwn(LABELS, capability);
+  return (!hasLabel && knownByEngine && description) || labelOf(LABELS, capability, locale);
 }
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (

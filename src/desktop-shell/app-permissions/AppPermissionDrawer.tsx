@@ -1,6 +1,7 @@
 import { Button, Dialog, IconButton, Switch } from '@kivostrell/ui';
 import { RotateCcw, ShieldCheck } from 'lucide-react';
 import { useRef } from 'react';
+import { type ResolvedCap, resolveCapability } from '../../../contracts/capabilities/registry.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
@@ -79,6 +80,7 @@ function Drawer({ app }: { app: KivoAppEntry }) {
             <PermissionSwitch
               row={row}
               label={labelOf(permissionLabels, row.capability, locale)}
+              details={resolveCapability(row.capability, locale)}
               onToggle={() => toggle(row)}
             />
             {row.origin === 'noAgent' && (
@@ -93,14 +95,21 @@ function Drawer({ app }: { app: KivoAppEntry }) {
   );
 }
 
-function PermissionSwitch(props: { row: PermissionRow; label: string; onToggle(): void }) {
-  const { isGranted, tier, origin } = props.row;
+function PermissionSwitch(props: {
+  row: PermissionRow;
+  label: string;
+  details: ResolvedCap;
+  onToggle(): void;
+}) {
+  const { row, details } = props;
+  const { isGranted, tier, origin } = row;
   const t = useT();
   const action = isGranted ? 'disable' : 'enable';
   return (
     <div className="flex items-center gap-3">
       <div className="min-w-0 flex-1">
         <p className="font-medium wrap-anywhere">{props.label}</p>
+        {details.knownByEngine && <p>{details.description}</p>}
         <p className="text-xs text-muted">
           {t(`appPermissions.${tier}`)} · {t(`appPermissions.${origin}`)}
         </p>
