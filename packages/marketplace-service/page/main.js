@@ -63,4 +63,9 @@ addEventListener('kivoBridge:localeChanged', () => currentLocale() !== shownLoca
 addEventListener('hashchange', render);
 // A link to the page that is already shown fires no hashchange, but should refresh it.
 header.addEventListener('click', ({ target }) => target.hash === location.hash && render());
+// The desktop keeps the page while the user is elsewhere. A half-filled form stays as it is.
+document.addEventListener('visibilitychange', () => {
+  const isList = !/^#(publish|account)/.test(location.hash);
+  if (!document.hidden && isList) render();
+});
 render();
