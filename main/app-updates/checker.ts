@@ -30,7 +30,10 @@ export async function pollAllSubscribedApps(userDataDir: string): Promise<CheckR
 }
 
 /** Null for an app without a subscription, and after a failure, which its record then names. */
-async function checkAppForUpdate(userDataDir: string, appId: string): Promise<CheckResult | null> {
+export async function checkAppForUpdate(
+  userDataDir: string,
+  appId: string,
+): Promise<CheckResult | null> {
   const state = readCurrentUpdateState(userDataDir, appId);
   if (!state) return null;
   const checkedAt = new Date().toISOString();

@@ -1,4 +1,5 @@
-// Decides whether opening an app offers an update. It reads only what the last poll has stored.
+// Decides whether opening an app offers an update: at once if the last poll has found one, else after
+// asking the app's source again.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import type { UpdatePromptReply } from '../../contracts/ipc/app-update.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -9,6 +10,9 @@ import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readCurrentUpdateState } from './installed-release.ts';
+
+/** An app that was checked more recently is not checked again when it is opened. */
+const RECHECK_AFTER_MS = 10 * 60_000;
 
 /** The apps whose offer is on the screen or being installed. */
 const offering = new Set<string>();
@@ -31,8 +35,25 @@ export async function maybePromptUpdateForApp(
   }
 }
 
+async function promptOnLaunch(parent: DesktopWindow | undefined, appId: string): Promise<void> {
+  const reply = await maybePromptUpdateForApp(parent, appId);
+  if (!reply.ok || reply.prompted || !(await recheck(appId))) return;
+  // The user may have gone elsewhere during the request.
+  const location = getAppViewManager()?.surfaces.locationOf(appId);
+  if (location?.visible) await maybePromptUpdateForApp(parent, appId);
+}
+
+/** Whether the app's source was asked. */
+async function recheck(appId: string): Promise<boolean> {
+  const state = readCurrentUpdateState(getUserDataDir(), appId);
+  if (!state || Date.now() - Date.parse(state.last_checked_at ?? '') < RECHECK_AFTER_MS)
+    return false;
+  const { checkAppForUpdate } = await import('./checker.ts');
+  return (await checkAppForUpdate(getUserDataDir(), appId)) !== null;
+}
+
 function triggerUpdatePromptOnLaunch(parent: DesktopWindow | undefined, appId: string) {
-  maybePromptUpdateForApp(parent, appId).catch((error) =>
+  promptOnLaunch(parent, appId).catch((error) =>
     console.warn(`[update-prompt] trigger failed for ${appId} (non-fatal):`, messageOf(error)),
   );
 }

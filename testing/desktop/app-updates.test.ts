@@ -60,9 +60,11 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
     await box.getByText(text, { exact: true }).waitFor({ state: 'detached' });
   };
 
-  await reopenApp();
-  await inApp(writeData);
+  // No poll has seen this version yet.
   release('1.1.0');
+  await reopenApp();
+  await dismiss('Sample has an update', 'Escape');
+  await inApp(writeData);
   await findUpdate('1.1.0');
   // Neither the poll nor a reload interrupts the user.
   await inApp('window.isOldPage = true');
