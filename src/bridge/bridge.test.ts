@@ -15,7 +15,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
 import { runs, sendAbort, stopRun } from './run-dispatch.ts';
 import { CHAT_RUN_STALL_MS } from './run-timers.ts';
-import { sendMessage } from './send-message.ts';
+import { resendMessage, sendMessage } from './send-message.ts';
 import { startBridge } from './start-bridge.ts';
 
 const main = 'kivoagent-1';
@@ -147,6 +147,22 @@ test('what was written before a model was connected goes to the agent with the n
   await vi.waitFor(() => expect(runs.current).toBeNull());
   await sendMessage('Thanks', main);
   expect(requests[1]?.message).toBe('Thanks');
+  emit(requests[1], ended('Welcome'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+
+  // The user may also send the same message again.
+  Object.assign(api, { kivoagentGetEnvModelConfig: async () => null });
+  bumpConfigVersion();
+  await sendMessage('In red', main);
+  await sendMessage('In blue', main);
+  Object.assign(api, { kivoagentGetEnvModelConfig: route });
+  const last = useChatStore
+    .getState()
+    .getMessages(main)
+    .findLast(({ role }) => role === 'user');
+  await Promise.all([resendMessage(last?.id ?? ''), resendMessage(last?.id ?? '')]);
+  expect(requests.slice(2).map(({ message }) => message)).toEqual(['In red\n\nIn blue']);
+  expect(texts().filter((text) => text === 'user: In blue')).toHaveLength(1);
 });
 
 test('a run whose connection broke is replayed from its start, and shown once', async () => {

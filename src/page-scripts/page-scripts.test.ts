@@ -91,11 +91,13 @@ test('the about card shows manifest values as text, and toggles', async () => {
   const script = buildAboutCardJS({
     ...{ appId: 'a', name: markup, version: '2.0.0', author: '', color: 'red; display: none' },
     ...{ description: 'Same', summary: 'Same', highlights: ['Fast'] },
-    ...{ highlightsText: 'Highlights', closeText: 'Close' },
+    ...{ highlightsText: 'Highlights', closeText: 'Close', iconUrl: 'data:image/svg+xml,icon' },
     colors: { background: '#fff', text: '#000', mutedText: '#555' },
   });
   await page.evaluate(script);
   expect(await page.getByRole('dialog').textContent()).toBe(`${markup}v2.0.0×SameHighlights•Fast`);
+  const tile = page.getByRole('dialog').locator('div').nth(1);
+  expect(await tile.evaluate((element) => element.style.backgroundImage)).toContain('svg+xml,icon');
   await page.evaluate(script);
   expect(await injected()).toBe(0);
   await page.evaluate(script);
