@@ -29,7 +29,7 @@ export function breaksLoad({ kind, message, source = '' }: SilentRenderError): b
 }
 
 const blockedRequest =
-  /ERR_BLOCKED_BY_CLIENT|Content Security Policy.*connect-src|^Fetch API cannot load.*Content Security Policy|TypeError: Failed to fetch$/m;
+  /ERR_BLOCKED_BY_CLIENT|Content Security Policy.*(?:connect|img|media|font)-src|^Fetch API cannot load.*Content Security Policy|TypeError: Failed to fetch$/m;
 
 /** A trial run has no network, and what fails for that reason is no bug of the app. */
 export function withoutBlockedRequests(render: SilentRenderResult): SilentRenderResult {

@@ -150,7 +150,8 @@ test('a page in the sandbox reaches no outside address, and is not blamed for it
       settled(new Worker('code/worker.js')),
     ]);
     fetch('http://${host}/fetch');`;
-  const kivoPackage = pack(pageOf('Trial', script), { id: 'caller' }, { 'code/worker.js': worker });
+  const manifest = { id: 'caller', capabilities: ['ui', 'network', 'local_network'] };
+  const kivoPackage = pack(pageOf('Trial', script), manifest, { 'code/worker.js': worker });
   const awaitAttempts = async (id: string) => {
     const input = { script: 'attempts.then((all) => all.length)' };
     expect((await call('probe', { appId: id, input })).json).toMatchObject({ value: 5 });
