@@ -55,8 +55,13 @@ test('an app made of all samples passes the checks, and every sample does what i
   onTestFinished(async () => void (await desktop.close()));
 
   await say(desktop.shell, 'Make a tea timer');
-  const page = await findAppPage(desktop, manifest.id);
-  await expect.poll(() => page.evaluate('typeof samples').catch(String)).toBe('object');
+  let page = await findAppPage(desktop, manifest.id);
+  const readType = async () => {
+    // The page is replaced once the app has been tried.
+    page = await findAppPage(desktop, manifest.id);
+    return page.evaluate('typeof samples').catch(String);
+  };
+  await expect.poll(readType).toBe('object');
   const read = JSON.stringify(model.requests[1]?.body.messages);
   for (const text of ['The rules for apps', 'kivostrell.db.query(sql: string', 'Design guide']) {
     expect(read).toContain(text);

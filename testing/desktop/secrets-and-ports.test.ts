@@ -7,7 +7,7 @@ import { request as httpsRequest } from 'node:https';
 import { join, relative } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { unzipSync } from 'fflate';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { previewHostname } from '../../contracts/authoring/preview-address.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { findFilesWith } from '../find-files-with.ts';
@@ -70,16 +70,13 @@ describe.runIf(process.platform === 'linux')('in a full profile', () => {
   });
 
   test('no key is on disk, in a log, a bundle, a package, a prompt or a command line', async () => {
-    const filesOf = async (packing: string) => {
-      const bytes = await desktop.shell.evaluate<number[]>(`${packing}.then((one) => [...one])`);
-      return Buffer.concat(Object.values(unzipSync(Uint8Array.from(bytes))));
-    };
+    const contentOf = (bytes: Uint8Array) => Buffer.concat(Object.values(unzipSync(bytes)));
+    const exporting = `desktopAPI.kivoExportV2('${DIARY_APP}').then((one) => [...one])`;
+    const exported = await desktop.shell.evaluate<number[]>(exporting);
     await callApi(desktop, 'uploadFeedbackLogs');
-    const preparing = `desktopAPI.marketplacePreparePackage('${CHAT_APP}')`;
-    const places = {
+    const places: Record<string, string | Buffer> = {
       'feedback bundle': gunzipSync(services.feedback.bundles[0] ?? ''),
-      'exported package': await filesOf(`desktopAPI.kivoExportV2('${DIARY_APP}')`),
-      'published package': await filesOf(`${preparing}.then(({ bytes }) => bytes)`),
+      'exported package': contentOf(Uint8Array.from(exported)),
       'command lines': argumentsWhileBuilding + commandLines(),
       prompts: JSON.stringify(services.model.requests.map(({ body }) => body)),
       'web storage': await desktop.shell.evaluate<string>('JSON.stringify(localStorage)'),
@@ -89,6 +86,10 @@ describe.runIf(process.platform === 'linux')('in a full profile', () => {
     const { token } = (await desktop.call('ensureSdkIframeServer')) as { token: string };
     // The browser writes its storage when it closes.
     await desktop.close({ keepsHome: true });
+    vi.stubEnv('KIVOSTRELL_USER_DATA_DIR', desktop.userData);
+    const packing = await import('../../main/marketplace/prepare-package.ts');
+    const { sha256 } = await packing.preparePackage(CHAT_APP);
+    places['published package'] = contentOf(packing.findPreparedBytes(sha256));
 
     const leaks = Object.entries({ ...services.keys, 'authoring token': token }).flatMap(
       ([name, key]) => {
