@@ -71,8 +71,14 @@ export function watchPage(notice: Notify, keys: typeof watchKeys): (rules: KeyRu
     return { x, y };
   }
 
+  /** A window that a page has opened may have loaded before this script. */
+  function onceParsed(run: () => void): void {
+    if (document.readyState === 'loading') addEventListener('DOMContentLoaded', run);
+    else run();
+  }
+
   function watchLanguage(): void {
-    addEventListener('DOMContentLoaded', () => {
+    onceParsed(() => {
       const root = document.documentElement;
       const reportLanguage = () => notice('language', root.lang);
       new MutationObserver(reportLanguage).observe(root, { attributeFilter: ['lang'] });
@@ -87,7 +93,7 @@ export function watchPage(notice: Notify, keys: typeof watchKeys): (rules: KeyRu
       title = document.title;
       notice('title', title);
     };
-    addEventListener('DOMContentLoaded', () => {
+    onceParsed(() => {
       reportTitle();
       const watched = document.head ?? document.documentElement;
       new MutationObserver(reportTitle).observe(watched, {
