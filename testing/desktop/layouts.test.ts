@@ -95,6 +95,8 @@ test.each(['Flat', 'Midnight', 'Glass'])(
 test('a preset runs unchanged in a frame, with its libraries, database and language', async () => {
   await openFromSidebar('Notes');
   const notes = await findFrame('app.local.notes');
+  // Drawn by the script that also listens to the button.
+  await notes.locator('#list').getByText('Written in Glass').waitFor();
   await notes.locator('#add').click();
   await expect.poll(() => notes.locator('#editor').inputValue()).toBe('');
   await notes.locator('#editor').fill('Framed\n\n**bold**');
