@@ -93,7 +93,12 @@ test.each(['Flat', 'Midnight', 'Glass'])(
 );
 
 test('a preset runs unchanged in a frame, with its libraries, database and language', async () => {
-  await openFromSidebar('Notes');
+  // The frame lives on behind the settings, which would take the clicks until they are gone.
+  const isCovered = async () => {
+    await openFromSidebar('Notes');
+    return button('Dark').isVisible();
+  };
+  await expect.poll(isCovered).toBe(false);
   const notes = await findFrame('app.local.notes');
   // Drawn by the script that also listens to the button.
   await notes.locator('#list').getByText('Written in Glass').waitFor();
