@@ -2,6 +2,7 @@
 import { reconcileAskDecision } from './cards/ask-decision.ts';
 import { reconcileCards } from './cards/lifecycle.ts';
 import { scheduleSave } from './persistence/save.ts';
+import { describeWait } from './run/wait-notice.ts';
 import { getState, type PageState, transcript, usePageState } from './state.ts';
 import type { AssistantText } from './transcript/store/messages.ts';
 import { NO_PROGRESS, TranscriptRenderer } from './transcript/view/renderer.ts';
@@ -39,7 +40,7 @@ function render(): void {
   isScheduled = false;
   const { run, pendingRequests } = getState();
   const { messages, devMode, devEvents } = transcript.state;
-  const indicator = { ...typingIndicator, text: run?.modelNotice ?? '' };
+  const indicator = { ...typingIndicator, text: describeWait() };
   const items = run || pendingRequests > 0 ? [...messages, indicator] : messages;
   const { runId, phase, terminal, ledgerSnapshot } = run?.progress ?? NO_PROGRESS;
   renderer.render(items, {

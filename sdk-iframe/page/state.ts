@@ -41,7 +41,7 @@ export interface Run {
   hasAnnouncedPreview: boolean;
   hostSignal?: 'ready' | 'timeout';
   progress: ReducerState;
-  progressAt: number;
+  lastEventAt: number;
   /** What the user waits for, if more than three dots can say it. */
   modelNotice?: string;
   /** The model's done card, held back until the app is on screen. */

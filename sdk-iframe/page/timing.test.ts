@@ -102,7 +102,8 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
   const { receiveHostMessage } = await import('./host/host-messages.ts');
   const { setState, transcript } = await import('./state.ts');
   setState({ isEmbedded: true });
-  (await import('./render.ts')).startRendering();
+  const { renderer, startRendering } = await import('./render.ts');
+  startRendering();
 
   const post = (message: AuthoringPageMessage) => {
     const event = { data: { ...message, nonce: 'n' }, origin: SHELL_ORIGIN, source: parent };
@@ -121,6 +122,7 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
     post,
     init,
     transcript,
+    drawn: () => JSON.stringify(renderer.getFrame().blocks),
     owed: () => received.findLast((one) => one.type === 'owed_work')?.work.join(),
     ends: () => received.map(({ type }) => type).filter((type) => ends.includes(type)),
     /** The text of each item, or the type of a card. */
@@ -315,7 +317,7 @@ test('the page gives up on a dead server after 61 failures, and tells the host',
   expect(page.ends()).toEqual(['error']);
 });
 
-test('in a run with a ledger, older cards fold and the done card waits for the host', async () => {
+test('in a run with a ledger, older cards fold, silence is named and the done card waits', async () => {
   const page = await openPage({ appName: '记账本' });
   await page.send('把标题改成红色');
   await page.server.emit(
@@ -326,11 +328,15 @@ test('in a run with a ledger, older cards fold and the done card waits for the h
   );
   expect(page.items().slice(1)).toEqual(['headsup', 'working']);
   await pass(10_000);
+  expect(page.drawn()).toMatch(/这一步还在进行"/);
+  await pass(5000);
+  expect(page.drawn()).toMatch(/这一步还在进行（可能卡住了，需要中止吗？）/);
   const passed = { state: 'passed', reason: null, ledgerStatus: 'running' } as const;
   for (const gate of LEDGER_GATES) {
     await page.server.emit({ event: 'delivery_event', data: { ...passed, gate } });
   }
   expect(page.items().slice(1)).toEqual(['等下可能要你定一下：配色', 'working']);
+  expect(page.drawn()).not.toContain('还在进行');
   page.post({ type: 'host_app_ready' });
   await pass(1200);
   // The run still tests the app after its last gate.

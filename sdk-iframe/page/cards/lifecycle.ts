@@ -8,8 +8,6 @@ import type { Card, Fields, TranscriptMessage } from '../transcript/store/messag
 
 const foldAfterMs = 10_000;
 const tickSlackMs = 50;
-const quietMs = 8000;
-const maybeStuckMs = 15_000;
 
 /** The cards that fold, and what is left of them. */
 const foldedTexts: Record<string, (payload: Fields) => string> = {
@@ -106,10 +104,7 @@ function updateWorkingCard(run: Run | null, closingRun: Run | null): void {
   });
 }
 
-function describeProgress({ progress: { phase }, progressAt }: Run): Fields {
+function describeProgress({ progress: { phase } }: Run): Fields {
   const [titleKey, summaryKey] = phaseTexts[phase];
-  const silenceMs = phase === 'requirement' ? 0 : Date.now() - progressAt;
-  const text = t(silenceMs < quietMs ? summaryKey : 'chat.stillWorking');
-  const summary = silenceMs < maybeStuckMs ? text : t('chat.maybeStuck', { text });
-  return { title: t(titleKey), summary, status: 'working', mode: 'Auto' };
+  return { title: t(titleKey), summary: t(summaryKey), status: 'working', mode: 'Auto' };
 }

@@ -118,7 +118,7 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
     isOrchestrator: true,
     hasAnnouncedPreview: false,
     progress: createInitialState(id),
-    progressAt: Date.now(),
+    lastEventAt: Date.now(),
   };
   transcript.beginRun(id);
   if (start.lastSeq > 0) transcript.noteResume();

@@ -16,7 +16,7 @@ import { getLocale, t } from '../texts/catalog.ts';
 import { addCliText, addResultText, finishCliToolUse, upsertCliToolUse } from './cli-events.ts';
 import type { RunEnd } from './end-run.ts';
 import { formatRunErrorMessage } from './error-texts.ts';
-import { describeModelStatus } from './model-notice.ts';
+import { describeModelStatus } from './wait-notice.ts';
 
 /** The waiting plan was deleted, or decided by another client. */
 const planGoneReasons = ['plan_not_found', 'approved_plan_immutable'];
@@ -24,6 +24,7 @@ const stopReasons = ['user-abort', 'interrupted'];
 
 /** Returns how the run ended, if this event ends it. */
 export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | undefined {
+  run.lastEventAt = Date.now();
   if (event === 'cli_text' || event === 'cli_tool_use' || event === 'message') {
     delete run.modelNotice;
   }
@@ -117,5 +118,4 @@ function endOfCliRun({ outcome, isError, resultText }: RunEventPayloads['cli_don
 function advance(run: Run, runId: string, action: ProgressAction): void {
   if (runId !== run.id) return;
   run.progress = reduce(run.progress, action);
-  run.progressAt = Date.now();
 }
