@@ -9,7 +9,8 @@ import { type Release, readProjectVersion } from './program-folder.ts';
 
 const outDir = join(root, 'release');
 /** The service addresses to build in, which excludes a developer's model or page server. */
-const serviceAddress = /^KIVOSTRELL_(?!MODEL_|DEV_)\w+_(URL|API)$/;
+const serviceAddress =
+  /^KIVOSTRELL_((?!MODEL_|DEV_)\w+_(URL|API)|SHARE_(PUBLIC_ORIGIN|SUBDOMAIN_MODE|SUBDOMAIN_BASE))$/;
 
 export async function runPackageCommand(): Promise<void> {
   const { env, platform } = process;
