@@ -35,7 +35,9 @@ export function createApp(context: ServerContext): Hono {
   return app
     .notFound((c) => c.json({ error: 'not found' }, 404))
     .onError((error, c) => {
-      if (error instanceof HTTPException) return c.json({ error: error.message }, error.status);
+      if (error instanceof HTTPException) {
+        return error.res ?? c.json({ error: error.message }, error.status);
+      }
       // The route's pattern, not its path: the path of the model proxy holds a token.
       console.error(`[desktop-sdk-iframe] ${c.req.method} ${c.req.routePath} failed:`, error);
       return c.json({ error: error.message }, 500);

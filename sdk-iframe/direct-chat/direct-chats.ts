@@ -95,7 +95,15 @@ export class DirectChats {
     const { signal } = this.#server.shutdown;
     const request = { appId, cwd, runId, existingApp, signal, locale: order.locale };
     const result = await ensureCliChatPreparedWorkspace(this.#server, request);
-    if (!result.ok) throw new HTTPException(result.status, { message: result.error });
+    if (!result.ok) {
+      const { error, status, lockTimedOut, lockWaitMs } = result;
+      console.warn(
+        `[cli-chat] host preflight prepare failed appId=${appId} runId=${order.runId ?? '-'} error=${error}`,
+      );
+      const reason = lockTimedOut ? 'director_lock_timeout' : 'host_preflight_prepare_failed';
+      const res = Response.json({ error, reason, lockWaitMs }, { status });
+      throw new HTTPException(status, { message: error, res });
+    }
     if (!result.prepared) return;
     console.log(
       `[cli-chat] host preflight prepare done appId=${appId} runId=${order.runId ?? '-'} existingApp=${result.existingApp}`,

@@ -85,6 +85,21 @@ test.each([
   expect(lastRequest()).not.toContain('walrus');
 });
 
+test('a chat whose workspace could not be prepared is refused with the reason', async () => {
+  const tool = join(mkdtempSync(join(tmpdir(), 'tool-')), 'tool.cjs');
+  writeFileSync(tool, "console.error('Error [E_IO]: disk full'); process.exitCode = 1;");
+  const { post } = await setUp([], { KIVOSTRELL_CLI: tool });
+  const refusal = await post('r1', { appId: 'app.local.new' });
+  expect([refusal.status, await refusal.json()]).toEqual([
+    500,
+    {
+      error: 'Error [E_IO]: disk full',
+      reason: 'host_preflight_prepare_failed',
+      lockWaitMs: expect.any(Number),
+    },
+  ]);
+});
+
 test('an agent that dies or ignores an interrupt ends its turn, also on a full disk', async () => {
   const program = join(mkdtempSync(join(tmpdir(), 'agent-')), 'agent.mjs');
   writeFileSync(
