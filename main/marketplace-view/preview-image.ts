@@ -22,6 +22,7 @@ export interface DialogContext {
 
 const preview = defineTexts({
   chooseTitle: { en: 'Choose a preview image', zh: '选择应用预览图' },
+  useImage: { en: 'Use this image', zh: '使用这张图片' },
   images: { en: 'Images', zh: '图片' },
   tooLargeTitle: { en: 'The preview image is too large', zh: '预览图过大' },
   tooLarge: {
@@ -115,7 +116,8 @@ async function chooseMarketplacePreviewImage({
     return undefined;
   };
   const filters = [{ name: t('preview.images'), extensions: ['png', 'jpg', 'jpeg', 'webp'] }];
-  const [file] = await dialogs.open({ title: t('preview.chooseTitle'), filters }, window);
+  const texts = { title: t('preview.chooseTitle'), acceptLabel: t('preview.useImage') };
+  const [file] = await dialogs.open({ ...texts, filters }, window);
   if (!file) return undefined;
   if ((await stat(file)).size > MAX_PREVIEW_IMAGE_UPLOAD_BYTES) return refuse('tooLarge');
   const buffer = await readFile(file);

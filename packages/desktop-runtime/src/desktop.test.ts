@@ -230,10 +230,13 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
 
 test('file dialogs show what fits, and a script can answer in their place', async () => {
   const filters = [{ name: 'Pictures', extensions: ['png'] }];
-  const opened = desktop.dialogs.open({ defaultPath: files, filters });
+  const opened = desktop.dialogs.open({ defaultPath: files, filters, acceptLabel: 'Use it' });
   const rows = surface().getByRole('option').locator('.name');
   await expect.poll(() => rows.allInnerTexts()).toEqual(['inside', 'b.png']);
-  await rows.getByText('b.png').dblclick();
+  await rows.getByText('inside').click();
+  await surface().getByRole('button', { name: 'Open' }).waitFor();
+  await rows.getByText('b.png').click();
+  await surface().getByRole('button', { name: 'Use it' }).click();
   expect(await opened).toEqual([join(files, 'b.png')]);
 
   const typed = desktop.dialogs.open({ defaultPath: files });

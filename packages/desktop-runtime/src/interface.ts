@@ -725,6 +725,8 @@ export interface FileFilter {
 
 export interface OpenDialogOptions {
   title?: string;
+  /** On the button that confirms the choice; `Open` when absent. */
+  acceptLabel?: string;
   defaultPath?: string;
   kind?: 'file' | 'files' | 'folder';
   filters?: readonly FileFilter[];

@@ -22,6 +22,7 @@ export interface FolderListing {
 export interface FileDialogOptions {
   kind: 'file' | 'files' | 'folder' | 'save';
   title?: string;
+  acceptLabel?: string;
   filters: readonly FileFilter[];
   /** A folder or a file. */
   startPath: string;
@@ -91,7 +92,8 @@ export function showFileDialog(
   }
   filterField.hidden = options.filters.length < 2 || kind === 'folder';
   const cancel = add(footer, 'button', 'button', texts.cancel);
-  const accept = add(footer, 'button', 'button default', isSave ? texts.save : texts.open);
+  const acceptLabel = options.acceptLabel ?? (isSave ? texts.save : texts.open);
+  const accept = add(footer, 'button', 'button default', acceptLabel);
 
   let folder: FolderListing | undefined;
   let showsHidden = false;
@@ -161,7 +163,10 @@ export function showFileDialog(
    * Saving needs a name and opening needs a selection; the current folder is always a valid choice.
    */
   function updateAcceptButton(): void {
-    accept.disabled = isSave ? !nameField.value.trim() : kind !== 'folder' && !selected().length;
+    const [first] = selected();
+    accept.disabled = isSave ? !nameField.value.trim() : kind !== 'folder' && !first;
+    const opensFolder = /^files?$/.test(kind) && first?.classList.contains('folder');
+    accept.textContent = opensFolder ? texts.open : acceptLabel;
   }
 
   /** The path may be relative to the folder on show. */

@@ -14,6 +14,7 @@ import type { NativeSurfaces } from './native-surfaces.ts';
 interface ChooseOptions {
   kind: 'file' | 'files' | 'folder' | 'save';
   title?: string;
+  acceptLabel?: string;
   defaultPath?: string;
   filters?: readonly FileFilter[];
 }
@@ -57,7 +58,7 @@ export class DesktopDialogs implements Dialogs {
   }
 
   async #chooseFiles(
-    { kind, title, defaultPath = '', filters = [] }: ChooseOptions,
+    { kind, title, acceptLabel, defaultPath = '', filters = [] }: ChooseOptions,
     over?: Window,
   ): Promise<string[]> {
     const window = over ?? this.#findWindow();
@@ -69,7 +70,7 @@ export class DesktopDialogs implements Dialogs {
     const answer = await window.compositor.askUser<'file-dialog'>((request) => ({
       do: 'file-dialog',
       request,
-      options: { kind, title, filters, startPath, name, separator: sep },
+      options: { kind, title, acceptLabel, filters, startPath, name, separator: sep },
     }));
     const paths = answer?.paths ?? [];
     if (paths[0]) this.#lastFolder = dirname(paths[0]);
