@@ -382,6 +382,7 @@ test('state is migrated in a child process, and stays untouched if that fails', 
   const stateDir = getUserDataDir();
   writeFiles(stateDir, {
     'hang.js': 'export const onUpgrade = () => { for (;;); }',
+    'none.js': 'export const other = 1',
     'spy.js': 'export const onUpgrade = () => ({ reason: process.env.ANTHROPIC_API_KEY })',
   });
   const versions = {
@@ -394,6 +395,9 @@ test('state is migrated in a child process, and stays untouched if that fails', 
   onTestFinished(() => void vi.unstubAllEnvs());
   const spying = runUpgradeHandler(join(stateDir, 'spy.js'), { ...versions, stateDir });
   expect(await spying).toEqual({ migrated: false });
+  expect(await runUpgradeHandler(join(stateDir, 'none.js'), { ...versions, stateDir })).toBe(
+    undefined,
+  );
   const hanging = runUpgradeHandler(join(stateDir, 'hang.js'), { ...versions, stateDir }, 500);
   await expect(hanging).rejects.toThrow('timed out');
 });

@@ -56,12 +56,17 @@ export async function upgradeState(
 }
 
 async function resetState(appId: string): Promise<void> {
-  await moveStateFile(appId, stateFileOf(appId), backupPathsOf(appId).file);
-  const [stateDir, { complete }] = [getAppStateDir(appId), backupPathsOf(appId)];
-  if (!(await exists(stateDir))) return;
-  await mkdir(dirname(complete), { recursive: true });
-  await atomicMv(stateDir, complete);
-  console.log(`[install] ${appId} lifecycle.upgradePolicy=reset wiped state dir ${stateDir}`);
+  const [stateDir, { complete, file }] = [getAppStateDir(appId), backupPathsOf(appId)];
+  const prefix = `[install] ${appId} lifecycle.upgradePolicy=reset`;
+  try {
+    await moveStateFile(appId, stateFileOf(appId), file);
+    if (!(await exists(stateDir))) return;
+    await mkdir(dirname(complete), { recursive: true });
+    await atomicMv(stateDir, complete);
+    console.log(`${prefix} wiped state dir ${stateDir}`);
+  } catch (error) {
+    console.warn(`${prefix} failed to wipe ${stateDir}: ${messageOf(error)}`);
+  }
 }
 
 const stateFileOf = (appId: string) => getRuntimeStateFile(getUserDataDir(), appId);
@@ -90,17 +95,23 @@ async function migrateState(
   if (problem) return console.warn(`${prefix} ${problem}`);
 
   const stateDir = getAppStateDir(appId);
+  const modulePath = join(packageDir, onUpgrade);
   await backUpState(appId);
   try {
-    const { migrated, reason } = await runUpgradeHandler(join(packageDir, onUpgrade), {
+    const result = await runUpgradeHandler(modulePath, {
       prevVersion: previous.entry.app_version,
       nextVersion: app_version,
       prevSchemaVersion: previous.stateSchemaVersion,
       nextSchemaVersion: next,
       stateDir,
     });
+    if (!result) {
+      await restoreStateBackup(appId);
+      return console.warn(`${prefix} module has no default / onUpgrade export: ${modulePath}`);
+    }
     await flushTree(stateDir);
-    console.log(`${prefix} ran: migrated=${migrated}${reason ? ` reason=${reason}` : ''}`);
+    const reason = result.reason ? ` reason=${result.reason}` : '';
+    console.log(`${prefix} ran: migrated=${result.migrated}${reason}`);
   } catch (error) {
     await restoreStateBackup(appId);
     console.warn(`${prefix} threw (state untouched): ${messageOf(error)}`);

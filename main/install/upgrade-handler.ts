@@ -31,9 +31,10 @@ try {
   const module = await import(url);
   const candidates = [module.default, module.onUpgrade, module.default?.default, module.default?.onUpgrade];
   const handler = candidates.find((candidate) => typeof candidate === 'function');
-  if (!handler) throw new Error('module has no default / onUpgrade export');
-  const { migrated, reason } = (await handler(context)) ?? {};
-  answer = { migrated: migrated === true, reason: reason && String(reason).slice(0, 500) };
+  const { migrated, reason } = (await handler?.(context)) ?? {};
+  answer = handler
+    ? { migrated: migrated === true, reason: reason && String(reason).slice(0, 500) }
+    : null;
 } catch (error) {
   answer = { error: String(error?.message ?? error).slice(0, 500) };
 }
@@ -56,12 +57,15 @@ export function findHandlerProblem(appDir: string, declared: string): string | u
   return existsSync(path) ? undefined : `handler not found: ${path}`;
 }
 
-/** Throws if the handler throws, exits without an answer or exceeds the time limit. */
+/**
+ * Undefined if the module exports no handler. Throws if the handler throws, exits without an answer
+ * or exceeds the time limit.
+ */
 export async function runUpgradeHandler(
   modulePath: string,
   context: OnUpgradeContext,
   timeoutMs = 30_000,
-): Promise<OnUpgradeResult> {
+): Promise<OnUpgradeResult | undefined> {
   const { bin, env } = getBundledNodeSpawn();
   const request = JSON.stringify({ url: pathToFileURL(modulePath).href, context });
   const child = startTree(bin, ['--input-type=module', '--eval', runner, request], {
@@ -87,6 +91,6 @@ export async function runUpgradeHandler(
     throw new Error(`exited without an answer (${child.signalCode ?? child.exitCode})`);
   }
   const { answer } = JSON.parse(lastLine);
-  if ('error' in answer) throw new Error(answer.error);
-  return answer;
+  if (answer && 'error' in answer) throw new Error(answer.error);
+  return answer ?? undefined;
 }
