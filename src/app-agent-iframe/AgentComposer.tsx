@@ -2,10 +2,14 @@ import type { SendOptions } from '@kivostrell/agent-sdk/client';
 import { IconButton, Spinner, Textarea } from '@kivostrell/ui';
 import { Composition, isComposing } from '@kivostrell/ui/input-method';
 import { ArrowUp, File as FileIcon, Folder, Image, Square } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { messageOf } from '../../contracts/message-of.ts';
 import { MentionMenu, mentionOptionId } from '../desktop-shell/a2a/MentionMenu.tsx';
-import { type A2AMentionOption, hasMention } from '../desktop-shell/a2a/mention-resolver.ts';
+import {
+  type A2AMentionOption,
+  isForOwnAgent,
+  resolveA2AMention,
+} from '../desktop-shell/a2a/mention-resolver.ts';
 import { useMentions } from '../desktop-shell/a2a/use-mentions.ts';
 import { AttachButton, takePastedFiles } from '../desktop-shell/chat/composer/AttachButton.tsx';
 import { Chip } from '../desktop-shell/chat/composer/Chips.tsx';
@@ -29,6 +33,7 @@ export interface Submission extends Pick<SendOptions, 'attachments' | 'attachedP
 }
 
 interface AgentComposerProps {
+  appId: string;
   mentionOptions: readonly A2AMentionOption[];
   isAnswering: boolean;
   onSend(submission: Submission): Promise<unknown>;
@@ -38,14 +43,19 @@ interface AgentComposerProps {
 const icons = { image: Image, file: FileIcon, folder: Folder };
 const roundButton = 'size-8 rounded-full';
 
-export function AgentComposer({ mentionOptions, isAnswering, onSend, onStop }: AgentComposerProps) {
+export function AgentComposer(props: AgentComposerProps) {
+  const { appId, mentionOptions, isAnswering, onSend, onStop } = props;
   const t = useT();
   // The quick replies in an answer write to this draft too.
   const draft = useChatStore((state) => state.inputText);
   const { setInputText: setDraft } = useChatStore.getState();
   const staged = useAttachments();
   const [notice, setNotice] = useState('');
-  const mentions = useMentions(mentionOptions, draft, setDraft);
+  const others = useMemo(
+    () => mentionOptions.filter(({ id }) => id !== appId),
+    [mentionOptions, appId],
+  );
+  const mentions = useMentions(others, draft, setDraft);
   const composition = useRef(new Composition());
   const listId = useId();
   const hasContent = Boolean(draft.trim()) || staged.some(({ state }) => state !== 'failed');
@@ -68,11 +78,13 @@ export function AgentComposer({ mentionOptions, isAnswering, onSend, onStop }: A
     const text = draft.trim();
     setDraft('');
     setNotice('');
+    const route = resolveA2AMention(text, mentionOptions);
     // Other agents take text only, so the attachments stay.
-    if (hasMention(text)) return postToPanel({ type: 'send-a2a', text });
+    if (!isForOwnAgent(text, route, appId)) return postToPanel({ type: 'send-a2a', text });
     removeAttachments(staged);
+    const ownText = (route.status === 'ok' && route.strippedText) || text;
     try {
-      await onSend(compose(text, staged));
+      await onSend(compose(ownText, staged));
     } catch (error) {
       setDraft(useChatStore.getState().inputText || draft);
       useAttachments.setState((now) => [...staged, ...now], true);

@@ -51,6 +51,7 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
       )}
       <AnswerAnnouncer isAnswering={Boolean(streamingId)} />
       <AgentComposer
+        appId={init.manifest.id}
         mentionOptions={init.mentionOptions}
         isAnswering={Boolean(streamingId)}
         onSend={send}

@@ -102,7 +102,8 @@ test('the agent reads what the user attached and nothing else, and can be stoppe
   const first = Promise.withResolvers<ModelTurn>();
   const before = model.requests.length;
   turns.push(first.promise, new Promise(() => {}));
-  await ask('Read these');
+  // An "@" that names nobody must not keep the attachments back.
+  await ask('Read these for the @garden team');
   await expect.poll(() => model.requests.length).toBe(before + 1);
   const uploaded = /uploads\/[\w.-]+/.exec(JSON.stringify(lastRequest().messages.at(-1)))?.[0];
   const paths = [uploaded, join(folder, 'plan.txt'), join(folder, '..', 'secret.txt')];

@@ -45,8 +45,9 @@ test('the last mention that names a target routes the message', () => {
     ['write to me@budget.example', { status: 'none' }],
     ['meet @ noon', { status: 'none' }],
   ];
+  const options = buildA2AMentionOptions(apps, 'en');
   for (const [text, route] of cases) {
-    expect(resolveA2AMention(text, apps, 'en'), text).toMatchObject(route);
+    expect(resolveA2AMention(text, options), text).toMatchObject(route);
   }
 });
 

@@ -110,17 +110,11 @@ export function applyMentionCompletion(text: string, mention: string): string {
   return active ? `${text.slice(0, active.start)}${mention} ` : `${mention} ${text.trimStart()}`;
 }
 
-/** Whether the text needs routing. Whether the mention names anything is another matter. */
-export const hasMention = (text: string): boolean =>
-  mentionStarts(text).some((start) => /[^\s@]/.test(text[start + 1] ?? ''));
-
 /** The last "@" that names a target decides, and there the longest name. */
 export function resolveA2AMention(
   text: string,
-  apps: readonly KivoAppEntry[],
-  locale: SupportedLocale,
+  options: readonly A2AMentionOption[],
 ): MentionRoute {
-  const options = buildA2AMentionOptions(apps, locale);
   const starts = mentionStarts(text).reverse();
   for (const start of starts) {
     const tail = text.slice(start + 1);
@@ -138,6 +132,13 @@ export function resolveA2AMention(
     .map((start) => /^[^\s@]+/.exec(text.slice(start + 1))?.[0])
     .find(Boolean);
   return targetText ? { status: 'unsupported', targetText } : { status: 'none' };
+}
+
+/** Whether a text written to an app's agent is for that agent itself. */
+export function isForOwnAgent(text: string, route: MentionRoute, appId: string): boolean {
+  // An "@" inside a sentence may name a package or a person.
+  if (route.status === 'unsupported') return !route.appName && !text.startsWith('@');
+  return route.status === 'none' || (route.status === 'ok' && route.participant.appId === appId);
 }
 
 function routeTo(

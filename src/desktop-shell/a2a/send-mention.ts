@@ -17,12 +17,19 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { sendA2A } from './a2a-client.ts';
 import { ensureMainSession } from './a2a-synthetic-inject.ts';
 import { sourceOf, writeCard } from './chat-cards.ts';
-import { type MentionRoute, resolveA2AMention } from './mention-resolver.ts';
+import {
+  buildA2AMentionOptions,
+  type MentionRoute,
+  resolveA2AMention,
+} from './mention-resolver.ts';
 
 /** False when the message is for the main chat's own agent. */
 export function sendMention(text: string): boolean {
   const locale = toEngineLocale(useUIStore.getState().locale);
-  const route = resolveA2AMention(text, useAppStore.getState().apps, locale);
+  const route = resolveA2AMention(
+    text,
+    buildA2AMentionOptions(useAppStore.getState().apps, locale),
+  );
   const notice = explainRefusal(text, route);
   const isForApp = route.status === 'ok' && route.participant.kind === 'app';
   if (!notice && !isForApp) return false;

@@ -97,8 +97,7 @@ function usePageInit(app: KivoAppEntry, appName: string): PageInit {
     useShallow(({ sessionId, history }) => ({ sessionId, externalMessages: history })),
   );
   return useMemo(() => {
-    const options = buildA2AMentionOptions(apps, toEngineLocale(appearance.locale));
-    const mentionOptions = options.filter(({ id }) => id !== manifest.id);
+    const mentionOptions = buildA2AMentionOptions(apps, toEngineLocale(appearance.locale));
     return { appName, manifest, mentionOptions, ...appearance, ...session };
   }, [apps, appName, manifest, appearance, session]);
 }

@@ -34,7 +34,7 @@ import {
   createThrottledPinger,
   isA2AProgressEvent,
 } from '../a2a/a2a-heartbeat.ts';
-import { resolveA2AMention } from '../a2a/mention-resolver.ts';
+import { buildA2AMentionOptions, resolveA2AMention } from '../a2a/mention-resolver.ts';
 import { buildA2AContextualMessage } from './a2a-context.ts';
 import { formatA2ACompletionText } from './completion-text.ts';
 import {
@@ -88,18 +88,15 @@ class AppAgentRuntime {
     });
   }
 
-  /** Routes a text by its mention. False if it was not sent, so that the user keeps the draft. */
+  /** Sends a text to the agent that it names. False if it was not sent: the user keeps the draft. */
   async send(text: string): Promise<boolean> {
     const locale = toEngineLocale(currentLocale());
-    const route = resolveA2AMention(text, useAppStore.getState().apps, locale);
-    // An "@" inside a sentence may name a package or a person.
-    const isProse = route.status === 'unsupported' && !route.appName && !text.startsWith('@');
-    if (route.status === 'none' || isProse) return this.#sendToOwnAgent(text);
+    const options = buildA2AMentionOptions(useAppStore.getState().apps, locale);
+    const route = resolveA2AMention(text, options);
     if (route.status === 'ok') {
-      const body = route.strippedText || text;
-      const isOwn = route.participant.appId === this.#appId;
-      return isOwn ? this.#sendToOwnAgent(body) : this.#sendRequest(route.participant, body);
+      return this.#sendRequest(route.participant, route.strippedText || text);
     }
+    if (route.status === 'none') return false;
     const notice = route.status === 'ambiguous' ? 'ambiguousTarget' : 'unsupportedTarget';
     this.#addNotice(t(`appAgent.${notice}`, { target: route.targetText }));
     return false;
@@ -109,18 +106,6 @@ class AppAgentRuntime {
     const appId = this.#appId;
     const app = useAppStore.getState().getApp(appId);
     return { kind: 'app', appId, displayName: app ? appNameOf(app, currentLocale()) : appId };
-  }
-
-  async #sendToOwnAgent(text: string): Promise<boolean> {
-    const locale = currentLocale();
-    const message = buildA2AContextualMessage(text, this.state.getState().history, locale);
-    try {
-      await (await this.#session).send(message, { displayMessage: text, locale });
-      return true;
-    } catch (error) {
-      this.#addNotice(t('appAgent.failed', { error: messageOf(error) }));
-      return false;
-    }
   }
 
   async #sendRequest(to: A2AParticipant, text: string): Promise<boolean> {
