@@ -60,8 +60,9 @@ export type ActionReply<A extends ActionName> = z.output<(typeof BRIDGE_ACTIONS)
 export function parsePayload({ payload: schema }: ActionDefinition, payload: unknown): unknown {
   const parsed = schema.safeParse(payload ?? {});
   if (parsed.success) return parsed.data;
-  const problems = parsed.error.issues
-    .slice(0, 5)
-    .map(({ path, message }) => `${path.join('.') || 'payload'}: ${message}`);
+  const problems = parsed.error.issues.slice(0, 5).map(({ path, message }) => {
+    const colon = /^(?:is|must|contains) /.test(message) ? '' : ':';
+    return `${path.join('.') || 'payload'}${colon} ${message}`;
+  });
   throw new BridgeError('INVALID_ARGS', problems.join('; '));
 }

@@ -98,6 +98,9 @@ test('every action is refused if undeclared, switched off or malformed, and is t
     ).toEqual(['served', gated, gated, 'served', 'INVALID_ARGS', 'UNKNOWN_ACTION']);
   }
   expect(await trusted.outcome('constructor')).toBe('UNKNOWN_ACTION');
+  expect(await trusted.invoke('a2a.sendToMain', { scope: [] })).toMatchObject({
+    message: 'text is required; scope must be an object',
+  });
 });
 
 test("a view's manifest counts until the view is closed, since an update may replace it", async () => {

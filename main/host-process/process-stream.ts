@@ -38,7 +38,8 @@ export class ProcessStream {
       if ('error' in end) {
         const osCode = codeOf(end.error);
         const code = isOneOf(startFailureCodes, osCode) ? osCode : 'UNKNOWN';
-        this.#emit('spawn_error', { code, osCode, message: end.error.message, end: true });
+        const message = end.error.message || 'spawn failed';
+        this.#emit('spawn_error', { code, osCode, message, end: true });
       } else this.#emit('exit', { exitCode: exitCodeOf(end), signal: end.signal, end: true });
     });
   }
@@ -58,7 +59,8 @@ export class ProcessStream {
     if (closeAfterWrite) stdin.end();
     const error = await written;
     if (error && this.isRunning) {
-      this.#emit('stdin_error', { code: codeOf(error), message: error.message });
+      const message = error.message || 'stdin write failed';
+      this.#emit('stdin_error', { code: codeOf(error), message });
     }
     return !error;
   }
