@@ -159,6 +159,8 @@ test('command lines are allowed, need approval or are refused, depending on the 
     ['git -C . reset --hard', 'ask', 'ask'],
     ['git -c a=b --no-pager push -f', 'ask', 'ask'],
     ['nohup echo rm -rf / 2> log', 'ask', 'allow'],
+    // Judging each way to read this line would take years.
+    [`${'env -u '.repeat(60)}ls`, 'ask', 'ask'],
     ['cat image > /dev/sda', 'refuse', 'refuse'],
     [':(){ :|:& };:', 'refuse', 'refuse'],
   ];

@@ -75,22 +75,44 @@ const strictest = (verdicts: Verdict[]): Verdict =>
   verdicts.find(({ kind }) => kind === 'ask') ??
   allow;
 
-function findDanger(line: string): Verdict {
+/** Each command within another can double the ways to read the line. */
+const maxInnerCommands = 500;
+interface Effort {
+  left: number;
+}
+class TooManyCommands extends Error {}
+
+function findDanger(line: string, effort?: Effort): Verdict {
   if (/:\s*\(\s*\)\s*\{.*:\s*\|\s*:/.test(line)) {
     return { kind: 'refuse', reason: 'it starts itself over and over' };
   }
   if (new RegExp(`>\\s*${disks}`, 'i').test(line)) return overDisk;
-  return strictest(scanCommands(line).map(({ words, isPiped }) => judgeCommand(words, isPiped)));
+  const judge = effort ? judgeCommand : judgeOuterCommand;
+  return strictest(
+    scanCommands(line).map(({ words, isPiped }) =>
+      judge(words, isPiped, effort ?? { left: maxInnerCommands }),
+    ),
+  );
 }
 
-function judgeCommand(words: string[], isPiped: boolean): Verdict {
+function judgeOuterCommand(...command: Parameters<typeof judgeCommand>): Verdict {
+  try {
+    return judgeCommand(...command);
+  } catch (error) {
+    if (!(error instanceof TooManyCommands)) throw error;
+    return ask('it holds too many commands within commands', '它嵌套了太多命令');
+  }
+}
+
+function judgeCommand(words: string[], isPiped: boolean, effort: Effort): Verdict {
+  if (effort.left-- === 0) throw new TooManyCommands();
   // Some file systems ignore case, so `RM` may be `rm`.
   const program = commandBasename(words[0] ?? '').toLowerCase();
   const args = words.slice(1);
   const joined = args.join(' ');
 
   if (wrappers.test(program)) {
-    const verdict = judgeWrapped(args, isPiped);
+    const verdict = judgeWrapped(args, isPiped, effort);
     if (verdict.kind !== 'allow' || !/^(sudo|doas)$/.test(program)) return verdict;
     return ask('it runs with the rights of the administrator', '它以管理员权限运行');
   }
@@ -100,18 +122,16 @@ function judgeCommand(words: string[], isPiped: boolean): Verdict {
     return { kind: 'refuse', reason: 'it deletes a whole disk or home folder' };
   }
   if (catastrophe) return { kind: 'refuse', reason: `${program} is never run` };
-  if (program === 'eval') return findDanger(joined);
+  if (program === 'eval') return findDanger(joined, effort);
   if (program === 'find') {
     if (args.includes('-delete')) return deletesFolders;
-    const actions = args.flatMap((word, at) =>
-      /^-(exec|execdir|ok|okdir)$/.test(word) ? [args.slice(at + 1)] : [],
-    );
-    return strictest(actions.map((action) => judgeCommand(action, isPiped)));
+    const actions = args.flatMap((word, at) => (/^-(exec|ok)(dir)?$/.test(word) ? at + 1 : []));
+    return strictest(actions.map((at) => judgeCommand(args.slice(at), isPiped, effort)));
   }
   if (program === 'rm' && args.some(isRecursive)) return deletesFolders;
   if (shells.test(program)) {
     const script = args[args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word)) + 1];
-    if (script && script !== args[0]) return findDanger(script);
+    if (script && script !== args[0]) return findDanger(script, effort);
     if (isPiped)
       return ask('it runs a program that it has just received', '它会运行刚刚收到的程序');
   }
@@ -122,13 +142,16 @@ function judgeCommand(words: string[], isPiped: boolean): Verdict {
 }
 
 /** The command after a wrapper's options. A word that follows an option may be its value. */
-function judgeWrapped(args: string[], isPiped: boolean): Verdict {
+function judgeWrapped(args: string[], isPiped: boolean, effort: Effort): Verdict {
   const at = args.findIndex((word) => !isWrapperArgument(word));
   if (at < 0) return allow;
-  const verdicts = [judgeCommand(args.slice(at), isPiped)];
+  const verdicts = [judgeCommand(args.slice(at), isPiped, effort)];
   if (args[at - 1]?.startsWith('-')) {
     // `env -S` takes a whole command line.
-    verdicts.push(judgeWrapped(args.slice(at + 1), isPiped), findDanger(args[at] ?? ''));
+    verdicts.push(
+      judgeWrapped(args.slice(at + 1), isPiped, effort),
+      findDanger(args[at] ?? '', effort),
+    );
   }
   return strictest(verdicts);
 }
