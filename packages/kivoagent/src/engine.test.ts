@@ -299,10 +299,16 @@ test.each([
 
 test('an unknown model may write long answers, and keeps to the limit that its provider names', async () => {
   const error = 'max_tokens: 64000 > 8192, which is the maximum allowed number of output tokens';
-  const { say, server } = await open([{ status: 400, error }, { text: 'Hi' }, { text: 'Bye' }]);
+  const rateLimit = 'Over 8,000 output tokens per minute. Reduce the maximum tokens or wait.';
+  const { say, server } = await open([
+    { status: 429, error: rateLimit, retryAfterMs: 1 },
+    { status: 400, error },
+    { text: 'Hi' },
+    { text: 'Bye' },
+  ]);
   expect(answerOf(await say('Hi'))).toBe('Hi');
   await say('Bye');
-  expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([64_000, 8192, 8192]);
+  expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([64_000, 64_000, 8192, 8192]);
 });
 
 test('a stream that ends in [DONE] is complete without a finish reason', async () => {

@@ -129,7 +129,7 @@ test.each(concreteProtocols)(
   'failures of %s reach the client as errors, without the key',
   async (target) => {
     const { client, upstream } = await open(target, [
-      { status: 429, error: `slow down, ${apiKey}`, retryAfterMs: 2000 },
+      { status: 429, error: `over 2000 max_tokens per minute, ${apiKey}`, retryAfterMs: 2000 },
       { text: 'Half', end: 'error', error: 'overloaded' },
       { text: 'Half', end: 'cut' },
       { text: 'Half', end: 'early' },
@@ -140,7 +140,9 @@ test.each(concreteProtocols)(
     const limited = await ask().catch((error) => error);
     expect(limited).toMatchObject({
       status: 429,
-      error: { error: { type: 'rate_limit_error', message: 'slow down, [key]' } },
+      error: {
+        error: { type: 'rate_limit_error', message: 'over 2000 max_tokens per minute, [key]' },
+      },
     });
     expect(limited.headers.get('retry-after')).toBe('2');
     await expect(ask()).rejects.toThrow('overloaded');

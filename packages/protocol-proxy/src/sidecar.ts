@@ -125,7 +125,9 @@ async function forward(
   });
   if (!upstream.ok) {
     const text = await upstream.text();
-    const limit = body.max_tokens && readOutputLimit(readErrorMessage(text), body.max_tokens);
+    // A rate limit is given in tokens too, but says nothing about a single answer.
+    const asked = upstream.status === 429 ? undefined : body.max_tokens;
+    const limit = asked && readOutputLimit(readErrorMessage(text), asked);
     if (limit) return forward({ ...body, max_tokens: limit }, request, response, options);
     return relayError(response, upstream, text, upstreamApiKey);
   }

@@ -314,8 +314,10 @@ export class RunLoop<Call extends BaseCall> {
     );
     if (!run.signal.aborted) this.#settings.onAnswered?.(step.error);
     this.#count(step);
-    const { message = '' } = step.error ?? {};
-    const named = maxOutputTokens && readOutputLimit(message, maxOutputTokens);
+    const { message = '', code } = step.error ?? {};
+    // A rate limit is given in tokens too, but says nothing about a single answer.
+    if (!maxOutputTokens || code === 'rate_limit_error') return step;
+    const named = readOutputLimit(message, maxOutputTokens);
     if (!named) return step;
     // What is left of the context differs from request to request.
     if (!/context/i.test(message)) namedLimits.set(limitKeyOf(route), named);
