@@ -49,7 +49,9 @@ async function findDownload(language: RuntimeLanguage, signal: AbortSignal) {
     throw new InstallError('NO_PUBLISHED_RUNTIME', message);
   }
   const { tarballUrl: url, sha256Url, findSha256 } = target;
-  const sha256 = findSha256(await failingAs('DOWNLOAD_FAILED', () => fetchText(sha256Url, signal)));
+  const sha256 = findSha256(
+    await failingAs('DOWNLOAD_FAILED', () => fetchText(sha256Url, { signal })),
+  );
   if (!sha256) throw new InstallError('CHECKSUM_FAILED', `${sha256Url} has no digest for ${url}`);
   return { url, sha256 };
 }

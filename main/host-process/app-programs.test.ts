@@ -119,13 +119,25 @@ test('a changed download or an escaping archive installs nothing', async () => {
   mkdirSync(outside);
   mkdirSync(join(userData, 'runtimes'));
   const cases: [Buffer, string, object?][] = [
-    [changed, 'CHECKSUM_FAILED', { sha256: sha256(good) }],
-    [tarballOf({ ...node, 'top/../../../../outside/file': '' }), 'leads outside'],
-    [tarballOf({ ...node, [join(outside, 'file')]: '' }), 'leads outside'],
+    [
+      changed,
+      'CHECKSUM_FAILED: [managed-runtime-registry] sha256 mismatch for node-22.0.0: expected ',
+      { sha256: sha256(good) },
+    ],
+    [tarballOf({ ...node, 'top/../../../../outside/file': '' }), 'parent-dir traversal'],
+    [tarballOf({ ...node, [join(outside, 'file')]: '' }), 'is absolute path'],
     [tarballOf({ 'top/bin/node': { link: '/bin/sh' } }), 'leads outside'],
     [tarballOf({ ...node, 'top/out': { link: outside }, 'top/out/file': '' }), 'INSTALL_FAILED'],
-    [good, 'INDEX_FETCH_FAILED', { url: 'http://localhost/node.tar.gz' }],
-    [good, 'DOWNLOAD_FAILED: HTTP 404', { url: `${site.origin}/gone` }],
+    [
+      good,
+      'INDEX_FETCH_FAILED: [runtime-fetcher] index.json entry 0 is malformed: {"kind":"node"',
+      { url: 'http://localhost/node.tar.gz' },
+    ],
+    [
+      good,
+      'DOWNLOAD_FAILED: [runtime-fetcher] tarball fetch failed: HTTP 404',
+      { url: `${site.origin}/gone` },
+    ],
   ];
   for (const [served, expected, changes] of cases) {
     publishRuntime(served, changes);
@@ -136,8 +148,20 @@ test('a changed download or an escaping archive installs nothing', async () => {
   publishRuntime(good);
   const signal = AbortSignal.abort();
   expect(await resolve(managedNode, '*', 'a', { signal })).toContain('CANCELLED');
-  writeFiles(userData, { 'runtimes/runtime_registry.json': '{"schema":2}' });
-  expect(await resolve(managedNode)).toContain('REGISTRY_CORRUPT');
+  const damages = {
+    '{': 'is not valid JSON: ',
+    '[]': 'registry must be a JSON object',
+    '{"schema":2}': 'registry schema mismatch: expected 1, got 2. Manual',
+    '{"schema":1}': 'registry.runtimes must be an object',
+    '{"schema":1,"runtimes":{"node-1":{}}}': 'registry entry "node-1" is malformed',
+  };
+  for (const [text, problem] of Object.entries(damages)) {
+    writeFiles(userData, { 'runtimes/runtime_registry.json': text });
+    expect(await resolve(managedNode)).toMatch(
+      /^INSTALL_REQUIRED REGISTRY_CORRUPT: Managed runtime registry could not be loaded: \[managed-runtime-registry\] /,
+    );
+    expect(await resolve(managedNode)).toContain(problem);
+  }
 });
 
 test('an app gets the highest version of a tool in its range, not one that another installed', async () => {

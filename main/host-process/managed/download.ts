@@ -4,7 +4,7 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { fetchChecked } from '../../core/network.ts';
-import { failingAs, InstallError } from './install-error.ts';
+import { failingAs } from './install-error.ts';
 
 const maxTextBytes = 1024 * 1024;
 const maxFileBytes = 500 * 1024 * 1024;
@@ -14,10 +14,12 @@ const idleTimeoutMs = 30_000;
 export interface DownloadOptions {
   signal?: AbortSignal | undefined;
   onProgress?: (bytesReceived: number, bytesTotal: number | undefined) => void;
+  /** How errors name the request and the file. */
+  names?: { request: string; file: string };
 }
 
-export async function fetchText(url: string, signal?: AbortSignal): Promise<string> {
-  return (await buffer(readBody(url, maxTextBytes, { signal }))).toString();
+export async function fetchText(url: string, options: DownloadOptions = {}): Promise<string> {
+  return (await buffer(readBody(url, maxTextBytes, options))).toString();
 }
 
 export function downloadFile(url: string, file: string, options: DownloadOptions = {}) {
@@ -32,29 +34,29 @@ export async function computeFileSha256(file: string): Promise<string> {
   return hash.digest('hex');
 }
 
-export async function verifyFile(file: string, sha256: string, label: string): Promise<void> {
-  const computed = await computeFileSha256(file);
-  if (computed === sha256.toLowerCase()) return;
-  throw new InstallError(
-    'CHECKSUM_FAILED',
-    `sha256 mismatch for ${label}: expected ${sha256}, got ${computed}. Refusing to install.`,
-  );
-}
-
-async function* readBody(url: string, maxBytes: number, { signal, onProgress }: DownloadOptions) {
+async function* readBody(url: string, maxBytes: number, options: DownloadOptions) {
+  const { signal, onProgress, names = { request: 'download', file: url } } = options;
   const own = new AbortController();
   const stalled = () => own.abort(new DOMException(`${url} stopped responding`, 'TimeoutError'));
   const timer = setTimeout(stalled, idleTimeoutMs);
   try {
-    const response = await request(url, AbortSignal.any([own.signal, signal ?? []].flat()));
+    const signals = AbortSignal.any([own.signal, signal ?? []].flat());
+    const response = await fetchChecked(url, requireHttps, signals);
+    if (!response.ok) {
+      const status = `HTTP ${response.status} ${response.statusText}`;
+      throw new Error(`${names.request} fetch failed: ${status} from ${url}`);
+    }
+    const checkSize = (what: string, bytes: number) => {
+      if (bytes > maxBytes)
+        throw new Error(`${names.file} ${what} ${bytes} exceeds ${maxBytes} cap`);
+    };
     const total = Number(response.headers.get('content-length')) || undefined;
+    checkSize('content-length', total ?? 0);
     let received = 0;
     for await (const chunk of response.body ?? []) {
       timer.refresh();
       received += chunk.length;
-      if (Math.max(received, total ?? 0) > maxBytes) {
-        throw new Error(`${url} exceeds the cap of ${maxBytes} bytes`);
-      }
+      checkSize('body length', received);
       onProgress?.(received, total);
       yield chunk;
     }
@@ -62,13 +64,6 @@ async function* readBody(url: string, maxBytes: number, { signal, onProgress }: 
     clearTimeout(timer);
     own.abort();
   }
-}
-
-async function request(address: string, signal: AbortSignal): Promise<Response> {
-  const response = await fetchChecked(address, requireHttps, signal);
-  if (response.ok) return response;
-  await response.body?.cancel();
-  throw new Error(`HTTP ${response.status} ${response.statusText} from ${address}`);
 }
 
 function requireHttps(url: URL): void {

@@ -7,16 +7,28 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
-import { type DownloadOptions, downloadFile, verifyFile } from './download.ts';
-import { failingAs } from './install-error.ts';
+import { computeFileSha256, type DownloadOptions, downloadFile } from './download.ts';
+import { failingAs, InstallError } from './install-error.ts';
 
 interface Artifact {
+  /** For the errors; the folder's name when absent. */
+  name?: string;
   url: string;
   sha256: string;
   /** An archive with one top folder; otherwise the download is the executable itself. */
   isArchive: boolean;
   /** Relative to the installed folder. */
   executable?: string;
+  wording?: InstallWording;
+}
+
+/** The parts in which the installers' errors differ. */
+export interface InstallWording {
+  /** Begins the errors. */
+  tag: string;
+  archive: 'tarball' | 'archive';
+  traversal: 'parent-dir traversal' | 'parent traversal';
+  refusal: '' | '. Refusing to install.';
 }
 
 interface InstallOptions extends DownloadOptions {
@@ -35,7 +47,7 @@ export function installArtifact(artifact: Artifact, folder: string, options: Ins
       const [file, content] = [join(staging, 'download'), join(staging, 'content')];
       await downloadFile(artifact.url, file, options);
       options.onStage?.('verifying');
-      await verifyFile(file, artifact.sha256, basename(folder));
+      await verify(file, { name: basename(folder), ...artifact });
       options.onStage?.('extracting');
       await unpack(artifact, file, content);
       options.signal?.throwIfAborted();
@@ -57,36 +69,58 @@ export async function removeStaleStaging(parent: string): Promise<void> {
 
 export const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true });
 
-async function unpack({ isArchive, executable }: Artifact, file: string, folder: string) {
-  if (executable !== undefined && leadsOutside(executable)) {
-    throw new Error(`executablePath is unsafe: ${executable}`);
+const defaultWording: InstallWording = {
+  tag: '[host-process]',
+  archive: 'archive',
+  traversal: 'parent traversal',
+  refusal: '. Refusing to install.',
+};
+
+async function verify(file: string, { name, sha256, wording = defaultWording }: Artifact) {
+  const { tag, refusal } = wording;
+  const computed = await computeFileSha256(file);
+  if (computed === sha256.toLowerCase()) return;
+  const digests = `expected ${sha256}, got ${computed}`;
+  const message = `${tag} sha256 mismatch for ${name}: ${digests}${refusal}`;
+  throw new InstallError('CHECKSUM_FAILED', message);
+}
+
+async function unpack(artifact: Artifact, file: string, folder: string) {
+  const { isArchive, executable, wording = defaultWording } = artifact;
+  if (executable !== undefined && (isAbsolute(executable) || hasParentSegment(executable))) {
+    throw new Error(`${wording.tag} executablePath is unsafe: ${executable}`);
   }
   await mkdir(folder);
-  if (isArchive) await extract(file, folder);
+  if (isArchive) await extract(file, folder, wording);
   if (executable === undefined) return;
   const path = join(folder, executable);
   if (!isArchive) {
     await mkdir(dirname(path), { recursive: true });
     await rename(file, path);
   }
-  if (!existsSync(path)) throw new Error(`executable not found after install: ${executable}`);
+  if (!existsSync(path)) {
+    throw new Error(`${wording.tag} executable not found after install: ${executable}`);
+  }
   await chmod(path, 0o755);
 }
 
 /** The system's tar also reads xz, and on Windows zip. It never writes through a symbolic link. */
-async function extract(archive: string, folder: string): Promise<void> {
-  const names = (await tar('-tf', archive)).split('\n').map((name) => name.trim());
-  const unsafe = names.find(leadsOutside);
-  if (unsafe) throw new Error(`archive entry "${unsafe}" leads outside its folder`);
+async function extract(archive: string, folder: string, wording: InstallWording): Promise<void> {
+  for (const line of (await tar('-tf', archive)).split('\n')) {
+    const name = line.trim();
+    const entry = `${wording.tag} ${wording.archive} entry "${name}"`;
+    if (isAbsolute(name)) throw new Error(`${entry} is absolute path`);
+    if (hasParentSegment(name)) throw new Error(`${entry} contains ${wording.traversal}`);
+  }
   await tar('-xf', archive, '-C', folder, '--strip-components=1', '--no-same-owner');
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (entry.isSymbolicLink() && !isReallyWithin(folder, join(entry.parentPath, entry.name))) {
-      throw new Error(`archive link "${entry.name}" leads outside its folder`);
+      throw new Error(`${wording.tag} archive link "${entry.name}" leads outside its folder`);
     }
   }
 }
 
-const leadsOutside = (path: string) => isAbsolute(path) || path.split(/[/\\]/).includes('..');
+const hasParentSegment = (path: string) => path.split(/[/\\]/).includes('..');
 
 async function tar(...args: string[]): Promise<string> {
   const env = withoutModelKeys(process.env);

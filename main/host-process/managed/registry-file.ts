@@ -3,11 +3,12 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
-import type { z } from 'zod';
+import { z } from 'zod';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { withFolderLock } from '../../app-home/container-lock.ts';
 import { removeFolder } from './install-artifact.ts';
 import { InstallError } from './install-error.ts';
+import { parseList } from './parse-list.ts';
 
 /** An install that no app uses is kept this long. */
 export const GC_GRACE_MS = 7 * 24 * 60 * 60 * 1000;
@@ -17,14 +18,30 @@ interface Referenced {
   gc_eligible_at?: string | undefined;
 }
 
+interface RegistryFormat<Registry> {
+  schema: z.ZodType<Registry>;
+  empty: Registry;
+  /** Begins the errors. */
+  tag: string;
+  /** Such as "Managed runtime registry". */
+  title: string;
+}
+
+/** The value of a registry's `schema` field. */
+export const schemaVersion = <V extends string | number>(expected: V) =>
+  z.literal(expected, {
+    error: ({ input }) =>
+      `registry schema mismatch: expected ${expected}, got ${JSON.stringify(input)}. Manual migration required — do not auto-rewrite to avoid silent data loss.`,
+  });
+
 /** One load, change and save at a time. A damaged file is reported and never overwritten. */
 export function updateRegistryFile<Registry, Result>(
   file: string,
-  { schema, empty }: { schema: z.ZodType<Registry>; empty: Registry },
+  format: RegistryFormat<Registry>,
   change: (registry: Registry) => Result | Promise<Result>,
 ): Promise<Result> {
   return withFolderLock(file, async () => {
-    const registry = existsSync(file) ? await load(file, schema) : empty;
+    const registry = existsSync(file) ? await load(file, format) : format.empty;
     const before = JSON.stringify(registry);
     const result = await change(registry);
     if (JSON.stringify(registry) !== before) {
@@ -35,11 +52,18 @@ export function updateRegistryFile<Registry, Result>(
   });
 }
 
-async function load<Registry>(file: string, schema: z.ZodType<Registry>): Promise<Registry> {
+async function load<Registry>(file: string, format: RegistryFormat<Registry>): Promise<Registry> {
+  const { schema, tag, title } = format;
   try {
-    return schema.parse(JSON.parse(await readFile(file, 'utf8')));
+    const text = await readFile(file, 'utf8').catch((error) => {
+      throw new Error(`${tag} failed to read registry at ${file}: ${messageOf(error)}`);
+    });
+    const name = `registry file ${file}`;
+    const malformedEntry = (key: PropertyKey) =>
+      `registry entry ${JSON.stringify(key)} is malformed`;
+    return parseList(text, { schema, tag, name, malformedEntry });
   } catch (error) {
-    throw new InstallError('REGISTRY_CORRUPT', `${file} could not be loaded: ${messageOf(error)}`);
+    throw new InstallError('REGISTRY_CORRUPT', `${title} could not be loaded: ${messageOf(error)}`);
   }
 }
 
@@ -54,14 +78,19 @@ export function moveReference(entries: Referenced[], appId: string, used?: Refer
 }
 
 /** Removes the folder of an entry whose grace period is over. True if the entry can go too. */
-export async function removeIfUnused(entry: Referenced, folder: string): Promise<boolean> {
+export async function removeIfUnused(
+  entry: Referenced,
+  folder: string,
+  tag: string,
+): Promise<boolean> {
   const unusedMs = Date.now() - Date.parse(entry.gc_eligible_at ?? '');
   if (entry.refs.length > 0 || !(unusedMs >= GC_GRACE_MS)) return false;
   try {
     await removeFolder(folder);
     return true;
   } catch (error) {
-    console.warn(`[host-process] could not remove ${folder}: ${messageOf(error)}`);
+    const reason = messageOf(error);
+    console.warn(`${tag} gc failed to rm ${folder}, leaving registry entry intact: ${reason}`);
     return false;
   }
 }

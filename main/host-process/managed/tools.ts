@@ -4,10 +4,15 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import { withFolderLock } from '../../app-home/container-lock.ts';
 import { executableName, hostBinariesRoot, safeName } from './folders.ts';
-import { installArtifact, removeStaleStaging } from './install-artifact.ts';
+import { type InstallWording, installArtifact, removeStaleStaging } from './install-artifact.ts';
 import { InstallError } from './install-error.ts';
 import { fetchToolIndex } from './published-index.ts';
-import { moveReference, removeIfUnused, updateRegistryFile } from './registry-file.ts';
+import {
+  moveReference,
+  removeIfUnused,
+  schemaVersion,
+  updateRegistryFile,
+} from './registry-file.ts';
 import { pickTool } from './versions.ts';
 
 const schemaName = 'kivostrell.host-binaries.registry.v1';
@@ -20,7 +25,7 @@ const entrySchema = z.looseObject({
   refs: z.array(z.string()),
   gc_eligible_at: z.string().optional(),
 });
-const schema = z.looseObject({ schema: z.literal(schemaName), tools: z.array(entrySchema) });
+const schema = z.looseObject({ schema: schemaVersion(schemaName), tools: z.array(entrySchema) });
 type Registry = z.output<typeof schema>;
 type ToolKey = Record<'tool' | 'version' | 'platform' | 'arch', string>;
 
@@ -30,6 +35,13 @@ interface WantedTool {
   version?: string | undefined;
 }
 
+const tag = '[tool-fetcher]';
+const wording: InstallWording = {
+  tag,
+  archive: 'archive',
+  traversal: 'parent traversal',
+  refusal: '',
+};
 const { platform, arch } = process;
 const toolsRoot = () => join(hostBinariesRoot(), 'tools');
 const keyParts = (key: ToolKey) => [key.tool, key.version, key.platform, key.arch];
@@ -67,7 +79,9 @@ export function installTool(appId: string, wanted: WantedTool, signal?: AbortSig
     const { version, url, sha256, archiveType, executablePath } = published;
     const key = { tool, version, platform, arch };
     const executable = executablePath ?? executableName(tool);
-    const artifact = { url, sha256, executable, isArchive: archiveType === 'tar.gz' };
+    const isArchive = archiveType === 'tar.gz';
+    const name = `${tool}@${version}`;
+    const artifact = { name, url, sha256, executable, isArchive, wording };
     await installArtifact(artifact, toolDir(key), { signal });
     const path = join(toolDir(key), executable);
     const installedAt = new Date().toISOString();
@@ -85,7 +99,7 @@ export const releaseTools = (appId: string) =>
 export async function removeUnusedTools(): Promise<void> {
   await removeStaleStaging(toolsRoot());
   await updateTools(async (registry) => {
-    const removals = registry.tools.map((entry) => removeIfUnused(entry, toolDir(entry)));
+    const removals = registry.tools.map((entry) => removeIfUnused(entry, toolDir(entry), tag));
     const isRemoved = await Promise.all(removals);
     registry.tools = registry.tools.filter((_, index) => !isRemoved[index]);
   });
@@ -94,7 +108,8 @@ export async function removeUnusedTools(): Promise<void> {
 function updateTools<T>(change: (registry: Registry) => T | Promise<T>): Promise<T> {
   const file = join(hostBinariesRoot(), 'tool_registry.json');
   const empty: Registry = { schema: schemaName, tools: [] };
-  return updateRegistryFile(file, { schema, empty }, async (registry) => {
+  const format = { schema, empty, tag, title: 'Managed tool registry' };
+  return updateRegistryFile(file, format, async (registry) => {
     const result = await change(registry);
     for (const entry of registry.tools) entry.refCount = entry.refs.length;
     return result;
