@@ -189,14 +189,14 @@ test.each([
   {
     fixedBy: 9,
     missing: [],
-    steps: 'failure health_event repair failure health_event diagnostic error',
+    steps: 'failure health_event repair failure health_event diagnostic',
     ok: false,
     message: '应用已安装，但运行界面仍有错误证据：low contrast',
   },
   {
     fixedBy: 0,
     missing: ['feedback_logs'],
-    steps: 'failure health_event diagnostic error',
+    steps: 'failure health_event diagnostic',
     ok: false,
     message: '应用已安装，但沙箱观测证据不完整：feedback_logs',
   },

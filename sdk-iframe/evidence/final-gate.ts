@@ -48,7 +48,7 @@ interface FinalRuntimeEvidenceGateResult<Visual = VisualEvidence, Sandbox = Sand
   runtimeEvidence: RuntimeEvidenceSummary | null;
 }
 
-/** Sends the run's `error` event when it gives up. An exception from a hook reaches the caller. */
+/** When it gives up, the caller ends the run. An exception from a hook reaches the caller. */
 export async function runFinalRuntimeEvidenceGate<
   Visual extends VisualEvidence | null,
   Sandbox extends SandboxEvidence | null,
@@ -159,6 +159,5 @@ function giveUp(run: RunReporting & { locale: Locale }, failure: Failure): strin
       sandbox: excerpt(failure.sandboxEvidence),
     }),
   });
-  run.send?.('error', { message, blockers, missingCriticalEvidence });
   return message;
 }

@@ -56,13 +56,14 @@ export async function complete(parts: ExecutionParts): Promise<void> {
   await promotion.promoteCreateBranch('delivery_gates_passed');
 
   const runtimeEvidence = await runFinalGate(parts, promotion);
+  run.signal.throwIfAborted();
   if (!runtimeEvidence.ok) {
-    // The gate has sent the error itself.
+    const { message = '', blockers, missingCriticalEvidence } = runtimeEvidence;
     const terminalReason = 'final_runtime_evidence_failed';
-    execution.recordFailedEnd(terminalReason, { runtimeEvidence });
+    const evidenceRef = execution.recordFailedEnd(terminalReason, { runtimeEvidence });
+    run.fail(message, { blockers, missingCriticalEvidence, evidenceRef });
     return run.patchRecord({ terminalReason });
   }
-  run.signal.throwIfAborted();
   const capabilityResult = checkCapabilityPlan(execution, promotion, runtimeEvidence);
   const evidence = { runtimeEvidence, capabilityResult };
   if (!capabilityResult.ok) {

@@ -37,7 +37,8 @@ test('an agent that falls silent is nudged, reminded, and given up after three m
     'authoring_stall_terminal',
   ]);
   expect(end).toMatchObject({ event: 'error', reason: 'watchdog_authoring_silence_terminal' });
-  expect(record).toMatchObject({ status: 'failed_terminal', evidenceRef: end.evidenceRef });
+  const terminalReason = end.reason;
+  expect(record).toMatchObject({ status: 'stuck', terminalReason, evidenceRef: end.evidenceRef });
   expect(JSON.parse(readFileSync(String(end.evidenceRef), 'utf8')).status).toBe('failed');
   expect(server.sessions.readSdkSessionId(appId)).toBeNull();
 });
@@ -67,7 +68,8 @@ test('the host delivers for an agent that wrote the app and fell silent; the dea
   const [reachDeadline] =
     timeouts.mock.calls.find(([, ms]) => ms === server.config.runTimeoutMs) ?? [];
   reachDeadline?.();
-  const { end, all, course } = await run.ended();
+  const { end, all, course, record } = await run.ended();
+  expect(record).toMatchObject({ status: 'stuck', terminalReason: 'runDeadline' });
   expect(all('host_auto_deliver_start')[0]).toMatchObject({
     reason: 'authored_entry_missing_gates',
   });
@@ -207,7 +209,8 @@ test.each<[string, ModelScript['turns'], object, string[]]>([
   const { end, course, record } = await (await start()).ended();
   expect(end).toMatchObject({ event: 'error', ...error });
   expect(course(/^recoverable|repair_start|stall|deliver_start/)).toEqual(expected);
-  expect(record).toMatchObject({ status: 'failed_terminal', providerProcessLive: false });
+  const status = expected.includes('authoring_stall_terminal') ? 'stuck' : 'failed_terminal';
+  expect(record).toMatchObject({ status, providerProcessLive: false });
 });
 
 test('a ledger that cannot be written stops the run for good', async () => {

@@ -82,7 +82,7 @@ function armDeadline(execution: Execution): void {
   const timer = setTimeout(() => {
     const evidenceRef = execution.recordFailedEnd(reason);
     run.report('authoring_hard_stop', { reason, deadlineMs, evidenceRef });
-    run.fail(run.t('run.deadline'), { reason, evidenceRef });
+    run.giveUp(run.t('run.deadline'), { reason, evidenceRef });
   }, deadlineMs);
   run.atEnd(() => clearTimeout(timer));
 }

@@ -96,6 +96,13 @@ export class PlannedRun {
     this.send('error', { message, ...extra });
   }
 
+  /** Ends a run that makes no progress. Its record says so, whatever the end event makes of it. */
+  giveUp(message: string, extra: Record<string, unknown> & { reason: string }): void {
+    if (this.#hasEnded) return;
+    this.fail(message, extra);
+    this.patchRecord({ status: 'stuck', terminalReason: extra.reason });
+  }
+
   atEnd(cleanup: () => void): void {
     if (this.#hasEnded) cleanup();
     else this.#cleanups.push(cleanup);

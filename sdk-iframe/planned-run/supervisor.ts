@@ -125,7 +125,7 @@ export class Supervisor {
     const code = `authoring_stall_${reason}`;
     execution.uploadDiagnostic({ appId: run.order.appId, code, message, diagnostic });
     execution.input.close('authoring-stall');
-    run.fail(message, { reason, missingGates, evidenceRef });
+    run.giveUp(message, { reason, missingGates, evidenceRef });
   }
 
   #onIntentStall(stallMs: number): void {
