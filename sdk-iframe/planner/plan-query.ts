@@ -1,5 +1,5 @@
 // One query of the planner: collects the model's visible text within limits of time and effort.
-import type { AgentMessage, BlockEvent } from '@kivostrell/coding-agent/messages';
+import type { AgentMessage, BlockEvent, ResultMessage } from '@kivostrell/coding-agent/messages';
 import { messageOf } from '../../contracts/message-of.ts';
 import { withinTime } from '../runs/within-time.ts';
 import { findJson } from './extract-json.ts';
@@ -16,6 +16,8 @@ interface PlanQuerySettings {
   toolBudget: number;
   messageBudget: number;
   onStream(chunk: PlannerStreamChunk): void;
+  /** The query's last message, which counts its tokens. A query that is cut short has none. */
+  onResult?(result: ResultMessage): void;
 }
 
 /** The message is a code such as `planner_query_timeout`, or the agent's own error. */
@@ -29,6 +31,8 @@ export class PlannerError extends Error {
 }
 
 const AUTHORING_PLAN_VISIBLE_TEXT_GRACE_MS = 120_000;
+/** The result follows the last answer at once, unless the agent goes on with a tool call. */
+const RESULT_GRACE_MS = 2000;
 /** How the built-in agent reports an answer without text. */
 const emptyAnswer = /gave an empty answer/i;
 
@@ -50,12 +54,25 @@ export async function runPlanQuery(
   );
   const answer = new PlanAnswer(settings, Math.max(2.5 * idleMs, 180_000));
   const messages = query[Symbol.asyncIterator]();
+  const read = async () => {
+    const next = await messages.next();
+    if (next.value?.type === 'result') settings.onResult?.(next.value);
+    return next;
+  };
+  const readToResult = async () => {
+    for (let next = await read(); !next.done && next.value.type !== 'result'; ) next = await read();
+  };
   try {
     while (true) {
-      const next = await withinTime(messages.next(), idleMs);
+      const next = await withinTime(read(), idleMs);
       if (!next) throw answer.stop('planner_query_timeout');
       if (next.done) return answer.finish();
-      if (answer.add(next.value)) return answer.text;
+      if (!answer.add(next.value)) continue;
+      // The plan is complete, whatever the agent says after it.
+      if (next.value.type !== 'result') {
+        await withinTime(readToResult(), RESULT_GRACE_MS).catch(() => {});
+      }
+      return answer.text;
     }
   } catch (error) {
     if (error instanceof PlannerError) throw error;

@@ -1,7 +1,9 @@
 // What becomes of a plan request whose model answers badly. The agent is real.
-import { expect, test } from 'vitest';
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
 import type { ModelTurn } from '../../testing/model-server.ts';
-import { serveInProcess } from '../../testing/planned-runs.ts';
+import { planAnswer, serveInProcess } from '../../testing/planned-runs.ts';
 
 const prose = 'My plan:\n1. Draw the list\n2. Save the entries';
 const refused: ModelTurn = { status: 400, error: 'no such thing' };
@@ -14,13 +16,23 @@ test.each<[name: string, turns: ModelTurn[], steps: unknown]>([
     [{ text: prose }, refused],
     ['Draw the list', 'Save the entries'],
   ],
-])('a model that %s still gives a plan', async (_, turns, steps) => {
-  const script = [...turns];
-  const { start } = await serveInProcess({
-    appId: 'app.local.planned',
-    turns: () => script.shift() ?? refused,
-  });
-  const { end, all } = await (await start({})).ended();
-  expect(end).toMatchObject({ event: 'done', planOnly: true });
-  expect(all('draft')[0]?.plan).toMatchObject({ steps });
-});
+  ['does as it is told', [planAnswer('Save the entries')], ['Save the entries']],
+])(
+  'a model that %s gives a plan, and each call is in the usage ledger',
+  async (_, turns, steps) => {
+    const script = [...turns];
+    const { start } = await serveInProcess({
+      appId: 'app.local.planned',
+      turns: () => script.shift() ?? refused,
+    });
+    const run = await start({});
+    const { end, all } = await run.ended();
+    expect(end).toMatchObject({ event: 'done', planOnly: true });
+    expect(all('draft')[0]?.plan).toMatchObject({ steps });
+    const readRows = () =>
+      globSync(join(`${process.env.KIVOSTRELL_LEDGER_DIR}`, '**/*.sdk-iframe.jsonl')).flatMap(
+        (file) => readFileSync(file, 'utf8').match(new RegExp(run.runId, 'g')) ?? [],
+      );
+    await vi.waitFor(() => expect(readRows().length).toBeGreaterThanOrEqual(turns.length));
+  },
+);

@@ -1,5 +1,5 @@
 // Has a read-only agent propose the plan of a request, before anything is written.
-
+import type { ResultMessage } from '@kivostrell/coding-agent/messages';
 import { PLAN_READ_TOOLS, type PlannerPayload } from '../../contracts/authoring/plan.ts';
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -8,6 +8,7 @@ import { SdkClaudeCodeExecutor } from '../executor/executor.ts';
 import { PRODUCT_MCP_TOOLS } from '../executor/sdk-options.ts';
 import { hostnameOf, type RequestRoute } from '../model-proxy/request-route.ts';
 import type { ServerContext } from '../server/context.ts';
+import { recordSdkUsage } from '../sessions/recording.ts';
 import { extractJsonObjectFromText } from './extract-json.ts';
 import {
   fallbackPlannerPayloadFromPrompt,
@@ -113,12 +114,17 @@ function createAsker(server: PlannerHost, input: PlannerInput) {
       stream(input, { type: 'status', attemptLabel: firstAttempt, subtype, text: '' });
     },
   });
-  const onStream = (chunk: PlannerStreamChunk) => stream(input, chunk);
+  const settings = {
+    toolBudget,
+    messageBudget,
+    onStream: (chunk: PlannerStreamChunk) => stream(input, chunk),
+    onResult: (result: ResultMessage) => recordSdkUsage(result, input),
+  };
 
   return async (prompt: string, attemptLabel: string): Promise<string> => {
     const query = executor.run({ prompt, options });
     try {
-      return await runPlanQuery(query, { attemptLabel, toolBudget, messageBudget, onStream });
+      return await runPlanQuery(query, { ...settings, attemptLabel });
     } catch (error) {
       const hasText = error instanceof PlannerError && error.partialText.trim() !== '';
       if (!hasText || abortController?.signal.aborted) throw error;
