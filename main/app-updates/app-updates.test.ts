@@ -96,7 +96,10 @@ async function startGitHub() {
     if (file === undefined || headers.authorization !== 'Bearer s3cret') {
       response.writeHead(404).end();
     } else if (typeof file === 'number') response.writeHead(file).end();
-    else response.end(file);
+    else {
+      // In pieces and without a length, as a proxy sends it.
+      response.write(file.slice(0, 9), () => setImmediate(() => response.end(file.slice(9))));
+    }
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close().closeAllConnections());
@@ -158,9 +161,10 @@ test.each(Object.entries(sources))('an app follows %s and keeps its edits', asyn
   const progress = vi
     .mocked(pushToShell)
     .mock.calls.flatMap(([channel, event]) => (channel === 'app-update:progress' ? [event] : []));
-  const downloaded = { app_id: appId, step: 'download', percent: 100 };
+  const downloaded = { app_id: appId, step: 'download' };
   expect(progress).toEqual([
-    ...(name === 'a folder' ? [] : [downloaded]),
+    ...(name === 'the marketplace' ? [{ ...downloaded, percent: 100 }] : []),
+    ...(name === 'a private GitHub repository' ? [downloaded] : []),
     { app_id: appId, step: 'install' },
     { app_id: appId, step: 'ended' },
   ]);

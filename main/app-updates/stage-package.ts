@@ -67,12 +67,12 @@ async function* countBytes(
 ): AsyncGenerator<Uint8Array> {
   const total = Number(headers.get('content-length')) || undefined;
   let received = 0;
-  let reported = -1;
+  let reported: number | undefined = -1;
   for await (const chunk of body ?? []) {
     received += chunk.length;
     const percent = total && Math.min(100, Math.floor((received / total) * 100));
     if (percent !== reported) onPercent(percent);
-    reported = percent ?? 0;
+    reported = percent;
     yield chunk;
   }
 }
