@@ -1,4 +1,5 @@
 // Polls, prompts and installs through the channels, with real packages and real sources.
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -63,7 +64,8 @@ const readLineageFields = () => {
   );
   return { meta, package_meta };
 };
-const packageOf = (version: string, manifest = {}) => zipOf(sampleFiles({ version, ...manifest }));
+const packageOf = (version: string, manifest = {}, files = {}) =>
+  zipOf(sampleFiles({ version, ...manifest }, files));
 
 async function importApp(manifest: { id?: string; update_source?: UpdateSource }) {
   const request = requestFor(packageOf('1.0.0', manifest), { installMode: 'main' });
@@ -96,10 +98,8 @@ async function startGitHub() {
     if (file === undefined || headers.authorization !== 'Bearer s3cret') {
       response.writeHead(404).end();
     } else if (typeof file === 'number') response.writeHead(file).end();
-    else {
-      // In pieces and without a length, as a proxy sends it.
-      response.write(file.slice(0, 9), () => setImmediate(() => response.end(file.slice(9))));
-    }
+    // Without a length, as some proxies send it.
+    else response.writeHead(200, { 'transfer-encoding': 'chunked' }).end(file);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close().closeAllConnections());
@@ -108,7 +108,7 @@ async function startGitHub() {
   vi.stubEnv('KIVOSTRELL_GITHUB_TOKEN', 's3cret');
 
   function release(version: string, declared = {}): void {
-    const bytes = packageOf(version);
+    const bytes = packageOf(version, {}, { 'photo.jpg': randomBytes(500_000) });
     const artifact_sha256 = sha256(bytes).toUpperCase();
     const manifest = { version, quarn_file: 'notes.kivo', artifact_sha256, ...declared };
     files['app.json'] = JSON.stringify(manifest);
