@@ -12,9 +12,9 @@ interface RuntimeErrorsPipeline {
 }
 
 /**
- * Folds runtime errors, writes the folds with `write` and notifies the observers, even while the logs are off.
- * Health and automatic repairs observe, so they hear nothing of trial copies.
- * The caller owns the observer list and may modify it later.
+ * Folds runtime errors, passes each fold to `write` and notifies the observers, even while the logs
+ * are off. Health and automatic repairs observe, so they hear nothing of trial copies. The caller owns
+ * the observer list and may modify it later.
  */
 export function createRuntimeErrorsPipeline(
   write: (fold: FoldedError) => void,

@@ -1,4 +1,5 @@
-// Asks the user before a tool of an app writes, executes or tells another app of its data. There is no time limit.
+// Asks the user before a tool of an app writes, executes or tells another app of its data. There is
+// no time limit.
 import { randomUUID } from 'node:crypto';
 import type {
   ConfirmDecisionLite,

@@ -1,6 +1,7 @@
 import type { MenuItem } from '@kivostrell/desktop-runtime/interface';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { chooseLocale } from '../core/page-locale.ts';
 import { shellWindowPorts } from './ports.ts';
 import { resetZoom, ZOOM_STEP, zoomBy } from './shell-zoom.ts';
 
@@ -120,7 +121,7 @@ export function rebuildApplicationMenu(pendingUpdateVersion?: string): void {
 
 /** Takes the `lang` of the shell page. */
 export function translateApplicationMenu(language: string): void {
-  const chosen: Locale = /^zh\b/i.test(language) ? 'zh' : 'en';
+  const chosen = chooseLocale(null, [language]);
   if (chosen === locale) return;
   locale = chosen;
   getDesktop().setApplicationMenu(buildApplicationMenu());

@@ -87,7 +87,6 @@ beforeAll(async () => {
       KIVOSTRELL_MODEL_ID: 'scripted-model',
       KIVOSTRELL_MODEL_API_KEY: apiKey,
       KIVOSTRELL_MODEL_BASE_URL: model.url,
-      KIVOSTRELL_SELF_TEST_WAIT_MS: '50',
     },
   });
   shell = desktop.shell;

@@ -41,7 +41,6 @@ function buildImageOmittedLabel(
   return t(keys[reason], { count: omitted_count || 1, model: model || 'unknown' });
 }
 
-/** The answer was cut off. */
 /** For the newest message that found no model, once there is one. */
 export function ResendButton({ messageId }: { messageId: string }) {
   const t = useT();
@@ -59,6 +58,7 @@ export function ResendButton({ messageId }: { messageId: string }) {
   );
 }
 
+/** The answer was cut off. */
 export function PartialBadge() {
   const t = useT();
   return (

@@ -1,5 +1,4 @@
 // Turns a message's text into segments. Parsing is incremental while the text streams in.
-
 import { removeElementTags } from '../../../../contracts/element-tags.ts';
 import { withoutProseMark } from '../../../store/chat/hidden-markers.ts';
 import type { ChatMessage } from '../../../store/chat/message.ts';
