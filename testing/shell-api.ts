@@ -7,7 +7,11 @@ import { join } from 'node:path';
 import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { vi } from 'vitest';
 import { type DesktopApi, desktopApiTable } from '../contracts/ipc/desktop-api.ts';
-import { getFeedbackServiceUrl, getOfficialOrigin } from '../main/core/service-addresses.ts';
+import {
+  getFeedbackServiceUrl,
+  getOfficialOrigin,
+  getReleasesBase,
+} from '../main/core/service-addresses.ts';
 import { registerKivoAgentIPC } from '../main/engine-bridge/engine-ipc.ts';
 import { dispatchCall, dispatchSend } from '../main/ipc/registry.ts';
 import { registerProtocolProbeIPC } from '../main/model-route/protocol-probe.ts';
@@ -84,6 +88,7 @@ function buildApi(): ShellApi['api'] {
       mainChatIframePreload: false,
       feedbackServiceUrl: getFeedbackServiceUrl(),
       officialOrigin: getOfficialOrigin(),
+      hasUpdateFeed: getReleasesBase() !== '',
     },
     instanceId: null,
     addresses: [world.address],

@@ -2,7 +2,7 @@
 // `update-downloaded`, `update-download-error` or a manual migration.
 import type { UpdateDownloadProgress } from '../update-progress.ts';
 import type { Failure } from './index.ts';
-import { call, on, send } from './rows.ts';
+import { call, on, send, value } from './rows.ts';
 
 export type ManualMigrationReason =
   'team-id-changed' | 'bundle-id-changed' | 'signature-unverified';
@@ -34,7 +34,7 @@ export interface UpdateState {
 
 export type UpdateCheckReply =
   | { ok: true; hasUpdate: boolean; currentVersion: string; remoteVersion?: string }
-  | (Failure & { dev?: true; noFeed?: true });
+  | (Failure & { dev?: true });
 
 export type UpdateChannel = 'latest' | 'beta';
 
@@ -74,6 +74,7 @@ declare module './index.ts' {
 }
 
 export const desktopUpdateApi = {
+  hasUpdateFeed: value('hasUpdateFeed'),
   checkForUpdate: call('check-update'),
   installUpdate: send('install-update'),
   getPendingUpdate: call('get-pending-update'),

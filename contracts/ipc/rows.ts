@@ -9,6 +9,8 @@ export interface DesktopApiValues {
   /** Empty when no such service is set. */
   feedbackServiceUrl: string;
   officialOrigin: string;
+  /** Whether this copy knows where new versions of the desktop are released. */
+  hasUpdateFeed: boolean;
 }
 
 export type DesktopApiRow =

@@ -4,6 +4,12 @@ import { isLoopbackHost } from '../../contracts/official-host.ts';
 export const getFeedbackServiceUrl = () =>
   (process.env.KIVOSTRELL_FEEDBACK_API ?? '').replace(/\/+$/, '');
 
+/** The folder with the releases of the desktop itself, with a trailing slash. */
+export function getReleasesBase(): string {
+  const address = process.env.KIVOSTRELL_UPDATE_URL;
+  return address ? address.replace(/\/*$/, '/') : '';
+}
+
 export const getOfficialOrigin = () => toSecureOrigin(process.env.KIVOSTRELL_OFFICIAL_API ?? '');
 
 /** For a service that receives credentials: plain HTTP is accepted only on loopback. */

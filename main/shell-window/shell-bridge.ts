@@ -5,7 +5,11 @@ import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface'
 import { desktopApiTable } from '../../contracts/ipc/desktop-api.ts';
 import type { DesktopApiRow, DesktopApiTable, DesktopApiValues } from '../../contracts/ipc/rows.ts';
 import { getFlags } from '../core/flags.ts';
-import { getFeedbackServiceUrl, getOfficialOrigin } from '../core/service-addresses.ts';
+import {
+  getFeedbackServiceUrl,
+  getOfficialOrigin,
+  getReleasesBase,
+} from '../core/service-addresses.ts';
 import { APP_AGENT_PAGE, SHELL_PAGE, SHELL_SUB_FRAMES } from '../core/shell-address.ts';
 
 interface ShellBridgeData {
@@ -26,6 +30,7 @@ export function buildShellBridge(): Bridge {
         mainChatIframePreload: getFlags().MAIN_CHAT_IFRAME,
         feedbackServiceUrl: getFeedbackServiceUrl(),
         officialOrigin: getOfficialOrigin(),
+        hasUpdateFeed: getReleasesBase() !== '',
       },
       instanceId: process.env.KIVOSTRELL_INSTANCE || null,
       addresses: [SHELL_PAGE, ...SHELL_SUB_FRAMES],

@@ -2,11 +2,7 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import {
-  type DownloadedUpdate,
-  NoFeedError,
-  type UpdateClient,
-} from '@kivostrell/desktop-runtime/updates/client';
+import type { DownloadedUpdate, UpdateClient } from '@kivostrell/desktop-runtime/updates/client';
 import type { UpdateInfo } from '@kivostrell/desktop-runtime/updates/feed';
 import type { UpdateCheckReply, UpdateState } from '../../contracts/ipc/desktop-update.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -115,7 +111,6 @@ export class UpdateController {
         remoteVersion: version,
       };
     } catch (error) {
-      if (error instanceof NoFeedError) return { ok: false, error: error.message, noFeed: true };
       if (error !== timedOut) return { ok: false, error: messageOf(error) };
       const seconds = CHECK_UPDATE_TIMEOUT_MS / 1000;
       return { ok: false, error: (await getTranslator())('updates.timedOut', { seconds }) };

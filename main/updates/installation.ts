@@ -16,9 +16,6 @@ export const getAppBundlePath = () => /^(.*?\.app)\/Contents\//.exec(process.exe
 export const isRunningFromApplicationsFolder = () =>
   process.platform !== 'darwin' || Boolean(getAppBundlePath()?.startsWith('/Applications/'));
 
-/** The release folder, with a trailing slash. It has no default. */
-export const getReleasesBase = () => process.env.KIVOSTRELL_UPDATE_URL?.replace(/\/*$/, '/');
-
 export const getUpdaterCacheFolder = () => join(getCachesFolder(), UPDATER_CACHE_DIR_NAME);
 export const getShipItCacheFolder = () => join(getCachesFolder(), SHIPIT_CACHE_DIR_NAME);
 

@@ -6,12 +6,8 @@ import { BundleInstaller } from '@kivostrell/desktop-runtime/updates/bundle-inst
 import { UpdateClient } from '@kivostrell/desktop-runtime/updates/client';
 import { VersionedInstaller } from '@kivostrell/desktop-runtime/updates/versioned-installer';
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
-import {
-  getAppBundlePath,
-  getReleasesBase,
-  getShipItCacheFolder,
-  getUpdaterCacheFolder,
-} from './installation.ts';
+import { getReleasesBase } from '../core/service-addresses.ts';
+import { getAppBundlePath, getShipItCacheFolder, getUpdaterCacheFolder } from './installation.ts';
 
 const programFolder = resolve(fileURLToPath(new URL('../..', import.meta.url)));
 

@@ -3,6 +3,10 @@ import { defineTexts } from '../../contracts/texts/translator.ts';
 export const feedbackTexts = defineTexts({
   entry: { en: 'Feedback', zh: '反馈BUG' },
   entryDetail: { en: 'Report a problem or suggest a change', zh: '报告问题或提出建议' },
+  logsOnly: {
+    en: 'No feedback service is set; only the log files can be viewed',
+    zh: '未设置反馈服务，只能查看日志文件',
+  },
   title: { en: 'Send Feedback', zh: '反馈 BUG' },
   description: {
     en: 'To help us diagnose issues, you can attach recent runtime logs. Sensitive info (IM content, API keys, emails, tokens) is filtered before upload.',

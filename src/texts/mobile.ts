@@ -2,7 +2,10 @@ import { defineTexts } from '../../contracts/texts/translator.ts';
 
 export const mobileTexts = defineTexts({
   title: { en: 'Mobile devices', zh: '移动设备' },
-  detail: { en: 'Phones that are paired with this computer', zh: '已与这台电脑配对的手机' },
+  detail: {
+    en: 'Pairing a phone with this computer is not available yet',
+    zh: '暂不支持将手机与这台电脑配对',
+  },
   list: { en: 'Devices', zh: '设备列表' },
   add: { en: 'Add a device', zh: '添加设备' },
   loading: { en: 'Loading…', zh: '加载中…' },

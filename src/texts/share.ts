@@ -174,6 +174,7 @@ export const shareActivityTexts = defineTexts({
 
 export const receiveCodeTexts = defineTexts({
   open: { en: 'Enter a receive code…', zh: '输入接收码…' },
+  notAvailable: { en: 'Not available yet', zh: '暂未开通' },
   title: { en: 'Receive an app', zh: '接收应用' },
   body: {
     en: 'No service for six-digit codes is available yet. Ask the sender for a .kivo file.',

@@ -4,7 +4,7 @@ export const updateTexts = defineTexts({
   check: { en: 'Check for Updates', zh: '检查更新' },
   skippedInDev: { en: 'Skipped in dev mode', zh: '开发模式不检查更新' },
   checkFailed: { en: 'Check failed: {error}', zh: '检查失败：{error}' },
-  noFeed: { en: 'This build has no update feed', zh: '此版本未配置更新源' },
+  noFeed: { en: 'No update service is set', zh: '未设置更新服务' },
   unknownError: { en: 'unknown', zh: '未知错误' },
   found: {
     en: 'New version v{version} found — downloading…',

@@ -140,18 +140,21 @@ test('the feedback page sends the text, the screenshots and the key of the logs'
   });
 });
 
-test('without service addresses the screens say so and offer nothing to send', async () => {
+test('without service addresses the screens say so before a click, or offer no entry', async () => {
   await desktop.close();
   desktop = await openDesktop();
   await button('Settings').click();
-  await button(/^Send Feedback/).click();
+  await see('No update service is set');
+  const missing = [button('Feedback'), button('Check for Updates'), button(/^Beta versions/)];
+  for (const entry of missing) expect(await entry.count()).toBe(0);
+  await button(/^Send Feedback No feedback service is set/).click();
   await see('No feedback service is set');
   expect(await button('Continue').count()).toBe(0);
   expect(await desktop.call('uploadFeedbackLogs')).toMatchObject({ code: 'E_NO_SERVICE' });
   await desktop.shell.keyboard.press('Escape');
   await checkScreen(desktop, 'feedback-row');
   await button(/^Model Settings/i).click();
-  await desktop.shell.getByRole('tab', { name: 'Free Trial' }).click();
-  await see('No official service is set');
+  await desktop.shell.getByRole('tab', { name: 'Official Key' }).waitFor();
+  expect(await desktop.shell.getByRole('tab', { name: 'Free Trial' }).count()).toBe(0);
   await checkScreen(desktop, 'no-service');
 });

@@ -77,7 +77,6 @@ test('a user accepts the terms, sets a service, signs in, publishes, installs an
       icon_color: '#c2410c',
     },
   );
-  await acceptTerms(desktop, 'dark');
   const page = await setService(desktop, market);
   await signIn(desktop, page, market);
   await publishAndUpdate(desktop, page, market);
@@ -102,7 +101,6 @@ test('an installed preset can be opened from its page, which describes its permi
     start({ KIVOSTRELL_PRESETS_DIR: '' }),
   ]);
   for (const name of ['Browser', 'Notes']) await sees(desktop.shell, name);
-  await acceptTerms(desktop, 'dark');
   const page = await setService(desktop, market);
   for (const name of [/Browser/, /Notes/]) {
     await link(page, 'Discover').click();
@@ -117,7 +115,6 @@ test('an installed preset can be opened from its page, which describes its permi
 
 async function acceptTerms(desktop: OpenDesktop, theme: string) {
   const { shell } = desktop;
-  await button(shell, 'KivoHub').click();
   await button(shell, 'Disagree, go back').click();
   await button(shell, 'KivoHub').click();
   const agree = button(shell, 'I have read and agree');
@@ -129,9 +126,11 @@ async function acceptTerms(desktop: OpenDesktop, theme: string) {
 
 async function setService(desktop: OpenDesktop, market: TestMarketplace) {
   const { shell } = desktop;
+  await button(shell, 'KivoHub').click();
   await sees(shell, 'No marketplace service is set');
   await checkScreen(desktop, 'dark-web-no-service');
   await connect(shell, await serve((_request, response) => response.writeHead(404).end('No')));
+  await acceptTerms(desktop, 'dark');
   await sees(shell, 'loadURL failed: HTTP 404');
   await connect(shell, 'http://127.0.0.1:2');
   await sees(shell, 'The marketplace service did not answer: http://127.0.0.1:2');
@@ -291,6 +290,7 @@ test('only the service’s own page gets the bridge, and the view follows the sh
   const reloaded = shell.waitForEvent('load');
   await shell.evaluate("localStorage['kivo-theme-mode'] = 'light'; location.reload()");
   await reloaded;
+  await button(desktop.shell, 'KivoHub').click();
   await acceptTerms(desktop, 'light');
 
   // The first attempt fails. During the second, the user leaves and comes back.

@@ -138,6 +138,7 @@ test('the user shares with a PIN, watches a visitor, and stops the share', async
   ] as const) {
     await shell.locator(`[data-app="${appId}"]`).click();
     await button('Share').click();
+    await shell.getByRole('tab', { name: 'Link' }).click();
     await shell.getByText(limit).first().waitFor();
     expect(await button('Enable link sharing').count()).toBe(canBeShared);
     await checkScreen(appId);
@@ -160,10 +161,11 @@ test('the user shares with a PIN, watches a visitor, and stops the share', async
 test('without a relay the dialog says how to set one, and files still travel', async () => {
   await openTimer('');
   await button('Share').click();
+  await checkScreen('export');
+  await shell.getByRole('tab', { name: 'Link' }).click();
   await shell.getByText('KIVOSTRELL_SHARE_TUNNEL_URL').waitFor();
   await checkScreen('no-relay');
   await shell.getByRole('tab', { name: 'Export' }).click();
-  await checkScreen('export');
   const exported = await savedBy(button('Export .kivo file'), 'timer.kivo');
   expect(Object.keys(unzipSync(exported))).toContain('index.html');
   const suggested = { defaultPath: expect.stringMatching(/Focus Timer [\d.]+\.kivo$/) };

@@ -1,8 +1,11 @@
+import { useEffect, useState } from 'react';
 import { desktopAPI } from '../../desktop-api.ts';
+import { refreshConfig, useMarketplaceStore } from '../../store/marketplace-store.ts';
 import { readPreference } from '../../store/ui/preferences.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { MarketplaceDisclaimer } from './MarketplaceDisclaimer.tsx';
 import { NativeMarketplace } from './NativeMarketplace.tsx';
+import { ServiceNotice } from './native/ServiceNotice.tsx';
 import { WebMarketplace } from './web/WebMarketplace.tsx';
 
 /** The service's web page is the default; "0" under this key selects the native pages. */
@@ -16,7 +19,16 @@ function useWebMarketplace(): boolean {
 export default function MarketplacePage() {
   const isAccepted = useUIStore((state) => state.marketplaceDisclaimerAccepted);
   const isWeb = useWebMarketplace();
-  if (!isAccepted)
-    return <MarketplaceDisclaimer onDismiss={useUIStore.getState().closeMarketplace} />;
+  if (!isAccepted) return <FirstVisit />;
   return isWeb ? <WebMarketplace /> : <NativeMarketplace />;
+}
+
+/** Asks for the terms only if a service is set, so that nobody reads them for nothing. */
+function FirstVisit() {
+  const hasService = useMarketplaceStore((state) => state.config?.base_url !== '');
+  const [isConfigRead, setConfigRead] = useState(false);
+  useEffect(() => void refreshConfig().finally(() => setConfigRead(true)), []);
+  if (!isConfigRead) return null;
+  if (!hasService) return <ServiceNotice error="" onRetry={refreshConfig} />;
+  return <MarketplaceDisclaimer onDismiss={useUIStore.getState().closeMarketplace} />;
 }

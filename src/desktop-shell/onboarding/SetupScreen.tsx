@@ -16,6 +16,7 @@ import {
   useSetupForm,
   useSetupView,
 } from '../../model-config/setup/index.ts';
+import { getOfficialOrigin } from '../../official-channel/official-route.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
@@ -116,7 +117,10 @@ function SetupCard({ embedded }: { embedded: boolean }) {
       <Tabs
         label={t('setup.setupModes')}
         tabs={[
-          { value: 'trial', label: t('official.trialChannel') },
+          // A saved trial still needs its tab, which says that the service is missing.
+          ...(getOfficialOrigin() || mode === 'trial'
+            ? [{ value: 'trial' as const, label: t('official.trialChannel') }]
+            : []),
           { value: 'official', label: t('setup.officialKeyMode') },
           { value: 'connection', label: t('setup.connectionMode') },
         ]}

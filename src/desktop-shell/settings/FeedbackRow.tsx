@@ -1,5 +1,6 @@
 import { MessageSquareWarning } from 'lucide-react';
 import { useState } from 'react';
+import { desktopAPI } from '../../desktop-api.ts';
 import { useT } from '../../store/translate.ts';
 import FeedbackConfirmDialog from '../feedback/FeedbackConfirmDialog.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
@@ -12,7 +13,9 @@ export function FeedbackRow() {
       <SettingsRow
         icon={MessageSquareWarning}
         title={t('feedback.title')}
-        description={t('feedback.entryDetail')}
+        description={t(
+          desktopAPI()?.feedbackServiceUrl ? 'feedback.entryDetail' : 'feedback.logsOnly',
+        )}
         onClick={() => setOpen(true)}
       />
       {isOpen && <FeedbackConfirmDialog onClose={() => setOpen(false)} />}

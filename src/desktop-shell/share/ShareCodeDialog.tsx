@@ -20,7 +20,9 @@ export default function ShareCodeDialog({ app, onClose, onOpenWizard }: ShareCod
   const locale = useUIStore((state) => state.locale);
   const status = useShares((state) => state.status);
   const registration = useRegistration(appIdOf(app));
-  const [tab, setTab] = useState<'link' | 'export'>('link');
+  const [chosenTab, setTab] = useState<'link' | 'export'>();
+  const hasLinks = !status?.unavailable && canBeShared(app);
+  const tab = chosenTab ?? (hasLinks ? 'link' : 'export');
   const [showsSharedApps, setShowsSharedApps] = useState(false);
   useEffect(() => void refreshShares(), []);
   const linkActions = (
@@ -39,7 +41,7 @@ export default function ShareCodeDialog({ app, onClose, onOpenWizard }: ShareCod
       open
       title={t('share.title', { name: appNameOf(app, locale) })}
       closeLabel={t('shell.close')}
-      actions={tab === 'link' && !status?.unavailable && canBeShared(app) && linkActions}
+      actions={tab === 'link' && hasLinks && linkActions}
       // Anchored at the top, so that the tabs stay under the pointer when the height changes.
       className="mt-[10vh] max-h-[86vh]"
       onClose={onClose}

@@ -53,7 +53,11 @@ export function AppListHeader() {
         <MenuItem icon={FileUp} onClick={pickFile}>
           {t('receiveCode.addKivoApp')}
         </MenuItem>
-        <MenuItem icon={Hash} onClick={() => setReceiving(true)}>
+        <MenuItem
+          icon={Hash}
+          hint={t('receiveCode.notAvailable')}
+          onClick={() => setReceiving(true)}
+        >
           {t('receiveCode.open')}
         </MenuItem>
       </Menu>

@@ -1,6 +1,7 @@
 import { Button } from '@kivostrell/ui';
 import { Settings, Store } from 'lucide-react';
 import { useEffect } from 'react';
+import { desktopAPI } from '../../desktop-api.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -58,7 +59,7 @@ export function Sidebar() {
           >
             {t('shell.settings')}
           </Button>
-          <FeedbackButton />
+          {desktopAPI()?.feedbackServiceUrl && <FeedbackButton />}
         </div>
         <EngineStatus />
       </div>

@@ -23,7 +23,7 @@ export function UpdateRows() {
   return (
     <>
       <VersionRow />
-      <BetaRow />
+      {desktopAPI()?.hasUpdateFeed && <BetaRow />}
     </>
   );
 }
@@ -51,7 +51,9 @@ function VersionRow() {
     setCheck((await desktopAPI()?.checkForUpdate?.()) ?? { ok: false, error: '' });
   }
 
-  const message = describeStatus(status, t) ?? describeCheck(check, t);
+  const hasFeed = desktopAPI()?.hasUpdateFeed;
+  const idleText = hasFeed ? '' : t('updates.noFeed');
+  const message = describeStatus(status, t) ?? describeCheck(check, t, idleText);
   return (
     <SettingsRow
       icon={Info}
@@ -65,12 +67,14 @@ function VersionRow() {
         </>
       }
     >
-      {status.kind === 'none' || status.kind === 'failed' ? (
-        <Button size="sm" isBusy={check === 'checking'} onClick={checkNow}>
-          {t('updates.check')}
-        </Button>
-      ) : (
+      {status.kind !== 'none' && status.kind !== 'failed' ? (
         <UpdatePill />
+      ) : (
+        hasFeed && (
+          <Button size="sm" isBusy={check === 'checking'} onClick={checkNow}>
+            {t('updates.check')}
+          </Button>
+        )
       )}
     </SettingsRow>
   );
@@ -93,11 +97,10 @@ function describeStatus(status: UpdateStatus, t: Translate): Message | undefined
   return { text, isError: download.state === 'error' };
 }
 
-function describeCheck(check: Check, t: Translate): Message {
-  if (typeof check === 'string') return { text: '' };
+function describeCheck(check: Check, t: Translate, idleText: string): Message {
+  if (typeof check === 'string') return { text: idleText };
   if (!check.ok) {
     if (check.dev) return { text: t('updates.skippedInDev') };
-    if (check.noFeed) return { text: t('updates.noFeed'), isError: true };
     const error = check.error || t('updates.unknownError');
     return { text: t('updates.checkFailed', { error }), isError: true };
   }

@@ -13,8 +13,6 @@ import {
 } from './download.ts';
 import { archiveName, feedName, parseFeed, type UpdateInfo } from './feed.ts';
 
-export class NoFeedError extends Error {}
-
 export interface DownloadedUpdate {
   version: string;
   /** The verified archive. */
@@ -84,7 +82,7 @@ export class UpdateClient {
 
   #source(name: string): Source {
     const { baseUrl, fetch } = this.options;
-    if (!baseUrl) throw new NoFeedError('this build has no update feed');
+    if (!baseUrl) throw new Error('this build has no update feed');
     return { url: new URL(name, baseUrl), fetch, isAllowed: isSecure };
   }
 }

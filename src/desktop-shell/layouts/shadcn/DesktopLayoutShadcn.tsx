@@ -2,6 +2,7 @@ import './shadcn.css';
 
 import { Button } from '@kivostrell/ui';
 import { lazy, Suspense, useState } from 'react';
+import { desktopAPI } from '../../../desktop-api.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { DetailPanel } from '../../DetailPanel.tsx';
 import { ErrorBoundary } from '../../ErrorBoundary.tsx';
@@ -46,9 +47,11 @@ function TitleBarShadcn() {
         <UpdatePill />
       </div>
       <div className="flex justify-end gap-1">
-        <Button tone="quiet" size="sm" onClick={() => setFeedbackOpen(true)}>
-          {t('layouts.feedback')}
-        </Button>
+        {desktopAPI()?.feedbackServiceUrl && (
+          <Button tone="quiet" size="sm" onClick={() => setFeedbackOpen(true)}>
+            {t('layouts.feedback')}
+          </Button>
+        )}
         <LocaleToggle />
         {import.meta.env.DEV && (
           <Button
