@@ -1,6 +1,7 @@
 // What the marketplace service and the desktop exchange. A family is one app with all its forks, a
 // variant is one publisher's line in it, and a release is one version of a variant. All texts and
 // icons in these records come from other users: never treat them as markup.
+import type { SupportedLocale } from '../locales.ts';
 import type { PublishDecision } from '../publish/publish-decision.ts';
 import type { MarketCategorySlug, MarketEntryKind } from './categories.ts';
 
@@ -9,10 +10,16 @@ export type { PublishDecision, PublishDecisionRequest } from '../publish/publish
 /** The usual reason why an app cannot be published; pages recognize it and translate it. */
 export const NOT_OWN_APP = 'app was made by someone else; change it to publish a branch of it';
 
+type Translations = Partial<Record<SupportedLocale, string>>;
+
 export interface MarketFamily {
   family_id: string;
+  /** In the publisher's language, like the description. */
   title: string;
   description?: string;
+  /** As the package's manifest has them; missing if it has one language only. */
+  localized_title?: Translations;
+  localized_description?: Translations;
   icon_svg?: string;
   icon_color?: string;
   created_by: string;

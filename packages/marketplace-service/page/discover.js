@@ -1,12 +1,13 @@
 import { field, h, heading, muted, tile } from './dom.js';
 import { request } from './service.js';
-import { t } from './texts.js';
+import { t, translateFamily } from './texts.js';
 
 /** Kept, so that coming back from an app finds the same results. */
 let query = '';
 
 export async function discoverPage() {
-  const { items } = await request('/api/marketplace/families');
+  const listings = await request('/api/marketplace/families');
+  const items = listings.items.map((one) => ({ ...one, family: translateFamily(one.family) }));
   const grid = h('div', { class: 'grid' });
   const notice = h('p', { class: 'status muted', role: 'status' });
   const search = h('input', { type: 'search', value: query, oninput: showMatches });

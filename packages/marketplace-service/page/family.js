@@ -1,15 +1,16 @@
 // One app with its branches, each of which can be installed.
 import { action, h, heading, muted, statusLine, tile } from './dom.js';
 import { addressOf, bridge, orThrow, request } from './service.js';
-import { currentLocale, t } from './texts.js';
+import { currentLocale, t, translateFamily } from './texts.js';
 
 const PRESET_PUBLISHER = 'KivoStrell';
 
 export async function familyPage(encodedId) {
-  const [{ family, variants }, installed = []] = await Promise.all([
+  const [{ family: published, variants }, installed = []] = await Promise.all([
     request(`/api/marketplace/families/${encodedId}`),
     bridge?.getInstalledMarketplaceApps(),
   ]);
+  const family = translateFamily(published);
   const isRoot = (variant) => variant.variant_id === family.root_variant_id;
   const branches = await Promise.all(
     variants.toSorted((a, b) => isRoot(b) - isRoot(a)).map(withReleases),

@@ -2,7 +2,7 @@
 import { signInPage } from './account.js';
 import { action, field, h, heading, muted, statusLine, tile } from './dom.js';
 import { bridge, orThrow, requestIfSignedIn, requestSignedIn } from './service.js';
-import { currentLocale, t } from './texts.js';
+import { t } from './texts.js';
 
 /** What the last action achieved, to be shown once after the refresh that follows it. */
 let success = '';
@@ -26,7 +26,7 @@ export async function publishPage(refresh) {
     return refresh();
   };
   const cards = [
-    ...(await Promise.all(apps.map((app) => appCard(app, releaseOf(app), finish)))),
+    ...apps.map((app) => appCard(app, releaseOf(app), finish)),
     ...elsewhere.map((release) => remoteCard(release, finish)),
   ];
   const outcome = statusLine();
@@ -39,14 +39,12 @@ export async function publishPage(refresh) {
   ];
 }
 
-async function appCard(app, release, finish) {
+function appCard(app, release, finish) {
   const status = statusLine();
   const proposed = release?.version === app.version ? nextPatch(app.version) : app.version;
-  const context = { previous_version: release?.version, current_version: proposed };
-  // The desktop drafts the notes in Chinese only.
-  const draft = currentLocale() === 'zh' && (await bridge.generateChangelog(app.id, context));
   const version = h('input', { required: true, pattern: '\\d+\\.\\d+\\.\\d+.*', value: proposed });
-  const changelog = h('textarea', { rows: '2' }, draft.changelog);
+  // Left empty: a drafted phrase would reach every user in the publisher's language.
+  const changelog = h('textarea', { rows: '2' });
 
   const onsubmit = action(status, async () => {
     status.show(t('publishing'));

@@ -77,3 +77,13 @@ export function currentLocale() {
 
 export const t = (key, value) =>
   texts[key][currentLocale() === 'zh' ? 1 : 0].replace('{0}', () => value);
+
+/** The family with its title and description in the user's language, if its package has them. */
+export function translateFamily(family) {
+  const locale = currentLocale() === 'zh' ? 'zh-CN' : 'en';
+  return {
+    ...family,
+    title: family.localized_title?.[locale] || family.title,
+    description: family.localized_description?.[locale] || family.description,
+  };
+}

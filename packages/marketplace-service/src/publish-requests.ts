@@ -6,6 +6,9 @@ import { MAX_ARTIFACT_BYTES } from './artifacts.ts';
 /** Ids appear in URLs and in folder names on desktops. */
 export const ID_RE = /^\w[\w.-]{0,127}$/;
 
+export const MAX_TITLE_LENGTH = 120;
+export const MAX_DESCRIPTION_LENGTH = 4000;
+
 const id = z.string().regex(ID_RE);
 const lineageId = z.string().max(128).nullish();
 /** A detail that is unusable is dropped: it should not cost the release. */
@@ -44,8 +47,8 @@ export const releaseRequest = z.object({
     .object({
       dna_id: lineageId,
       dna_variant_id: lineageId,
-      title: cutTo(120).optional(),
-      description: cutTo(4000).optional(),
+      title: cutTo(MAX_TITLE_LENGTH).optional(),
+      description: cutTo(MAX_DESCRIPTION_LENGTH).optional(),
       icon_svg: detail(z.string().max(65_536)),
       icon_color: detail(z.string().regex(/^#[0-9a-f]{3,8}$/i)),
       entry_kind: z.enum(['app', 'agent']).optional(),

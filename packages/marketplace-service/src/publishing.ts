@@ -2,6 +2,7 @@
 // has arrived and been confirmed, so a publish that breaks off leaves nothing in the catalog.
 import { randomBytes, randomUUID } from 'node:crypto';
 import semver from 'semver';
+import { resolveLocalizedString, withTranslations } from '../../../contracts/locales.ts';
 import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { lineageOf } from '../../../contracts/package/lineage.ts';
 import {
@@ -13,7 +14,12 @@ import type { Artifacts } from './artifacts.ts';
 import type { Database } from './database.ts';
 import { ApiError, notFound } from './errors.ts';
 import { readDataUrl } from './images.ts';
-import { ID_RE, type ReleaseRequest } from './publish-requests.ts';
+import {
+  ID_RE,
+  MAX_DESCRIPTION_LENGTH,
+  MAX_TITLE_LENGTH,
+  type ReleaseRequest,
+} from './publish-requests.ts';
 
 interface Family {
   family_id: string;
@@ -208,10 +214,11 @@ export class Publishing {
     const setCurrent = 'UPDATE variants SET current_release_id = ? WHERE variant_id = ?';
     this.#db.run(setCurrent, release_id, variant_id);
     // Only the family's creator sets how it is shown, and lists it again by publishing.
+    const shown = { ...details, title: details.title || undefined, ...translationsIn(manifest) };
     this.#db.run(
       `UPDATE families SET details = json_patch(details, ?), is_listed = 1
        WHERE family_id = ? AND created_by = ?`,
-      ...[JSON.stringify({ ...details, title: details.title || undefined }), family_id, author_id],
+      ...[JSON.stringify(shown), family_id, author_id],
     );
     this.#db.run('DELETE FROM drafts WHERE release_id = ?', release_id);
   }
@@ -236,6 +243,24 @@ export class Publishing {
   #release(releaseId: string | null = null) {
     return this.#db.get<Release>('SELECT * FROM releases WHERE release_id = ?', releaseId);
   }
+}
+
+/** A `null` removes what an earlier release had. */
+function translationsIn(manifest: KivoManifestV2) {
+  const { name, localized_name, description, localized_description }: Record<string, unknown> = {
+    ...manifest,
+  };
+  const translate = (text: unknown, translations: unknown, maxLength: number) => {
+    const texts = withTranslations(text, translations);
+    if (typeof texts !== 'object') return null;
+    const textIn = (locale: 'en' | 'zh-CN') =>
+      resolveLocalizedString(texts, locale).slice(0, maxLength);
+    return { en: textIn('en'), 'zh-CN': textIn('zh-CN') };
+  };
+  return {
+    localized_title: translate(name, localized_name, MAX_TITLE_LENGTH),
+    localized_description: translate(description, localized_description, MAX_DESCRIPTION_LENGTH),
+  };
 }
 
 /** Desktops install over an app of the same lineage, so a package must not claim another family's. */

@@ -14,6 +14,7 @@ test('the presets are seeded once, and can be downloaded and previewed', async (
 
   const { items } = await request('GET', `${api}/families`);
   const notes = items.find((one: { family: { title: string } }) => one.family.title === 'Notes');
+  expect(notes.family.localized_title).toEqual({ en: 'Notes', 'zh-CN': '笔记' });
   const { release_id, artifact_sha256, variant_id } = notes.latest_release;
   expect((await request('GET', `${api}/variants/${variant_id}/releases`)).releases).toHaveLength(1);
   const download = await fetch(`${url}${api}/artifacts/${artifact_sha256}`);

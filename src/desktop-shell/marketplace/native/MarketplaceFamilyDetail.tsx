@@ -16,7 +16,7 @@ import { familyStatistics, nameOf, releasesOf, sortVariants } from './family/fam
 import { InstallControl } from './family/InstallControl.tsx';
 import { VariantStarMapView } from './family/VariantStarMapView.tsx';
 import { VariantGridView, VariantListView, type VariantViewProps } from './family/VariantViews.tsx';
-import { formatBytes, formatDate, formatShort } from './format.ts';
+import { formatBytes, formatDate, formatShort, translateFamily } from './format.ts';
 import { Card, EmptyCard, Page, Pill } from './layout.tsx';
 
 export function MarketplaceFamilyDetail({
@@ -27,6 +27,7 @@ export function MarketplaceFamilyDetail({
   onBack(): void;
 }) {
   const t = useT();
+  const locale = useUIStore((state) => state.locale);
   const detail = useMarketplaceStore((state) => state.familyDetail);
   const error = useMarketplaceStore((state) => state.familyDetailError);
   useEffect(() => {
@@ -53,7 +54,7 @@ export function MarketplaceFamilyDetail({
           </Pill>
         </div>
       ) : detail?.family.family_id === familyId ? (
-        <Family detail={detail} />
+        <Family detail={{ ...detail, family: translateFamily(detail.family, locale) }} />
       ) : (
         <p role="status" className="flex items-center justify-center gap-2 py-20 text-muted">
           <Spinner />

@@ -3,7 +3,9 @@ import { useState } from 'react';
 import type { MarketListing } from '../../../../contracts/marketplace/records.ts';
 import { refreshListings, useMarketplaceStore } from '../../../store/marketplace-store.ts';
 import { useT } from '../../../store/translate.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { AppIcon } from '../../app-icon/AppIcon.tsx';
+import { translateFamily } from './format.ts';
 import { CARD, EmptyCard, Page, PageHeader, TINTED_PILL } from './layout.tsx';
 import { ServiceNotice } from './ServiceNotice.tsx';
 
@@ -13,11 +15,16 @@ const CELL = 'min-w-0 border-r border-b border-line';
 
 export function MarketplaceListView({ onSelect }: { onSelect(familyId: string): void }) {
   const t = useT();
-  const listings = useMarketplaceStore((state) => state.listings);
+  const locale = useUIStore((state) => state.locale);
+  const published = useMarketplaceStore((state) => state.listings);
   const isLoading = useMarketplaceStore((state) => state.listingsLoading);
   const error = useMarketplaceStore((state) => state.listingsError);
   const [query, setQuery] = useState('');
 
+  const listings = published.map((listing) => ({
+    ...listing,
+    family: translateFamily(listing.family, locale),
+  }));
   if (isLoading && listings.length === 0) return <SkeletonList />;
   if (error !== null) return <ServiceNotice error={error} onRetry={refreshListings} />;
   if (listings.length === 0) {

@@ -1,6 +1,20 @@
-import type { MarketplaceInstallProgress } from '../../../../contracts/marketplace/records.ts';
+import type {
+  MarketFamily,
+  MarketplaceInstallProgress,
+} from '../../../../contracts/marketplace/records.ts';
 import type { Locale } from '../../../../contracts/texts/translator.ts';
+import { toEngineLocale } from '../../../store/apps/app-entry.ts';
 import type { Translate } from '../../../texts/catalog.ts';
+
+/** The family with its title and description in the user's language, if its package has them. */
+export function translateFamily(family: MarketFamily, locale: Locale): MarketFamily {
+  const language = toEngineLocale(locale);
+  return {
+    ...family,
+    title: family.localized_title?.[language] || family.title,
+    description: family.localized_description?.[language] || family.description,
+  };
+}
 
 const MONTH_AND_DAY = { month: 'short', day: 'numeric' } as const;
 
