@@ -73,7 +73,10 @@ test.each(['Flat', 'Midnight', 'Glass'])(
     await shell.getByRole('log').getByText(`Done, ${layout}.`).waitFor();
     await checkScreen(desktop, `${layout}-chat`);
 
-    await shell.locator('[data-app="app.local.notes"]').click({ button: 'right' });
+    const app = shell.locator('[data-app="app.local.notes"]');
+    await app.press('Shift+F10');
+    await shell.getByRole('menuitem', { name: 'Delete' }).press('Escape');
+    await app.click({ button: 'right' });
     await shell.getByRole('menuitem', { name: 'Rename' }).click();
     await shell.getByLabel('App name').press('Enter');
 

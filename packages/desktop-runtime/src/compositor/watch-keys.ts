@@ -26,6 +26,8 @@ export function watchKeys(
     shiftKey,
     target,
   }: KeyboardEvent) => {
+    // Opens the context menu of what has the focus.
+    if (key === 'F10' && shiftKey) return false;
     if (/^F\d+$/.test(key) || (shiftKey && key === 'Escape')) return true;
     if (altKey) return !isMac && !ctrlKey && /^[a-z]$/i.test(key);
     if (!(isMac ? metaKey : ctrlKey)) return false;
