@@ -91,8 +91,11 @@ export interface PublicExposeDecision {
 export const READ_TREE_TRUNCATED_KEY = '__meta__:truncated';
 
 export interface PackageTransferCalls {
-  /** Packs the main copy, or the branch copy of an app that has none. */
-  'kivo:export:v2': (appId: string) => Uint8Array;
+  /**
+   * Packs the main copy, or the branch copy of an app that has none. `givenName` is what the user
+   * calls the app, in every language or by locale.
+   */
+  'kivo:export:v2': (appId: string, givenName?: string | Record<string, string>) => Uint8Array;
   'kivo:export:v2:describe': (appId: string) => ExportContents;
   /** Anything that is not a v2 package counts as `v1`. */
   'kivo:import:sniff': (

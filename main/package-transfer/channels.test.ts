@@ -92,6 +92,23 @@ test('the export packs the main copy in its v2 form, or says why it cannot', asy
   expect(JSON.parse(textOf('manifest.json'))).toMatchObject({ schema_version: 2 });
 });
 
+test('an exported package has the name that the user gave, in every language', async () => {
+  const names = { name: 'Timer', localized_name: { 'zh-CN': '计时' } };
+  writeFiles(resolveAppDir('timer', 'main'), sampleFiles(names));
+  const cases: [given: unknown, name: string, translations?: object][] = [
+    [undefined, 'Timer', { 'zh-CN': '计时' }],
+    ['Tea', 'Tea'],
+    [{ en: 'Timer', 'zh-CN': '泡茶' }, '泡茶'],
+    [{ 'zh-CN': '泡茶', en: 'Tea' }, 'Tea', { 'zh-CN': '泡茶' }],
+    [{ en: 'Timer', 'zh-CN': '计时' }, 'Timer', { 'zh-CN': '计时' }],
+  ];
+  for (const [given, name, translations] of cases) {
+    const packed = unzipSync((await callAsShell('kivo:export:v2', 'timer', given)) as Buffer);
+    const manifest = JSON.parse(new TextDecoder().decode(packed['manifest.json']));
+    expect([manifest.name, manifest.localized_name]).toEqual([name, translations]);
+  }
+});
+
 test('reading a tree stays inside the source folders, and says when it left files out', async () => {
   const folder = resolveAppDir('app');
   const read = (prefix: string) => callAsShell('kivo:read-tree', 'app', prefix) as Promise<object>;

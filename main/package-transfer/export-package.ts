@@ -3,28 +3,51 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ExportContents } from '../../contracts/ipc/package-transfer.ts';
+import { withTranslations } from '../../contracts/locales.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readAppV2Manifest, readAppVersion } from '../../contracts/package/app-dir-reader.ts';
 import { type PackOptions, packAppDir } from '../../contracts/package/zip/pack.ts';
+import { isRecord } from '../../contracts/records.ts';
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { trackEvent } from '../logs/analytics.ts';
 
+type GivenName = string | Record<string, string>;
+
 const EXPORT_PACK_RETRIES = 2;
 const retryDelayMs = 120;
 
 /** Packs the stable copy, which is the complete, merged version; without one, what there is. */
-export async function exportPackage(appId: string): Promise<Buffer> {
+export async function exportPackage(appId: string, givenName?: GivenName): Promise<Buffer> {
   // The lock keeps a merge or an install from moving the copy while it is read.
   const bytes = await withContainerLock(appId, async () => {
     const folder = findExportedFolder(appId);
     await assertExportable(folder);
-    return packAppDirStable(folder);
+    const manifest = givenName ? renamedFields(folder, givenName) : {};
+    return packAppDirStable(folder, { manifest });
   });
   trackEvent('app_export', { app_id: sanitizeAppId(appId) });
   return bytes;
+}
+
+/**
+ * The given name belongs to the user's app list, so the app's own files and its updates know nothing
+ * of it. Given in one language, it holds for all: whoever imports the app should see it.
+ */
+function renamedFields(folder: string, givenName: GivenName): Record<string, unknown> {
+  const { name, localized_name }: Record<string, unknown> = { ...readAppV2Manifest(folder) };
+  const own = withTranslations(name, localized_name);
+  const ownNameIn = (locale: string) => (isRecord(own) ? own[locale] : own);
+  const names = typeof givenName === 'string' ? { en: givenName } : givenName;
+  const given = Object.entries(names).filter(([locale, text]) => text !== ownNameIn(locale));
+  const [main, ...translations] = given.sort(([a], [b]) => Number(b === 'en') - Number(a === 'en'));
+  if (!main) return {};
+  return {
+    name: main[1],
+    localized_name: translations.length > 0 ? Object.fromEntries(translations) : undefined,
+  };
 }
 
 function findExportedFolder(appId: string): string {

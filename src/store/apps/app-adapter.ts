@@ -4,6 +4,7 @@ import { isRecord } from '../../../contracts/records.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { appIdOf, type KivoAppEntry, type KivoAppPackage } from './app-entry.ts';
 import { readAppFile } from './app-files.ts';
+import { customNames } from './app-storage.ts';
 import { type ExportOpts, exportKivoFileAsBlob } from './legacy-export.ts';
 
 type AppAdapterKind = 'legacy-json' | 'v2';
@@ -58,7 +59,7 @@ async function readAppRev(appId: string): Promise<number | undefined> {
 }
 
 async function exportArchive(appId: string): Promise<Blob> {
-  const bytes = await desktopAPI()?.kivoExportV2?.(appId);
+  const bytes = await desktopAPI()?.kivoExportV2?.(appId, customNames.get(appId));
   if (!bytes) throw new Error('V2 export IPC not registered (kivo:export:v2)');
   return new Blob([bytes.slice()], { type: 'application/zip' });
 }
