@@ -1,5 +1,6 @@
 // Constants shared by the shell and the engine: operations, ids, tool labels.
 import type { LLMContentBlock } from '@kivostrell/kivoagent';
+import { defineTexts } from '../texts/translator.ts';
 
 export type KivoAgentOp = 'create' | 'update' | 'convert' | 'debug' | 'monitor' | 'chat';
 
@@ -26,32 +27,33 @@ export const DOCUMENT_TOOLS: readonly string[] = [
   'read_pptx',
 ];
 
-export const TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = {
-  read_file: '📄 Reading file',
-  write_file: '✏️ Writing file',
-  edit_file: '📝 Editing file',
-  delete_file: '🗑️ Deleting file',
-  list_files: '📂 Listing files',
-  search_files: '🔍 Searching files',
-  web_search: '🌐 Searching web',
-  fetch_url: '🌐 Fetching URL',
-  navigate: '🌐 Navigating',
-  screenshot: '📸 Taking screenshot',
-  read_page: '📖 Reading page',
-  evaluate: '⚡ Evaluating JS',
-  exec: '💻 Running command',
-  check_syntax: '🔧 Checking syntax',
-  read_pdf: '📕 Reading PDF',
-  read_docx: '📘 Reading Word',
-  read_xlsx: '📗 Reading Excel',
-  read_pptx: '📙 Reading PowerPoint',
-  write_pdf: '📕 Writing PDF',
-  write_docx: '📘 Writing Word',
-  write_xlsx: '📗 Writing Excel',
-  image_analyze: '🖼️ Analyzing image',
-  image_generate: '🎨 Generating image',
-  memory_save: '💾 Saving memory',
-  memory_search: '🧠 Searching memory',
-  read_docs: '📚 Reading docs',
-  session_status: '📊 Session status',
-};
+/** What the chat calls the steps that the agent takes with its tools. */
+export const TOOL_DISPLAY_NAMES = defineTexts({
+  read_file: { en: '📄 Reading file', zh: '📄 读取文件' },
+  write_file: { en: '✏️ Writing file', zh: '✏️ 写入文件' },
+  edit_file: { en: '📝 Editing file', zh: '📝 编辑文件' },
+  delete_file: { en: '🗑️ Deleting file', zh: '🗑️ 删除文件' },
+  list_files: { en: '📂 Listing files', zh: '📂 列出文件' },
+  search_files: { en: '🔍 Searching files', zh: '🔍 搜索文件' },
+  web_search: { en: '🌐 Searching web', zh: '🌐 搜索网页' },
+  fetch_url: { en: '🌐 Fetching URL', zh: '🌐 获取网址内容' },
+  navigate: { en: '🌐 Navigating', zh: '🌐 打开网页' },
+  screenshot: { en: '📸 Taking screenshot', zh: '📸 截图' },
+  read_page: { en: '📖 Reading page', zh: '📖 读取页面' },
+  evaluate: { en: '⚡ Evaluating JS', zh: '⚡ 运行 JS' },
+  exec: { en: '💻 Running command', zh: '💻 运行命令' },
+  check_syntax: { en: '🔧 Checking syntax', zh: '🔧 检查语法' },
+  read_pdf: { en: '📕 Reading PDF', zh: '📕 读取 PDF' },
+  read_docx: { en: '📘 Reading Word', zh: '📘 读取 Word' },
+  read_xlsx: { en: '📗 Reading Excel', zh: '📗 读取 Excel' },
+  read_pptx: { en: '📙 Reading PowerPoint', zh: '📙 读取 PowerPoint' },
+  write_pdf: { en: '📕 Writing PDF', zh: '📕 写入 PDF' },
+  write_docx: { en: '📘 Writing Word', zh: '📘 写入 Word' },
+  write_xlsx: { en: '📗 Writing Excel', zh: '📗 写入 Excel' },
+  image_analyze: { en: '🖼️ Analyzing image', zh: '🖼️ 分析图片' },
+  image_generate: { en: '🎨 Generating image', zh: '🎨 生成图片' },
+  memory_save: { en: '💾 Saving memory', zh: '💾 保存记忆' },
+  memory_search: { en: '🧠 Searching memory', zh: '🧠 搜索记忆' },
+  read_docs: { en: '📚 Reading docs', zh: '📚 查阅文档' },
+  session_status: { en: '📊 Session status', zh: '📊 会话状态' },
+});

@@ -110,11 +110,22 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
     { type: 'tool_start', toolCallId: 't', name: 'read_file', input: { path: 'a/b.html' } },
   );
   expect(useKivoAgentBridge.getState()).toMatchObject({ sending: true, currentTool: 'read_file' });
+  useUIStore.getState().setLocale('zh');
+  emit(requests[0], {
+    type: 'tool_start',
+    toolCallId: 'u',
+    name: 'web_search',
+    input: { query: 'tea' },
+  });
+  useUIStore.getState().setLocale('en');
   const steps = useChatStore
     .getState()
     .getMessages(main)
     .flatMap(({ activities = [] }) => activities);
-  expect(steps).toMatchObject([{ title: '📄 Reading file', detail: 'b.html' }]);
+  expect(steps).toMatchObject([
+    { title: '📄 Reading file', detail: 'b.html' },
+    { title: '🌐 搜索网页', detail: 'tea' },
+  ]);
   emit(
     requests[0],
     { type: 'tool_end', toolCallId: 't', name: 'read_file', summary: '', durationMs: 5 },

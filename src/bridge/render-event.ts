@@ -4,6 +4,7 @@ import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { labelOf } from '../texts/label-of.ts';
 import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, missingRuntime } from './event-text.ts';
 import { sanitizeVisibleAssistantText } from './final-text.ts';
@@ -43,7 +44,7 @@ export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined
       chat.upsertActivity(agentId, event.toolCallId, {
         type: 'tool',
         toolName: event.name,
-        title: TOOL_DISPLAY_NAMES[event.name] ?? event.name,
+        title: labelOf(TOOL_DISPLAY_NAMES, event.name, useUIStore.getState().locale),
         detail: extractToolDetail(event.input) || undefined,
         startedAt: Date.now(),
       });
