@@ -29,6 +29,10 @@ const consentTexts = defineTexts({
     en: 'Whoever scanned its QR code can then run commands on this computer and read your files. Allow it only if you have just scanned the code yourself.\n\nThe bot {bot} replaces any bot that is connected now.',
     zh: '扫描其二维码的人将能在这台电脑上执行命令、读取你的文件。只有刚才是你本人扫码时才应允许。\n\n机器人 {bot} 将取代当前已绑定的机器人。',
   },
+  insertImage: {
+    en: 'Allow “{app}” to insert this image into its document?',
+    zh: '允许“{app}”把这张图片插入文档吗？',
+  },
   allow: { en: 'Allow', zh: '允许' },
   deny: { en: "Don't Allow", zh: '不允许' },
 });
@@ -72,6 +76,19 @@ export async function confirmBotBinding(
       detail: t('consent.bindBotDetail', { bot }),
     })),
   );
+}
+
+/** Asks before the agent of an app reads an image that the app could not read itself. */
+export async function confirmImage(
+  window: DesktopWindow | undefined,
+  appId: string,
+  path: string,
+): Promise<boolean> {
+  if (isUnattended(appId)) return false;
+  return prompt(window, (t, locale) => ({
+    message: t('consent.insertImage', { app: describeApp(appId, locale) }),
+    detail: path,
+  }));
 }
 
 /** With its id, because an app can give itself the name of another. */

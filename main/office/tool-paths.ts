@@ -5,26 +5,15 @@ import { homedir } from 'node:os';
 import { isAbsolute, resolve } from 'node:path';
 import type { SessionRecord } from '@kivostrell/agent-sdk/host';
 import { isReallyWithin, resolveRealPath } from '@kivostrell/node-kit/path-containment';
-import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
+import { confirmImage } from '../app-access/consent.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
-import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { findAgentUpload } from '../engine-bridge/uploads/agent-uploads.ts';
 import { isApprovedForApp } from '../host-services/path-approvals.ts';
-import { readShellLocale } from '../host-services/shell-script.ts';
 import { extensionOf } from './document-types.ts';
 import { officePorts } from './ports.ts';
 import { getKivoOfficeRuntimeHost } from './runtime-host.ts';
 import { isOwnPath } from './trusted-paths.ts';
-
-const imageTexts = defineTexts({
-  question: {
-    en: 'Allow “{app}” to insert this image into its document?',
-    zh: '允许“{app}”把这张图片插入文档吗？',
-  },
-  allow: { en: 'Allow', zh: '允许' },
-  deny: { en: "Don't Allow", zh: '不允许' },
-});
 
 /** The real path of the app's document. `feature` names what needs a `.docx`, for the error. */
 export async function resolveDocumentFile(
@@ -54,7 +43,7 @@ export async function resolveImageFile(session: SessionRecord, given: string): P
     upload !== undefined ||
     [...attachedPaths].some((root) => isReallyWithin(root, file)) ||
     (await canReach(appId, path, file, 'read')) ||
-    (await confirmImage(appId, file));
+    (await confirmImage(getMainWindow(), appId, file));
   if (!isAllowed) throw new Error(`the user did not allow this image: ${path}`);
   return file;
 }
@@ -65,22 +54,6 @@ async function canReach(appId: string, path: string, file: string, use: 'read' |
     isOwnPath(getKivoOfficeRuntimeHost().ownerOf(appId), file) ||
     (await officePorts.isInGrantedFolder(appId, file, use))
   );
-}
-
-async function confirmImage(appId: string, file: string): Promise<boolean> {
-  const locale = await readShellLocale();
-  const t = createTranslator({ image: imageTexts }, () => (locale === 'en' ? 'en' : 'zh'));
-  const { button } = await getDesktop().dialogs.message(
-    {
-      type: 'question',
-      message: t('image.question', { app: appId }),
-      detail: file,
-      buttons: [t('image.allow'), t('image.deny')],
-      defaultButton: 1,
-    },
-    getMainWindow(),
-  );
-  return button === 0;
 }
 
 const isFile = async (path: string) => (await stat(path).catch(() => undefined))?.isFile();
