@@ -39,7 +39,8 @@ export async function execute(run: PlannedRun, plan: AuthoringPlan | null): Prom
   void agent.reportRuntime();
 
   await runFirstPrompt(parts);
-  if (execution.isChoiceOnly && !execution.hasAuthoredEntry()) {
+  const isAnswered = execution.isChoiceOnly || execution.mayStayUnchanged;
+  if (isAnswered && !gates.isComplete && !execution.hasAuthoredEntry()) {
     return sendDone(execution, { chatOnly: true });
   }
   todos.advancePlanTodo('authoring');

@@ -59,6 +59,12 @@ export class Execution {
     return this.gates.ledger.existingApp;
   }
 
+  /** An edit can be a question, or ask for what the app does already. A plan promises changes. */
+  get mayStayUnchanged(): boolean {
+    const { server, order } = this.run;
+    return !this.plan && this.existingApp && server.installedApps.hasMainCopy(order.appId);
+  }
+
   get installedApp(): InstalledAppReference | null {
     return this.run.server.installedApps.getInstalledAppReference(this.run.order.appId);
   }

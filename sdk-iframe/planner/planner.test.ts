@@ -29,10 +29,11 @@ test.each<[name: string, turns: ModelTurn[], steps: unknown]>([
     const { end, all } = await run.ended();
     expect(end).toMatchObject({ event: 'done', planOnly: true });
     expect(all('draft')[0]?.plan).toMatchObject({ steps });
+    const ledger = join(`${process.env.KIVOSTRELL_LEDGER_DIR}`, '**/*.sdk-iframe.jsonl');
     const readRows = () =>
-      globSync(join(`${process.env.KIVOSTRELL_LEDGER_DIR}`, '**/*.sdk-iframe.jsonl')).flatMap(
-        (file) => readFileSync(file, 'utf8').match(new RegExp(run.runId, 'g')) ?? [],
-      );
-    await vi.waitFor(() => expect(readRows().length).toBeGreaterThanOrEqual(turns.length));
+      globSync(ledger)
+        .flatMap((file) => readFileSync(file, 'utf8').split('\n'))
+        .filter((line) => line.includes(run.runId));
+    await vi.waitFor(() => expect(readRows()).toHaveLength(turns.length));
   },
 );

@@ -171,11 +171,11 @@ test('plan, feedback, approval, execution, one repair, promotion, capsule; then 
   expect(installed(appId, 'branch/code/app.css')).toContain('teal');
   expect(installed(appId, 'main/code/app.css') ?? '').not.toContain('teal');
 
-  // A request for options that the agent answers in plain words builds nothing.
-  const choice = await run({ existingApp: true, prompt: '给我几个配色方案' }, [
-    { text: '蓝或绿。' },
-  ]);
-  expect(choice.end).toMatchObject({ event: 'done', chatOnly: true });
+  // A request for options, or for what the app does already, ends with the agent's plain answer.
+  for (const prompt of ['给我几个配色方案', 'Make the heading teal']) {
+    const { end } = await run({ existingApp: true, prompt }, [{ text: 'Teal suits it.' }]);
+    expect(end).toMatchObject({ event: 'done', chatOnly: true });
+  }
   expect(server.output()).not.toContain(MODEL_KEY);
 });
 
