@@ -59,6 +59,8 @@ export class PartitionSession implements Session {
   async decidePermission(ask: PermissionRequest): Promise<boolean> {
     // The download handler decides once the download begins.
     if (ask.permission === 'download') return this.#placeDownload !== undefined;
+    // An origin's private files are web storage like IndexedDB. No browser asks about them.
+    if (ask.permission === 'filesystem') return true;
     try {
       return (await this.#decidePermission?.(ask)) ?? false;
     } catch (error) {
