@@ -16,7 +16,9 @@ export interface TrialCopyData {
   /** Gets each new page of the copy, which then loads the app. */
   preparePage?: (page: Page) => void;
   /** Called after each load. True if the page must load again, now that its databases are there. */
-  fillDatabases?: (page: Page) => Promise<boolean>;
+  fillLargeStorage?: (page: Page) => Promise<boolean>;
+  /** The user's app has data that could not be copied, so what fails here may work there. */
+  lacksData: boolean;
   /** The key-value storage, as JSON text. */
   readonly values: Map<string, string>;
   readonly secrets: Map<string, string>;
@@ -48,6 +50,7 @@ export function addTrialCopy(
     values: new Map(),
     secrets: new Map(),
     clipboardText: '',
+    lacksData: false,
     heldBack: new Set(),
   };
   copies.set(id, copy);

@@ -50,6 +50,8 @@ export async function testApp(
   } finally {
     await page.stop();
   }
+  // It may have failed for the want of its data.
+  if (page.lacksData) for (const finding of run.findings) finding.isDoubtful = true;
   run.findings.unshift(...findCodingErrors(page, sources, run.steps));
   return run.toReport(startedAt);
 }

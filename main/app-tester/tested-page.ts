@@ -6,6 +6,7 @@ import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { messageOf } from '../../contracts/message-of.ts';
 import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { type WatchedCall, watchCalls } from '../app-bridge/call-watch.ts';
+import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { ThrownErrors } from '../page-debugger/thrown-errors.ts';
@@ -74,8 +75,14 @@ export class TestedPage {
     return this.#calls.calls.filter(({ action }) => action !== KIT_CALL);
   }
 
-  /** The app was refused something that it may do outside of a test. */
+  /** The app has data that its copy lacks, see `openTrialCopy`. */
+  get lacksData(): boolean {
+    return findTrialCopy(this.runtime.dataId)?.lacksData ?? false;
+  }
+
+  /** The app was refused something, or lacks something, that it has outside of a test. */
   get wasHeldBack(): boolean {
+    if (this.lacksData) return true;
     return this.calls.some(({ error }) => error === HELD_BACK || error === POP_UP_REFUSAL);
   }
 

@@ -6,7 +6,17 @@ export interface WebStorage {
   local: [key: string, value: string][];
   cookies: string[];
   databases: StoredDatabase[];
+  /** The private file system of the origin. A folder has no content. */
+  files: [path: string[], content?: string][];
+  /** Of the Cache API. */
+  caches: { name: string; entries: [request: string, response: string][] }[];
   /** Whether something was too large to be copied, or of a kind that can't be. */
+  isPartial: boolean;
+}
+
+/** Of what the page has stored, the values in the databases, files and caches count. */
+interface Room {
+  chars: number;
   isPartial: boolean;
 }
 
@@ -31,8 +41,15 @@ interface Encoded {
   [detail: string]: unknown;
 }
 
-/** Everything that IndexedDB stores and JSON does not becomes `{ $: kind, … }`. Throws for the rest. */
-export async function encodeValue(value: unknown, ancestors: object[] = []): Promise<unknown> {
+/**
+ * Everything that IndexedDB stores and JSON does not becomes `{ $: kind, … }`. Throws for the rest.
+ * Binary data for which there is no room becomes empty, so that the app still finds what it expects.
+ */
+export async function encodeValue(
+  value: unknown,
+  room: Room,
+  ancestors: object[] = [],
+): Promise<unknown> {
   if (value === undefined) return { $: 'undefined' };
   if (typeof value === 'bigint') return { $: 'bigint', v: String(value) };
   if (typeof value === 'number' && (!Number.isFinite(value) || Object.is(value, -0)))
@@ -42,10 +59,17 @@ export async function encodeValue(value: unknown, ancestors: object[] = []): Pro
   const above = [...ancestors, value];
   const encodeAll = async (items: Iterable<unknown>) => {
     const encoded: unknown[] = [];
-    for (const item of items) encoded.push(await encodeValue(item, above));
+    for (const item of items) encoded.push(await encodeValue(item, room, above));
     return encoded;
   };
-  const toBase64 = (bytes: Uint8Array) => {
+  const toBase64 = async (source: Blob | Uint8Array) => {
+    const chars = Math.ceil((source instanceof Blob ? source.size : source.length) / 3) * 4;
+    if (chars > room.chars) {
+      room.isPartial = true;
+      return '';
+    }
+    room.chars -= chars;
+    const bytes = source instanceof Blob ? new Uint8Array(await source.arrayBuffer()) : source;
     let text = '';
     for (let at = 0; at < bytes.length; at += 0x8000)
       text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
@@ -58,13 +82,14 @@ export async function encodeValue(value: unknown, ancestors: object[] = []): Pro
   if (value instanceof Set) return { $: 'Set', v: await encodeAll(value) };
   if (value instanceof Blob) {
     const { type, name, lastModified } = value as File;
-    const bytes = toBase64(new Uint8Array(await value.arrayBuffer()));
-    return { $: value instanceof File ? 'File' : 'Blob', v: bytes, type, name, lastModified };
+    const kind = value instanceof File ? 'File' : 'Blob';
+    return { $: kind, v: await toBase64(value), type, name, lastModified };
   }
-  if (value instanceof ArrayBuffer) return { $: 'ArrayBuffer', v: toBase64(new Uint8Array(value)) };
+  if (value instanceof ArrayBuffer)
+    return { $: 'ArrayBuffer', v: await toBase64(new Uint8Array(value)) };
   if (ArrayBuffer.isView(value)) {
     const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
-    return { $: value.constructor.name, v: toBase64(bytes) };
+    return { $: value.constructor.name, v: await toBase64(bytes) };
   }
   if (value instanceof Error) return { $: 'Error', v: value.message, name: value.name };
   if (Object.getPrototypeOf(value) !== Object.prototype)
@@ -123,13 +148,18 @@ export function decodeValue(encoded: unknown): unknown {
   }
 }
 
-/** Without the databases; it is partial if there are any. */
+/** Without databases, files and caches; it is partial if there are any. */
 export async function readSmallStorage(): Promise<WebStorage> {
+  const folder = await navigator.storage.getDirectory();
+  const { done: hasNoFiles } = await folder.keys().next();
+  const others = [...(await indexedDB.databases()), ...(await caches.keys())];
   return {
     local: Object.keys(localStorage).map((key) => [key, localStorage.getItem(key) ?? '']),
     cookies: document.cookie.split('; ').filter(Boolean),
     databases: [],
-    isPartial: (await indexedDB.databases()).length > 0,
+    files: [],
+    caches: [],
+    isPartial: !hasNoFiles || others.length > 0,
   };
 }
 
@@ -144,8 +174,17 @@ export async function readWebStorage(
       request.onsuccess = () => resolve(request.result);
       request.onerror = () => reject(request.error);
     });
-  const storage: WebStorage = { ...(await readSmall()), isPartial: false };
-  let chars = 0;
+  const storage = await readSmall();
+  const room = { chars: maxChars, isPartial: false };
+  /** As JSON text; undefined if it can't be copied. */
+  const save = async (value: unknown): Promise<string | undefined> => {
+    const { chars } = room;
+    const text = await encode(value, room).then(JSON.stringify, () => undefined);
+    const isKept = text !== undefined && text.length <= chars;
+    room.chars = isKept ? chars - text.length : chars;
+    room.isPartial ||= !isKept;
+    return isKept ? text : undefined;
+  };
   for (const { name = '' } of await indexedDB.databases()) {
     const opening = indexedDB.open(name);
     // The database was deleted meanwhile: don't create it again.
@@ -174,26 +213,51 @@ export async function readWebStorage(
       for (const { keys, values, ...store } of await Promise.all(reads)) {
         const records: [string, string][] = [];
         for (const [index, value] of values.entries()) {
-          try {
-            const pair = [await encode(keys[index]), await encode(value)];
-            const [key = '', text = ''] = pair.map((one) => JSON.stringify(one));
-            chars += key.length + text.length;
-            if (chars > maxChars) storage.isPartial = true;
-            else records.push([key, text]);
-          } catch {
-            storage.isPartial = true;
-          }
+          const [key, text] = [await save(keys[index]), await save(value)];
+          if (key !== undefined && text !== undefined) records.push([key, text]);
         }
         stored.stores.push({ ...store, records });
       }
       storage.databases.push(stored);
     } catch {
-      storage.isPartial = true;
+      room.isPartial = true;
     } finally {
       database.close();
     }
   }
-  return storage;
+
+  const readFolder = async (folder: FileSystemDirectoryHandle, above: string[]) => {
+    for await (const [name, item] of folder.entries()) {
+      const path = [...above, name];
+      if (item.kind === 'directory') {
+        storage.files.push([path]);
+        await readFolder(item, path);
+        continue;
+      }
+      const content = await item.getFile().then(save, () => undefined);
+      if (content === undefined) room.isPartial = true;
+      else storage.files.push([path, content]);
+    }
+  };
+  await readFolder(await navigator.storage.getDirectory(), []);
+
+  for (const name of await caches.keys()) {
+    const cache = await caches.open(name);
+    const entries: [string, string][] = [];
+    for (const request of await cache.keys()) {
+      const response = await cache.match(request);
+      if (!response) continue;
+      const { status, statusText, headers } = response;
+      const { url, method, headers: sent } = request;
+      const [key, text] = [
+        await save({ url, method, headers: [...sent] }),
+        await save({ status, statusText, headers: [...headers], body: await response.blob() }),
+      ];
+      if (key !== undefined && text !== undefined) entries.push([key, text]);
+    }
+    storage.caches.push({ name, entries });
+  }
+  return { ...storage, isPartial: room.isPartial };
 }
 
 export function fillStorage(local: WebStorage['local'], cookies: WebStorage['cookies']): void {
@@ -226,5 +290,48 @@ export async function fillDatabases(
         }
       };
     });
+  }
+}
+
+export async function fillFiles(
+  decode: typeof decodeValue,
+  files: WebStorage['files'],
+): Promise<void> {
+  const root = await navigator.storage.getDirectory();
+  for (const [path, content] of files) {
+    const name = path.at(-1) ?? '';
+    let folder = root;
+    for (const one of path.slice(0, -1)) folder = await folder.getDirectoryHandle(one);
+    if (content === undefined) {
+      await folder.getDirectoryHandle(name, { create: true });
+      continue;
+    }
+    const file = await folder.getFileHandle(name, { create: true });
+    const stream = await file.createWritable();
+    await stream.write(decode(JSON.parse(content)) as File);
+    await stream.close();
+  }
+}
+
+export async function fillCaches(
+  decode: typeof decodeValue,
+  stored: WebStorage['caches'],
+): Promise<void> {
+  for (const { name, entries } of stored) {
+    const cache = await caches.open(name);
+    for (const [request, response] of entries) {
+      const { url, ...sent } = decode(JSON.parse(request)) as RequestInit & { url: string };
+      const {
+        body,
+        status = 0,
+        ...received
+      } = decode(JSON.parse(response)) as ResponseInit & {
+        body: Blob;
+      };
+      // One from another server that the page may show but not read has the status 0.
+      const hasBody = status !== 0 && ![204, 205, 304].includes(status);
+      const init = { ...received, status: status || 200 };
+      await cache.put(new Request(url, sent), new Response(hasBody ? body : null, init));
+    }
   }
 }

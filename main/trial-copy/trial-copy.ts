@@ -76,7 +76,7 @@ export async function openTrialCopy(
   signal?.addEventListener('abort', copy.close);
   try {
     const webStorage = new WebStorageCopy(appId, newAppRequest !== undefined);
-    data.fillDatabases = (page) => webStorage.fillDatabases(page);
+    data.fillLargeStorage = (page) => webStorage.fillLargeStorage(page);
     confineSession(data, webStorage);
     data.preparePage = (page) => void emulateFocus(page).catch(() => {});
     await Promise.all([copyValues(data), copyDatabase(data)]);
@@ -84,6 +84,7 @@ export async function openTrialCopy(
     // Layouts and screenshots are to be those that the user has.
     manager.surfaces.setBounds(data.id, manager.surfaces.boundsOf(appId));
     await manager.ensureAppLoaded(data.id);
+    data.lacksData = webStorage.isPartial;
     return copy;
   } catch (error) {
     copy.close();

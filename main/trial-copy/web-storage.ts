@@ -11,14 +11,16 @@ import { getDesktop } from '../core/desktop.ts';
 import {
   decodeValue,
   encodeValue,
+  fillCaches,
   fillDatabases,
+  fillFiles,
   fillStorage,
   readSmallStorage,
   readWebStorage,
   type WebStorage,
 } from './page-storage.ts';
 
-/** More would take longer to copy than a test may take; what exceeds it is left out. */
+/** More would take longer to copy than a test may take. */
 const MAX_CHARS = 64_000_000;
 const TIMEOUT_MS = 20_000;
 const LIVE_PAGE_TIMEOUT_MS = 1_500;
@@ -27,22 +29,30 @@ const LIVE_PAGE_TIMEOUT_MS = 1_500;
 export class WebStorageCopy {
   readonly #reading: Promise<WebStorage | undefined>;
   #isFilled = false;
+  /** The copy lacks something that the app's page has. Known once its first page has loaded. */
+  isPartial = false;
 
   constructor(appId: string, isNewApp: boolean) {
-    this.#reading = readStorageOf(appId, isNewApp).catch((error) => {
+    const reading = readStorageOf(appId, isNewApp).catch((error) => {
       console.warn(`[trial-copy] the web storage of ${appId} was not copied:`, messageOf(error));
+      this.isPartial = true;
       return undefined;
+    });
+    this.#reading = reading.then((storage) => {
+      if (storage?.isPartial) this.isPartial = true;
+      return storage;
     });
   }
 
   /**
    * What the copy's next document begins with. The first one fills the local storage and the cookies.
-   * It is blank if there are databases, which take longer than the app's scripts would wait.
+   * It is blank if there is more, which takes longer than the app's scripts would wait.
    */
   async nextDocument(): Promise<{ isBlank: boolean; elements?: HostElements }> {
     if (this.#isFilled) return { isBlank: false };
     const storage = await this.#reading;
-    if (storage && storage.databases.length > 0) return { isBlank: true };
+    const { databases = [], files = [], caches = [] } = storage ?? {};
+    if (databases.length + files.length + caches.length > 0) return { isBlank: true };
     this.#isFilled = true;
     if (!storage) return { isBlank: false };
     const script = callSource(fillStorage, storage.local, storage.cookies);
@@ -53,12 +63,20 @@ export class WebStorageCopy {
   }
 
   /** For the blank document. False if there was none. */
-  async fillDatabases(page: Page): Promise<boolean> {
+  async fillLargeStorage(page: Page): Promise<boolean> {
     if (this.#isFilled) return false;
     this.#isFilled = true;
-    const { local = [], cookies = [], databases = [] } = (await this.#reading) ?? {};
+    const storage = await this.#reading;
+    if (!storage) return true;
+    const { local, cookies, databases, files, caches } = storage;
     await page.run(callSource(fillStorage, local, cookies));
-    await page.run(`(${fillDatabases})(${decodeValue}, ${JSON.stringify(databases)})`);
+    const fill = (
+      run: typeof fillDatabases | typeof fillFiles | typeof fillCaches,
+      stored: object,
+    ) => page.run(`(${run})(${decodeValue}, ${JSON.stringify(stored)})`);
+    await fill(fillDatabases, databases);
+    await fill(fillFiles, files);
+    await fill(fillCaches, caches);
     return true;
   }
 }

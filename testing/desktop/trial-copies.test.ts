@@ -34,13 +34,26 @@ const html = `<!doctype html><h1>Diary</h1><input id="name"><button id="clear">C
     await db.exec('CREATE TABLE entries (id INTEGER PRIMARY KEY, data BLOB)');
     await db.exec('INSERT INTO entries (data) VALUES (randomblob(8)), (randomblob(8))');
     await invoke('fs.appWrite', { path: 'notes/a.txt', content: 'mine' });
+    await seedLargeStorage();
     const pages = (await open()).transaction('pages', 'readwrite').objectStore('pages');
     await done(pages.put({ id: 1, day: new Date(0), image: new Blob(['png'], { type: 'image/png' }), tags: new Set(['a']) }));
+  }
+  const photo = async (options) =>
+    (await (await navigator.storage.getDirectory()).getDirectoryHandle('photos', options)).getFileHandle('a.txt', options);
+  const feed = 'https://feed.example/?page=1';
+  async function seedLargeStorage() {
+    const file = await (await photo({ create: true })).createWritable();
+    await file.write('my photo');
+    await file.close();
+    await (await caches.open('news')).put(feed, new Response('my news', { status: 203, headers: { etag: 'x' } }));
   }
   async function dump() {
     const pages = (await open()).transaction('pages').objectStore('pages').index('day');
     const stored = await done(pages.getAll());
+    const cached = await caches.match(feed);
     return {
+      photo: await (await (await photo()).getFile()).text(),
+      cached: [cached.status, cached.headers.get('etag'), await cached.text(), await caches.keys()],
       local: { ...localStorage },
       values: await Promise.all((await storage.list()).keys.map((key) => storage.get(key))),
       rows: await db.query('SELECT id, hex(data) FROM entries'),
@@ -207,17 +220,8 @@ test('a copy keeps to itself what would reach the user, other programs and serve
   const host = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const caller = 'app.local.caller';
   const external_roots = [{ id: 'notes', default: '~/notes', access: 'rw' }];
-  const capabilities = [
-    ...[
-      'storage',
-      'auth',
-      'clipboard',
-      'notification',
-      'host.fs.external',
-      'network',
-      'local_network',
-    ],
-  ];
+  const capabilities = ['storage', 'auth', 'clipboard', 'notification', 'host.fs.external'];
+  capabilities.push('network', 'local_network');
   mkdirSync(join(desktop.home, 'notes'), { recursive: true });
   const script = `
     const { auth, clipboard, fs, http, notification, invoke } = kivostrell;

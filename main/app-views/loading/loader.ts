@@ -195,7 +195,7 @@ export class AppLoader {
       const copy = findTrialCopy(appId);
       if (entry !== plan.reusable) copy?.preparePage?.(entry.page);
       await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
-      if (await copy?.fillDatabases?.(entry.page))
+      if (await copy?.fillLargeStorage?.(entry.page))
         await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
     } catch (error) {
       signal.throwIfAborted();
