@@ -137,10 +137,13 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
 
   async function showPageDialog(command: Extract<Command, { do: 'page-dialog' }>): Promise<void> {
     const { request, id, source, type, message, defaultPrompt, offersBlock } = command;
+    const view = views.get(id);
+    // Its page has just been closed.
+    if (!view) {
+      return notify({ type: 'message-box', request, button: 0, isChecked: false, text: '' });
+    }
     const controller = new AbortController();
     pageDialogs.set(request, controller);
-    const view = views.get(id);
-    if (!view) return;
     const cover = document.createElement('div');
     cover.className = 'page-cover';
     covers.set(view, cover);
