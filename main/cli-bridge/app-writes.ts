@@ -12,6 +12,7 @@ import { isRecord, isText } from '../../contracts/records.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
 import { type AppMode, isSafeId, setActiveAppMode } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
 import { handleCliInstall } from '../app-lifecycle/install-handler.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { getFileBroker } from '../file-broker/services.ts';
@@ -43,6 +44,7 @@ export async function installApp(request: BridgeRequest): Promise<InstallRespons
 export async function updateApp(request: BridgeRequest): Promise<UpdateResponse> {
   const descriptor = readPackageDescriptor(request.input);
   const targetAppId = normalizeV2IdToV1AppId(request.appId);
+  await requireInstalled(targetAppId);
   checkInstallPrerequisites(request, targetAppId);
   const installMode = descriptor.installMode ?? 'main';
   const isMain = installMode === 'main';
@@ -71,7 +73,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
 
 export async function promoteApp(request: BridgeRequest) {
   const { appId } = request;
-  if (!isInstalled(appId)) throw new BridgeError(404, `E_NOT_FOUND: app ${appId} is not installed`);
+  await requireInstalled(appId);
   checkInstallPrerequisites(request, appId);
   await getFileBroker().settle(appId);
   const { ok, error } = await executeMerge(
@@ -134,6 +136,14 @@ async function readPackageId(descriptor: PackageDescriptor): Promise<string> {
   const id = optionalText(manifest?.id ?? manifest?.app_id);
   if (id) return id;
   throw toBridgeError({ code: 'E_VALIDATION', message: 'id must be a non-empty string' });
+}
+
+/** Under the lock: in the middle of a merge the app would look missing. */
+function requireInstalled(appId: string): Promise<void> {
+  return withContainerLock(appId, async () => {
+    if (isInstalled(appId)) return;
+    throw new BridgeError(404, `E_NOT_FOUND: app ${appId} is not installed`);
+  });
 }
 
 function checkCreate(request: BridgeRequest, appId: string): void {

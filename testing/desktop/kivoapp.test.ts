@@ -63,6 +63,9 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
     stderr: expect.stringMatching(/^Error \[E_REV_MISMATCH\]: .*--if-match rev:2.*\n$/),
   });
   expect((await kivoapp('install', dir)).stderr).toMatch(/E_CONFLICT.*kivoapp update/);
+  const newDir = join(desktop.home, 'never-installed');
+  await json('create', 'prepare', '--app-id', 'never-installed', '--dir', newDir);
+  expect((await kivoapp('update', newDir)).stderr).toMatch(/E_NOT_INSTALLED.*kivoapp install/);
   expect(await json('update', dir, '--if-match', 'rev:2')).toMatchObject({ rev: 3 });
 
   const script = join(desktop.home, 'probe.js');
@@ -82,7 +85,10 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   expect((await kivoapp('logs', appId)).stdout).toMatch(/ runtime-errors Uncaught Error: kettle/);
   expect((await kivoapp('logs', 'ntoes')).stderr).toContain('E_NOT_INSTALLED');
 
-  const inspected = await json('inspect', appId, '--dom');
+  const inWorkspace = { KIVOSTRELL_AUTHORING_CWD: dir };
+  const inspected = dataOf(
+    await runKivoapp(desktop.home, ['inspect', '--dom', '--json'], inWorkspace),
+  );
   expect(inspected).toMatchObject({ visibleText: expect.stringContaining('Third'), tree: {} });
   expect(JSON.stringify(inspected.errors)).toContain('kettle');
   const body = (options: object) => write(join(desktop.home, 'body.json'), JSON.stringify(options));

@@ -201,7 +201,7 @@ test('kivoapp and MCP servers run without the key', async () => {
   const prepare =
     'SWITCH=1 "$KIVOSTRELL_NODE" "$KIVOSTRELL_CLI" create prepare --app-id "$KIVOSTRELL_TARGET_APP_ID" --dir . --events';
   const { cwd, run, options } = await open([
-    { tools: [bash(prepare), call('mcp__local__env', {})] },
+    { tools: [bash(prepare), call('mcp__local__env', {}), bash('kivoapp inspect --help')] },
     { text: 'Done.' },
   ]);
   const server = `
@@ -220,7 +220,9 @@ test('kivoapp and MCP servers run without the key', async () => {
   expect(messages[0]).toMatchObject({
     mcp_servers: [{ status: 'connected' }, { status: 'failed' }],
   });
-  const [[args], serverEnv] = resultsOf(messages).map(({ content }) => JSON.parse(`${content}`));
+  const [[args], serverEnv, [help]] = resultsOf(messages).map(({ content }) =>
+    JSON.parse(`${content}`),
+  );
   expect(args).toEqual([
     'create',
     'prepare',
@@ -230,6 +232,7 @@ test('kivoapp and MCP servers run without the key', async () => {
     fs.realpathSync(cwd),
     '--events',
   ]);
+  expect(help).toEqual(['inspect', '--help']);
   expect(serverEnv.KIVOSTRELL_TARGET_APP_ID).toBe('app.local.demo');
   expect(JSON.stringify(messages)).not.toContain(apiKey);
   expect(() => process.kill(serverEnv.pid, 0)).toThrow('ESRCH');

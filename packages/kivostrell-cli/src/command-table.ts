@@ -84,7 +84,7 @@ export const commands: Readonly<Record<string, Command>> = {
   },
   logs: {
     summary: "Print an app's logs, or follow its errors and console live",
-    positionals: ['APP_ID'],
+    positionals: ['[APP_ID]'],
     options: {
       '--type TYPE': 'runtime-errors, violations, lifecycle, feedback, rev-log or all (default)',
       '--tail N': 'the newest N entries (default 50, at most 500)',
@@ -96,7 +96,7 @@ export const commands: Readonly<Record<string, Command>> = {
   },
   inspect: {
     summary: "Show a running app's errors, console and visible text",
-    positionals: ['APP_ID'],
+    positionals: ['[APP_ID]'],
     options: {
       '--dom': 'add the DOM tree',
       '--body FILE': 'send these inspect options (JSON) and print the debug record',
@@ -106,7 +106,7 @@ export const commands: Readonly<Record<string, Command>> = {
   },
   check: {
     summary: 'Run debug checks on a running app',
-    positionals: ['APP_ID'],
+    positionals: ['[APP_ID]'],
     options: { '--body FILE': 'the check options (JSON); required' },
     example: 'app.local.timer --body check.json',
     load: async () => (await debug()).check,

@@ -17,10 +17,13 @@ Every command takes --help and --json. Exit codes: 0 done, 1 failed, 2 wrong arg
 }
 
 export function renderCommandHelp(name: string, command: Command): string {
+  const defaultApp = command.positionals?.includes('[APP_ID]')
+    ? '\nWithout APP_ID, it is the app of the workspace in the current folder.\n'
+    : '';
   return `${command.summary}.
 
 Usage: ${['kivoapp', name, ...(command.positionals ?? []), '[OPTIONS]'].join(' ')}
-
+${defaultApp}
 Options:
 ${columns(Object.entries({ ...command.options, ...commonOptions }))}
 

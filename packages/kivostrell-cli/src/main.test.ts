@@ -40,7 +40,7 @@ test('every command has help with an example, and its code loads', async () => {
 test('wrong arguments exit with 2 and point to the help', async () => {
   const cases: [string, RegExp][] = [
     ['create', /did you mean "create prepare"/],
-    ['logs', /APP_ID is missing \(see `kivoapp logs --help`\)/],
+    ['logs', /APP_ID is missing, .*\(see `kivoapp logs --help`\)/],
     ['logs timer --tial 3', /unknown option --tial/],
     ['logs timer --tail many', /whole number/],
     ['deliver --op replace', /one of create, update/],

@@ -83,7 +83,7 @@ export async function kivoapp(args: string[], call: AgentCall): Promise<string> 
   const { values, positionals } = parseArgs({
     args: args.slice(words.length),
     allowPositionals: true,
-    options: { ...options, json: flag } as typeof options,
+    options: { ...options, json: flag, help: flag } as typeof options,
   });
   const appIds = [...positionals, ...(values['app-id'] === undefined ? [] : [values['app-id']])];
   if (appIds.some((appId) => appId !== childEnv.KIVOSTRELL_TARGET_APP_ID)) {

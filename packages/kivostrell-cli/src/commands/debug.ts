@@ -6,16 +6,17 @@ import { CliError, usageError } from '../cli-error.ts';
 import type { Run } from '../command-table.ts';
 import { callDesktop } from '../desktop.ts';
 import { readInputFile } from '../read-input-file.ts';
+import { findTargetApp } from '../target-app.ts';
 
 export const check: Run = async (args) => {
-  const [appId] = args.positionals;
+  const appId = findTargetApp(args);
   const file = args.text('--body');
   if (!file) throw usageError('--body is missing');
   return { data: await callDesktop('debugCheck', { appId, input: await readBody(file) }) };
 };
 
 export const inspect: Run = async (args) => {
-  const [appId] = args.positionals;
+  const appId = findTargetApp(args);
   const file = args.text('--body');
   if (file)
     return { data: await callDesktop('debugInspect', { appId, input: await readBody(file) }) };

@@ -33,6 +33,10 @@ async function send(route: 'install' | 'update', args: Arguments) {
     const input = { kivoPackage, focus: !args.has('--no-open') };
     return callDesktop(route, { appId, ifMatch, input });
   }).catch((error: CliError) => {
+    if (error.code === 'E_NOT_FOUND') {
+      const message = `${appId} is not installed. Use \`kivoapp install\` for a new app.`;
+      throw new CliError('E_NOT_INSTALLED', message, error.data);
+    }
     if (error.code !== 'E_CONFLICT') throw error;
     const message = `appId already installed: ${appId}. Use \`kivoapp update\` to replace it.`;
     throw new CliError(error.code, message, error.data);

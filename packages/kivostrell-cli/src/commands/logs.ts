@@ -4,10 +4,11 @@ import { isRecord } from '../../../../contracts/records.ts';
 import { usageError } from '../cli-error.ts';
 import type { Run } from '../command-table.ts';
 import { callDesktop, notInstalled, toDesktopError } from '../desktop.ts';
+import { findTargetApp } from '../target-app.ts';
 import { paint, printLine, toOneLine } from '../terminal.ts';
 
 export const logs: Run = async (args) => {
-  const [appId = ''] = args.positionals;
+  const appId = findTargetApp(args);
   const input = {
     type: args.choice('--type', [...LOG_TYPES, 'all']),
     tail: args.wholeNumber('--tail'),

@@ -7,6 +7,7 @@ import type {
 import type { OrchestratorEvent } from '../../../../contracts/authoring/orchestrator-events.ts';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
 import { presentToolUse } from '../../../../contracts/authoring/tool-presenters.ts';
+import { isRecord } from '../../../../contracts/records.ts';
 import type { Locale } from '../../../../contracts/texts/translator.ts';
 
 export const SUBTASK_ID = 'author';
@@ -20,14 +21,20 @@ const wordAsFailed = (title: string, locale: Locale) =>
 export class Narrator {
   readonly #emit: (event: OrchestratorEvent) => void;
   readonly #locale: Locale;
+  /** The files of a new app that the agent has written; before that they are placeholders. */
+  readonly #createdPaths: Set<unknown> | undefined;
   readonly #calls = new Map<string, ToolUseBlock>();
   #text = '';
   /** Whether the current turn, or the last one, asked the user to choose. */
   hasAsked = false;
 
-  constructor(emit: (event: OrchestratorEvent) => void, locale: Locale) {
+  constructor(
+    emit: (event: OrchestratorEvent) => void,
+    options: { locale: Locale; isNewApp: boolean },
+  ) {
     this.#emit = emit;
-    this.#locale = locale;
+    this.#locale = options.locale;
+    this.#createdPaths = options.isNewApp ? new Set() : undefined;
   }
 
   readonly onMessage = (message: AgentMessage): void => {
@@ -68,7 +75,8 @@ export class Narrator {
         ? content
         : content.map((block) => (block.type === 'text' ? block.text : '')).join('');
     // With a result, a presenter would word a failed call as done.
-    const row = presentToolUse(call.name, call.input, is_error ? '' : result, this.#locale);
+    const told = is_error ? '' : this.#tellCreation(call, result);
+    const row = presentToolUse(call.name, call.input, told, this.#locale);
     const summary = is_error
       ? {
           title: `⚠️ ${wordAsFailed(row.title, this.#locale)}`,
@@ -78,5 +86,13 @@ export class Narrator {
       : { title: row.title, detail: row.detail, expand: row.expandedContent };
     summary.expand = summary.expand.slice(0, MAX_EXPAND_LENGTH);
     this.#emit({ kind: 'subagent_tool', subtaskId: SUBTASK_ID, tool: call.name, summary });
+  }
+
+  /** To the user, a file that replaces a placeholder is new. */
+  #tellCreation({ name, input }: ToolUseBlock, result: string): string {
+    const path = isRecord(input) ? input.file_path : undefined;
+    if (name !== 'Write' || !this.#createdPaths || this.#createdPaths.has(path)) return result;
+    this.#createdPaths.add(path);
+    return `Created ${path}`;
   }
 }

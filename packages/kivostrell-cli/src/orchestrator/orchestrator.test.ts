@@ -96,11 +96,11 @@ describe.each([
     expect(events).toMatchObject([
       { kind: 'subagent_spawned' },
       { kind: 'leader_text', text: '好的。\n' },
-      { kind: 'subagent_tool', summary: { title: 'Edited index.html', detail: '+1' } },
+      { kind: 'subagent_tool', summary: { title: 'Created index.html', detail: '+1' } },
       { kind: 'subagent_tool', summary: { title: '⚠️ Creating ../escape.txt failed' } },
       { kind: 'leader_text', text: 'Ready.\n' },
       { kind: 'usage', result: { num_turns: 2, usage: { output_tokens: expect.any(Number) } } },
-      { kind: 'task_update', state: 'completed', summary: 'Changed index.html' },
+      { kind: 'task_update', state: 'completed', summary: 'Created index.html' },
       { kind: 'final', report: 'Ready.' },
     ]);
     expect(model.requests).toHaveLength(2);

@@ -38,6 +38,7 @@ const MAX_FIX_ROUNDS = 2;
 
 const texts = defineTexts({
   changed: { en: 'Changed {files}', zh: '已修改 {files}' },
+  created: { en: 'Created {files}', zh: '已创建 {files}' },
   unchanged: {
     en: 'No file was changed; the app is as it was.',
     zh: '没有修改任何文件，应用保持原样。',
@@ -47,7 +48,7 @@ const texts = defineTexts({
 export async function orchestrate(orchestration: Orchestration): Promise<AuthoringRunResult> {
   const { run, task, writesSpec, input, emit } = orchestration;
   const locale = localeOf(task.goal);
-  const narrator = new Narrator(emit, locale);
+  const narrator = new Narrator(emit, { locale, isNewApp: task.kind === 'create' });
   const agent = await startAgent(run, task.sources);
   const watch = new ModelWatch(emit);
   const conversation = new Conversation(agent, (message) => {
@@ -110,7 +111,8 @@ async function finishWork(conversation: Conversation, dir: string, before: FileH
 function announce(result: AuthoringRunResult, { task, emit }: Orchestration): AuthoringRunResult {
   const t = createTranslator({ run: texts }, () => localeOf(task.goal));
   if (result.outcome === 'changed') {
-    const summary = t('run.changed', { files: result.filesChanged.join(', ') });
+    const verb = task.kind === 'create' ? 'created' : 'changed';
+    const summary = t(`run.${verb}`, { files: result.filesChanged.join(', ') });
     emit({ kind: 'task_update', subtaskId: SUBTASK_ID, state: 'completed', summary });
   }
   if (result.outcome !== 'unchanged' || task.kind !== 'edit') return result;
