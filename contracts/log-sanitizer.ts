@@ -11,21 +11,35 @@ type Range = [start: number, end: number];
 
 /** In order: a later rule sees the markers of the earlier ones. */
 export const REDACT_PATTERNS: readonly RedactPattern[] = [
-  { re: search(findUrlWithCredentials), label: '[URL_CRED]' },
-  { re: search(findEmail), label: '[EMAIL]' },
+  { re: search('@', findUrlWithCredentials), label: '[URL_CRED]' },
+  { re: search('@', findEmail), label: '[EMAIL]' },
   { re: /\b\d{3}[-.]?\d{3,4}[-.]?\d{4}\b/g, label: '[PHONE]' },
   { re: /\b\d{1,3}(?:\.\d{1,3}){3}\b/g, label: '[IP]' },
   { re: /\b\d{4}(?:[-\s]?\d{4}){3}\b/g, label: '[CARD]' },
   { re: /\/Users\/[^\s/]+\//g, label: '/Users/[USER]/' },
   // Also with escaped backslashes, and as the slashes of a file URL. The name may hold spaces.
   { re: /C:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]+[\\/]+/gi, label: 'C:\\Users\\[USER]\\' },
-  { re: search(findJsonWebToken), label: '[JWT]' },
-  { re: search(findPemBlock), label: '[PEM_KEY]' },
+  { re: search('eyJ', findJsonWebToken), label: '[JWT]' },
+  { re: search('-----BEGIN', findPemBlock), label: '[PEM_KEY]' },
   { re: /\bsk-ant-[\w-]{20,}\b/g, label: '[API_KEY]' },
   { re: /\bsk-[\w-]{32,}\b/g, label: '[API_KEY]' },
   { re: /\bkey_[\w-]{20,}\b/g, label: '[API_KEY]' },
   { re: /\bBearer\s+[\w.~+/=-]{20,}/g, label: '[BEARER]' },
 ];
+
+/**
+ * Finds at least what any rule finds, also behind and between the escapes of JSON. Most lines have
+ * nothing of it, and one look costs far less than every rule.
+ */
+const MAY_BE_PRIVATE = new RegExp(
+  [
+    /@|[Uu][Ss][Ee][Rr][Ss]|eyJ|-----BEGIN|Bearer|\\u|(?:sk-|key_)[\w-]{20}/,
+    /(?:\b|\\[bfnrt])(?:\d{3}[-.]?\d{3,4}[-.]?\d{4}|\d{1,3}(?:\.\d{1,3}){3})\b/,
+    /\d{4}(?:(?:[-\s]|\\[bfnrt])?\d{4}){3}/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+);
 
 export function sanitizeLogContent(content: string): string {
   return REDACT_PATTERNS.reduce((text, { re, label }) => text.replace(re, label), content);
@@ -38,12 +52,13 @@ export function sanitizeLogLines(content: string): string {
 
 /** The rules see the texts of a JSON line as they were before JSON escaped them. */
 function sanitizeLine(line: string): string {
-  if (/^\s*[{[]/.test(line)) {
+  if (!MAY_BE_PRIVATE.test(line)) return line;
+  // Many lines begin with a time or a tag in brackets, and a failing parse is slow.
+  if (/^\s*(?:\{.*\}|\[.*\])\s*$/.test(line)) {
     try {
       const record: unknown = JSON.parse(line);
-      const before = JSON.stringify(record);
-      const after = JSON.stringify(sanitizeValue(record));
-      return after === before ? line : after;
+      const clean = sanitizeValue(record);
+      return clean === record ? line : JSON.stringify(clean);
     } catch {
       // Not JSON after all, such as a line that was cut.
     }
@@ -51,17 +66,22 @@ function sanitizeLine(line: string): string {
   return sanitizeText(line);
 }
 
+/** Returns the value itself if there is nothing to redact. */
 function sanitizeValue(value: unknown): unknown {
   if (typeof value === 'string') return sanitizeText(value);
-  if (Array.isArray(value)) return value.map(sanitizeValue);
+  if (Array.isArray(value)) {
+    const clean = value.map(sanitizeValue);
+    return clean.every((one, index) => one === value[index]) ? value : clean;
+  }
   if (typeof value === 'number') {
-    const clean = sanitizeLogContent(String(value));
+    const clean = sanitizeText(String(value));
     return clean === String(value) ? value : clean;
   }
   if (typeof value !== 'object' || value === null) return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([key, one]) => [sanitizeText(key), sanitizeValue(one)]),
-  );
+  const entries = Object.entries(value);
+  const clean = entries.map(([key, one]) => [sanitizeText(key), sanitizeValue(one)] as const);
+  const isClean = entries.every(([key, one], at) => key === clean[at]?.[0] && one === clean[at][1]);
+  return isClean ? value : Object.fromEntries(clean);
 }
 
 /**
@@ -69,22 +89,29 @@ function sanitizeValue(value: unknown): unknown {
  * for the first of the word behind it, so the parts in between are sanitized on their own too.
  */
 function sanitizeText(text: string): string {
-  const parts = sanitizeLogContent(text).split(/(\\[nrt])/);
-  if (parts.length === 1) return parts.join('');
+  if (!MAY_BE_PRIVATE.test(text)) return text;
+  const clean = sanitizeLogContent(text);
+  if (!/\\[nrt]/.test(clean)) return clean;
+  const parts = clean.split(/(\\[nrt])/);
   return parts.map((part, index) => (index % 2 ? part : sanitizeLogContent(part))).join('');
 }
 
 /** For a whole log, where a PEM block may span many lines. */
 export function sanitizeLogFile(content: string): string {
-  return sanitizeLogLines(content.replace(search(findPemBlock), '[PEM_KEY]'));
+  return sanitizeLogLines(content.replace(search('-----BEGIN', findPemBlock), '[PEM_KEY]'));
 }
 
 // The four searches below replace regular expressions that take quadratic time on long input: one
 // line of a few megabytes would block the process for minutes. Each runs in linear time.
 
-function search(find: (text: string, from: number) => Range | undefined): RedactPattern['re'] {
+/** Every match contains `part`. */
+function search(
+  part: string,
+  find: (text: string, from: number) => Range | undefined,
+): RedactPattern['re'] {
   return {
     [Symbol.replace](text, label) {
+      if (!text.includes(part)) return text;
       let result = '';
       let done = 0;
       for (let range = find(text, 0); range; range = find(text, done)) {
