@@ -5,6 +5,9 @@ import { readPlanDraft } from './cards/plans.ts';
 import { buildCliAuthoringPrompt } from './prompt/cli-prompt.ts';
 import { classifyLocalPromptRoute, localChatOnlyReply } from './prompt/local-route.ts';
 import { recognizeActivity } from './run/activity.ts';
+import { addCliText } from './run/cli-events.ts';
+import { type Run, transcript } from './state.ts';
+import { buildRows } from './transcript/rows/build-rows.ts';
 
 vi.hoisted(() => vi.stubGlobal('window', {}));
 
@@ -53,6 +56,21 @@ test('a status line of the tool becomes a row, and narration does not', () => {
     const row = recognizeActivity(line);
     expect(row && `${row.iconName} ${row.title}`, line).toBe(expected);
   }
+});
+
+test('a step has its tick once it is finished, and no details that repeat it', () => {
+  const run = { id: 'run' } as Run;
+  const steps = () =>
+    buildRows(transcript.getMessages()).flatMap((row) =>
+      row.kind === 'work' ? [[row.title, row.iconName, row.content]] : [],
+    );
+  addCliText(run, '· Installing and testing…\n');
+  expect(steps()).toEqual([['Installing and testing…', null, '']]);
+  addCliText(run, '✓ Installed\n');
+  expect(steps()).toEqual([
+    ['Installing and testing…', 'check', ''],
+    ['Installed', 'check', ''],
+  ]);
 });
 
 test('an app is named by its title or its request, never by an id or a complaint', () => {

@@ -9,23 +9,28 @@ import { hasCardOpener, splitCardBlocks } from '../transcript/store/card-blocks.
 import { type AssistantText, messageId, type ToolUse } from '../transcript/store/messages.ts';
 import { recognizeActivity } from './activity.ts';
 
+const ACTIVITY = 'cli_activity';
+
 /** A text that ends in a newline closes its bubble, or is a row if it names an activity. */
 export function addCliText(run: Run, text: string): void {
   const isWholeLine = text.endsWith('\n');
   const activity = isWholeLine ? recognizeActivity(text) : undefined;
+  if (text.trim()) endAnnouncedStep();
   if (activity) {
     closeOpenText();
     const now = Date.now();
+    // Such as "Installing and testing…": it runs until the next event.
+    const isAnnounced = activity.title.endsWith('…');
     addItem({
       ...activity,
       type: 'tool_use',
       id: messageId('cli-activity'),
       runId: run.id,
-      toolName: 'cli_activity',
+      toolName: ACTIVITY,
       input: { text: text.trim() },
-      status: 'success',
+      status: isAnnounced ? 'running' : 'success',
       startedAt: now,
-      endedAt: now,
+      ...(!isAnnounced && { endedAt: now }),
     });
   } else if (text) {
     const options = { id: messageId('cli-text'), source: 'cli', status: 'streaming' } as const;
@@ -33,6 +38,13 @@ export function addCliText(run: Run, text: string): void {
     bubble.text += text;
     if (isWholeLine && !endsInsideCard(bubble.text)) closeOpenText();
   }
+}
+
+function endAnnouncedStep(): void {
+  const step = transcript
+    .getMessages()
+    .findLast((item): item is ToolUse => item.type === 'tool_use' && item.toolName === ACTIVITY);
+  if (step?.status === 'running') Object.assign(step, { status: 'success', endedAt: Date.now() });
 }
 
 export function closeOpenText(): void {
@@ -44,6 +56,7 @@ export function closeOpenText(): void {
 
 export function upsertCliToolUse(run: Run, call: RunEventPayloads['cli_tool_use']): void {
   closeOpenText();
+  endAnnouncedStep();
   const id = call.id || messageId('cli-tool');
   const [toolName, input] = [call.name || 'Tool', call.input ?? {}];
   const fields = { toolName, input, ...presentToolUse(toolName, input, '', getLocale()) };

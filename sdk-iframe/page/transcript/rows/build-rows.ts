@@ -29,7 +29,7 @@ export function buildRows(
       readAssistantNoiseGroup(items, at) ??
       readAssistantDocumentGroup(items, at);
     const row = group ? group.row : rowOf(items[at] as TranscriptMessage, devMode);
-    if (row) rows.push(row.kind === 'work' ? softenWarning(row) : row);
+    if (row) rows.push(row.kind === 'work' ? withoutRepetition(softenWarning(row)) : row);
     at += group?.length ?? 1;
   }
   // One key for all indicators: the page replaces its indicator with nearly every event.
@@ -119,6 +119,13 @@ function softenWarning(row: WorkRow): WorkRow {
     severity: row.severity === 'important' ? 'important' : 'muted',
     iconName: row.iconName === null || row.iconName === 'alert' ? 'document' : row.iconName,
   };
+}
+
+/** Folds away only what the line doesn't say already. */
+function withoutRepetition(row: WorkRow): WorkRow {
+  const said = [row.title, row.detail].filter(Boolean).join(' · ');
+  const content = row.content.trim().replace(/^(?:[·•✓✔]|⚠\uFE0F?)\s*/, '');
+  return [said, row.title, row.detail].includes(content) ? { ...row, content: '' } : row;
 }
 
 /** Replaces all but the last rows of each run of work by one row that counts them. */

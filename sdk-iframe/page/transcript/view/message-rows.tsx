@@ -79,9 +79,9 @@ export function SystemLine({ text, severity }: { text: string; severity: SystemS
 export function EmptyState() {
   const act = use(ActionContext);
   const prompts = [
-    t('transcript.emptyAbilities'),
-    t('transcript.emptyIntroduction'),
-    t('transcript.emptyNextStep'),
+    t('transcript.emptyLooks'),
+    t('transcript.emptyUse'),
+    t('transcript.emptyIdeas'),
   ];
   return (
     <div className="flex h-full flex-col items-center justify-center gap-4">

@@ -74,7 +74,11 @@ export function CollapsedLine({ count }: { count: number }) {
     <div className="tool-row" data-severity="muted">
       <div className="tool-line">
         <WorkIcon name="list" />
-        <span>{colorNumbers(t('transcript.collapsedSteps', { count }))}</span>
+        <span>
+          {colorNumbers(
+            t(count === 1 ? 'transcript.collapsedStep' : 'transcript.collapsedSteps', { count }),
+          )}
+        </span>
       </div>
     </div>
   );
