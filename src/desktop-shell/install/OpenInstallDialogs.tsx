@@ -9,7 +9,7 @@ import { PublicExposeAuditDialog } from './PublicExposeAuditDialog.tsx';
 
 export default function OpenInstallDialogs() {
   const t = useT();
-  const { preview, mcp, exposure, failure } = useInstallDialogs();
+  const { preview, mcp, exposure, notice } = useInstallDialogs();
   return (
     <>
       {preview && (
@@ -20,15 +20,15 @@ export default function OpenInstallDialogs() {
       <CapabilityConsentDialogHost />
       {mcp && <McpInstallApprovalDialog {...mcp} />}
       {exposure && <PublicExposeAuditDialog {...exposure} />}
-      {failure && (
+      {notice && (
         <Dialog
           open
           role="alertdialog"
           size="sm"
-          title={failure.title}
-          description={<span className="wrap-anywhere select-text">{failure.reason}</span>}
-          onClose={() => failure.onComplete(true)}
-          actions={<Button onClick={() => failure.onComplete(true)}>{t('install.close')}</Button>}
+          title={notice.title}
+          description={<span className="wrap-anywhere select-text">{notice.text}</span>}
+          onClose={() => notice.onComplete(true)}
+          actions={<Button onClick={() => notice.onComplete(true)}>{t('install.close')}</Button>}
         />
       )}
     </>

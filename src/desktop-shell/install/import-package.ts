@@ -33,7 +33,7 @@ export async function importKivoFile(file: File): Promise<ImportResult> {
     return appId ? { ok: true, appId } : { ok: false };
   } catch (error) {
     const title = t('install.importFailed', { name: file.name });
-    void showInstallDialog('failure', { title, reason: messageOf(error) });
+    void showInstallDialog('notice', { title, text: messageOf(error) });
     return { ok: false, error: messageOf(error) };
   }
 }

@@ -1,5 +1,5 @@
-// The questions that an install asks, at most one of each kind. The capability consent is in the
-// UI store.
+// The questions that an install asks, and the notice of what came of an install or export: at most one
+// of each kind. The capability consent is in the UI store.
 import { create } from 'zustand';
 import type {
   McpManifestLite,
@@ -31,7 +31,7 @@ interface Requests {
   preview: { title: string; plan: InstallPreviewData };
   mcp: McpInstallApprovalRequest;
   exposure: PublicExposeAuditRequest;
-  failure: { title: string; reason: string };
+  notice: { title: string; text: string };
 }
 
 export type Pending<Request> = Request & { onComplete(isApproved: boolean): void };

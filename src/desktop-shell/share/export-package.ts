@@ -19,6 +19,7 @@ interface ExportKivoFileResult {
   cancelled: boolean;
   filePath?: string;
   fileName: string;
+  contents: ExportContents | undefined;
 }
 
 /** Undefined for an app in the older format, which has only one copy. */
@@ -36,37 +37,37 @@ export async function exportKivoFile(
   // Pack first: an app that cannot be exported shouldn't ask for a file name.
   const blob = await adapter.export(options);
   const name = adapter.getDisplayName(toEngineLocale(useUIStore.getState().locale));
-  const version = (await describeExport(app))?.version;
-  const title = version ? `${name} ${version}` : name;
+  const contents = await describeExport(app);
+  const title = contents?.version ? `${name} ${contents.version}` : name;
   const fileName = `${title.replace(/[\\/:*?"<>|]/g, '_')}.kivo`;
   const api = desktopAPI();
   if (!api?.dialogSave || !api.dialogWriteFile) {
     downloadBlob(blob, fileName);
-    return { cancelled: false, fileName };
+    return { cancelled: false, fileName, contents };
   }
   const place = await api.dialogSave(fileName, ['.kivo']);
   if (!place.ok) throw new Error('Save dialog failed');
-  if (place.cancelled) return { cancelled: true, fileName };
+  if (place.cancelled) return { cancelled: true, fileName, contents };
   const reply = await api.dialogWriteFile(place.filePath, await readAsBase64(blob), 'base64');
   if (!reply.ok) throw new Error(reply.error || 'Export failed');
-  return { cancelled: false, filePath: place.filePath, fileName: place.name };
+  return { cancelled: false, filePath: place.filePath, fileName: place.name, contents };
 }
 
 /** For a menu, which has no place for a message. History and configuration stay out. */
 export async function exportFromMenu(app: KivoAppEntry): Promise<void> {
   const name = appNameOf(app, useUIStore.getState().locale);
   try {
-    const { cancelled, filePath, fileName } = await exportKivoFile(app);
+    const { cancelled, filePath, fileName, contents } = await exportKivoFile(app);
     if (cancelled) return;
-    const { version, unmergedVersion } = (await describeExport(app)) ?? {};
+    const { version, unmergedVersion } = contents ?? {};
     const title = version
       ? t('share.exportedVersion', { name, version })
       : t('share.exportedApp', { name });
     const place = t('share.exportedTo', { path: filePath ?? fileName });
     const lacks = unmergedVersion && t('share.exportUnmerged', { version: unmergedVersion });
-    void showInstallDialog('failure', { title, reason: lacks ? `${place} ${lacks}` : place });
+    void showInstallDialog('notice', { title, text: lacks ? `${place} ${lacks}` : place });
   } catch (error) {
     const title = t('install.exportFailed', { name });
-    void showInstallDialog('failure', { title, reason: messageOf(error) });
+    void showInstallDialog('notice', { title, text: messageOf(error) });
   }
 }
