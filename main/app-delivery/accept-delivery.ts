@@ -6,6 +6,7 @@ import { executeMerge } from '../app-branch/ops.ts';
 import { readAppRevFast, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { clearBrokenMark, markAsBroken, undoRun } from '../engine-bridge/runs/kept-versions.ts';
 import { emitKivoAgentAppInstalled } from '../engine-bridge/side-channels.ts';
+import { watchDeclaredGrants } from '../install/declared-grants.ts';
 import { readAnyManifest } from '../install/package-record.ts';
 import { refreshAppTools } from '../install/refresh-tools.ts';
 import { handle } from '../ipc/registry.ts';
@@ -32,9 +33,11 @@ type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];
 
 async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> {
   const { isNew, isClean, change: delta, previousHash, newHash } = delivery;
+  const auditGrants = watchDeclaredGrants('ai-generated', appId, 'main');
   await clearBrokenMark(appId);
   const hasTools = await refreshAppTools(appId);
   if (isClean && !existsSync(resolveAppDir(appId, 'main'))) await createStableCopy(appId);
+  auditGrants(appId, 'branch');
   setActiveAppMode(appId, 'branch');
   const version = readAppRevFast(appId);
   if (hasTools) announceRegistration(appId, newHash, version);

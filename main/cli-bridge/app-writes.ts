@@ -16,6 +16,7 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { handleCliInstall } from '../app-lifecycle/install-handler.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { getFileBroker } from '../file-broker/services.ts';
+import { watchDeclaredGrants } from '../install/declared-grants.ts';
 import { toInstallError } from '../install/failure.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
@@ -47,6 +48,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   await requireInstalled(targetAppId);
   checkInstallPrerequisites(request, targetAppId);
   const installMode = descriptor.installMode ?? 'main';
+  const auditGrants = watchDeclaredGrants(sourceOf(descriptor), targetAppId, installMode);
   const isMain = installMode === 'main';
   const { appId } = unwrap(
     await installService.installArtifact({
@@ -62,6 +64,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
       hooks: { ...buildInstallHooks(), ...(!isMain && { confirmDowngrade: async () => true }) },
     }),
   );
+  auditGrants(appId, installMode);
   const rev = await advanceCliRev(appId);
   // The shell reloads only the app that it shows, but the caller's next probe needs the new page.
   setActiveAppMode(appId, installMode);
@@ -102,6 +105,9 @@ export function readPackageDescriptor({ kivoPackage }: BridgeRequest['input']): 
   };
 }
 
+/** Only a delivery names its session, and those come from an agent or its host. */
+const sourceOf = ({ sessionId }: PackageDescriptor) => (sessionId ? 'ai-generated' : 'unknown');
+
 export function toBridgeError({ code, message, details }: InstallError): BridgeError {
   return new BridgeError(statusOfInstallError[code], `${code}: ${message}`, { details });
 }
@@ -112,9 +118,12 @@ async function installPackage(request: BridgeRequest) {
   const targetAppId = normalizeV2IdToV1AppId(requestedId);
   checkCreate(request, targetAppId);
   const name = descriptor.name ?? targetAppId;
-  return unwrap(
+  const auditGrants = watchDeclaredGrants(sourceOf(descriptor), targetAppId, 'main');
+  const installed = unwrap(
     await installService.installArtifact({ ...descriptor, operation: 'create', name, targetAppId }),
   );
+  auditGrants(installed.appId, installed.installMode);
+  return installed;
 }
 
 async function installPage(request: BridgeRequest) {

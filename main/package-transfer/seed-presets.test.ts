@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -34,7 +35,9 @@ function seed(files: Record<string, string | Uint8Array>): Promise<void> {
 }
 
 const seedVersion = (version: string) =>
-  seed({ 'browser.kivo': zipOf(sampleFiles({ id: 'browser', version })) });
+  seed({
+    'browser.kivo': zipOf(sampleFiles({ id: 'browser', version, capabilities: ['network'] })),
+  });
 const container = () => readFiles(getAppContainerDir(appId));
 
 test.for<[string, string, Record<string, string>, string]>([
@@ -64,6 +67,13 @@ test('leftovers make way for the install, which subscribes the app to its update
   await seedVersion('1.0.0');
   await seedVersion('1.0.0');
   expect(container()).toMatchObject({ 'main/index.html': 'v1.0.0' });
+  const audit = readFileSync(join(getUserDataDir(), 'logs/capability-audit.jsonl'), 'utf8');
+  expect(
+    audit
+      .trimEnd()
+      .split('\n')
+      .map((line) => JSON.parse(line)),
+  ).toMatchObject([{ appId, source: 'preset', capId: 'network', grantPath: 'manifest-only' }]);
   expect(container()).not.toHaveProperty(['trace.jsonl']);
   expect(recordInstallFromDir.mock.calls).toEqual([[appId, resolveAppDir(appId, 'main')]]);
   // A notice of a creation would replace the draft that the user is looking at.

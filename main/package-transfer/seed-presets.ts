@@ -70,7 +70,11 @@ async function seed(preset: Preset, fileName: string): Promise<void> {
       break;
   }
   const isUpgrade = decision.action === 'upgrade';
+  // Most starts install nothing, and shouldn't pay for loading this.
+  const { watchDeclaredGrants } = await import('../install/declared-grants.ts');
+  const auditGrants = watchDeclaredGrants('preset', appId, 'main');
   const installedId = await preset.install();
+  auditGrants(installedId, 'main');
   console.log(
     `[presets] ${isUpgrade ? '已升级' : '已安装'} ${format}: ${installedId} (${fileName})`,
   );
