@@ -124,11 +124,15 @@ test('nothing gets out of an app that its user has not allowed', async () => {
       await expect.poll(() => run('isDone').catch(() => false)).toBe(true);
     };
     if (app === 'off') {
-      await page.evaluate(`document.querySelector('textarea').value = 'draft'`);
+      await page.evaluate(
+        `window.isOld = true; document.querySelector('textarea').value = 'draft'`,
+      );
       for (const one of capabilities) await desktop.call('appPermissionsSet', appId, one, false);
       // The new rights count at once, and typed text survives that.
-      const state = 'typeof kivostrell + document.querySelector("textarea").value';
-      await expect.poll(() => run(state).catch(() => '')).toBe('objectdraft');
+      const state = 'typeof isOld + document.querySelector("textarea").value';
+      await expect.poll(() => run(state).catch(() => '')).toBe('undefineddraft');
+      // Each change reloads the page. This load ends after theirs, which would cut off what follows.
+      await openApp(desktop, appId);
     }
     if (app !== 'free') {
       const payload = { ...BRIDGE_PAYLOAD, url: `http://${address}/${app}/bridge` };
