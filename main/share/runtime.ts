@@ -238,16 +238,25 @@ export class ShareHostRuntime {
     this.#connection = connection;
     let lost = [...this.#shares.values()];
     if (lost.length > 0) this.#setState('connecting');
-    let waitMs = FIRST_RESTORE_WAIT_MS;
-    while (lost.length > 0) {
+    for (
+      let waitMs = FIRST_RESTORE_WAIT_MS;
+      ;
+      waitMs = Math.min(waitMs * 2, LAST_RESTORE_WAIT_MS)
+    ) {
       const failed: ActiveShare[] = [];
       for (const share of lost) if (!(await this.#registerAgain(share))) failed.push(share);
       lost = failed;
-      if (lost.length > 0) await sleep(waitMs, undefined, { ref: false });
       if (this.#connection !== connection) return;
-      waitMs = Math.min(waitMs * 2, LAST_RESTORE_WAIT_MS);
+      if (lost.length === 0) this.#setState('online');
+      // A link that cannot be restored must not keep the ended ones alive.
+      await this.#revokeEndedShares();
+      if (lost.length === 0) return;
+      await sleep(waitMs, undefined, { ref: false });
+      if (this.#connection !== connection) return;
     }
-    this.#setState('online');
+  }
+
+  async #revokeEndedShares(): Promise<void> {
     for (const shortcode of this.#deps.issuedCodes.list()) {
       if (!this.#findShare(shortcode)) await this.#revokeCode(shortcode);
     }

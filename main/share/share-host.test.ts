@@ -272,6 +272,15 @@ test('stopping cuts visitors off even if the relay refuses, and the link stays d
   const next = await host.runtime.registerApp('a');
   expect([await statusOf(old), await statusOf(next)]).toEqual([404, 200]);
 
+  // The relay hears of the old link even while it does not restore the new one.
+  const register = vi
+    .spyOn(ControlPlane.prototype, 'register')
+    .mockRejectedValue(new Error('busy'));
+  const revoke = vi.spyOn(ControlPlane.prototype, 'revoke');
+  await restartRelay();
+  await expect.poll(() => revoke.mock.calls).toEqual([[old.shortcode]]);
+  register.mockRestore();
+
   // The next start tells the relay about both links.
   await host.dispose();
   host = await bootHost();
