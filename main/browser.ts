@@ -6,13 +6,14 @@ import { getUserDataDir, WEB_PROFILE_FOLDER } from './core/paths.ts';
 import { SHELL_SCHEME_ORIGINS } from './core/shell-address.ts';
 import { checkStateFiles } from './core/state-inventory.ts';
 import { migrateFormerBrand } from './migrations/before-browser.ts';
+import { readWindowState } from './shell-window/window-state.ts';
 
 export const browserLaunch = launchBrowser({
   profileFolder: join(getUserDataDir(), WEB_PROFILE_FOLDER),
   async prepareProfile() {
     const { isBrowserProfileDamaged } = checkStateFiles();
     await migrateFormerBrand();
-    return { isDamaged: isBrowserProfileDamaged };
+    return { isDamaged: isBrowserProfileDamaged, isDark: readWindowState()?.theme !== 'light' };
   },
   schemes: [SHELL_SCHEME_ORIGINS, ...APP_CONTENT_SCHEMES],
   headless: process.argv.includes('--headless'),

@@ -34,9 +34,10 @@ export interface LaunchOptions {
   profileFolder: string;
   /**
    * Runs while this process holds the profile and before anything opens it. A profile that it finds
-   * damaged is checked, and repaired if need be, before the first window opens.
+   * damaged is checked, and repaired if need be, before the first window opens. With `isDark`, new
+   * windows are dark until their first frame.
    */
-  prepareProfile?: () => Promise<{ isDamaged: boolean }>;
+  prepareProfile?: () => Promise<{ isDamaged: boolean; isDark?: boolean }>;
   /** Custom URL schemes that pages may load from. */
   schemes?: readonly (Scheme | string)[];
   /** Runs without a display. */

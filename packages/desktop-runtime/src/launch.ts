@@ -30,6 +30,7 @@ export class Launch {
   onOtherLaunch: (launch: OtherLaunch) => void = () => {};
   #release: (() => void) | undefined;
   #menuFolder: string | undefined;
+  #isDark = false;
 
   constructor(options: LaunchOptions) {
     this.options = options;
@@ -49,6 +50,7 @@ export class Launch {
     if (!this.#release)
       throw new StartFailure('ALREADY_RUNNING', 'The program is already running.');
     const profile = await prepareProfile?.();
+    this.#isDark = profile?.isDark ?? false;
     // Without the stored id, the compositor is looked up, and installed again if need be.
     if (profile?.isDamaged) rmSync(this.siteIdFile, { force: true });
     this.isFresh = !existsSync(join(profileFolder, 'Default'));
@@ -78,6 +80,8 @@ export class Launch {
       certificateHash: this.certificate.hash,
     });
     return new BrowserProcess(findBrowser(browserPath), flags, {
+      // GTK paints a new window until its first frame. The user's own choice comes first.
+      ...(this.#isDark && process.platform === 'linux' ? { GTK_THEME: 'Adwaita:dark' } : {}),
       ...process.env,
       ...proxyBypass(this.schemes),
       BREAKPAD_DUMP_LOCATION: this.crashFolder,
