@@ -53,7 +53,7 @@ export class AppMessages {
     // The bus has one index of keys for all senders. An app's key cannot contain a slash.
     const key = idempotencyKey && `${appId}/${idempotencyKey}`;
     const { bus } = this.#service;
-    const isOwn = ({ from, context }: A2AMessageEnvelope) => from.appId === appId && !context;
+    const isOwn = (task: A2AMessageEnvelope) => task.from.appId === appId && !task.context;
     const open = bus.listPending(MAIN_PARTICIPANT).filter(isOwn);
     if (open.length >= MAX_OPEN_TASKS && !(key && bus.isKnownKey(key))) {
       const message = `${open.length} tasks of this app are still open`;

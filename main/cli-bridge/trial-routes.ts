@@ -4,8 +4,8 @@ import { getLogFacade } from '../logs/services.ts';
 import { openTrialCopy, type TrialCopy } from '../trial-copy/trial-copy.ts';
 import { BridgeError, type BridgeRequest, invalid, optionalText } from './http.ts';
 
-/** The longest time that a single interaction may take. */
-const IDLE_LIMIT_MS = 900_000;
+/** Counted from the start of the last request, which may take 15 minutes. */
+const IDLE_LIMIT_MS = 1_200_000;
 
 const open = new Map<string, { copy: TrialCopy; timer: NodeJS.Timeout }>();
 
