@@ -414,8 +414,11 @@ async function delistAfterExpiry(user: User) {
   await user.tab(/^Published/).click();
   await delist();
   await sees('No published apps yet');
-  // The family goes on from its last release, which the desktop has forgotten.
+  // The family goes on from its last release.
+  await user.goTo('Discover');
+  await user.goTo('Publish');
   await user.tab(/^Unpublished/).click();
+  const version = await shell.getByRole('tabpanel').getByLabel('Version').inputValue();
   await shell.getByRole('tabpanel').getByRole('button', { name: 'Publish', exact: true }).click();
-  await sees(/^New version published v/);
+  await sees(`New version published v${version}`);
 }

@@ -24,7 +24,7 @@ export function PublishedCard(props: AppCardProps) {
   }
   function onAnswer(isConfirmed: boolean) {
     setIsAsking(false);
-    if (isConfirmed && release) void session.delist(appIdOf(app), release.family_id);
+    if (isConfirmed && release) void session.delist(appIdOf(app), release);
   }
 
   return (

@@ -2,6 +2,7 @@
 import { createStore } from 'zustand';
 import type { PublishRecord } from '../../../../../contracts/ipc/marketplace.ts';
 import { resolveLocalizedString } from '../../../../../contracts/locales.ts';
+import type { PublisherReleaseRow } from '../../../../../contracts/marketplace/records.ts';
 import { lineageOf } from '../../../../../contracts/package/lineage.ts';
 import { ownValue } from '../../../../../contracts/records.ts';
 import { desktopAPI } from '../../../../desktop-api.ts';
@@ -46,6 +47,12 @@ interface PublishSessionState {
   apps: ReadonlyMap<string, AppPublishState>;
 }
 
+/**
+ * The last version of each app that was delisted since the shell has loaded. Nobody else tells it
+ * before the app is published again.
+ */
+const delistedVersions = new Map<string, string>();
+
 /** Only older apps keep it outside their manifest. */
 export const dnaIdOf = ({ package: { manifest, meta } }: KivoAppEntry) =>
   lineageOf(manifest).dna_id ?? lineageOf({ meta }).dna_id;
@@ -70,8 +77,9 @@ export class PublishSession {
   /** Fills in the texts that are still missing. An update gets the version after `published`. */
   async propose(app: KivoAppEntry, published?: string): Promise<void> {
     const appId = appIdOf(app);
-    const currentVersion = published ? bumpPatch(published) : (app.package.manifest.version ?? '');
-    if (published && !this.#of(appId)?.version) this.update(appId, { version: currentVersion });
+    const previous = published ?? delistedVersions.get(appId);
+    const currentVersion = previous ? bumpPatch(previous) : (app.package.manifest.version ?? '');
+    if (previous && !this.#of(appId)?.version) this.update(appId, { version: currentVersion });
     if (this.#of(appId)?.changelog !== undefined) return;
     this.update(appId, { changelog: '' });
     // Every installed app gets a DNA id, so having one does not make this an update.
@@ -109,10 +117,11 @@ export class PublishSession {
     return true;
   }
 
-  async delist(appId: string, familyId: string): Promise<void> {
+  async delist(appId: string, { family_id, version }: PublisherReleaseRow): Promise<void> {
     this.update(appId, { status: { kind: 'delisting' } });
-    const reply = await removeFamily(familyId);
+    const reply = await removeFamily(family_id);
     if (!reply.ok) return this.update(appId, { status: { kind: 'error', error: reply.error } });
+    delistedVersions.set(appId, version);
     await askMarketplace((api) => api.marketplaceDeletePublishRecord?.(appId));
     this.update(appId, { status: undefined, record: undefined });
   }
