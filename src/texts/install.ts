@@ -78,12 +78,14 @@ export const installTexts = defineTexts({
   continueInstall: { en: 'Continue install', zh: '继续安装' },
 
   mcpTitle: { en: 'MCP capability approval', zh: '审批 MCP 能力' },
-  mcpPlain: {
-    en: 'Your agent will be able to use “{name}” for you: it can {actions}.',
-    zh: '你的智能体将可以代你使用「{name}」：{actions}。',
+  mcpReads: {
+    en: 'Your agent will be able to read what “{name}” holds.',
+    zh: '你的智能体将可以读取「{name}」中的内容。',
   },
-  mcpReads: { en: 'read what the app holds', zh: '读取应用中的内容' },
-  mcpChanges: { en: 'change things in it, after asking you', zh: '在询问你之后修改其中的内容' },
+  mcpChanges: {
+    en: 'Your agent will be able to read what “{name}” holds and, after asking you, to change it.',
+    zh: '你的智能体将可以读取「{name}」中的内容，并在询问你之后进行修改。',
+  },
   mcpPlainPublic: {
     en: 'Other programs on this computer can use it too.',
     zh: '这台电脑上的其他程序也可以使用它。',

@@ -27,11 +27,7 @@ export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequ
   const publicTools = countTools(publicProvides, t);
   const publicPart = publicTools.count > 0 ? t('install.mcpPublicPart', publicTools) : '';
   const tools = toolsOf([...internalProvides, ...publicProvides]);
-  const changes = tools.some(({ kind = 'read' }) => kind !== 'read');
-  const actions = [
-    'install.mcpReads' as const,
-    ...(changes ? (['install.mcpChanges'] as const) : []),
-  ];
+  const onlyReads = tools.every(({ kind = 'read' }) => kind === 'read');
   return (
     <Dialog
       open
@@ -61,10 +57,7 @@ export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequ
     >
       <div className="flex flex-col gap-3 wrap-anywhere">
         <p className="text-primary">
-          {t('install.mcpPlain', {
-            name: appName,
-            actions: actions.map((one) => t(one)).join(', '),
-          })}{' '}
+          {t(onlyReads ? 'install.mcpReads' : 'install.mcpChanges', { name: appName })}{' '}
           {publicTools.count > 0 && t('install.mcpPlainPublic')}
         </p>
         <p>{t('install.mcpSummary', { ...countTools(internalProvides, t), publicPart })}</p>
