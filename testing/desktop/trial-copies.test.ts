@@ -47,12 +47,18 @@ const html = `<!doctype html><h1>Diary</h1><input id="name"><button id="clear">C
     await file.close();
     await (await caches.open('news')).put(feed, new Response('my news', { status: 203, headers: { etag: 'x' } }));
   }
+  async function leaveTraces() {
+    await (await navigator.storage.getDirectory()).getFileHandle('trace', { create: true });
+    await caches.open('trace');
+    localStorage.trace = 1;
+  }
   async function dump() {
     const pages = (await open()).transaction('pages').objectStore('pages').index('day');
     const stored = await done(pages.getAll());
     const cached = await caches.match(feed);
     return {
       photo: await (await (await photo()).getFile()).text(),
+      files: await Array.fromAsync((await navigator.storage.getDirectory()).keys()),
       cached: [cached.status, cached.headers.get('etag'), await cached.text(), await caches.keys()],
       local: { ...localStorage },
       values: await Promise.all((await storage.list()).keys.map((key) => storage.get(key))),
@@ -115,9 +121,11 @@ test('a copy has all of the data, and clearing it leaves the app alone', async (
 
   const { trialId } = await openTrial();
   expect(await evaluate(trialId, 'dump()')).toEqual(before);
+  await evaluate(trialId, 'leaveTraces()');
   await call('closeTrial', { appId: trialId });
   await desktop.call('appViewDestroy', appId);
   const second = await openTrial();
+  expect(await evaluate(second.trialId, 'dump()')).toEqual(before);
   await call('closeTrial', { appId: second.trialId });
   expect(await readData()).toEqual(before);
 });
