@@ -35,7 +35,7 @@ export async function computeFileSha256(file: string): Promise<string> {
 }
 
 async function* readBody(url: string, maxBytes: number, options: DownloadOptions) {
-  const { signal, onProgress, names = { request: 'download', file: url } } = options;
+  const { signal, onProgress, names } = options;
   const own = new AbortController();
   const stalled = () => own.abort(new DOMException(`${url} stopped responding`, 'TimeoutError'));
   const timer = setTimeout(stalled, idleTimeoutMs);
@@ -43,12 +43,13 @@ async function* readBody(url: string, maxBytes: number, options: DownloadOptions
     const signals = AbortSignal.any([own.signal, signal ?? []].flat());
     const response = await fetchChecked(url, requireHttps, signals);
     if (!response.ok) {
+      const request = names ? `${names.request} fetch failed: ` : '';
       const status = `HTTP ${response.status} ${response.statusText}`;
-      throw new Error(`${names.request} fetch failed: ${status} from ${url}`);
+      throw new Error(`${request}${status} from ${url}`);
     }
     const checkSize = (what: string, bytes: number) => {
       if (bytes > maxBytes)
-        throw new Error(`${names.file} ${what} ${bytes} exceeds ${maxBytes} cap`);
+        throw new Error(`${names?.file ?? url} ${what} ${bytes} exceeds ${maxBytes} cap`);
     };
     const total = Number(response.headers.get('content-length')) || undefined;
     checkSize('content-length', total ?? 0);

@@ -70,7 +70,7 @@ export async function removeStaleStaging(parent: string): Promise<void> {
 export const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true });
 
 const defaultWording: InstallWording = {
-  tag: '[host-process]',
+  tag: 'Download refused:',
   archive: 'archive',
   traversal: 'parent traversal',
   refusal: '. Refusing to install.',
