@@ -279,6 +279,28 @@ test('a repaired app passes in spite of its old errors and the file of its last 
   expect(await findBlockers(appId, new Date().toISOString())).toEqual([]);
 });
 
+test('an app finds its private files and its cache during the test', async () => {
+  const appId = install('app.local.gallery', {
+    onLoad: `localStorage.hasPhotos && (async () => {
+      const folder = await navigator.storage.getDirectory();
+      const file = await (await folder.getFileHandle('photos.json')).getFile();
+      const feed = await (await caches.match('/feed')).json();
+      document.body.append(JSON.parse(await file.text()).length + feed.length + ' photos');
+    })();`,
+  });
+  await (await openApp(desktop, appId)).evaluate(async () => {
+    localStorage.hasPhotos = 'yes';
+    const folder = await navigator.storage.getDirectory();
+    const file = await (
+      await folder.getFileHandle('photos.json', { create: true })
+    ).createWritable();
+    await file.write('[1]');
+    await file.close();
+    await (await caches.open('feed')).put('/feed', new Response('[1, 2]'));
+  });
+  expect(await findBlockers(appId)).toEqual([]);
+});
+
 test('the sandbox observer reads real traces, and blames only the current install', async () => {
   const host = {
     kivostrellCli: kivoappScript,
