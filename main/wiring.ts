@@ -66,7 +66,12 @@ export function connectSubsystems(shutdown?: Shutdown): void {
 
   connectPorts(appViewPorts, {
     findAppWindow: getAppWindowManager,
-    bridges: [appBridge.loadAppBridge, debug.buildDebugHooks, device.buildDeviceApis],
+    bridges: [
+      appBridge.loadAppBridge,
+      debug.buildDebugHooks,
+      device.buildDeviceApis,
+      mcpProxy.buildToolErrors,
+    ],
     companions: [
       appBridge.createViewCompanion,
       debug.createViewCompanion,
@@ -79,6 +84,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       feishu.createViewCompanion,
       createUpdatePrompt,
     ],
+    afterClose: [mcpProxy.endServerOfClosedApp],
   });
 
   connectPorts(appAccessPorts, {

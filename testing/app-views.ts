@@ -75,7 +75,7 @@ const branchOf = ({ userData }: Home, appId: string) => join(userData, 'apps', a
 /** Records a kind of notice to the shell from now on; the returned function reads the record. */
 export async function collectNotices(
   { shell }: OpenDesktop,
-  subscription: 'onAppCrashed' | 'onAppAutoRecover',
+  subscription: 'onAppCrashed' | 'onAppAutoRecover' | 'onMcpSandboxHeartbeat',
 ): Promise<() => Promise<unknown[]>> {
   const list = `window.${subscription}Notices`;
   await shell.evaluate(`${list} = []; void desktopAPI.${subscription}((one) => ${list}.push(one))`);

@@ -144,6 +144,12 @@ export class KivoAppViewManager {
     this.recovery.cancel(appId);
     this.hibernation.takeState(appId);
     this.discardView(appId, location);
+    if (location.kind === 'hibernated') return;
+    for (const end of appViewPorts.afterClose) {
+      Promise.try(end, appId).catch((error) =>
+        console.warn(`[KivoAppView] the work of ${appId} did not end:`, error),
+      );
+    }
   }
 
   destroyAll(): void {

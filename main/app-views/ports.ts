@@ -24,9 +24,12 @@ export const appViewPorts = definePorts<{
   /** Scripts that run in every app page before its own. They may load lazily. */
   bridges: readonly (() => Bridge | Promise<Bridge>)[];
   companions: readonly CreateViewCompanion[];
+  /** The app was closed. It may have been hibernated, and then had no view. */
+  afterClose: readonly ((appId: string) => unknown)[];
   findAppWindow(): AppWindowTabs | undefined;
 }>({
   bridges: [],
   companions: [],
+  afterClose: [],
   findAppWindow: () => undefined,
 });

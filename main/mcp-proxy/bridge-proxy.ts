@@ -11,9 +11,17 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { msUntilReady } from '../app-views/page/readiness.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
+import { readServerError } from './errors.ts';
+import { TOOL_CALL_EVENT } from './page/tool-errors.ts';
 import { activityOf } from './page-activity.ts';
 
 export const REPLY_TIMEOUT_MS = 60_000;
+
+interface PageAnswer {
+  result?: unknown;
+  /** The tool has thrown this. */
+  error?: string;
+}
 
 /** The app's view once it can take calls, loaded in the background if need be. */
 export async function findReadyView(appId: string): Promise<AppViewEntry | undefined> {
@@ -67,8 +75,11 @@ export async function bridgeProxyDispatch(
   const timer = setTimeout(late.resolve, timeoutMs);
   activity.runningCalls++;
   try {
-    const running = entry.page.run<{ result?: unknown }>(script, { asUser: true });
+    const running = entry.page.run<PageAnswer>(script, { asUser: true });
     const answer = await Promise.race([running, late.promise]);
+    if (answer?.error !== undefined) {
+      return { invokeId, state: 'error', error: readServerError(answer.error) };
+    }
     if (answer) return { invokeId, state: 'ok', result: answer.result };
     const message = `bridge-proxy: handler did not respond within ${timeoutMs}ms`;
     return invokeFailure(invokeId, 'HANDLER_TIMEOUT', message);
@@ -84,8 +95,10 @@ function buildDispatchScript({ toolName: name, args = null }: InvokeEnvelope): s
   // Parsed in the page: as an object literal, a "__proto__" key would set the prototype.
   const call = JSON.stringify(JSON.stringify({ name, args }));
   return `new Promise((settle) => {
-    const resolve = (value) => settle(Promise.resolve(value).then((result) => ({ result })));
-    const detail = { ...JSON.parse(${call}), resolve };
-    window.dispatchEvent(new CustomEvent('kivo:agent:invoke-tool', { detail }));
+    const reject = (error) => settle({ error: String(error?.message || error) });
+    const answer = async (value) => ({ result: await value });
+    const resolve = (value) => void answer(value).then(settle, reject);
+    const detail = { ...JSON.parse(${call}), resolve, reject };
+    window.dispatchEvent(new CustomEvent('${TOOL_CALL_EVENT}', { detail }));
   })`;
 }

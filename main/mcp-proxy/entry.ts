@@ -3,6 +3,7 @@ import type { CreateViewCompanion } from '../app-views/companion.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
 import { appTools } from './engine-transports.ts';
+import { getSandboxHeartbeatBroker } from './heartbeat-broker.ts';
 import { getDesktopInlineConfirmHandle } from './inline-confirm.ts';
 import { trackPageActivity } from './page-activity.ts';
 import { registerShellChannels } from './shell-channels.ts';
@@ -10,6 +11,7 @@ import { getToolGrants } from './tool-grants.ts';
 
 export { createEngineTransports } from './engine-transports.ts';
 export { continueOrphanedServers } from './frozen-pids.ts';
+export { buildToolErrors } from './page/tool-errors.ts';
 
 /** Undefined until the first tool call. */
 const findServerManager = () => appTools.current?.getMcpServerManager();
@@ -48,11 +50,15 @@ export async function answerOutsideClient(
   return (await import('./public-tools.ts')).answerOutsideClient(appId, request, signal);
 }
 
-/** A running call keeps the view from hibernating, and closing the app ends its server. */
+/** A running call keeps the view from hibernating, and the shell hears of a crashed page. */
 export const createViewCompanion: CreateViewCompanion = (entry) => ({
   ...trackPageActivity(entry),
-  dispose: () => findServerManager()?.shutdownWhenIdle(entry.appId),
+  ...getSandboxHeartbeatBroker().attachPage(entry),
 });
+
+/** The app's server outlives a view that is hibernated or rebuilt. */
+export const endServerOfClosedApp = (appId: string): void =>
+  findServerManager()?.shutdownWhenIdle(appId);
 
 /** For an app that is being deleted. */
 export async function removeAppTools(appId: string): Promise<void> {

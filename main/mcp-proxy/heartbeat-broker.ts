@@ -2,6 +2,8 @@
 import type { RecoveryEventLite } from '@kivostrell/kivoagent';
 import type { SandboxHeartbeatEvent } from '../../contracts/ipc/app-tools.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { ViewCompanion } from '../app-views/companion.ts';
+import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { pushToShell } from '../ipc/push.ts';
 
 const TICK_INTERVAL_MS = 30_000;
@@ -27,6 +29,7 @@ export const getSandboxHeartbeatBroker = () => (broker ??= new SandboxHeartbeatB
 export class SandboxHeartbeatBroker {
   readonly #watched = new Map<string, Watched>();
   readonly #listeners = new Set<Listener>();
+  readonly #crashedPages = new Set<string>();
 
   on(listener: Listener): () => void {
     this.#listeners.add(listener);
@@ -60,6 +63,20 @@ export class SandboxHeartbeatBroker {
   markRecovering(appId: string, reason: string, invokeIds: readonly string[]): void {
     if (invokeIds.length === 0) this.#report(appId, 'recovering', reason);
     for (const invokeId of invokeIds) this.#report(appId, 'recovering', reason, invokeId);
+  }
+
+  /** For the shell only: a page's crash says nothing about the calls that the app's server runs. */
+  attachPage({ appId, wcSafe }: AppViewEntry): ViewCompanion {
+    const push = (fields: Pick<SandboxHeartbeatEvent, 'state' | 'reason'>) =>
+      pushToShell('kivoagent:mcp:sandbox-heartbeat', { appId, ts: Date.now(), ...fields });
+    wcSafe.on('crashed', ({ reason }) => {
+      this.#crashedPages.add(appId);
+      push({ state: 'recovering', reason: `the page has gone (${reason})` });
+    });
+    return {
+      // In the view that replaces the crashed one.
+      onLoadEnded: () => this.#crashedPages.delete(appId) && push({ state: 'alive' }),
+    };
   }
 
   markDead(appId: string, reason: string): void {

@@ -62,6 +62,7 @@ test('a crashing app is rebuilt three times, then left to the user', async () =>
   const appId = 'app.local.crashing';
   const crashes = await collectNotices(desktop, 'onAppCrashed');
   const requests = await collectNotices(desktop, 'onAppAutoRecover');
+  const heartbeats = await collectNotices(desktop, 'onMcpSandboxHeartbeat');
   writeApp(desktop, appId, { 'index.html': '<h1>Alive</h1>' });
   await openApp(desktop, appId);
   for (const attempt of [1, 2]) {
@@ -69,6 +70,11 @@ test('a crashing app is rebuilt three times, then left to the user', async () =>
     await expect.poll(() => recoveriesOf(appId)).toHaveLength(attempt);
     expect(await stateOf(appId)).toMatchObject({ location: { kind: 'main-slot' } });
   }
+  const [recovering, alive] = [
+    { appId, state: 'recovering' },
+    { appId, state: 'alive' },
+  ];
+  await expect.poll(heartbeats).toMatchObject([recovering, alive, recovering, alive]);
   await crash(appId);
   await expect.poll(requests).toMatchObject([{ appId, attempt: 3 }]);
   await loadApp(desktop, appId);

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppSurfaceState } from '../../contracts/ipc/app-view.ts';
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { installApp, isRunning, unrulyServer } from '../tool-servers.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
 const shortageFile = join(home, 'memory-is-short');
@@ -43,12 +44,18 @@ test('above the budget the view hidden longest is hibernated, and keeps its thum
 
 test('when memory runs short a hidden app gives its share back, but no typed text, and the shown one runs on', async () => {
   const [hog, shown] = ['app.local.hog', 'app.local.shown'];
-  writeApp(desktop, hog, {
-    'index.html': '<textarea></textarea><script>var kept = new Uint8Array(3e8).fill(1)</script>',
+  const info = { name: 'info', kind: 'read', mcp_instruction: 'Tells about the server.' };
+  const page = '<textarea></textarea><script>var kept = new Uint8Array(3e8).fill(1)</script>';
+  await installApp(desktop, {
+    manifest: { id: hog, name: 'Hog', exports: [info] },
+    files: { 'index.html': page, 'entry.mjs': unrulyServer },
   });
   writeApp(desktop, shown, { 'index.html': counter });
   const hogPage = await openApp(desktop, hog);
   await hogPage.evaluate(`document.querySelector('textarea').value = 'draft'`);
+  const { pids } = await hogPage
+    .evaluate<{ result: { pids: number[] } }>(`kivostrell.callTool('info')`)
+    .then(({ result }) => result);
   const button = (await openApp(desktop, shown)).getByRole('button');
   await button.click();
 
@@ -61,9 +68,13 @@ test('when memory runs short a hidden app gives its share back, but no typed tex
     .poll(() => desktop.log('wcv-recovery.jsonl'))
     .toContain('"kind":"memory","value":0.05');
 
+  // The tool server needs no page, and goes when the app is closed.
+  expect(pids.filter(isRunning)).toHaveLength(2);
   const reopened = await openApp(desktop, hog);
   expect(await reopened.evaluate('kept.length')).toBe(3e8);
   await expect.poll(() => reopened.locator('textarea').inputValue()).toBe('draft');
+  await desktop.call('appViewDestroy', hog);
+  await expect.poll(() => pids.filter(isRunning)).toEqual([]);
 });
 
 test('the cost of views is recorded on request', () => {

@@ -35,7 +35,7 @@ const notes = {
   manifest: {
     id: 'app.local.notes',
     name: 'Notes',
-    exports: [...declare('read', 'list', 'ignore', 'leave'), ...declare('write', 'add')],
+    exports: [...declare('read', 'list', 'ignore', 'leave', 'fail'), ...declare('write', 'add')],
     mcp: {
       publicProvides: [
         {
@@ -48,8 +48,9 @@ const notes = {
   files: {
     'index.html': `<h1>Notes</h1><script>
       const notes = ['milk'];
-      const answer = ({ detail: { name, args, resolve } }) => {
+      const answer = async ({ detail: { name, args, resolve } }) => {
         if (name === 'add') notes.push(args.text);
+        if (name === 'fail') throw new Error('The shelf is empty');
         if (name === 'leave') location.reload();
         else if (name !== 'ignore') resolve({ notes });
       };
@@ -144,6 +145,7 @@ test('after a crash a read is repeated and a write is not; a closed app answers 
     [
       { name: 'unruly__crash_once', input: { marker: join(documents, 'crashed') } },
       { name: 'unruly__crash', input: {} },
+      { name: 'notes__fail', input: {} },
       { name: 'notes__add', input: { text: 'tea' } },
       { name: 'notes__add', input: { text: 'rice' } },
     ],
@@ -156,6 +158,7 @@ test('after a crash a read is repeated and a write is not; a closed app answers 
   expect(results).toEqual([
     'survived',
     expect.stringMatching(/crashed.*running again.*may have taken effect/),
+    expect.stringContaining('The shelf is empty'),
     '{"notes":["milk","tea"]}',
     '{"notes":["milk","tea","rice"]}',
   ]);
