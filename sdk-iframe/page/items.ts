@@ -1,10 +1,11 @@
 // Small reads and edits of the transcript that several modules need.
 import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
-import { textOf } from '../../contracts/records.ts';
+import { listOf, recordOf, textOf } from '../../contracts/records.ts';
 import { markChanged, transcript } from './state.ts';
 import { t } from './texts/catalog.ts';
 import {
   type Card,
+  type Fields,
   messageId,
   type SystemSeverity,
   type TranscriptMessage,
@@ -69,10 +70,22 @@ export function addChatReply(text: string, cardKey = `local-chat-${Date.now()}`)
 export const getRecentConversationContext = (): TranscriptTurn[] =>
   transcript.getMessages().flatMap(turnsOf).slice(-maxContextTurns);
 
+/** The agent's question card in words. */
+export const describeQuestion = ({ title, rationale, options }: Fields): string =>
+  [title, rationale, ...listOf(options).map((option) => `- ${textOf(recordOf(option).label)}`)]
+    .map(textOf)
+    .filter(Boolean)
+    .join('\n');
+
+/** Cards speak too: "fix it" may refer to a chat answer, and "the second one" to a question. */
+function spokenTextOf({ cardType, source, payload }: Card): string {
+  if (cardType === 'chat') return textOf(payload.text);
+  return cardType === 'ask' && source === 'llm' ? describeQuestion(payload) : '';
+}
+
 function turnsOf(item: TranscriptMessage): TranscriptTurn[] {
-  // A chat answer is a card, and "fix it" may refer to what it said.
-  const isAnswer = item.type === 'card' && item.cardType === 'chat';
-  const text = (isAnswer ? textOf(item.payload.text) : 'text' in item ? item.text : '').trim();
+  const spoken = item.type === 'card' ? spokenTextOf(item) : 'text' in item ? item.text : '';
+  const text = spoken.trim();
   if (!text) return [];
   switch (item.type) {
     case 'user_message':
@@ -81,7 +94,8 @@ function turnsOf(item: TranscriptMessage): TranscriptTurn[] {
       return item.isForAgent ? [{ role: 'user', text }] : [];
     case 'choice_tag': {
       const label = item.label.trim() || t('transcript.chosen');
-      return [{ role: 'user', text: `${label}：${text}`.slice(0, 1000) }];
+      const choice = { role: 'user', text: `${label}：${text}`.slice(0, 1000) } as const;
+      return item.question ? [{ role: 'assistant', text: item.question }, choice] : [choice];
     }
     case 'assistant_text':
     case 'card':

@@ -284,10 +284,15 @@ test('a request from a control skips the routing, and a stop holds it back until
   });
 });
 
-test('each question gets its own minute, and a typed answer ends the countdown', async () => {
+test('each question gets its own minute, and is in the next request with its answer', async () => {
   const page = await openPage();
   const { server } = page;
-  const ask = () => server.emit(text('```card:ask'), text('{"title": "?"}'), text('```'));
+  const ask = () =>
+    server.emit(
+      text('```card:ask'),
+      text('{"title": "哪种蓝？", "options": [{"label": "天蓝"}]}'),
+      text('```'),
+    );
   server.takesInput = true;
   await page.send('把标题改成红色');
   await ask();
@@ -303,6 +308,15 @@ test('each question gets its own minute, and a typed answer ends the countdown',
   expect(server.inputs).toEqual([
     expect.stringContaining('用户 60 秒内没有选择'),
     expect.stringContaining('在底部输入了「蓝色」'),
+  ]);
+  await server.emit(delivered);
+  const question = { role: 'assistant', text: '哪种蓝？\n- 天蓝' };
+  expect(server.starts[1]?.transcriptContext).toMatchObject([
+    { text: '把标题改成红色' },
+    question,
+    { text: '60 秒未响应：让模型自行决定' },
+    question,
+    { text: '蓝色' },
   ]);
 });
 

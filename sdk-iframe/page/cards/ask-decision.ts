@@ -1,7 +1,7 @@
 // The agent's questions. While its run is active a question counts down; after that it waits, and
 // its answer starts the next run.
 import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
-import { cardsOf, replaceItem } from '../items.ts';
+import { cardsOf, describeQuestion, replaceItem } from '../items.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import { getState, markChanged, setState } from '../state.ts';
 import { t } from '../texts/catalog.ts';
@@ -59,8 +59,10 @@ export function takeOpenQuestion(): boolean {
 }
 
 function answer(cardId: string, tag: Omit<ChoiceTag, 'type' | 'id'>, prompt: string): void {
-  if (!openQuestions().some(({ id }) => id === cardId)) return;
-  replaceItem(cardId, { ...tag, type: 'choice_tag', id: `ask-choice-${cardId}` });
+  const card = openQuestions().find(({ id }) => id === cardId);
+  if (!card) return;
+  const question = describeQuestion(card.payload);
+  replaceItem(cardId, { ...tag, type: 'choice_tag', id: `ask-choice-${cardId}`, question });
   setState({ askDecision: null });
   inTurn(() => submitJob({ prompt, localPaths: [] }));
 }

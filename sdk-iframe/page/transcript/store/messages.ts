@@ -58,6 +58,8 @@ export interface ChoiceTag {
   text: string;
   /** `auto`: the page chose because the user let the time run out. */
   tone: 'choice' | 'auto';
+  /** What the agent had asked. The tag has taken the place of its card. */
+  question?: string;
 }
 
 export interface Card {
