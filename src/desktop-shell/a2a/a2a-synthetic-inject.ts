@@ -17,18 +17,47 @@ export async function ensureMainSession(): Promise<string | null> {
   return useSessionStore.getState().ensureActiveSession(MAIN_CHAT_APP_ID);
 }
 
+interface Exchange {
+  envelope: A2AMessageEnvelope;
+  completion: A2ACompletion;
+}
+
+const maxUntold = 500;
+/** The engine takes these once it runs, or once it has room for more. */
+const retryableReasons = ['engine_not_ready', 'injection_queue_full'];
+/** What the main agent has yet to hear of, oldest first. */
+const untold: Exchange[] = [];
+let lastTurn = Promise.resolve();
+
 /** Never rejects: the user has the answer on its card either way. */
-export async function injectSyntheticToolTurn(
+export function injectSyntheticToolTurn(
   envelope: A2AMessageEnvelope,
   completion: A2ACompletion,
 ): Promise<void> {
+  if (isMention(envelope)) untold.push({ envelope, completion });
+  if (untold.length > maxUntold) untold.shift();
+  return tellUntoldExchanges();
+}
+
+/** Call it when the engine has started, or has ended a run. */
+export function tellUntoldExchanges(): Promise<void> {
+  lastTurn = lastTurn.then(async () => {
+    for (let next = untold[0]; next; next = untold[0]) {
+      if (!(await tell(next))) return;
+      if (untold[0] === next) untold.shift();
+    }
+  });
+  return lastTurn;
+}
+
+/** False if it has to be tried again later. */
+async function tell({ envelope, completion }: Exchange): Promise<boolean> {
   const { correlationId, to, text, context } = envelope;
-  if (!isMention(envelope)) return;
   try {
     // The user may have opened another conversation since.
     const activeSessionId = await ensureMainSession();
     const sessionId = activeSessionId && (context?.sessionId ?? activeSessionId);
-    if (!sessionId) return;
+    if (!sessionId) return false;
     const reply = await desktopAPI()?.kivoagentInjectSyntheticToolTurn?.(
       MAIN_CHAT_APP_ID,
       sessionId,
@@ -41,10 +70,16 @@ export async function injectSyntheticToolTurn(
     );
     if (reply?.status === 'rejected') {
       console.warn('[a2a-inject] rejected', correlationId, reply.reason);
+      return !retryableReasons.includes(reply.reason ?? '');
     }
-    // The exchange may have given the conversation its title.
-    await useSessionStore.getState().fetchSessions(MAIN_CHAT_APP_ID);
   } catch (error) {
     console.warn('[a2a-inject] threw', correlationId, messageOf(error));
+    return false;
   }
+  // The exchange may have given the conversation its title.
+  await useSessionStore
+    .getState()
+    .fetchSessions(MAIN_CHAT_APP_ID)
+    .catch(() => {});
+  return true;
 }

@@ -2,10 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { filesSinceLastText } from '../../bridge/attachments.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
+import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { buildA2AContextualMessage } from '../app-agent/a2a-context.ts';
 import { createThrottledPinger } from './a2a-heartbeat.ts';
+import { injectSyntheticToolTurn, tellUntoldExchanges } from './a2a-synthetic-inject.ts';
 import {
   applyMentionCompletion,
   buildA2AMentionOptions,
@@ -80,6 +83,37 @@ test('suggestions are ranked by how well they match, apps without an agent last'
   expect(applyMentionCompletion('Ask @Expense T', '@Expense Tracker')).toBe(
     'Ask @Expense Tracker ',
   );
+});
+
+test('an exchange that the engine could not take is told once it can', async () => {
+  const statuses = ['rejected', 'applied', 'applied'];
+  const inject = vi.fn(async (..._request: unknown[]) => {
+    return { status: statuses.shift(), reason: 'engine_not_ready' };
+  });
+  vi.stubGlobal('desktopAPI', { kivoagentInjectSyntheticToolTurn: inject });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { _configVersion: _engineConfigVersion } = useKivoAgentBridge.getState();
+  useKivoAgentBridge.setState({ engineStatus: 'running', _engineConfigVersion });
+  useSessionStore.setState({
+    ensureActiveSession: async () => 's1',
+    fetchSessions: async () => {},
+  });
+  const tell = (text: string) => {
+    const to = { kind: 'app', appId: 'budget', displayName: 'Budget' } as const;
+    const from = { kind: 'main', displayName: 'Main Chat' } as const;
+    const context = { kind: 'conversation' } as const;
+    const envelope = { id: text, correlationId: text, from, to, text, context };
+    return injectSyntheticToolTurn(envelope as never, { text: 'Done' } as never);
+  };
+  await tell('first');
+  expect(inject).toHaveBeenCalledTimes(1);
+  await tell('second');
+  await tellUntoldExchanges();
+  const told = inject.mock.calls.map(([, , turn]) => turn);
+  expect(told).toMatchObject(
+    ['first', 'first', 'second'].map((request) => ({ input: { request } })),
+  );
+  vi.unstubAllGlobals();
 });
 
 test("a skill's summary is its first paragraph as plain text", () => {

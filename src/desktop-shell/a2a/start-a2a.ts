@@ -3,6 +3,7 @@ import { MAIN_PARTICIPANT } from '../../../contracts/a2a/records.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { ChatProjection } from './a2a-chat-projection.ts';
 import { listA2AEvents, listA2APending, subscribeA2AEvents } from './a2a-client.ts';
+import { tellUntoldExchanges } from './a2a-synthetic-inject.ts';
 import { MainChatTasks } from './main-chat-tasks.ts';
 import { keepParticipantsInSync } from './participants.ts';
 
@@ -15,8 +16,11 @@ export async function startA2A(): Promise<void> {
     if (event.type === 'message') tasks.take(event.envelope);
     if (event.type === 'completion') tasks.end(event.completion.messageId);
   });
-  useKivoAgentBridge.subscribe(({ sending }, before) => {
-    if (before.sending && !sending) tasks.forwardFollowup();
+  useKivoAgentBridge.subscribe(({ sending, engineStatus }, before) => {
+    const hasEnded = before.sending && !sending;
+    if (hasEnded) tasks.forwardFollowup();
+    const hasStarted = engineStatus === 'running' && before.engineStatus !== 'running';
+    if (hasEnded || hasStarted) void tellUntoldExchanges();
   });
   keepParticipantsInSync();
   const [journal, pending] = await Promise.all([listA2AEvents(), listA2APending(MAIN_PARTICIPANT)]);
