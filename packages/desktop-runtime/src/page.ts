@@ -74,6 +74,14 @@ const RESTORE_MS = 1000;
 /** A busy machine can take many seconds to start a page's process. */
 const BLANK_START_TIMEOUT_MS = 30_000;
 
+interface AdoptedPopup {
+  popupId: number;
+  protocol: ProtocolSession;
+  keepsOpener: boolean;
+  /** Closes the browser's page, if it never gets an element. */
+  discard(): void;
+}
+
 export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwner {
   readonly id = ++lastPageId;
   readonly session: PartitionSession;
@@ -97,7 +105,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #options: PageOptions;
   #keys = new PageKeys();
   /** For a popup: the page that the browser has created, until it has its element. */
-  #popup: { popupId: number; protocol: ProtocolSession; keepsOpener: boolean } | undefined;
+  #popup: AdoptedPopup | undefined;
   #loads: PageLoads;
   #frames = new Set<PageFrame>();
   #top: TopFrame | undefined;
@@ -203,8 +211,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
         if (!popup.keepsOpener) {
           await waitForAnswer(protocol.send('Page.addScriptToEvaluateOnNewDocument', script));
         }
-        if (this.isDestroyed)
-          return compositor.run({ do: 'discard-popup', popupId: popup.popupId });
+        if (this.isDestroyed) return popup.discard();
         compositor.run({ do: 'add-view', view, placement: getPlacement() });
         this.#loads.catchUp(protocol).catch(() => {});
       }
@@ -532,10 +539,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const compositor = this.#compositor as Compositor;
     const protocol = compositor.takePopup(this.#current?.targetId ?? '');
     let isAdopted = false;
+    const discard = () => compositor.run({ do: 'discard-popup', popupId });
     const open: PopupRequest['open'] = ({ keepsOpener, ...options }) => {
       const view = this.#host.createViewIn(compositor, { ...options, session: this.session });
       isAdopted = protocol !== undefined;
-      if (protocol) view.page.#popup = { popupId, protocol, keepsOpener };
+      if (protocol) view.page.#popup = { popupId, protocol, keepsOpener, discard };
       // On a busy machine, the browser's page may come after the request.
       else view.page.load(url).catch(() => {});
       return view;
@@ -543,7 +551,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     try {
       this.#onPopup?.({ url, features, open });
     } finally {
-      if (!isAdopted) compositor.run({ do: 'discard-popup', popupId });
+      if (!isAdopted) discard();
     }
   }
 
@@ -562,6 +570,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.emit('destroyed', undefined);
     this.isDestroyed = true;
     this.#leaveWindow?.();
+    this.#popup?.discard();
     this.#loads.end('the page is gone');
     this.#protocol.reject(new Error('PAGE_GONE: the page is gone'));
     this.#host.pagesByToken.delete(this.token);

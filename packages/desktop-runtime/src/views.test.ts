@@ -453,6 +453,22 @@ test('a window that a page opens makes no request unless it is adopted', async (
   window.addView(view);
   await next(view.page, 'loaded');
   expect(requests).toEqual(['POST /adopted']);
+
+  const closed = new Promise<void>((resolve) =>
+    page.handlePopup((request) => {
+      request.open({ keepsOpener: false }).page.destroy();
+      resolve();
+    }),
+  );
+  await post('/closed');
+  await closed;
+  const targets = await browser.newBrowserCDPSession();
+  const listOpened = async () => {
+    const { targetInfos } = await targets.send('Target.getTargets');
+    return targetInfos.flatMap(({ openerId, url }) => (openerId ? url : []));
+  };
+  // Closed before it was shown, it leaves no page behind in the browser.
+  await expect.poll(listOpened).toEqual([`${site}/adopted`]);
 });
 
 test('a failed sub-frame is reported as such', async () => {
