@@ -51,6 +51,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   #windowId = Promise.withResolvers<number>();
   #dragAreas: readonly Rectangle[] = [];
   #minSize: { width: number; height: number };
+  #hasScreens = false;
   #sizeTimer: NodeJS.Timeout | undefined;
 
   constructor(
@@ -143,7 +144,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.#browser = browser;
     const mustMaximize = this.isMaximized && !this.awaitsFirstShow;
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-    if (hasScreens) await this.#fitToScreens();
+    this.#hasScreens = hasScreens;
+    await this.#fitToScreens();
     this.#windowId.resolve(windowId);
     if (mustMaximize) await this.maximize();
   }
@@ -233,6 +235,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   }
 
   async show(): Promise<void> {
+    const isFirst = this.awaitsFirstShow;
     const mustMaximize = this.awaitsFirstShow && this.isMaximized;
     const mustRestore = this.awaitsFirstShow || this.isMinimized;
     this.awaitsFirstShow = false;
@@ -240,6 +243,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     // The browser maximises only from the normal state.
     if (mustMaximize) await this.maximize();
     await this.compositor.command('Page.bringToFront');
+    // On a busy machine, a window that was still being minimised has kept its old size.
+    if (isFirst && !mustMaximize) void this.#readBounds().then(() => this.#fitToScreens());
   }
   async hide(): Promise<void> {
     await this.minimize();
@@ -321,6 +326,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
 
   /** The bounds may be those of an earlier run, with other monitors. */
   async #fitToScreens(): Promise<void> {
+    if (!this.#hasScreens || this.isDestroyed) return;
     const { screenInfos = [] } = await this.compositor
       .command('Emulation.getScreenInfos')
       .catch(() => ({}) as Params);
