@@ -20,5 +20,6 @@ const interpreter = await QuickJS.create({
   wasm: await readFile(createRequire(import.meta.url).resolve('quickjs-wasi/quickjs.wasm')),
   memoryLimit: MEMORY_LIMIT_BYTES,
 });
+parentPort?.postMessage('ready');
 const findProxy = createPacResolver(interpreter, await loadScript(new URL(script)));
 parentPort?.postMessage(String((await findProxy(origin)) || 'DIRECT'));

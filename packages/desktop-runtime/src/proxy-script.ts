@@ -34,6 +34,8 @@ async function runScript(script: string, origin: string, timeoutMs: number): Pro
   // A late error must not end the program.
   worker.on('error', () => {});
   try {
+    // A busy machine takes seconds to load the interpreter, which tells nothing about the script.
+    await once(worker, 'message');
     const [answer] = await once(worker, 'message', { signal: AbortSignal.timeout(timeoutMs) });
     return answer;
   } finally {
