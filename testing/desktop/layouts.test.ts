@@ -96,15 +96,16 @@ test.each(['Flat', 'Midnight', 'Glass'])(
 );
 
 test('a preset runs unchanged in a frame, with its libraries, database and language', async () => {
-  // The frame lives on behind the settings, which would take the clicks until they are gone.
-  const isCovered = async () => {
-    await openFromSidebar('Notes');
-    return button('Dark').isVisible();
-  };
-  await expect.poll(isCovered).toBe(false);
+  await openFromSidebar('Notes');
   const notes = await findFrame('app.local.notes');
   // Drawn by the script that also listens to the button.
   await notes.locator('#list').getByText('Written in Glass').waitFor();
+  // Until the window has drawn the frame again after the settings, the shell gets the mouse events.
+  const isPointed = async () => {
+    await notes.locator('#add').hover();
+    return notes.locator('#add:hover').isVisible();
+  };
+  await expect.poll(isPointed).toBe(true);
   await notes.locator('#add').click();
   await expect.poll(() => notes.locator('#editor').inputValue()).toBe('');
   await notes.locator('#editor').fill('Framed\n\n**bold**');
