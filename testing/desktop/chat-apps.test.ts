@@ -91,6 +91,8 @@ test('a sentence makes an app that keeps its data, and a second one changes one 
   await (await findAppPage(desktop, idOf('Tally'))).getByRole('button').click();
   await shown('Tally', 'button').toBe('Count 1');
   expect(readCopy('Tally', 'main')).toEqual(files);
+  const grants = desktop.log('capability-audit.jsonl').match(/"ai-generated","capId":"\w+"/g);
+  expect(grants).toEqual(['ui', 'storage'].map((id) => `"ai-generated","capId":"${id}"`));
 
   await desktop.close({ keepsHome: true });
   desktop = await openScriptedChat(model, desktop.home);
