@@ -11,7 +11,6 @@ import { submitText } from '../typing.ts';
 
 const NOTES = 'app.local.notes';
 const COURIER = 'app.local.courier';
-const patiently = { timeout: 60_000 };
 
 const turns: (ModelTurn | Promise<ModelTurn>)[] = [];
 let model: ModelServer;
@@ -37,7 +36,7 @@ const openApp = (appId: string) => desktop.shell.locator(`[data-app="${appId}"]`
 const showChat = () => desktop.shell.locator('[data-session]').first().click();
 const reloadShell = () =>
   Promise.all([desktop.shell.waitForEvent('load'), desktop.shell.evaluate('location.reload()')]);
-const untilModelWasAsked = () => expect.poll(() => turns.length, patiently).toBe(0);
+const untilModelWasAsked = () => expect.poll(() => turns.length).toBe(0);
 
 async function screenshot(name: string) {
   const folder = process.env.KIVOSTRELL_SCREENSHOTS;
@@ -124,10 +123,10 @@ test('an app gets the attached files, and its answer stays in the conversation t
   expect(lastRequest()).toContain('Milk, soil, ink');
   await cardWith('count them', 'running').waitFor();
   await submitText(shell.getByRole('textbox', { name: 'Ask for an app' }), '/new Elsewhere');
-  await expect.poll(() => cards().count(), patiently).toBe(0);
+  await expect.poll(() => cards().count()).toBe(0);
   answer({ text: 'There are three.' });
   const answers = () => desktop.call('a2aListCompletions');
-  await expect.poll(answers, patiently).toMatchObject({ length: 3 });
+  await expect.poll(answers).toMatchObject({ length: 3 });
   turns.push({ text: 'Nothing yet.' });
   await say(shell, 'What was counted here?');
   await shell.getByText('Nothing yet.').waitFor();
@@ -192,7 +191,7 @@ test("an app's page speaks only as itself, and its tasks run in turn with the us
   await cardWith('third', 'running').waitFor();
   answer({ text: 'Did the third.' });
   await expect
-    .poll(() => page.evaluate('answers'), patiently)
+    .poll(() => page.evaluate('answers'))
     .toEqual([
       ['first', COURIER, 'failed', 'The user declined this task.'],
       ['second', COURIER, 'completed', 'Did the second.'],
@@ -203,7 +202,7 @@ test("an app's page speaks only as itself, and its tasks run in turn with the us
   await question('fourth').waitFor();
   await choose('Decline all from this app');
   await expect
-    .poll(() => page.evaluate('answers.slice(3).map(([id, , status]) => id + status)'), patiently)
+    .poll(() => page.evaluate('answers.slice(3).map(([id, , status]) => id + status)'))
     .toEqual(['fourthfailed', 'fifthfailed', 'sixthfailed']);
   await showChat();
   await screenshot('tasks');
@@ -239,7 +238,7 @@ test("an app agent's task needs no consent; a later answer for it is forwarded; 
 test('after a restart, a task that had begun fails, a waiting one runs, and old cards stay away', async () => {
   await desktop.shell.getByRole('textbox', { name: 'Ask for an app' }).fill('/new Second');
   await desktop.shell.keyboard.press('Enter');
-  await expect.poll(() => cards().count(), patiently).toBe(0);
+  await expect.poll(() => cards().count()).toBe(0);
   holdTurn();
   await say(desktop.shell, '@Notes never ends');
   await untilModelWasAsked();

@@ -92,7 +92,6 @@ test.each(['Flat', 'Midnight', 'Glass'])(
     await checkScreen(desktop, `${layout}-light`);
     await chooseInSettings('Dark');
   },
-  120_000,
 );
 
 test('a preset runs unchanged in a frame, with its libraries, database and language', async () => {

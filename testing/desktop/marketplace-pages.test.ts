@@ -277,10 +277,13 @@ async function signInByPhone(user: User) {
   await button('Send Code').click();
   await sees('Captcha incorrect, please retry');
   await expect.poll(() => field('Verification image').inputValue()).toBe('');
+  const isSent = () => button(/^Resend in/).isVisible();
   await vi.waitFor(async () => {
+    // On a busy machine, the reply to the last attempt may have come late.
+    if (await isSent()) return;
     await field('Verification image').fill(market.lastCode('captcha'));
     await field('Verification image').press('Enter');
-    await expect.poll(() => button(/^Resend in/).count(), { timeout: 3000 }).toBe(1);
+    await expect.poll(isSent, { timeout: 3000 }).toBe(true);
   });
   await field('Code').fill(market.lastCode(phone));
   await field('Code').press('Enter');
