@@ -672,6 +672,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       // A new document may live in another process. Ask now: a hung page would not answer later.
       if (!frame.parentId) this.#processId = findProcessId(protocol);
     });
+    protocol.post('Page.setLifecycleEventsEnabled', { enabled: true });
+    protocol.on('Page.lifecycleEvent', ({ name, frameId }) => {
+      if (name !== 'firstPaint' || frameId !== protocol.targetId) return;
+      this.#compositor?.run({ do: 'note-paint', id: this.id });
+    });
     protocol.on('Inspector.targetCrashed', () => {
       for (const frame of [...this.#frames]) frame.end();
     });

@@ -248,6 +248,26 @@ test('the window page shows and takes clicks through holes, and above the views'
   await diagonal(50, 245).toEqual([GREEN, RED]);
 });
 
+test('the window takes clicks while a page that loads has drawn nothing yet', async () => {
+  const server = createServer(({ url }, response) => {
+    if (url !== '/held.js')
+      response.setHeader('content-type', 'text/html').end('<script src="/held.js"></script>');
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, 'listening');
+  const { page } = await openApp('a');
+  const committed = next(page, 'navigated');
+  page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`).catch(() => {});
+  await committed;
+  const before = await window.page.run<number>('clicks');
+  await expect
+    .poll(async () => {
+      await frame.mouse.click(50, 50);
+      return window.page.run('clicks');
+    })
+    .toBeGreaterThan(before);
+});
+
 test('a parked view takes screenshots and input, and the keyboard stays with the user', async () => {
   const view = await openApp('a', { isShown: false });
   const { page } = view;

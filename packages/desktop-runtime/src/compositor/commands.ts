@@ -68,6 +68,7 @@ export type Command =
   | { do: 'remove-view'; id: number }
   | { do: 'focus-view'; id: number }
   | { do: 'note-focus'; id: number }
+  | { do: 'note-paint'; id: number }
   | { do: 'borrow-focus'; id: number }
   | { do: 'return-focus' }
   | { do: 'reload'; id: number }

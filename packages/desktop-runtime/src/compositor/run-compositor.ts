@@ -226,6 +226,21 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       // A new window gives the keyboard focus to no page.
       if (view === windowPage && document.activeElement === document.body) view.focus();
     });
+    // Until a new process has drawn its first frame, the browser would deliver the clicks on every
+    // view below this one to the compositor, and they would be lost.
+    let noPaint: ReturnType<typeof setTimeout> | undefined;
+    on('loadcommit', (event) => {
+      if (!event.isTopLevel || view === windowPage) return;
+      clearTimeout(noPaint);
+      view.toggleAttribute('data-unpainted', true);
+    });
+    for (const type of ['contentload', 'loadstop', 'exit']) {
+      // An empty page never reports a paint.
+      on(type, () => {
+        clearTimeout(noPaint);
+        noPaint = setTimeout(() => view.removeAttribute('data-unpainted'), 200);
+      });
+    }
     on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
     // Otherwise all views of a site share one zoom level, which is also persisted.
     view.setZoomMode('per-view');
@@ -354,6 +369,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       case 'note-focus':
         reportedFocus = view;
         return;
+      case 'note-paint':
+        return view.removeAttribute('data-unpainted');
       case 'borrow-focus':
         return borrowFocus(view);
       case 'reload':
