@@ -248,24 +248,25 @@ test('the window page shows and takes clicks through holes, and above the views'
   await diagonal(50, 245).toEqual([GREEN, RED]);
 });
 
-test('the window takes clicks while a page that loads has drawn nothing yet', async () => {
-  const server = createServer(({ url }, response) => {
-    if (url !== '/held.js')
-      response.setHeader('content-type', 'text/html').end('<script src="/held.js"></script>');
+// Synthetic clicks are not lost without it, so the test can only check the element.
+test('a view ignores the pointer from the commit of a page to its first paint', async () => {
+  const script = Promise.withResolvers<void>();
+  const server = createServer(async ({ url }, response) => {
+    if (url === '/held.js') await script.promise;
+    else response.setHeader('content-type', 'text/html');
+    response.end(url === '/held.js' ? '' : '<script src="/held.js"></script><h1>Slow</h1>');
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close().closeAllConnections());
   await once(server, 'listening');
   const { page } = await openApp('a');
-  const committed = next(page, 'navigated');
-  page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`).catch(() => {});
-  await committed;
-  const before = await window.page.run<number>('clicks');
-  await expect
-    .poll(async () => {
-      await frame.mouse.click(50, 50);
-      return window.page.run('clicks');
-    })
-    .toBeGreaterThan(before);
+  const element = frame.locator('.view').last();
+  const pointerEvents = () => element.evaluate((view) => getComputedStyle(view).pointerEvents);
+  await expect.poll(pointerEvents).toBe('auto');
+  const loaded = page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  await expect.poll(pointerEvents).toBe('none');
+  script.resolve();
+  await loaded;
+  await expect.poll(pointerEvents).toBe('auto');
 });
 
 test('a parked view takes screenshots and input, and the keyboard stays with the user', async () => {
