@@ -17,8 +17,13 @@ export interface AppFrameAppearance {
 
 /** A `documentId` is chosen by the shell and stands for one load of a frame's page. */
 export interface AppFrameCalls {
-  /** Answers the address to load, on an origin that only this app has. */
-  'app-frame:prepare': (request: AppFrameRequest) => string;
+  /**
+   * Answers the address to load, on an origin that only this app has. Null if the app's view is at work:
+   * it has to be shown instead.
+   */
+  'app-frame:prepare': (request: AppFrameRequest) => string | null;
+  /** Answers once closing the app's frame would end no background work. */
+  'app-frame:when-idle': (appId: string) => void;
   'app-frame:call': (documentId: string, channel: string, args: unknown[]) => unknown;
 }
 
@@ -31,6 +36,8 @@ export interface AppFrameSends {
   'app-frame:open-link': (documentId: string, url: string) => void;
   /** Ends the document's sockets, processes and background tasks. */
   'app-frame:detach': (documentId: string) => void;
+  /** The app's frame is gone, not only its document. */
+  'app-frame:close': (appId: string) => void;
 }
 
 export interface AppFramePushes {
@@ -52,6 +59,8 @@ export const appFrameApi = {
     send: send('app-frame:send'),
     openLink: send('app-frame:open-link'),
     detach: send('app-frame:detach'),
+    close: send('app-frame:close'),
+    whenIdle: call('app-frame:when-idle'),
     onPush: on('app-frame:push'),
   },
 };

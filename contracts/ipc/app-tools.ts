@@ -113,6 +113,11 @@ export interface ExposureRequest {
   providers: McpProviderLite[];
 }
 
+export type PageToolReply = { invokeId: string } & (
+  | { result: unknown }
+  | { error: { message: string } }
+);
+
 export interface AppToolsCalls {
   'mcp:tool:call': (request: ToolCallRequest) => ToolCallResponse;
   'mcp:server:ensure_ready': (request: ServerEnsureReadyRequest) => ServerEnsureReadyResponse;
@@ -128,6 +133,8 @@ export interface AppToolsCalls {
 export interface AppToolsSends {
   /** Ends one of the sender's streams. The tool itself runs on. */
   'mcp:tool:abort': (request: { id: string }) => void;
+  /** From a framed page, for a call that it got under the same id. */
+  'kivostrell:agent:invoke-tool:reply': (reply: PageToolReply) => void;
 }
 
 export interface AppToolsPushes {

@@ -1,37 +1,58 @@
 // A framed document becomes an ordinary caller of kind "app", so that it meets the same handlers and
 // checks as a page in a view.
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppFrameAppearance, AppFramePushes } from '../../contracts/ipc/app-frame.ts';
 import { findManifest } from '../app-bridge/app-rights.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
+import {
+  addFramedPage,
+  closeFrame,
+  type FramedPage,
+  findFramedPage,
+  noteFramedPageReady,
+  openFrame,
+} from '../app-views/framed-pages.ts';
 import { buildRuntimeContextManifest } from '../app-views/page/page-context.ts';
 import { openOutside } from '../app-views/page/page-events.ts';
+import { readyAfterLoadMs } from '../app-views/page/readiness.ts';
 import { readAppStorage } from '../host-services/app-storage.ts';
 import {
   type Caller,
   dispatchCall,
   dispatchSend,
+  handleFrom,
   handleOrReject,
   receive,
 } from '../ipc/registry.ts';
 import { preparePage } from './frame-content.ts';
+import { whenFrameIdle } from './frame-work.ts';
+import { closeHiddenView } from './hidden-view.ts';
 
-interface FramedDocument extends Caller {
-  appId: string;
+interface FramedDocument extends FramedPage {
   end(): void;
 }
 
 const documents = new Map<string, FramedDocument>();
 
 export function registerChannels(): void {
-  handleOrReject('app-frame:prepare', preparePage);
+  handleFrom('app-frame:prepare', ['shell'], (shell, page) => {
+    const address = preparePage(page);
+    // Once the frame has a page, a view beside it is only the agent's.
+    if (!findFramedPage(page.appId) && !closeHiddenView(page.appId)) return null;
+    openFrame(shell, page.appId);
+    return address;
+  });
+  handleOrReject('app-frame:when-idle', whenFrameIdle);
+  receive('app-frame:close', (_shell, appId) => closeFrame(appId));
   receive('app-frame:attach', attach);
   receive('app-frame:detach', (_shell, documentId) => documents.get(documentId)?.end());
   receive('app-frame:ready', (_shell, documentId, appearance) => {
     const document = documents.get(documentId);
     if (!document) return;
-    deliverContext(document, appearance).catch((error) =>
-      console.warn(`[app-frames] ${document.appId} got no context:`, error),
-    );
+    deliverContext(document, appearance)
+      .catch((error) => console.warn(`[app-frames] ${document.appId} got no context:`, error))
+      .then(() => sleep(readyAfterLoadMs))
+      .then(() => noteFramedPageReady(document));
   });
   receive('app-frame:open-link', (_shell, documentId, url) => {
     const document = documents.get(documentId);
@@ -53,7 +74,7 @@ function attach(shell: Caller, documentId: string, appId: string): void {
   const goneListeners = new Set<() => void>();
   const isAlive = () => documents.has(documentId);
   const stopWatching = shell.onGone(end);
-  documents.set(documentId, {
+  const document: FramedDocument = {
     kind: 'app',
     appId,
     frameId: `framed-${documentId}`,
@@ -68,7 +89,9 @@ function attach(shell: Caller, documentId: string, appId: string): void {
       goneListeners.add(entry);
       return () => void goneListeners.delete(entry);
     },
-  });
+  };
+  documents.set(documentId, document);
+  addFramedPage(document);
 
   function end(): void {
     stopWatching();

@@ -17,6 +17,7 @@ import { accentOf } from './app-manifest.ts';
 import { notifyCompanions } from './companion.ts';
 import { getAppViewManager, setAppViewManager } from './current-manager.ts';
 import { chooseDownloadPath } from './downloads.ts';
+import { findFramedPage } from './framed-pages.ts';
 import { type GuardedPage, wrapWebContents } from './guarded-page.ts';
 import { watchForEmptyPage } from './health/empty-page.ts';
 import { PaintChecks } from './health/paint-checks.ts';
@@ -173,7 +174,8 @@ export class KivoAppViewManager {
   sendEvent(appId: string, event: string, data?: unknown): boolean {
     // The page's next load must not bring the old language back.
     if (isLocaleChange(event, data)) this.contexts.update(appId, { locale: data });
-    return this.#views.get(appId)?.wcSafe.send('kivo:event', { event, data }) ?? false;
+    const page = findFramedPage(appId) ?? this.#views.get(appId)?.wcSafe;
+    return page?.send('kivo:event', { event, data }) ?? false;
   }
 
   broadcastEvent(event: string, data?: unknown): void {

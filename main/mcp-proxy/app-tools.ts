@@ -12,7 +12,7 @@ import { resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getShadowEntry, setProcessState } from '../app-index/shadow-registry.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
-import { bridgeProxyDispatch, findReadyView, REPLY_TIMEOUT_MS } from './bridge-proxy.ts';
+import { bridgeProxyDispatch, findReadyPage, REPLY_TIMEOUT_MS } from './bridge-proxy.ts';
 import { errAppBroken, errAppNotFound, invokeResponseToLegacy } from './errors.ts';
 import { getSandboxHeartbeatBroker } from './heartbeat-broker.ts';
 import { DEFAULT_CALL_TIMEOUT_MS, McpServerManager } from './server-manager.ts';
@@ -79,7 +79,7 @@ export async function ensureReady(appId: string): Promise<{ ok: true } | ToolCal
   if (!getShadowEntry(appId)) return errAppNotFound(appId);
   try {
     if (await hasServer(appId)) await getMcpServerManager().ensureReady(appId);
-    else if (!(await findReadyView(appId))) return errAppBroken(appId, 'the page did not load');
+    else if (!(await findReadyPage(appId))) return errAppBroken(appId, 'the page did not load');
     return { ok: true };
   } catch (error) {
     return errAppBroken(appId, messageOf(error));

@@ -9,24 +9,25 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { type FramedPage, findReadyFramedPage } from '../app-views/framed-pages.ts';
 import { msUntilReady } from '../app-views/page/readiness.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { readServerError } from './errors.ts';
+import { callFramedTool, type PageAnswer } from './framed-tools.ts';
 import { TOOL_CALL_EVENT } from './page/tool-errors.ts';
-import { activityOf } from './page-activity.ts';
+import { noteRunningCall } from './page-activity.ts';
 
 export const REPLY_TIMEOUT_MS = 60_000;
 
-interface PageAnswer {
-  result?: unknown;
-  /** The tool has thrown this. */
-  error?: string;
-}
-
-/** The app's view once it can take calls, loaded in the background if need be. */
-export async function findReadyView(appId: string): Promise<AppViewEntry | undefined> {
+/**
+ * The page that runs the app's tools, once it can take calls: the one that the user has in a frame, else
+ * the app's view, loaded in the background if need be.
+ */
+export async function findReadyPage(appId: string): Promise<FramedPage | AppViewEntry | undefined> {
   const manager = getAppViewManager();
   try {
+    const framed = await findReadyFramedPage(appId);
+    if (framed) return framed;
     const hasFiles = () =>
       withContainerLock(appId, async () => readServedManifest(resolveServedFolder(appId)));
     if (!manager || !(manager.getViewEntry(appId) ?? (await hasFiles()))) return undefined;
@@ -37,7 +38,7 @@ export async function findReadyView(appId: string): Promise<AppViewEntry | undef
     if (waitMs <= 0) return entry;
     await sleep(waitMs);
     // Another load may have begun meanwhile.
-    return await findReadyView(appId);
+    return await findReadyPage(appId);
   } catch (error) {
     console.warn(`[bridge-proxy] background materialize failed for ${appId}:`, messageOf(error));
     return undefined;
@@ -61,21 +62,23 @@ export async function bridgeProxyDispatch(
     return crashed(`args are not serializable: ${messageOf(error)}`);
   }
 
-  const entry = await findReadyView(appId);
+  const page = await findReadyPage(appId);
   if (signal?.aborted) return invokeFailure(invokeId, 'HANDLER_TIMEOUT', 'aborted before send');
-  if (!entry) {
+  if (!page) {
     return crashed(
       `WCV not loaded for ${appId} — open the app in Desktop before invoking its manifest.exports[] tools`,
     );
   }
 
-  const activity = activityOf(entry);
   // Timed here, because a page that is stuck in a loop runs no timers.
   const late = Promise.withResolvers<undefined>();
   const timer = setTimeout(late.resolve, timeoutMs);
-  activity.runningCalls++;
+  const noteEnd = noteRunningCall(page);
   try {
-    const running = entry.page.run<PageAnswer>(script, { asUser: true });
+    const running =
+      'view' in page
+        ? page.page.run<PageAnswer>(script, { asUser: true })
+        : callFramedTool(page, envelope);
     const answer = await Promise.race([running, late.promise]);
     if (answer?.error !== undefined) {
       return { invokeId, state: 'error', error: readServerError(answer.error) };
@@ -86,7 +89,7 @@ export async function bridgeProxyDispatch(
   } catch (error) {
     return crashed(`page-world dispatch failed: ${messageOf(error)}`);
   } finally {
-    activity.runningCalls--;
+    noteEnd();
     clearTimeout(timer);
   }
 }

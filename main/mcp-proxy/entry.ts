@@ -5,7 +5,7 @@ import { registerOnFirstUse } from '../ipc/registry.ts';
 import { appTools } from './engine-transports.ts';
 import { getSandboxHeartbeatBroker } from './heartbeat-broker.ts';
 import { getDesktopInlineConfirmHandle } from './inline-confirm.ts';
-import { trackPageActivity } from './page-activity.ts';
+import { hasRunningCalls } from './page-activity.ts';
 import { registerShellChannels } from './shell-channels.ts';
 import { getToolGrants } from './tool-grants.ts';
 
@@ -18,7 +18,8 @@ const findServerManager = () => appTools.current?.getMcpServerManager();
 
 export function start(): Disposer {
   registerShellChannels();
-  registerOnFirstUse(['mcp:tool:call', 'mcp:tool:abort', 'mcp:server:ensure_ready'], async () => {
+  const channels = ['mcp:tool:call', 'mcp:tool:abort', 'mcp:server:ensure_ready'] as const;
+  registerOnFirstUse([...channels, 'kivostrell:agent:invoke-tool:reply'], async () => {
     await appTools.load();
     (await import('./tool-channels.ts')).initKivoAgentChannel();
   });
@@ -52,7 +53,7 @@ export async function answerOutsideClient(
 
 /** A running call keeps the view from hibernating, and the shell hears of a crashed page. */
 export const createViewCompanion: CreateViewCompanion = (entry) => ({
-  ...trackPageActivity(entry),
+  isBusy: () => hasRunningCalls(entry),
   ...getSandboxHeartbeatBroker().attachPage(entry),
 });
 

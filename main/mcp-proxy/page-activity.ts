@@ -1,18 +1,16 @@
-// What tool calls need to know of each app's view: whether one of them runs there.
-import type { ViewCompanion } from '../app-views/companion.ts';
+// Which pages run tool calls now.
+import type { FramedPage } from '../app-views/framed-pages.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 
-interface PageActivity {
-  runningCalls: number;
-}
+type ToolPage = AppViewEntry | FramedPage;
 
-const activities = new WeakMap<AppViewEntry, PageActivity>();
+const callCounts = new WeakMap<ToolPage, number>();
 
-export const activityOf = (entry: AppViewEntry): PageActivity =>
-  activities.get(entry) ?? { runningCalls: 0 };
+export const hasRunningCalls = (page: ToolPage): boolean => Boolean(callCounts.get(page));
 
-export function trackPageActivity(entry: AppViewEntry): ViewCompanion {
-  const activity = { runningCalls: 0 };
-  activities.set(entry, activity);
-  return { isBusy: () => activity.runningCalls > 0 };
+/** Lasts until the returned function is called. */
+export function noteRunningCall(page: ToolPage): () => void {
+  const count = (step: number) => void callCounts.set(page, (callCounts.get(page) ?? 0) + step);
+  count(1);
+  return () => count(-1);
 }

@@ -16,6 +16,7 @@ import { type Caller, handleFrom, receive } from '../ipc/registry.ts';
 import { callTool, ensureReady } from './app-tools.ts';
 import { callToolWithConsent } from './consented-call.ts';
 import { desktopFailure } from './errors.ts';
+import { receiveToolReply } from './framed-tools.ts';
 import { abortStream, startStream } from './tool-streams.ts';
 
 const pages = ['shell', 'app'] as const;
@@ -28,6 +29,7 @@ export function initKivoAgentChannel(): void {
   });
   handleFrom('mcp:server:ensure_ready', pages, answerEnsureReady);
   receive('mcp:tool:abort', (caller, request) => abortStream(caller, request?.id), pages);
+  receive('kivostrell:agent:invoke-tool:reply', receiveToolReply, ['app']);
 }
 
 const replyTo = (request: { id?: unknown } | undefined) => ({

@@ -5,14 +5,16 @@ import { isRecord } from '../../contracts/records.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { findReadyFramedPage } from '../app-views/framed-pages.ts';
 import { msUntilReady } from '../app-views/page/readiness.ts';
 import { isQuitting } from '../core/quitting.ts';
 import { noteWake } from './recent-wakes.ts';
 
-/** True if the app has a loaded view afterwards. Shows nothing; rejects if the load fails. */
+/** True if the app has a loaded page afterwards. Shows nothing; rejects if the load fails. */
 async function materializeRuntimeApp(appId: string): Promise<boolean> {
   const views = getAppViewManager();
   if (!views || isQuitting()) return false;
+  if (await findReadyFramedPage(appId)) return true;
   if (!views.getViewEntry(appId) && !readServedManifest(resolveServedFolder(appId))) return false;
   // Also for an existing view: its page may still be loading.
   const entry = await views.ensureAppLoaded(appId);

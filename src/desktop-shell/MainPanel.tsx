@@ -1,15 +1,7 @@
 import { cx, Spinner } from '@kivostrell/ui';
-import {
-  lazy,
-  type ReactNode,
-  Suspense,
-  useDeferredValue,
-  useEffect,
-  useLayoutEffect,
-  useState,
-} from 'react';
+import { lazy, Suspense, useDeferredValue, useEffect, useLayoutEffect, useState } from 'react';
 import { appViewAPI } from '../hooks/app-view-api.ts';
-import { appIdOf, type KivoAppEntry } from '../store/apps/app-entry.ts';
+import { appIdOf } from '../store/apps/app-entry.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useT } from '../store/translate.ts';
 import { PersistentDraftOverlay } from './authoring/PersistentDraftOverlay.tsx';
@@ -19,7 +11,8 @@ import { DamagedFilesNotice } from './DamagedFilesNotice.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { AgentWorkspace } from './main-panel/AgentWorkspace.tsx';
 import { CorruptedAppPane } from './main-panel/CorruptedAppPane.tsx';
-import { type CenterView, useCenterView, useCoveredApp } from './main-panel/center-view.ts';
+import { type CenterView, useCenterView } from './main-panel/center-view.ts';
+import { type InlineAppRenderer, InlineApps } from './main-panel/InlineApps.tsx';
 import { PendingCreationCanvas } from './main-panel/PendingCreationCanvas.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
 import { StorageNotice } from './StorageNotice.tsx';
@@ -34,20 +27,14 @@ const PersistentAppSurfaces = lazy(async () => ({
 }));
 
 interface MainPanelProps {
-  /**
-   * Shows an app in place of its view, unless it returns nothing. A covered app stays mounted behind a
-   * page of the shell.
-   */
-  renderApp?(app: KivoAppEntry, isCovered: boolean): ReactNode;
+  inlineApps?: InlineAppRenderer;
 }
 
 /** The center of the window. The chat and the opened apps stay mounted behind whatever it shows. */
-export function MainPanel({ renderApp }: MainPanelProps) {
+export function MainPanel({ inlineApps }: MainPanelProps) {
   const view = useCenterView();
-  const coveredApp = useCoveredApp(view);
-  const selectedApp = view.kind === 'app' ? view.app : coveredApp;
-  const renderedApp = selectedApp && renderApp?.(selectedApp, coveredApp !== undefined);
-  const visibleAppId = view.kind === 'app' && !renderedApp ? appIdOf(view.app) : null;
+  const hasView = view.kind === 'app' && !inlineApps?.accepts(view.app);
+  const visibleAppId = hasView ? appIdOf(view.app) : null;
   // Before the paint, so that the previous app's view does not cover the new content.
   useLayoutEffect(() => void appViewAPI.setMainSurfaceIntent(visibleAppId), [visibleAppId]);
   const isPastFirstPaint = useDeferredValue(true, false);
@@ -60,7 +47,7 @@ export function MainPanel({ renderApp }: MainPanelProps) {
         <Suspense>
           {isPastFirstPaint && <PersistentAppSurfaces visibleAppId={visibleAppId} />}
         </Suspense>
-        <div className={coveredApp ? 'hidden' : 'contents'}>{renderedApp}</div>
+        {inlineApps && <InlineApps view={view} apps={inlineApps} />}
         <Suspense fallback={<LoadingFallback />}>
           <CenterPage view={view} />
         </Suspense>

@@ -118,6 +118,23 @@ test('a preset runs unchanged in a frame, with its libraries, database and langu
   await button('中文').click();
 });
 
+test("the agent's tool acts in the framed page that the user has left open", async () => {
+  const { shell } = desktop;
+  const notes = await findFrame('app.local.notes');
+  await notes.evaluate('window.kept = 1');
+  await button('Settings').click();
+  await shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
+
+  const text = 'Added behind the chat';
+  turns.push({ tools: [{ name: 'notes__add', input: { text } }] }, { text: 'Noted.' });
+  await say(shell, 'Take another note');
+  await button('Allow once').click();
+  await shell.getByRole('log').getByText('Noted.').waitFor();
+  await openFromSidebar('Notes');
+  await notes.locator('#list').getByText(text).waitFor();
+  expect(await notes.evaluate('kept')).toBe(1);
+});
+
 test('a framed app acts only as itself, and reaches neither the shell nor another app', async () => {
   const { shell } = desktop;
   const notesAddress = (await findFrame('app.local.notes')).url();
@@ -145,9 +162,13 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
       capabilities: ['storage', 'network', 'websocket', 'local_network'],
       dependencies: { 'left-pad': '1.3.0' },
       shared_libs: [{ ...missing, cdn: 'https://unpkg.com/kit@1.0.0/kit.js' }],
+      exports: [{ name: 'wait', kind: 'read', mcp_instruction: 'Waits.', ui_tooltip: 'Wait' }],
     },
     files: {
-      'index.html': `<form onsubmit="event.preventDefault(); document.title += 'sent'"><input></form>`,
+      'index.html': `<form onsubmit="event.preventDefault(); document.title += 'sent'"><input></form>
+        <script>
+          addEventListener('kivo:agent:invoke-tool', ({ detail }) => (window.finish = detail.resolve));
+        </script>`,
     },
   });
   await openFromSidebar('Nosy');
@@ -157,13 +178,20 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await nosy.locator('input').press('Enter');
   expect(await nosy.evaluate('[document.title, left_pad]')).toEqual(['sent', 'from npm']);
 
-  // The app lives on behind the settings.
+  // The app lives on behind the settings, and behind another app while the agent's call runs in it.
   await nosy.evaluate('window.kept = 1');
   await button('Settings').click();
   await shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
+  turns.push({ tools: [{ name: 'nosy__wait', input: {} }] }, { text: 'Waited.' });
+  await say(shell, 'Wait for it');
+  await expect.poll(() => nosy.evaluate('typeof finish')).toBe('function');
+  await openFromSidebar('Notes');
+  await (await findFrame('app.local.notes')).locator('#editor').waitFor();
   await openFromSidebar('Nosy');
   await nosy.locator('input').waitFor();
   expect(await nosy.evaluate('kept')).toBe(1);
+  await nosy.evaluate('finish(Promise.resolve(1))');
+  await expect.poll(() => turns.length).toBe(0);
 
   const noValue = { ok: true, value: null };
   const attempt = (code: string) =>

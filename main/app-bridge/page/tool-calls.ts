@@ -30,8 +30,21 @@ export function answerToolCalls(bridge: BridgeWorld): void {
     const unanswered =
       'bridge-proxy: kivoapp handler did not call resolve() within renderer-side window';
     const timer = setTimeout(() => settle({ error: { message: unanswered } }), safetyMs);
-    const resolve = (result: unknown) => settle({ result });
-    bridge.dispatch('kivo:agent:invoke-tool', { name, args, resolve });
+    const reject = (error: Untyped) =>
+      settle({ error: { message: String(error?.message || error) } });
+    const answer = (result: unknown) => {
+      try {
+        settle({ result });
+      } catch (error) {
+        // The result cannot be sent, for example because it holds a function.
+        reject(error);
+      }
+    };
+    const resolve = (result: Untyped) => {
+      if (typeof result?.then === 'function') result.then(answer, reject);
+      else answer(result);
+    };
+    bridge.dispatch('kivo:agent:invoke-tool', { name, args, resolve, reject });
   }
 
   bridge.on(channel, (message) => (queue ? queue.push(message) : dispatch(message)));

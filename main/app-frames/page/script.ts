@@ -4,6 +4,7 @@ import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../../contracts/app-bridge/timeouts
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
 import { appAddress } from '../../app-content/address.ts';
 import { applyLocaleInPage, applyThemeInPage } from '../../app-views/page/page-scripts.ts';
+import { buildToolErrors } from '../../mcp-proxy/page/tool-errors.ts';
 import { captureErrors } from './capture-errors.ts';
 import { connectToShell, type FrameSettings } from './connect.ts';
 import { followHost } from './follow-host.ts';
@@ -17,7 +18,8 @@ export function buildFrameScripts(appId: string, shellOrigin: string): string {
     hello: FRAME_HELLO,
     timeoutMs: BRIDGE_INVOKE_TIMEOUT_MS,
   };
-  const source = `((bridge) => {
+  const source = `${buildToolErrors().pageSource};
+((bridge) => {
 (${captureErrors})(bridge);
 (${restoreFormEvents})();
 (${followVisibility})(bridge);

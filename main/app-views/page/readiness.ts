@@ -3,7 +3,7 @@ import type { ViewCompanion } from '../companion.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 
 /** Pages may register their handlers shortly after the load event. */
-const readyAfterLoadMs = 250;
+export const readyAfterLoadMs = 250;
 const loadedAt = new WeakMap<AppViewEntry, number>();
 
 export const noteLoads = (entry: AppViewEntry): ViewCompanion => ({

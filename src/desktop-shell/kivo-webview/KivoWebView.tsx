@@ -23,15 +23,18 @@ interface KivoWebViewProps {
   theme: DesktopTheme;
   /** A page of the shell covers the app, which lives on behind it. */
   isSuspended: boolean;
+  /** The app's view is at work, and a frame beside it would overwrite the same data. */
+  onViewNeeded(): void;
 }
 
 type PreparedPage = { address: string; loadId: string } | { error: unknown };
 
 /** Shows an app in a sandboxed inline frame. Key it by the app's id. */
-export function KivoWebView({ html, ...props }: KivoWebViewProps) {
+export function KivoWebView({ html, onViewNeeded, ...props }: KivoWebViewProps) {
   const { manifest } = props;
   const t = useLayoutT();
-  const page = usePreparedPage(html, manifest);
+  const page = usePreparedPage(html, manifest, onViewNeeded);
+  useEffect(() => () => desktopAPI()?.appFrame?.close?.(manifest.id), [manifest.id]);
   // The main process offers updates by itself only for apps that open in a view.
   useEffect(
     () => void desktopAPI()?.appUpdateCheckOnLaunch?.({ app_id: manifest.id }),
@@ -49,10 +52,15 @@ export function KivoWebView({ html, ...props }: KivoWebViewProps) {
 }
 
 /** Prepares the page again only when it, its libraries or the app's files have changed. */
-function usePreparedPage(html: string, manifest: KivoAppManifest): PreparedPage | undefined {
+function usePreparedPage(
+  html: string,
+  manifest: KivoAppManifest,
+  onViewNeeded: () => void,
+): PreparedPage | undefined {
   const [page, setPage] = useState<PreparedPage>();
   const [updateCount, setUpdateCount] = useState(0);
   const libraries = JSON.stringify([manifest.dependencies, manifest.shared_libs]);
+  const needView = useEffectEvent(onViewNeeded);
   const prepare = useEffectEvent((signal: AbortSignal) => preparePage(html, manifest, signal));
   useEffect(() => {
     const update = () => setUpdateCount((count) => count + 1);
@@ -72,7 +80,10 @@ function usePreparedPage(html: string, manifest: KivoAppManifest): PreparedPage 
     const abort = new AbortController();
     const show = (next: PreparedPage) => abort.signal.aborted || setPage(next);
     prepare(abort.signal).then(
-      (address) => show({ address, loadId: crypto.randomUUID() }),
+      (address) => {
+        if (address !== null) show({ address, loadId: crypto.randomUUID() });
+        else if (!abort.signal.aborted) needView();
+      },
       (error) => show({ error }),
     );
     return () => abort.abort();
@@ -80,7 +91,7 @@ function usePreparedPage(html: string, manifest: KivoAppManifest): PreparedPage 
   return page;
 }
 
-function AppFrame(props: Omit<KivoWebViewProps, 'html'> & { address: string }) {
+function AppFrame(props: Omit<KivoWebViewProps, 'html' | 'onViewNeeded'> & { address: string }) {
   const { address, manifest, theme, isSuspended } = props;
   const locale = useUIStore((state) => toEngineLocale(state.locale));
   const frame = useRef<HTMLIFrameElement>(null);

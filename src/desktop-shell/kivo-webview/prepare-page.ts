@@ -8,12 +8,15 @@ import { resolveCustomLibs } from '../../sync/custom-lib-cache.ts';
 import { getDepScriptTags, resolveAndCacheDeps } from '../../sync/dep-cache.ts';
 import { requestCustomLibDownload } from '../custom-libraries/library-download.ts';
 
-/** Fetches what the page needs, and returns its address. A missing library doesn't hold it back. */
+/**
+ * Fetches what the page needs, and returns its address: null if the app has to be shown in its view. A
+ * missing library doesn't hold it back.
+ */
 export async function preparePage(
   html: string,
   manifest: KivoAppManifest,
   signal: AbortSignal,
-): Promise<string> {
+): Promise<string | null> {
   const [keys] = await Promise.all([
     resolveAndCacheDeps(isRecord(manifest.dependencies) ? manifest.dependencies : {}),
     offerCustomLibraries(manifest, signal),
@@ -25,7 +28,7 @@ export async function preparePage(
     html,
     headElements,
   });
-  if (!address) throw new Error('Apps run only in the desktop');
+  if (address === undefined) throw new Error('Apps run only in the desktop');
   return address;
 }
 

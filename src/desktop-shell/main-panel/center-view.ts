@@ -1,7 +1,6 @@
 // What the main panel shows.
-import { useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
+import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import type { PendingApp } from '../../store/apps/pending-slice.ts';
 import { useCreations } from '../../store/authoring/creations.ts';
@@ -44,21 +43,3 @@ export function useCenterView(): CenterView {
   const isBeingCreated = useCreations(({ appIds }) => appIds.includes(appId ?? ''));
   return useUIStore(useShallow((state) => chooseCenterView(state, app, pending, isBeingCreated)));
 }
-
-const coveringPages: CenterView['kind'][] = ['model-settings', 'settings', 'marketplace'];
-
-/** The app that the user left for a page of the shell, until the next one is shown. */
-export function useCoveredApp(view: CenterView): KivoAppEntry | undefined {
-  const [last, setLast] = useState<{ appId: string | null; isCovered: boolean }>(noApp);
-  const shownId = view.kind === 'app' ? appIdOf(view.app) : null;
-  const hasLeft = !shownId && last.appId && !last.isCovered;
-  if (shownId && (shownId !== last.appId || last.isCovered)) {
-    setLast({ appId: shownId, isCovered: false });
-  } else if (hasLeft) {
-    setLast(coveringPages.includes(view.kind) ? { ...last, isCovered: true } : noApp);
-  }
-  const app = useAppStore((state) => (last.appId ? state.getApp(last.appId) : undefined));
-  return !shownId && last.isCovered && app?.status === 'active' ? app : undefined;
-}
-
-const noApp = { appId: null, isCovered: false };

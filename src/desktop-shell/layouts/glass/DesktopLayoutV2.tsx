@@ -12,6 +12,7 @@ import { useReviewedApps } from '../../branch/reviewed-apps.ts';
 import { ErrorBoundary } from '../../ErrorBoundary.tsx';
 import { useLayoutT } from '../../layout-texts.ts';
 import { MainPanel } from '../../MainPanel.tsx';
+import type { InlineAppRenderer } from '../../main-panel/InlineApps.tsx';
 import { LeaveConfirmation } from '../../sessions/SessionList.tsx';
 import { UpdatePill } from '../../updates/UpdatePill.tsx';
 import { AppTileMenu } from '../AppTileMenu.tsx';
@@ -25,17 +26,19 @@ const KivoWebView = lazy(async () => ({
 export default function DesktopLayoutV2() {
   const editingAppId = useUIStore((state) => state.editingAppId);
   const isUnderReview = useReviewedApps();
-  const tabIds = useAppWindowTabs();
-  const renderApp = (app: KivoAppEntry, isCovered: boolean) => {
-    const appId = appIdOf(app);
-    const hasView = appId === editingAppId || isUnderReview[appId] || tabIds.includes(appId);
-    // Two live pages would overwrite each other's data.
-    if (hasView || needsView(app)) return undefined;
-    return (
-      <ErrorBoundary key={appId} label={appId}>
-        <FramedApp app={app} isSuspended={isCovered} />
+  const [viewIds, keepInView] = useAppsInViews();
+  const framedApps: InlineAppRenderer = {
+    accepts(app) {
+      const appId = appIdOf(app);
+      // Two live pages would overwrite each other's data.
+      const hasView = appId === editingAppId || isUnderReview[appId] || viewIds.includes(appId);
+      return !hasView && !needsView(app);
+    },
+    render: (app, isHidden) => (
+      <ErrorBoundary label={appIdOf(app)}>
+        <FramedApp app={app} isSuspended={isHidden} onViewNeeded={() => keepInView(appIdOf(app))} />
       </ErrorBoundary>
-    );
+    ),
   };
   return (
     <div data-shell-theme="planc" className="glass-layout">
@@ -46,7 +49,7 @@ export default function DesktopLayoutV2() {
       </ErrorBoundary>
       <div className="glass-workspace">
         <ErrorBoundary label="MainPanel">
-          <MainPanel renderApp={renderApp} />
+          <MainPanel inlineApps={framedApps} />
         </ErrorBoundary>
       </div>
       <LeaveConfirmation />
@@ -68,41 +71,48 @@ function needsView({ package: { manifest } }: KivoAppEntry): boolean {
   );
 }
 
-/** The apps that are open in the second window. */
-function useAppWindowTabs(): readonly string[] {
+/**
+ * The apps that are open in the second window, and those whose view was at work when the user came. The
+ * result's function adds one of these, until its view is closed.
+ */
+function useAppsInViews(): [appIds: string[], keepInView: (appId: string) => void] {
   const [tabIds, setTabIds] = useState<readonly string[]>([]);
+  const [keptIds, setKeptIds] = useState<readonly string[]>([]);
   useEffect(() => {
     const isTab = ({ location }: AppSurfaceState) => location.kind === 'app-window-tab';
-    const stop = appViewAPI.onSurfaceStateChanged((state) =>
+    const stop = appViewAPI.onSurfaceStateChanged((state) => {
       setTabIds((ids) => {
         if (isTab(state) === ids.includes(state.appId)) return ids;
         return isTab(state) ? [...ids, state.appId] : ids.filter((id) => id !== state.appId);
-      }),
-    );
+      });
+      if (state.location.kind !== 'destroyed') return;
+      setKeptIds((ids) =>
+        ids.includes(state.appId) ? ids.filter((id) => id !== state.appId) : ids,
+      );
+    });
     desktopAPI()
       ?.appViewListSurfaceStates?.()
       .then((states) => setTabIds(states.filter(isTab).map(({ appId }) => appId)))
       .catch(() => {});
     return stop;
   }, []);
-  return tabIds;
+  return [[...tabIds, ...keptIds], (appId) => setKeptIds((ids) => [...ids, appId])];
 }
 
-function FramedApp({ app, isSuspended }: { app: KivoAppEntry; isSuspended: boolean }) {
+interface FramedAppProps {
+  app: KivoAppEntry;
+  isSuspended: boolean;
+  onViewNeeded(): void;
+}
+
+function FramedApp({ app, ...props }: FramedAppProps) {
   const t = useLayoutT();
   const theme = useUIStore((state) => state.theme);
   const { html = '', manifest } = createAdapter(app).getPackageForLegacy();
-  const appId = appIdOf(app);
-  // The hidden view of another layout, or of an edit that has ended.
-  useEffect(() => {
-    void appViewAPI.getSurfaceState(appId).then((state) => {
-      if (state?.location.kind === 'suspended') void appViewAPI.destroy(appId);
-    });
-  }, [appId]);
   return (
     <Suspense fallback={<p className="m-auto text-muted">{t('layouts.loadingApp')}</p>}>
       <h1 className="sr-only">{appNameOf(app, useUIStore.getState().locale)}</h1>
-      <KivoWebView html={html} manifest={manifest} theme={theme} isSuspended={isSuspended} />
+      <KivoWebView html={html} manifest={manifest} theme={theme} {...props} />
     </Suspense>
   );
 }

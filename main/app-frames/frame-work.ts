@@ -1,0 +1,19 @@
+// Background work of framed apps. It outlasts the user's leaving, as it does in a view.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { findFramedPage } from '../app-views/framed-pages.ts';
+import { processesByApp } from '../host-process/open-apps.ts';
+import { hasRunningCalls } from '../mcp-proxy/page-activity.ts';
+import { isWorkingOnWake } from '../runtime/recent-wakes.ts';
+
+const checkIntervalMs = 500;
+
+/** Resolves once the frame can be closed without ending a tool call, a wake or a program. */
+export async function whenFrameIdle(appId: string): Promise<void> {
+  while (isAtWork(appId)) await sleep(checkIntervalMs, undefined, { ref: false });
+}
+
+function isAtWork(appId: string): boolean {
+  const page = findFramedPage(appId);
+  if (!page) return false;
+  return hasRunningCalls(page) || isWorkingOnWake(appId) || !!processesByApp.get(appId)?.isBusy;
+}

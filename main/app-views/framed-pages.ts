@@ -1,0 +1,61 @@
+// The pages that the shell shows in an inline frame instead of a view. Tool calls, wakes and events go
+// to them: a second page would overwrite the data that the user has before them.
+import type { Caller } from '../ipc/registry.ts';
+import { PAGE_TIMEOUT_MS, withTimeout } from './timeouts.ts';
+
+export interface FramedPage extends Caller {
+  appId: string;
+}
+
+interface OpenFrame {
+  /** The shell page that the frame is in. */
+  shell: Caller;
+  page?: FramedPage | undefined;
+  /** Settles once the page has loaded, or with undefined when the frame is closed. */
+  ready: PromiseWithResolvers<FramedPage | undefined>;
+}
+
+const frames = new Map<string, OpenFrame>();
+
+/** A shell that was reloaded has lost its frames. */
+function findFrame(appId: string): OpenFrame | undefined {
+  const frame = frames.get(appId);
+  return frame?.shell.isAlive() ? frame : undefined;
+}
+
+export const findFramedPage = (appId: string): FramedPage | undefined => findFrame(appId)?.page;
+
+/** The same, once the page takes calls. Undefined if the app has no frame, or one that doesn't load. */
+export async function findReadyFramedPage(appId: string): Promise<FramedPage | undefined> {
+  const loading = findFrame(appId)?.ready.promise;
+  return loading && withTimeout(loading, PAGE_TIMEOUT_MS, 'frame').catch(() => undefined);
+}
+
+/** Call it before the frame loads its first page. */
+export function openFrame(shell: Caller, appId: string): void {
+  if (!findFrame(appId)) frames.set(appId, { shell, ready: Promise.withResolvers() });
+}
+
+export function closeFrame(appId: string): void {
+  frames.get(appId)?.ready.resolve(undefined);
+  frames.delete(appId);
+}
+
+export function addFramedPage(page: FramedPage): void {
+  const frame = findFrame(page.appId);
+  if (!frame) return;
+  frame.page = page;
+  page.onGone(() => {
+    if (frame.page !== page) return;
+    frame.page = undefined;
+    const next: OpenFrame['ready'] = Promise.withResolvers();
+    // Whoever still waits for this page gets the next one.
+    frame.ready.resolve(next.promise);
+    frame.ready = next;
+  });
+}
+
+export function noteFramedPageReady(page: FramedPage): void {
+  const frame = findFrame(page.appId);
+  if (frame?.page === page) frame.ready.resolve(page);
+}
