@@ -55,7 +55,7 @@ export async function createChatPageHost(shell: Page, config: PageInitConfig) {
             frame.remove();
             document.body.append(Object.assign(frame, { src, onload: () => resolve(frame) }));
           }),
-        chatPageUrl(server, config.themeMode),
+        chatPageUrl(server, config.themeMode, config.locale ?? 'zh'),
       );
       const resume = saved?.active && { resumeRunId: saved.runId, resumeAfterSeq: saved.sseSeq };
       const init = { ...config, transcriptSnapshot: saved?.messages, ...resume, ...overrides };

@@ -135,6 +135,10 @@ export type SdkIframeMessage =
 /** On the wire every message carries the nonce that the host chose in `init`. */
 export type WithNonce<Message> = Message & { nonce: string };
 
-export function chatPageUrl({ url, token }: ServerAccess, theme: PageThemeMode): string {
-  return `${new URL(url).origin}/?${new URLSearchParams({ embed: '1', theme, token })}`;
+export function chatPageUrl(
+  { url, token }: ServerAccess,
+  theme: PageThemeMode,
+  locale: Locale,
+): string {
+  return `${new URL(url).origin}/?${new URLSearchParams({ embed: '1', theme, locale, token })}`;
 }

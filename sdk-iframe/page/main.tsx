@@ -8,6 +8,7 @@ import { focusComposer } from './composer/input.ts';
 import { startKeepingUnsentText } from './composer/unsent-text.ts';
 import { openConversation } from './conversation.ts';
 import { receiveHostMessage } from './host/host-messages.ts';
+import { applyLocale } from './host/init.ts';
 import { restoreRuntimeMode } from './host/runtime-mode.ts';
 import { saveNow } from './persistence/save.ts';
 import { startRendering } from './render.ts';
@@ -18,6 +19,7 @@ const parameters = new URLSearchParams(location.search);
 const isEmbedded = parameters.get('embed') === '1';
 const appId = parameters.get('appId');
 
+applyLocale(parameters.get('locale'));
 applyTheme(parameters.get('theme') === 'light' ? 'light' : 'dark');
 setState({ isEmbedded });
 if (!isEmbedded) restoreRuntimeMode();

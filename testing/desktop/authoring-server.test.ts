@@ -44,7 +44,7 @@ test('the shell reaches the server, a preview does not, and the next desktop ado
   const path = '/api/chat/run-1/abort';
   const abort = { address: url + path, headers };
   expect(await desktop.shell.evaluate(post, abort)).toBe(200);
-  const chatPage = await embed(desktop, chatPageUrl({ url, token }, 'dark'));
+  const chatPage = await embed(desktop, chatPageUrl({ url, token }, 'dark', 'en'));
   expect(await chatPage.evaluate(post, abort)).toBe(200);
 
   for (const appId of ['APP-B2', 'APP-A1']) {

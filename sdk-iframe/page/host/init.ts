@@ -3,6 +3,7 @@ import { isSafeId } from '../../../contracts/authoring/ids.ts';
 import type { PageInitConfig } from '../../../contracts/authoring/page-messages.ts';
 import type { RoutingCallConfig } from '../../../contracts/authoring/run-request.ts';
 import { isOneOf, isText, trimmed } from '../../../contracts/records.ts';
+import type { Locale } from '../../../contracts/texts/translator.ts';
 import { normalizeAppTitle } from '../cards/done-payload.ts';
 import { setReadOnly } from '../composer/input.ts';
 import { openConversation } from '../conversation.ts';
@@ -22,11 +23,7 @@ const protocols = ['anthropic', 'openai-chat', 'openai-responses'];
 
 export function applyInit(init: PageInitConfig): void {
   applyTheme(init.themeMode);
-  if (isOneOf(['en', 'zh'], init.locale)) {
-    setLocale(init.locale);
-    document.documentElement.lang = init.locale === 'zh' ? 'zh-CN' : 'en';
-    setState({ locale: init.locale });
-  }
+  applyLocale(init.locale);
   setReadOnly(init.readOnly === true);
   storeRuntimeMode();
   const isNew = isText(init.appId) && init.appId !== getState().config.appId;
@@ -73,4 +70,12 @@ function mergeConfig(config: PageConfig, init: PageInitConfig): PageConfig {
 function readRoute(source: RoutingCallConfig): RoutingCallConfig {
   const given = routeFields.filter((field) => typeof source[field] === 'string');
   return Object.fromEntries(given.map((field) => [field, trimmed(source[field])]));
+}
+
+/** Anything but a known locale is ignored. */
+export function applyLocale(locale: unknown): void {
+  if (!isOneOf<Locale>(['en', 'zh'], locale)) return;
+  setLocale(locale);
+  document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
+  setState({ locale });
 }

@@ -43,6 +43,10 @@ export function AppHtmlView(props: AppHtmlViewProps) {
   const t = useT();
   const editor = useEditor(appId);
   const agent = useAgentPanel(app.package.manifest, editor.state === 'shown');
+  const toggleEditor = () => {
+    editor.toggle();
+    if (editor.state !== 'shown') focusEditChat(appId);
+  };
   const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
   const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
   const remove = useEffectEvent(props.onUnneeded);
@@ -65,9 +69,9 @@ export function AppHtmlView(props: AppHtmlViewProps) {
           <PickElementButton isPicking={isPicking} onClick={() => setIsPicking(!isPicking)} />
         )}
         {isVisible && editor.state === 'closed' && !isAuthoring && (
-          <WaitingChangeButton appId={appId} onClick={editor.toggle} />
+          <WaitingChangeButton appId={appId} onClick={toggleEditor} />
         )}
-        <EditButton appId={appId} state={editor.state} onClick={editor.toggle} />
+        <EditButton appId={appId} state={editor.state} onClick={toggleEditor} />
         {agent && <AgentButton ref={agent.button} isOpen={agent.isOpen} onClick={agent.toggle} />}
         {sharing.button}
       </AppToolbar>

@@ -97,7 +97,11 @@ export function EditButton(props: {
       title={label}
       aria-expanded={props.state === 'shown'}
       className="relative min-h-7.5 rounded-lg px-1.75 text-[13px] aria-expanded:bg-hover aria-expanded:text-primary @md:px-2.5"
-      onClick={props.onClick}
+      onClick={(event) => {
+        // The chat takes the keyboard once it has loaded, unless a control still has it.
+        if (props.state !== 'shown') event.currentTarget.blur();
+        props.onClick();
+      }}
     >
       <span className="@max-md:sr-only">{label}</span>
       {isUnread && (

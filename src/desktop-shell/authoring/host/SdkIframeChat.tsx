@@ -27,8 +27,8 @@ export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
   const app = useAppStore((state) => state.getApp(host.appId));
   const appName = app && appNameOf(app, locale);
   const status = useStore(host.state, (state) => state.status);
-  // Later themes go by message; a new address would reload the page.
-  const [address] = useState(() => chatPageUrl(server, themeMode));
+  // Later changes go by message; a new address would reload the page.
+  const [address] = useState(() => chatPageUrl(server, themeMode, locale));
 
   useLayoutEffect(() => {
     const page = frame.current?.contentWindow;
