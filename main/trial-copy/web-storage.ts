@@ -70,13 +70,9 @@ export class WebStorageCopy {
     if (!storage) return true;
     const { local, cookies, databases, files, caches } = storage;
     await page.run(callSource(fillStorage, local, cookies));
-    const fill = (
-      run: typeof fillDatabases | typeof fillFiles | typeof fillCaches,
-      stored: object,
-    ) => page.run(`(${run})(${decodeValue}, ${JSON.stringify(stored)})`);
-    await fill(fillDatabases, databases);
-    await fill(fillFiles, files);
-    await fill(fillCaches, caches);
+    await page.run(`(${fillDatabases})(${decodeValue}, ${JSON.stringify(databases)})`);
+    await page.run(`(${fillFiles})(${decodeValue}, ${JSON.stringify(files)})`);
+    await page.run(`(${fillCaches})(${decodeValue}, ${JSON.stringify(caches)})`);
     return true;
   }
 }
