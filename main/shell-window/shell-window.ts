@@ -36,8 +36,6 @@ export function createShellWindow(): DesktopWindow {
     page: {
       bridges: [buildShellBridge()],
       background: getWindowTheme().surface,
-      // There the browser's own dialog takes Enter and a double click for Cancel.
-      usesOwnFileDialog: process.platform === 'linux',
     },
   });
   setMainWindow(window);

@@ -295,8 +295,8 @@ test('typing in the list finds the name that begins so', async () => {
   expect(await opened).toEqual([join(files, 'nut.txt')]);
 });
 
-test('a file input can use our file dialog', async () => {
-  const page = desktop.createHiddenPage({ usesOwnFileDialog: true });
+test('a file input opens our file dialog, unless a tool uses the page', async () => {
+  const page = desktop.createHiddenPage();
   await page.load('kivostrell://shell/index.html');
   const pick = `new Promise((resolve) => {
     const input = Object.assign(document.createElement('input'), { type: 'file', accept: '.txt' });
@@ -315,6 +315,10 @@ test('a file input can use our file dialog', async () => {
     kind: 'file',
     filters: [{ extensions: ['txt'] }, { extensions: ['*'] }],
   });
+  const asked = (await remote.asked()).length;
+  page.dismissDialogs(() => {});
+  expect(await page.run(pick, { asUser: true })).toBe('cancelled');
+  expect(await remote.asked()).toHaveLength(asked);
   page.destroy();
 });
 

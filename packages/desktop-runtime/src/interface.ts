@@ -312,8 +312,6 @@ export interface PageOptions {
   bypassesServiceWorkers?: boolean;
   /** Otherwise web pages of one site share a process, and hang or crash together. Starts slower. */
   hasOwnProcess?: boolean;
-  /** File inputs open `dialogs.open`. The page then cannot use `showOpenFilePicker` and its kin. */
-  usesOwnFileDialog?: boolean;
 }
 
 /** A script that runs before the page's own, in a world that the page cannot reach. */
@@ -497,7 +495,10 @@ export interface Page extends Listens<PageEvents> {
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
   /** Names who asks above the page's dialogs. Pages from the web are named by their address. */
   nameDialogs(owner: string): void;
-  /** Dismisses the page's `alert`, `confirm` and `prompt` unseen, until the result is called. */
+  /**
+   * Dismisses the page's `alert`, `confirm`, `prompt` and file dialogs unseen, until the result is
+   * called.
+   */
   dismissDialogs(onDismissed: (message: string) => void): Remove;
   /**
    * Leaves the page's dialogs open and unseen, for a debugger to answer. One that is still open

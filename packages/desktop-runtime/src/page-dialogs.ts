@@ -28,6 +28,11 @@ export class PageDialogs {
     return this.#open !== undefined || this.#handleHeld !== undefined;
   }
 
+  /** While tools use the page, no dialog of it may reach the user. */
+  get areSuppressed(): boolean {
+    return this.dismissListeners.size > 0 || this.#holds.size > 0;
+  }
+
   hold(): () => void {
     const hold = {};
     this.#holds.add(hold);

@@ -2,17 +2,22 @@ import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { Dialogs, FileFilter } from './interface.ts';
 
 /** Shows our file dialog, instead of the browser's, for a click on `<input type="file">`. */
-export function serveFileInputs(protocol: ProtocolSession, dialogs: Dialogs): void {
+export function serveFileInputs(
+  protocol: ProtocolSession,
+  dialogs: Dialogs,
+  areSuppressed: () => boolean,
+): void {
+  const open: Dialogs['open'] = async (options) => (areSuppressed() ? [] : dialogs.open(options));
   protocol.on('Page.fileChooserOpened', ({ backendNodeId }) => {
     if (backendNodeId === undefined) return;
-    fillInput(protocol, backendNodeId, dialogs).catch((error) =>
+    fillInput(protocol, backendNodeId, open).catch((error) =>
       console.warn('[desktop-runtime] a file input could not be filled:', error),
     );
   });
   protocol.post('Page.setInterceptFileChooserDialog', { enabled: true });
 }
 
-async function fillInput(protocol: ProtocolSession, backendNodeId: number, dialogs: Dialogs) {
+async function fillInput(protocol: ProtocolSession, backendNodeId: number, open: Dialogs['open']) {
   // The handle keeps an input that is not in the document alive while the dialog is open.
   const { objectId } = (await protocol.send('DOM.resolveNode', { backendNodeId })).object;
   const evaluate = (expression: string): Promise<Params> =>
@@ -25,7 +30,7 @@ async function fillInput(protocol: ProtocolSession, backendNodeId: number, dialo
     const { result } = await evaluate('[this.accept, this.multiple, this.webkitdirectory]');
     const [accept, isMultiple, isFolder] = result.value;
     const kind = isFolder ? 'folder' : isMultiple ? 'files' : 'file';
-    const files = await dialogs.open({ kind, filters: toFilters(String(accept)) });
+    const files = await open({ kind, filters: toFilters(String(accept)) });
     if (files.length > 0) await protocol.send('DOM.setFileInputFiles', { objectId, files });
     else await evaluate("this.dispatchEvent(new Event('cancel', { bubbles: true }))");
   } finally {

@@ -653,7 +653,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       attach: (sessionId) => this.#host.attach(sessionId),
       onProtocol: (one) => {
         this.#requests.watch(one);
-        if (this.#options.usesOwnFileDialog) serveFileInputs(one, this.#host.dialogs);
+        // There the browser's own dialog takes Enter and a double click for Cancel.
+        if (process.platform === 'linux') {
+          serveFileInputs(one, this.#host.dialogs, () => this.#dialogs.areSuppressed);
+        }
         const { userAgentOverride } = this.session;
         if (userAgentOverride) one.post('Emulation.setUserAgentOverride', userAgentOverride);
       },
