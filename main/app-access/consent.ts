@@ -11,6 +11,7 @@ import {
 } from '../../contracts/texts/translator.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { readGivenNameIn } from '../core/given-names.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
 import { getAppPermissions } from './permission-store.ts';
 import { isUnattended } from './unattended.ts';
@@ -49,13 +50,13 @@ export async function checkOrPromptWcvPermission(
   if (permissions.isAllowed(appId, capability, false)) return true;
   if (!permissions.isAllowed(appId, capability, true)) return false;
   return askOnce(`${appId} ${capability}`, async () => {
-    const isAllowed = await prompt(window, (t, locale) => {
+    const isAllowed = await prompt(window, async (t, locale) => {
       const known = getCapabilityCatalogEntry(capability);
       const listed = resolveCapability(capability, locale === 'en' ? 'en' : 'zh');
       const title = known?.title[locale] ?? capability;
       const explanation = known?.description[locale] ?? listed.confirmRationale;
       return {
-        message: t('consent.question', { app: describeApp(appId, locale), title }),
+        message: t('consent.question', { app: await describeApp(appId, locale), title }),
         detail: [explanation, t('consent.remembered')].filter(Boolean).join('\n\n'),
       };
     });
@@ -71,8 +72,8 @@ export async function confirmBotBinding(
 ): Promise<boolean> {
   if (isUnattended(appId)) return false;
   return askOnce(`${appId} bot ${bot}`, () =>
-    prompt(window, (t, locale) => ({
-      message: t('consent.bindBot', { app: describeApp(appId, locale) }),
+    prompt(window, async (t, locale) => ({
+      message: t('consent.bindBot', { app: await describeApp(appId, locale) }),
       detail: t('consent.bindBotDetail', { bot }),
     })),
   );
@@ -85,17 +86,18 @@ export async function confirmImage(
   path: string,
 ): Promise<boolean> {
   if (isUnattended(appId)) return false;
-  return prompt(window, (t, locale) => ({
-    message: t('consent.insertImage', { app: describeApp(appId, locale) }),
+  return prompt(window, async (t, locale) => ({
+    message: t('consent.insertImage', { app: await describeApp(appId, locale) }),
     detail: path,
   }));
 }
 
 /** With its id, because an app can give itself the name of another. */
-function describeApp(appId: string, locale: SupportedLocale): string {
+async function describeApp(appId: string, locale: SupportedLocale): Promise<string> {
+  const given = await readGivenNameIn(appId, locale === 'en' ? 'en' : 'zh');
   const folder = resolveAppRuntimeDirPath(appId);
   const manifest = folder ? (readV2Manifest(folder) ?? readNormalizedManifest(folder)) : undefined;
-  const name = localizedNameOf(manifest, locale).replace(/\s+/g, ' ').trim();
+  const name = (given ?? localizedNameOf(manifest, locale)).replace(/\s+/g, ' ').trim();
   return name && name !== appId ? `${name.slice(0, 60)} (${appId})` : appId;
 }
 
@@ -109,7 +111,7 @@ function askOnce(key: string, ask: () => Promise<boolean>): Promise<boolean> {
 type Describe = (
   t: Translator<{ consent: typeof consentTexts }>,
   locale: SupportedLocale,
-) => { message: string; detail: string };
+) => Promise<{ message: string; detail: string }>;
 
 async function prompt(window: DesktopWindow | undefined, describe: Describe) {
   const locale = await readShellLocale();
@@ -117,7 +119,7 @@ async function prompt(window: DesktopWindow | undefined, describe: Describe) {
   const { button } = await getDesktop().dialogs.message(
     {
       type: 'question',
-      ...describe(t, locale),
+      ...(await describe(t, locale)),
       buttons: [t('consent.allow'), t('consent.deny')],
       defaultButton: 1,
     },

@@ -7,6 +7,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { readGivenNameIn } from '../core/given-names.ts';
 import { readPageLocale } from '../core/page-locale.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { locatePackage } from './checker.ts';
@@ -62,7 +63,7 @@ export async function offerUpdate(
 ): Promise<UpdatePromptReply> {
   const locale = await readPageLocale(parent);
   const t = translatorFor(locale);
-  const name = readDisplayName(appId, locale);
+  const name = (await readGivenNameIn(appId, locale)) ?? readDisplayName(appId, locale);
   const changelog =
     state.latest_known_changelog?.trim().slice(0, CHANGELOG_LIMIT) || t('update.noChangelog');
   const installed = state.installed_version;

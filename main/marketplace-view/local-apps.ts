@@ -14,6 +14,7 @@ import { isRecord, isText } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { getAppContainerDir, getAppsRoot, listAppIds } from '../app-home/app-paths.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { readGivenNameIn } from '../core/given-names.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
 import { readIcon, resolveAppDirForOutbound } from '../marketplace/outbound.ts';
@@ -27,7 +28,7 @@ export async function listPublishableApps(options: unknown, locale: Locale) {
   const apps: PublishableApp[] = [];
   for (const appId of await listAppIds()) {
     try {
-      const app = describeApp(appId, locale);
+      const app = await describeApp(appId, locale);
       if (included.includes(appId) || (await canPublish(appId)).can_publish) apps.push(app);
     } catch {
       // An app without a readable manifest cannot be published.
@@ -37,14 +38,16 @@ export async function listPublishableApps(options: unknown, locale: Locale) {
 }
 
 /** The id is that of the app's container, since every other request finds the app by it. */
-export function describeApp(appId: string, locale: Locale): PublishableApp {
+export async function describeApp(appId: string, locale: Locale): Promise<PublishableApp> {
   const manifest: Record<string, unknown> = readPublishedManifest(appId);
   const textOf = (text: unknown, translations?: unknown) =>
     resolveLocalizedString(withTranslations(text, translations), locale === 'zh' ? 'zh-CN' : 'en');
   const { icon_svg, icon_color } = readIcon(appId);
   return {
     id: appId,
-    name: textOf(manifest.name, manifest.localized_name) || appId,
+    name:
+      (await readGivenNameIn(appId, locale)) ??
+      (textOf(manifest.name, manifest.localized_name) || appId),
     version: isText(manifest.version) ? manifest.version : '0.0.1',
     icon_svg,
     icon_color,

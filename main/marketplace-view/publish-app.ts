@@ -53,7 +53,7 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
   const { appId } = request;
   const publisher = requirePublisher(request.authToken);
   const config = loadConfig();
-  const app = describeApp(appId, locale);
+  const app = await describeApp(appId, locale);
   const image = request.skip_preview_confirm
     ? request.preview_image_data_url
     : await askForPreview(appId, locale);

@@ -11,7 +11,12 @@ import { writeRelease } from '../app-branch/release-record.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { completeLineage, forkLineage, isLocalVariant } from '../app-index/lineage.ts';
-import { assertExportable, packAppDirStable } from '../package-transfer/export-package.ts';
+import { readGivenName } from '../core/given-names.ts';
+import {
+  assertExportable,
+  packAppDirStable,
+  renamedFields,
+} from '../package-transfer/export-package.ts';
 import { readDnaIdentity, storeLineage, storeVersion } from './app-lineage.ts';
 import { getFamily } from './catalog.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
@@ -45,6 +50,7 @@ export async function preparePackage(
   options?: { version?: string },
 ): Promise<{ ok: true } & PreparedPackage> {
   const lostLineage = await recoverLineage(appId);
+  const givenName = await readGivenName(appId);
   // The lock keeps a merge or an install from changing the copy between hashing and packing.
   return withContainerLock(appId, async () => {
     const folder = resolveAppDirForOutbound(appId);
@@ -58,7 +64,8 @@ export async function preparePackage(
     const version = options?.version?.trim() || localVersion;
     const contentHash = await hashComparableAppFiles(folder);
     const authoredHash = await hashAuthoredFiles(folder);
-    const bytes = await packAppDirStable(folder, { omit: isPrivateFile, manifest: { version } });
+    const manifest = { ...renamedFields(folder, givenName), version };
+    const bytes = await packAppDirStable(folder, { omit: isPrivateFile, manifest });
     const sha256 = await hexDigest(bytes);
     latest = { sha256, bytes };
     origins.set(sha256, { appId, localVersion, version, contentHash, authoredHash });

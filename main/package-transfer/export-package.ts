@@ -12,9 +12,8 @@ import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import type { GivenName } from '../core/given-names.ts';
 import { trackEvent } from '../logs/analytics.ts';
-
-type GivenName = string | Record<string, string>;
 
 const EXPORT_PACK_RETRIES = 2;
 const retryDelayMs = 120;
@@ -25,7 +24,7 @@ export async function exportPackage(appId: string, givenName?: GivenName): Promi
   const bytes = await withContainerLock(appId, async () => {
     const folder = findExportedFolder(appId);
     await assertExportable(folder);
-    const manifest = givenName ? renamedFields(folder, givenName) : {};
+    const manifest = renamedFields(folder, givenName);
     return packAppDirStable(folder, { manifest });
   });
   trackEvent('app_export', { app_id: sanitizeAppId(appId) });
@@ -36,7 +35,11 @@ export async function exportPackage(appId: string, givenName?: GivenName): Promi
  * The given name belongs to the user's app list, so the app's own files and its updates know nothing
  * of it. Given in one language, it holds for all: whoever imports the app should see it.
  */
-function renamedFields(folder: string, givenName: GivenName): Record<string, unknown> {
+export function renamedFields(
+  folder: string,
+  givenName: GivenName | undefined,
+): Record<string, unknown> {
+  if (!givenName) return {};
   const { name, localized_name }: Record<string, unknown> = { ...readAppV2Manifest(folder) };
   const own = withTranslations(name, localized_name);
   const ownNameIn = (locale: string) => (isRecord(own) ? own[locale] : own);

@@ -2,6 +2,7 @@
 import type { ShareRegistration } from '../../contracts/ipc/share.ts';
 import { localizedNameOf } from '../../contracts/locales.ts';
 import { findDesktop } from '../core/desktop.ts';
+import { readGivenNameIn } from '../core/given-names.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -63,7 +64,8 @@ export function remindOfExpiry({ appId, shortcode, expiresAt }: ShareRegistratio
 async function notify(appId: string): Promise<void> {
   const locale = await readMainWindowLocale();
   const manifest = readSharedManifest(appId);
-  const name = localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en') || appId;
+  const ownName = localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en') || appId;
+  const name = (await readGivenNameIn(appId, locale)) ?? ownName;
   const onClick = () => void showMainWindow().catch(() => {});
   findDesktop()?.notify({ ...texts[locale](name), onClick });
 }

@@ -1,0 +1,25 @@
+// The names that the user gave to apps. Only the shell page's list of apps knows them.
+import { resolveLocalizedString } from '../../contracts/locales.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
+import { getMainWindow } from './main-window.ts';
+
+/** In every language, or by locale. */
+export type GivenName = string | Record<string, string>;
+
+export async function readGivenName(appId: string): Promise<GivenName | undefined> {
+  try {
+    const names = await getMainWindow()?.page.run<unknown>(
+      `JSON.parse(localStorage.getItem('kivostrell-app-names-v1'))`,
+    );
+    const name = isRecord(names) && Object.hasOwn(names, appId) ? names[appId] : undefined;
+    return isText(name) || isRecord(name) ? (name as GivenName) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export async function readGivenNameIn(appId: string, locale: Locale): Promise<string | undefined> {
+  const name = await readGivenName(appId);
+  return resolveLocalizedString(name, locale === 'zh' ? 'zh-CN' : 'en').trim() || undefined;
+}
