@@ -16,9 +16,10 @@ if (!folder || !existsSync(folder)) {
 const sha256 = (content: PackageBlob['content']) =>
   createHash('sha256').update(content).digest('hex');
 const app = readAppFolder(folder);
-// An unpacked app has no file list yet: packing adds it.
-const isPacked = parseManifest(app.files.get('manifest.json'))?.entries !== undefined;
-const problems = findPackageProblems(isPacked ? app : withFileList(app, sha256), sha256);
+// An unpacked app has no file list yet, or an empty one: packing adds it.
+const { entries = [] } = parseManifest(app.files.get('manifest.json')) ?? {};
+const hasList = !Array.isArray(entries) || entries.length > 0;
+const problems = findPackageProblems(hasList ? app : withFileList(app, sha256), sha256);
 for (const { path, field, message } of problems) {
   console.log(`${path}: ${field ? `${field}: ` : ''}${message}`);
 }
