@@ -52,4 +52,11 @@ export const permissionLabels = defineTexts({
   lan_listen: { en: 'Local listener', zh: '本机监听' },
   lan_network: { en: 'LAN access', zh: '局域网访问' },
   auth: { en: 'Auth', zh: '账号授权' },
+  fullscreen: { en: 'Full screen', zh: '全屏' },
+  'host.embedded_webview': { en: 'Embedded browser', zh: '内嵌浏览器' },
+  'clipboard-read': { en: 'Read the clipboard', zh: '读取剪贴板' },
+  'clipboard-write': { en: 'Copy to the clipboard', zh: '写入剪贴板' },
+  geolocation: { en: 'Location', zh: '位置' },
+  notifications: { en: 'Notifications', zh: '通知' },
+  midi: { en: 'MIDI devices', zh: 'MIDI 设备' },
 });
