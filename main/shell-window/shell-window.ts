@@ -45,9 +45,10 @@ export function createShellWindow(): DesktopWindow {
       console.error('[main] a window listener failed:', error),
     );
   }
-  window.page
-    .load(SHELL_PAGE)
-    .catch((error) => console.error('[main] the shell page did not load:', error));
+  window.page.load(SHELL_PAGE).catch((error) => {
+    // The user may have quit in the meantime.
+    if (!window.page.isDestroyed) console.error('[main] the shell page did not load:', error);
+  });
   return window;
 }
 
