@@ -184,7 +184,7 @@ test('a run without a change ends well, and says what happened', async () => {
   const claimed = await run([{ text: 'All done!' }], { mode: 'edit' });
   expect(dataOf(claimed.ended)).toMatchObject({
     outcome: 'unchanged',
-    report: 'No file was changed; the app is as it was.\n\nAll done!',
+    report: 'No file was changed.\n\nAll done!',
   });
   const card = '```card:ask\n{"title":"Which tea?"}\n```';
   const asked = await run([{ text: card }], { mode: 'edit' });

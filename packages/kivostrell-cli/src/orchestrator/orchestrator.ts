@@ -39,10 +39,8 @@ const MAX_FIX_ROUNDS = 2;
 const texts = defineTexts({
   changed: { en: 'Changed {files}', zh: '已修改 {files}' },
   created: { en: 'Created {files}', zh: '已创建 {files}' },
-  unchanged: {
-    en: 'No file was changed; the app is as it was.',
-    zh: '没有修改任何文件，应用保持原样。',
-  },
+  // The workspace may still hold an earlier run's changes, which are then delivered.
+  unchanged: { en: 'No file was changed.', zh: '没有修改任何文件。' },
 });
 
 export async function orchestrate(orchestration: Orchestration): Promise<AuthoringRunResult> {
