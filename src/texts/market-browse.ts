@@ -68,8 +68,8 @@ export const marketServiceTexts = defineTexts({
   notSet: { en: 'No marketplace service is set', zh: '尚未设置市场服务' },
   unreachable: { en: 'The marketplace service did not answer', zh: '无法连接市场服务' },
   howToSet: {
-    en: 'Enter the address of a marketplace service. To run one on this computer, start “npm run services” in the program’s folder; it prints its address.',
-    zh: '请输入市场服务的地址。如需在本机运行，请在程序目录执行“npm run services”，它会显示服务地址。',
+    en: 'Enter the address of a marketplace service. To run one on this computer, start “npm run services” in the program’s source folder; it prints its address.',
+    zh: '请输入市场服务的地址。如需在本机运行，请在程序的源代码目录执行“npm run services”，它会显示服务地址。',
   },
   section: { en: 'Service', zh: '市场服务' },
   address: { en: 'Service address', zh: '服务地址' },
