@@ -6,7 +6,8 @@ import { resolveLocalizedString } from '../locales.ts';
 import { CAPABILITY_CATALOG, getCapabilityCatalogEntry } from './catalog.ts';
 import { resolveCapabilityGrantState } from './grants.ts';
 import { LEGACY_PERMISSION_CAPABILITY_MAP } from './legacy-permissions.ts';
-import { getCapabilityTier } from './tiers.ts';
+import { resolveCapability } from './registry.ts';
+import { CAPABILITY_TIERS, getCapabilityTier } from './tiers.ts';
 import { canBeSwitchedOff } from './user-decisions.ts';
 
 test('every capability named in another table has a tier, or apps would lose it', () => {
@@ -17,6 +18,12 @@ test('every capability named in another table has a tier, or apps would lose it'
     'host.desktop.metrics',
   ];
   expect(named.filter((capability) => !getCapabilityTier(capability))).toEqual([]);
+});
+
+test('every capability says in plain words what it allows, or a consent dialog would omit it', () => {
+  const isSilent = (name: string) =>
+    (['en', 'zh'] as const).some((locale) => !resolveCapability(name, locale).description);
+  expect(Object.keys(CAPABILITY_TIERS).filter(isSilent)).toEqual([]);
 });
 
 test('the user can switch off every capability that an available action requires', () => {

@@ -12,19 +12,20 @@ import {
   TriangleAlert,
   Wrench,
 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, type Ref, useState } from 'react';
 import { useT } from '../../store/translate.ts';
 import type { InstallPreviewData } from './install-plan.ts';
 import { CodeChip, Pill } from './Pill.tsx';
 
 interface Props {
   plan: InstallPreviewData;
+  cancelButton: Ref<HTMLButtonElement>;
   onAnswer(isConfirmed: boolean): void;
 }
 
 const complexityTones = { simple: 'running', moderate: 'warn', complex: 'danger' } as const;
 
-export function InstallPreviewCard({ plan, onAnswer }: Props) {
+export function InstallPreviewCard({ plan, cancelButton, onAnswer }: Props) {
   const t = useT();
   const [showsDetails, setShowsDetails] = useState(false);
   const { component_list, assumptions, warnings = [] } = plan;
@@ -73,7 +74,9 @@ export function InstallPreviewCard({ plan, onAnswer }: Props) {
         <Button tone="primary" icon={Check} className="grow" onClick={() => onAnswer(true)}>
           {t('install.previewConfirm')}
         </Button>
-        <Button onClick={() => onAnswer(false)}>{t('install.previewCancel')}</Button>
+        <Button ref={cancelButton} onClick={() => onAnswer(false)}>
+          {t('install.previewCancel')}
+        </Button>
       </div>
     </div>
   );

@@ -1,4 +1,5 @@
 import { Button, Dialog } from '@kivostrell/ui';
+import { useRef } from 'react';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { CapabilityConsentDialog } from './CapabilityConsentDialog.tsx';
@@ -10,11 +11,22 @@ import { PublicExposeAuditDialog } from './PublicExposeAuditDialog.tsx';
 export default function OpenInstallDialogs() {
   const t = useT();
   const { preview, mcp, exposure, notice } = useInstallDialogs();
+  const cancelPreview = useRef<HTMLButtonElement>(null);
   return (
     <>
       {preview && (
-        <Dialog open title={preview.title} onClose={() => preview.onComplete(false)}>
-          <InstallPreviewCard plan={preview.plan} onAnswer={preview.onComplete} />
+        <Dialog
+          open
+          title={preview.title}
+          // The first control stands below the text, which would scroll away.
+          initialFocus={cancelPreview}
+          onClose={() => preview.onComplete(false)}
+        >
+          <InstallPreviewCard
+            plan={preview.plan}
+            cancelButton={cancelPreview}
+            onAnswer={preview.onComplete}
+          />
         </Dialog>
       )}
       <CapabilityConsentDialogHost />
