@@ -5,6 +5,10 @@ export const installTexts = defineTexts({
   cancel: { en: 'Cancel', zh: '取消' },
   close: { en: 'Close', zh: '关闭' },
   importFailed: { en: 'Could not import “{name}”', zh: '无法导入「{name}」' },
+  importFailedText: {
+    en: 'Nothing was installed. If the reason lies in the app, pass it on to its author:\n\n{reason}',
+    zh: '未安装任何内容。如果原因在应用本身，请转告它的作者：\n\n{reason}',
+  },
   exportFailed: { en: 'Could not export “{name}”', zh: '无法导出「{name}」' },
   notAPackage: { en: 'This file is not a valid app package.', zh: '此文件不是有效的应用包。' },
   legacyRefused: {

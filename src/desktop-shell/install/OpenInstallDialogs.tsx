@@ -38,7 +38,9 @@ export default function OpenInstallDialogs() {
           role="alertdialog"
           size="sm"
           title={notice.title}
-          description={<span className="wrap-anywhere select-text">{notice.text}</span>}
+          description={
+            <span className="wrap-anywhere whitespace-pre-line select-text">{notice.text}</span>
+          }
           onClose={() => notice.onComplete(true)}
           actions={<Button onClick={() => notice.onComplete(true)}>{t('install.close')}</Button>}
         />

@@ -33,7 +33,8 @@ export async function importKivoFile(file: File): Promise<ImportResult> {
     return appId ? { ok: true, appId } : { ok: false };
   } catch (error) {
     const title = t('install.importFailed', { name: file.name });
-    void showInstallDialog('notice', { title, text: messageOf(error) });
+    const text = t('install.importFailedText', { reason: messageOf(error) });
+    void showInstallDialog('notice', { title, text });
     return { ok: false, error: messageOf(error) };
   }
 }
